@@ -25,7 +25,7 @@ import { prepareData, startClock } from "./core/starting.ts";
 import { Store } from "./core/store.ts";
 
 interface GatewayOptions extends FirstUser {
-  /** 0: any that is free. */
+  /** The port; 0: any free one. */
   port: number;
   dataFolder: string;
   /** Serves the client from its sources. */
@@ -36,12 +36,12 @@ interface GatewayOptions extends FirstUser {
 
 export interface Gateway {
   address: string;
-  /** The first user, on the start that made him. */
+  /** Name and password of the first user, only on the start that made him. */
   signIn?: SignIn;
   close: () => Promise<void>;
 }
 
-/** What runs when the gateway closes may take so long to end; then it is cut off, as by a power cut. */
+/** Milliseconds that running work gets when the gateway closes; then it is cut off. */
 const PATIENCE = 4000;
 
 async function listen(server: Server, port: number): Promise<number> {
@@ -56,7 +56,7 @@ async function listen(server: Server, port: number): Promise<number> {
   }
 }
 
-/** What a function gives, or nothing when it refuses. */
+/** The result of a function, or nothing if it refuses. */
 function unlessRefused<T>(work: () => T): T | undefined {
   try {
     return work();
@@ -73,7 +73,7 @@ export async function startGateway({
   threadsFrom,
   ...firstUser
 }: GatewayOptions): Promise<Gateway> {
-  // The port comes first: a start that fails there leaves no data behind.
+  // Open the port first, so that a start that fails there leaves no data behind.
   const { server, serve, close } = makeServer();
   const address = `http://localhost:${await listen(server, port)}`;
   setOrigin(address);
@@ -83,7 +83,7 @@ export async function startGateway({
     const patience = after(PATIENCE, undefined, { ref: false });
     await Promise.all([close(patience), Promise.race([clock, patience])]);
     await readers?.close();
-    // What is not flushed by then is written anew at the next start.
+    // Files not flushed by then are written again at the next start.
     await Promise.race([store?.files.flush(), patience]);
     store?.close();
   };
@@ -92,11 +92,11 @@ export async function startGateway({
     data.renewAllIndexes();
     readers = new Readers(data, { origin: address, from: threadsFrom });
     await collect("rules");
-    // Routes are made from the rules that the modules have brought by now.
+    // Load this after the modules, since routes are made from their rules.
     const { findRoute } = await import("./core/routes.ts");
     const signIn = await setUp(data, firstUser);
     await prepareData(data);
-    // Whatever decides on who may enter a company, and what he may do there.
+    // Records that decide who may enter a company, and with which permissions.
     const deciding = [UserSchema, UserGroupSchema, OrgSchema, SupportAccessSchema].map(({ typeName }) => typeName);
     data.follow([...deciding, DEVICE], checkConnections);
     const closeRealtime = attachRealtime(server, { authenticate: (token) => realtimeUser(data, token) });

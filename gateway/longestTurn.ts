@@ -1,4 +1,4 @@
-/** For tests: how long everybody else waits while something is at work, on a machine of any speed and however busy it is. */
+/** For tests: how long a piece of work blocks the event loop, independent of the machine's speed and load. */
 import { setImmediate as breath } from "node:timers/promises";
 
 const spent = () => {
@@ -8,7 +8,7 @@ const spent = () => {
 
 const numbers = Array.from({ length: 200_000 }, (_, index) => index * 7.25);
 
-/** What writing and reading 200,000 numbers takes here, which is some 20 ms in 2026. */
+/** The time for writing and reading 200,000 numbers on this machine; some 20 ms on a usual one. */
 function unit(): number {
   const times = Array.from({ length: 5 }, () => {
     const before = spent();
@@ -18,7 +18,7 @@ function unit(): number {
   return times.toSorted((one, other) => one - other)[2]!;
 }
 
-/** The longest time, in milliseconds of such a machine, in which this thread heard nobody. */
+/** The longest blocking of the event loop, in milliseconds of a usual machine. */
 export async function longestTurn(work: () => Promise<unknown>): Promise<number> {
   const measure = 20 / unit();
   let longest = 0;

@@ -19,7 +19,7 @@ const {
   ORBIVA_DEV,
 } = process.env;
 
-/** The script that starts this builds the client meanwhile, and tells when it is there. */
+/** Resolves when the client is built, which the script that started this process does meanwhile. */
 const clientBuilt = process.channel && once(process, "message");
 
 try {
@@ -39,11 +39,11 @@ try {
     password: ORBIVA_PASSWORD,
     develop: Boolean(ORBIVA_DEV),
   });
-  // Ctrl+C comes twice, from the terminal and from the script that started this: the second must not cut the first short.
+  // Ctrl+C arrives twice, from the terminal and from the script that started this: the second must not interrupt the closing.
   let end: Promise<void> | undefined;
   for (const signal of ["SIGINT", "SIGTERM"] as const)
     process.on(signal, () => void (end ??= close().then(() => process.exit(0))));
-  // Before all waiting: the password can't be shown a second time.
+  // Print this before anything can fail: the password can't be shown a second time.
   if (signIn) {
     const password = signIn.password
       ? `the password ${signIn.password} (shown only this once)`

@@ -17,7 +17,7 @@ import type { Store } from "./core/store.ts";
 import { openSampleCustomers } from "./modules/portal/shared/sampleCustomers.ts";
 import { acceptRequiredTerms } from "./modules/privacy/shared/terms.ts";
 
-/** Clients with goods and sales of their own. */
+/** Lines of business of the sample companies that have goods and sales of their own. */
 const TRADES = ["Ótica", FUEL_STATION];
 
 interface Company extends OrgJson {
@@ -77,7 +77,7 @@ const companies: Company[] = [
 
 export interface SignIn {
   email: string;
-  /** Only one that was made up here: a password from the settings is not repeated on the terminal. */
+  /** The generated password; one from the settings is not shown in the terminal. */
   password?: string;
 }
 
@@ -88,7 +88,7 @@ function makePassword(): string {
   return passwordFault(password) ? makePassword() : password;
 }
 
-/** The staff of a company are there before its samples, which name them. */
+/** Makes companies with their staff first, then their samples, which name the staff. */
 function makeCompanies(store: Store, samples: SampleFile[], makeStaff: (orgId: string) => void): void {
   for (const { sample: size, ...company } of companies) {
     createCompany(new Context(store), company);
@@ -113,7 +113,7 @@ export interface FirstUser {
  * a further user, and a password that is given replaces the old one: forgetting it is no dead end.
  */
 export async function setUp(store: Store, wanted: FirstUser): Promise<SignIn | undefined> {
-  // Lists begin with the letter A: the password of the installation is for the one who made it.
+  // The oldest user made the installation, and gets its password; lists are sorted by name.
   const first = store.oldest(UserSchema.typeName, "");
   const known = wanted.email ? findUser(store, wanted.email) : first;
   if (known && !wanted.password) return undefined;
@@ -147,7 +147,7 @@ export async function setUp(store: Store, wanted: FirstUser): Promise<SignIn | u
     startMigrated(store);
     const system = new Context(store);
     for (const user of system.users.list()) {
-      // Who is only invited comes as a newcomer.
+      // Users without a password are only invited, and have not signed in yet.
       if (!hasPassword(store, user.id!)) continue;
       completeOnboarding(system, user);
       acceptRequiredTerms(system, user, "signup");

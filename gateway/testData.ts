@@ -1,4 +1,4 @@
-/** For tests: the data of a first start, made once for everybody and copied for each who needs them. */
+/** For tests: the data of a first start, made once and copied for each test that needs them. */
 import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
@@ -27,7 +27,7 @@ export const password = "Jornada-2026";
 const root = fileURLToPath(new URL("..", import.meta.url));
 const cache = join(root, "node_modules/.cache/orbiva");
 
-/** Changes with everything that may make other data, and each day, because samples tell of today. */
+/** Cache key of the data: changes with the code that makes them, and each day, because samples have dates around today. */
 function stamp(): string {
   const hash = createHash("sha256").update(new Date().toDateString());
   for (const folder of ["gateway", "schema/gen", "src/core", "src/modules"]) {
@@ -40,7 +40,7 @@ function stamp(): string {
   return hash.digest("hex").slice(0, 16);
 }
 
-/** The process that makes the data, while it does. */
+/** Whether the process that holds the lock is still running. */
 function isMadeBy(lock: string): boolean {
   try {
     process.kill(Number(readFileSync(lock, "utf8")), 0);
@@ -50,12 +50,12 @@ function isMadeBy(lock: string): boolean {
   }
 }
 
-/** Makes the data if they are not there, and answers with their folder, which belongs to nobody. */
+/** Makes the data if they are missing, and answers their folder, which no test may change. */
 export async function prepareSamples(): Promise<string> {
   const folder = join(cache, `data-${stamp()}`);
   const lock = `${folder}.lock`;
   mkdirSync(cache, { recursive: true });
-  // One test makes them, and those beside it wait.
+  // One test makes the data, while parallel ones wait.
   while (!existsSync(folder)) {
     try {
       writeFileSync(lock, String(process.pid), { flag: "wx" });
@@ -77,8 +77,8 @@ export const startOnce = async (dataFolder: string): Promise<void> =>
   (await startGateway({ port: 0, dataFolder, email: user, password })).close();
 
 /**
- * All processes of the unit tests begin at one moment (`scripts/clock.js`). What they find must not be from later, so it is
- * made by one whose clock is two hours behind.
+ * All unit tests begin at one fixed moment (`scripts/clock.js`). The data must not be newer, so they are made with a clock
+ * two hours behind.
  */
 async function fill(folder: string): Promise<void> {
   const clock = process.env.ORBIVA_TEST_CLOCK;
@@ -91,11 +91,11 @@ async function fill(folder: string): Promise<void> {
 
 async function makeData(folder: string): Promise<void> {
   const making = mkdtempSync(join(cache, "making-"));
-  // Not by the clock: that of the unit tests runs ahead of the disk's.
+  // Use the disk's time, since the clock of the unit tests is ahead of it.
   const now = statSync(making).mtimeMs;
   for (const name of readdirSync(cache)) {
     const path = join(cache, name);
-    // Another run may still copy the ones from before the last change.
+    // Keep recent folders: another run may still be copying them.
     if (/^(data|making)-/.test(name) && !name.endsWith(".lock") && now - statSync(path).mtimeMs > 3_600_000)
       rmSync(path, { recursive: true, force: true });
   }
@@ -104,12 +104,12 @@ async function makeData(folder: string): Promise<void> {
     renameSync(making, folder);
   } catch (error) {
     rmSync(making, { recursive: true });
-    // A test beside this one was quicker after all.
+    // A parallel test was quicker.
     if (!existsSync(folder)) throw error;
   }
 }
 
-/** A folder of one's own, for `startGateway`. */
+/** A copy of the data for one test, for `startGateway`. */
 export async function copyOfSamples(): Promise<string> {
   const folder = mkdtempSync(join(tmpdir(), "orbiva-"));
   cpSync(await prepareSamples(), folder, { recursive: true });

@@ -1,4 +1,4 @@
-/** For tests: all rules are known before the first file asks for a route, and no file hears of what others have done. */
+/** For tests: loads all rules before the first route is asked for, and clears shared state between files. */
 import "./core/zone.ts";
 import { afterAll } from "vitest";
 import { collect } from "./core/collect.ts";

@@ -10,15 +10,15 @@ export interface Page {
   body: string;
   /** Content security policy of a page that runs scripts. */
   policy?: string;
-  /** The browser goes on to this address. */
+  /** Redirects the browser to this address. */
   location?: string;
 }
 
 type Writer = (store: Store, request: IncomingMessage) => Page;
 
-/** A start page of the client beside its usual one, for addresses that have little in common with the others. */
+/** A further start page of the client, for addresses that have little in common with the others. */
 export interface StartPage {
-  /** In the built client. */
+  /** Name of the page's file in the built client. */
   file: string;
   fits: (request: IncomingMessage, path: string, store: Store) => boolean;
   /** Markup for the page's head, such as its title and what the page would ask for first. */
@@ -41,7 +41,7 @@ export const definePage = (path: string, write: Writer): void => void pages.set(
 
 export const findPage = (path: string): Writer | undefined => pages.get(path);
 
-/** Host names that answer with one page and nothing else: what runs in it shares no origin with the client. */
+/** Pages that have a host name of their own, so that their scripts share no origin with the client. */
 const hosts = new Map<string, Page>();
 
 export const defineHost = (name: string, page: Page): void => void hosts.set(name, page);
@@ -63,14 +63,14 @@ const demoStyle = `
 
 interface DemoPage {
   title: string;
-  /** Markup, as the body. */
+  /** HTML above the body. */
   intro: string;
   body: string;
   style?: string;
   script?: string;
 }
 
-/** A page on which the gateway shows or takes what would lie outside of it. */
+/** A page that stands in for an outside service, such as a bank's. */
 export const demoPage = ({ title, intro, body, style = "", script }: DemoPage): Page => ({
   type: "text/html",
   ...(script && {
@@ -91,9 +91,9 @@ export const demoPage = ({ title, intro, body, style = "", script }: DemoPage): 
 });
 
 /**
- * For the script of a page whose facts change while somebody looks at it, such as a charge that is being paid elsewhere:
- * `follow(address, show)` calls `show(facts, isGood)` with the first answer and with each that differs. It asks on as
- * long as `show` returns true, and once more whenever the visitor comes back. `follow.ask()` asks at once.
+ * Polling for the script of a page whose facts change while it is open, such as a charge that is being paid elsewhere:
+ * `follow(address, show)` calls `show(facts, isGood)` with the first answer and with each that differs. It polls as long as
+ * `show` returns true, and once more whenever the visitor comes back. `follow.ask()` asks at once.
  */
 export const followScript = `
   const follow = (address, show) => {
@@ -149,7 +149,7 @@ export const clientSettings: Record<
 > = {};
 
 let origin = "http://localhost:3000";
-/** Told once, at the start. */
+/** Sets the public address of the gateway, once at its start. */
 export const setOrigin = (address: string): void => void (origin = address);
 
 /** An address of the client as it stands in messages, such as "http://localhost:3000/documento/…". */

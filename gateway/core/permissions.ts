@@ -5,16 +5,16 @@ import { collect } from "./collect.ts";
 export interface Resource {
   name: string;
   description?: string;
-  /** Caption by action. Missing: the four of a register. */
+  /** Captions by action; missing: list, create, update and delete. */
   actions?: Record<string, string>;
-  /** Beside those four. */
+  /** Actions in addition to those four. */
   further?: Record<string, string>;
 }
 
 export interface PermissionModule {
   /** Heading in the group's form; files of the same name stand together there. */
   name: string;
-  /** By the prefix of their keys, such as "cadastros.tag". */
+  /** Resources by the prefix of their permission keys, such as "cadastros.tag". */
   resources: Record<string, Resource>;
 }
 

@@ -1,6 +1,6 @@
 /**
- * Changes of thousands of records, a piece at a time, so that others get their turn between. Each record is changed once:
- * how far the work has come is stored with every piece, and what a stop interrupts is finished after the next start.
+ * Batch jobs: changes thousands of records in small batches, between which other calls run. Each record is changed once:
+ * progress is stored with every batch, and an interrupted job is finished after the next start.
  */
 import { setImmediate as breath } from "node:timers/promises";
 import { UserSchema } from "#schema/user/user_pb.js";
@@ -13,10 +13,10 @@ import { newId } from "./records.ts";
 import { everyMinute, whileRunning } from "./starting.ts";
 import type { Entry, Store } from "./store.ts";
 
-/** What is still to be done, and in a record of its own, how much of it is done. */
+/** Kinds of records for the jobs under way, and for the progress of each. */
 const PLAN = "gateway.Pieces";
 const PLACE = "gateway.PiecesDone";
-/** So many milliseconds others wait for a piece. */
+/** Longest time of a batch in milliseconds, for which other calls have to wait. */
 export const PORTION_MS = 80;
 
 /** Makes the change of one record; a refusal leaves it as it is. */
@@ -39,8 +39,8 @@ interface Plan {
 }
 
 /**
- * Work on many records that may stop anywhere, such as what each day brings; it looks up each record as it is by then.
- * What the work stores is stored once a turn where `around` is a transaction: `(turn) => context.transaction(turn)`.
+ * Works through many items in batches, without storing its progress: a stop ends it. Each record is looked up when its turn
+ * comes. To store each batch in one go, let `around` be a transaction: `(turn) => context.transaction(turn)`.
  */
 export async function inPortions<Item>(
   items: Iterable<Item>,
@@ -59,7 +59,7 @@ export async function inPortions<Item>(
   }
 }
 
-/** What the work gives for each item; it may stop anywhere as well. */
+/** As `inPortions`, with the results of the work. */
 export async function mapInPortions<Item, Result>(
   items: Iterable<Item>,
   work: (item: Item) => Result,
@@ -71,14 +71,14 @@ export async function mapInPortions<Item, Result>(
 
 export interface Outcome<Result> {
   results: Result[];
-  /** After the first piece a refusal concerns its record alone; before, it refuses everything. */
+  /** Records whose change was refused. A refusal in the first batch refuses the whole job. */
   refused: { id: string; message: string }[];
 }
 
 const changes = new Map<string, { title: string; prepare: Prepare }>();
 const running = whileRunning(new Map<string, Promise<void>>());
 
-/** Changes records until the turn is over, and says where to go on. */
+/** Changes records until the time of the batch is over, and answers where to go on. */
 function makePiece(context: Context, { name, ids, request }: Plan, from: number, outcome: Outcome<unknown>): number {
   const end = performance.now() + PORTION_MS;
   const change = changes.get(name)!.prepare(context, request as never);
@@ -156,7 +156,7 @@ export function inPieces<Request extends object, Result>(
   };
 }
 
-/** Whoever had asked for it got no answer. */
+/** Notifies the user that a job was finished after a stop, since he got no answer. */
 function tellEnded(context: Context, { name, userId }: Plan, { refused }: Outcome<unknown>): void {
   if (!userId) return;
   const left = `Ficou sem alteração: ${refused
@@ -175,11 +175,11 @@ function tellEnded(context: Context, { name, userId }: Plan, { refused }: Outcom
   );
 }
 
-/** Finishes what a stop has interrupted. */
+/** Finishes an interrupted job. */
 async function resume(store: Store, { id, data }: Entry): Promise<void> {
   const plan = data as unknown as Plan;
   const place = store.get(PLACE, "", id);
-  // The plan has ended while the caller went on with the one before.
+  // The job has ended in the meantime.
   if (!place) return;
   const user = plan.userId ? new Context(store).records(UserSchema, "").find(plan.userId) : undefined;
   const context = new Context(store, { user, orgId: plan.orgId });
@@ -188,7 +188,7 @@ async function resume(store: Store, { id, data }: Entry): Promise<void> {
     await goOn(context, id, plan, Number(place.data.done), outcome);
     tellEnded(context, plan, outcome);
   } catch (error) {
-    // A fault of ours in one must not keep the others waiting.
+    // An internal fault in one job must not hold up the others.
     console.error(error);
   }
 }
@@ -197,10 +197,7 @@ everyMinute(async (store) => {
   for (const entry of store.list(PLAN, "")) if (!running.has(entry.id)) await resume(store, entry);
 });
 
-/**
- * For what must neither begin nor answer before the company's earlier work of this name has come to its end, even if a stop
- * has interrupted it. Nothing, where there is none.
- */
+/** Waits for the company's earlier jobs of this name, also interrupted ones. Answers nothing if there are none. */
 export function earlierPieces({ store, orgId }: Context, name: string): Promise<void> | undefined {
   const earlier = store.list(PLAN, "").filter(({ data }) => data.name === name && data.orgId === orgId);
   const finish = async () => {

@@ -1,20 +1,17 @@
-/**
- * A few threads of one kind, and a queue before them in which each user has his turn: however much one of them asks for,
- * the next one waits for a single piece of work at the most.
- */
+/** A thread pool whose queue is fair: users take turns, so that one with many requests holds up others for a single one at most. */
 import type { Worker } from "node:worker_threads";
 
-/** The work was given up after its time. */
+/** The work exceeded its time limit. */
 export class TookTooLong extends Error {}
 
 export interface Terms {
-  /** Whose turn it takes. */
+  /** The user whose turn the work takes. */
   user?: string;
   /** Work of one group never takes all threads: the last one is left for others. */
   group?: string;
-  /** Then the thread is ended, with what it does. */
+  /** Time limit, after which the thread is ended. */
   seconds: number;
-  /** What the thread asks back while it works. */
+  /** Answers questions of the thread while it works. */
   help?: (need: unknown) => unknown;
 }
 
@@ -24,7 +21,7 @@ interface Job<Question, Reply> extends Terms {
   failed: (error: unknown) => void;
 }
 
-/** What a thread asks back; the answer comes as `{ given }`, or as `{ failure }`. */
+/** A question of a thread during its work; the answer is sent as `{ given }`, or as `{ failure }`. */
 export interface Need {
   need: unknown;
 }
@@ -36,10 +33,10 @@ interface PoolOptions<Reply> {
   most: number;
   /** How many threads one group may have. */
   mostOfGroup: number;
-  /** After so many milliseconds without work a thread ends; so many stay. */
+  /** Idle threads end after `idle` milliseconds, except for `stay` of them. */
   idle: number;
   stay?: number;
-  /** The thread that answers so has served long enough. */
+  /** Whether the thread should be replaced after this reply, such as for its use of memory. */
   isWorn?: (reply: Reply) => boolean;
 }
 
@@ -48,11 +45,11 @@ const closing = () => new Error("The gateway is closing.");
 export class Pool<Question, Reply> {
   private readonly options: PoolOptions<Reply>;
   private readonly threads = new Set<Worker>();
-  /** Threads without work, and what ends them. */
+  /** Idle threads, with the timers that end them. */
   private readonly idle = new Map<Worker, NodeJS.Timeout>();
   private waiting: Job<Question, Reply>[] = [];
   private readonly running = new Map<string, number>();
-  /** When each user who waits was served last. */
+  /** When each waiting user was last served. */
   private readonly served = new Map<string, number>();
   private turn = 0;
   private isClosed = false;
@@ -61,7 +58,7 @@ export class Pool<Question, Reply> {
     this.options = options;
   }
 
-  /** Has a thread ready before anybody asks. */
+  /** Starts a thread before the first request. */
   warm(): void {
     this.rest(this.start());
   }
@@ -78,7 +75,7 @@ export class Pool<Question, Reply> {
     return !group || (this.running.get(group) ?? 0) < this.options.mostOfGroup;
   }
 
-  /** Whoever was served longest ago comes first. */
+  /** Chooses the next piece of work: that of the user who was served longest ago. */
   private choose(): Job<Question, Reply> | undefined {
     let chosen: Job<Question, Reply> | undefined;
     const lastOf = ({ user = "" }: Terms) => this.served.get(user) ?? 0;
@@ -143,7 +140,7 @@ export class Pool<Question, Reply> {
   private start(): Worker {
     const thread = this.options.start();
     this.threads.add(thread);
-    // One that fails while nobody asks it anything takes nobody with it, and is asked nothing more.
+    // An idle thread that fails is removed from the pool.
     thread.on("error", (error) => {
       if (!this.idle.has(thread)) return;
       console.error(error);

@@ -1,4 +1,4 @@
-/** JSON against the schema: checks what arrives, completes it with its defaults, and takes out what must not leave. */
+/** Checks JSON against the schema, fills in defaults, and removes secrets. */
 import { getOption, ScalarType, type DescEnum, type DescField, type DescMessage } from "@bufbuild/protobuf";
 import { lean, sealed, secret } from "#schema/api/options_pb.js";
 import { captionOf } from "./captions.ts";
@@ -27,8 +27,8 @@ function isLean(desc: DescMessage): boolean {
 }
 
 /**
- * The message in its complete JSON form; a lean one without the members that hold their defaults. Members that the
- * schema does not know are left out.
+ * Reads a message into its complete JSON form, or, if `inLean`, without members that hold their defaults. Members unknown to
+ * the schema are dropped.
  */
 export function readMessage(desc: DescMessage, json: unknown, path = "", inLean = false): JsonObject {
   if (!isObject(json)) throw invalid("O corpo da chamada deve ser um objeto JSON.");
@@ -68,7 +68,7 @@ function readField(field: DescField, json: unknown, path: string, short: boolean
   }
 }
 
-/** One value: of a plain field, of a list or of a map. */
+/** Reads one value: that of a plain field, or an entry of a list or map. */
 function readSingle(field: DescField, json: unknown, path: string, short: boolean): Json {
   if (field.enum) return readEnum(field, field.enum, json, path);
   if (!field.message) return readScalar(field, json, path);
@@ -78,10 +78,10 @@ function readSingle(field: DescField, json: unknown, path: string, short: boolea
   return readMessage(field.message, json, path, short);
 }
 
-/** False for messages, alternatives and `optional` fields: they can be missing. */
+/** Whether a missing value means the default. Messages, alternatives and `optional` fields can really be missing. */
 const hasDefault = (field: DescField) => field.presence === 2;
 
-/** What a field holds when nobody wrote it. */
+/** The default of a field. */
 function defaultOf(field: DescField): Json {
   if (field.enum) return field.enum.values[0].name;
   switch (field.scalar) {
@@ -95,7 +95,7 @@ function defaultOf(field: DescField): Json {
   }
 }
 
-/** What a member stands for that is not there: the default of a plain field. */
+/** The value of a missing member: the default of a plain field, or nothing. */
 export const missingValue = (field: DescField): Json | undefined =>
   field.fieldKind !== "list" && field.fieldKind !== "map" && hasDefault(field) ? defaultOf(field) : undefined;
 
@@ -144,7 +144,7 @@ function readScalar(field: DescField, json: unknown, path: string): Json {
   return bits === 64 ? String(json) : number;
 }
 
-/** Types with a JSON form of their own. Nothing for every other message. */
+/** Reads well-known types, which have a JSON form of their own; nothing for other messages. */
 function readWellKnown(field: DescField, json: unknown, path: string): Json | undefined {
   switch (field.message!.typeName) {
     case "google.protobuf.Timestamp":
@@ -165,7 +165,7 @@ function readWellKnown(field: DescField, json: unknown, path: string): Json | un
   }
 }
 
-/** Takes the object form too: some services send the dates they hold in memory. */
+/** Reads a time. Some services send dates as objects, which are accepted too. */
 function readTimestamp(field: DescField, json: unknown, path: string): string {
   const time = isObject(json)
     ? Number(json.seconds ?? 0) * 1000 + Number(json.nanos ?? 0) / 1e6
@@ -230,19 +230,19 @@ function mapMarked(isMarked: Mark, desc: DescMessage, message: JsonObject, chang
   return copy;
 }
 
-/** The message with each of its secrets changed. */
+/** Applies the change to each secret in the message. */
 export const mapSecrets = (desc: DescMessage, message: JsonObject, change: Change): JsonObject =>
   mapMarked(isSecret, desc, message, change);
 
-/** Changes the members that are kept sealed, and told to whoever may read the rest. */
+/** Applies the change to members that are stored encrypted, but readable for whoever may read the record. */
 export const mapSealed = (desc: DescMessage, message: JsonObject, change: Change): JsonObject =>
   mapMarked(isSealed, desc, message, change);
 
-/** The message as it may leave the gateway. */
+/** Removes the secrets from a message before it leaves the gateway. */
 export const withoutSecrets = (desc: DescMessage, message: JsonObject): JsonObject =>
   mapSecrets(desc, message, () => undefined);
 
-/** The new message with the stored secrets that it does not bring itself. */
+/** Copies stored secrets into a new message that does not bring them, since clients never get them. */
 export function keepSecrets(desc: DescMessage, message: JsonObject, stored: JsonObject | undefined): JsonObject {
   const fields = markedFields(desc, isSecret);
   if (fields.length === 0 || !stored) return message;

@@ -1,4 +1,4 @@
-/** Calls to addresses that users brought: they may lead to public sites only, never into this server's own network. */
+/** Calls addresses that users have typed: only public sites, never this server's own network (SSRF). */
 import { lookup } from "node:dns";
 import { request } from "node:https";
 import { BlockList, isIP, isIPv6, type LookupFunction } from "node:net";
@@ -28,7 +28,7 @@ for (const [net, bits] of [
 
 export const isInside = (address: string): boolean => inside.check(address, isIPv6(address) ? "ipv6" : "ipv4");
 
-/** The connection goes to the address that was looked at: a name may lead elsewhere a moment later. */
+/** Checks the IP address to which the connection really goes, since a name may resolve to another one a moment later. */
 const publicLookup: LookupFunction = (hostname, options, done) =>
   lookup(hostname, { ...options, all: true }, (error, addresses = []) => {
     if (error) return done(error, "");
@@ -39,7 +39,7 @@ const publicLookup: LookupFunction = (hostname, options, done) =>
     else done(null, addresses[0].address, addresses[0].family);
   });
 
-/** How long a call waits, and how much of the answer it takes; what comes beyond is cut off. */
+/** Limits for the time of a call and the size of its answer; the rest is cut off. */
 interface Bounds {
   seconds?: number;
   characters?: number;
@@ -57,7 +57,7 @@ const call = (
   { seconds = 10, characters = 2000 }: Bounds,
 ): Promise<Answer> =>
   new Promise((resolve, reject) => {
-    // A host that is a number is looked up nowhere.
+    // An IP address needs no look-up, so check it here.
     const host = url.hostname.replace(/^\[|\]$/g, "");
     if (isIP(host) && isInside(host)) throw new Error(`${host} is in a private network`);
     const sent = request(url, { method: "POST", headers, lookup: publicLookup, timeout: seconds * 1000 }, (answer) => {

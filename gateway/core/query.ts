@@ -1,4 +1,4 @@
-/** The filter of list requests as SQL. What SQLite cannot tell itself, it asks the functions of filter.ts. */
+/** Compiles the filter of list requests to SQL. What SQL cannot express is tested by functions of filter.ts. */
 import type { DescField, DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { columnOf, hasTexts, lineOf, listIndex, quote, searchColumn, textsColumn, type Column } from "./columns.ts";
@@ -30,10 +30,10 @@ export interface Compiled {
   from: string;
   order: string;
   values: SqlValue[];
-  /** What SQLite cannot tell itself, asked of each record that it finds; they look at these members only. */
+  /** Tests for conditions that SQL cannot express, run on each record that is found; they read these members only. */
   tests: Test[];
   members: Set<string>;
-  /** What "ask(number, …)" in the order calls. */
+  /** Functions called as "ask(number, …)" in the ORDER BY. */
   questions: ((json: string | null) => SqlValue)[];
 }
 
@@ -52,7 +52,7 @@ class Compiler {
     return `?${this.values.push(value)}`;
   }
 
-  /** The condition as SQL, or nothing. */
+  /** Translates a condition to SQL; nothing if SQL cannot express it. */
   private translate(condition: FilterConditionJson): string | undefined {
     const path = findPath(this.desc, condition);
     const column = columnOf(path);
@@ -69,7 +69,7 @@ class Compiler {
 
   condition(condition: FilterConditionJson): string {
     const path = findPath(this.desc, condition);
-    // Made in any case: it refuses what nobody can compare.
+    // Always make the test, since it refuses invalid conditions.
     const test = conditionTest(path, condition);
     const sql = this.translate(condition);
     if (sql) return sql;
@@ -84,7 +84,7 @@ class Compiler {
     const bound = this.values.length;
     const terms = conditions.map((condition) => this.translate(condition));
     if (!terms.includes(undefined)) return `(${terms.join(" OR ")})`;
-    // SQLite refuses values that no term names.
+    // Drop the bound values of the unused terms, which SQLite would refuse.
     this.values.length = bound;
     this.test((record) => tests.some((test) => test(record)), ...paths);
     return "1";
@@ -104,7 +104,7 @@ class Compiler {
       const text = fold(textOperand(condition));
       return type === "text" && text && !field.message ? `instr(${sql}, ${this.bind(text)}) > 0` : undefined;
     }
-    // Numbers and days that are kept as text have an order of their own.
+    // Numbers and days stored as text sort differently in SQL.
     if (operands.some((operand) => operand.type !== type)) return undefined;
     const sign = signs[operator];
     if (sign === "=" && operands.length > 1 && type !== "time") {
@@ -120,7 +120,7 @@ class Compiler {
       return sign === "=" ? `${sql} IS NULL` : undefined;
     });
     if (terms.includes(undefined)) return undefined;
-    // An empty text comes before all others.
+    // Empty texts (NULL) sort before all others.
     if (type === "text" && sign?.startsWith("<")) terms.push(`${sql} IS NULL`);
     return terms.length === 1 ? terms[0] : `(${terms.join(" OR ")})`;
   }
@@ -133,14 +133,14 @@ class Compiler {
     return operator === "LTE" ? `${sql} <= ${at(end)}` : `${sql} BETWEEN ${at(start)} AND ${at(end)}`;
   }
 
-  /** One of the values; thousands of them go as one. */
+  /** An IN condition; many values are passed as one JSON list. */
   private among(sql: string, values: SqlValue[]): string {
     if (values.length > MAX_VALUES)
       return `${sql} IN (SELECT value FROM json_each(${this.bind(JSON.stringify(values))}))`;
     return `${sql} IN (${values.map((value) => this.bind(value)).join(", ")})`;
   }
 
-  /** Texts in lists, where an index holds them. */
+  /** A condition on texts in a list, if an index holds them. */
   private amongTexts(path: Path, condition: FilterConditionJson): string | undefined {
     const { operator = "EQUALS" } = condition;
     if (!["CONTAINS", "EQUALS", "IN"].includes(operator) || !hasTexts(this.desc, path)) return undefined;
@@ -154,7 +154,7 @@ class Compiler {
     return `(${terms.join(" OR ")})`;
   }
 
-  /** Days and times kept as text, roughly: written with any zone, they lie at most a day beside. */
+  /** Narrows days and times stored as text to the right days, give or take one for the time zone. */
   private days(sql: string, condition: FilterConditionJson, field: DescField): string | undefined {
     const spans = (readOperands(condition, field) ?? []).flatMap((operand) =>
       operand.type === "time" ? [operand.span] : [],
@@ -174,12 +174,12 @@ class Compiler {
     const column = columnOf(path);
     if (!column) {
       this.test(matchTest(path, wanted), path);
-      // A record without the id anywhere in its text need not be taken apart.
+      // Skip records whose JSON does not contain the id.
       return isId(wanted) ? `instr(data, ${this.bind(wanted)}) > 0` : "1";
     }
     const keys = [wanted].flat().map(keyOf(path.field));
     const values = keys.filter((key) => key !== "" && key !== -Infinity);
-    // Records under one value can come in the order of an index, those under several cannot.
+    // With one value the index also gives the order; with several it cannot.
     const list = values.length === 1 ? `${column.sql} = ${this.bind(values[0]!)}` : this.among(column.sql, values);
     return values.length === keys.length ? list : `(${list} OR ${column.sql} IS NULL)`;
   }
@@ -198,7 +198,7 @@ const isId = (value: Json | undefined): value is string => typeof value === "str
 
 const signs: Record<string, string | undefined> = { EQUALS: "=", IN: "=", GT: ">", GTE: ">=", LT: "<", LTE: "<=" };
 
-/** Whether a list looks at every record: for words, or for what no index tells, such as a product among the lines of sales. */
+/** Whether a query has to scan all records: for a search text, or for fields without a column, such as the products of sales. */
 export function readsAll(
   desc: DescMessage,
   { main, conditions = [], orConditions = [], orderBy = [] }: FilterJson,
@@ -207,13 +207,13 @@ export function readsAll(
   try {
     return [...conditions, ...orConditions, ...orderBy].some((part) => !columnOf(findPath(desc, part)));
   } catch {
-    // The list gives the name a meaning of its own, or refuses it.
+    // The field is unknown here: the list translates it, or refuses it.
     return false;
   }
 }
 
 export type StoredQuery = Query & {
-  /** The deleted records instead of those in use, or beside them. */
+  /** Lists deleted records only, or "too" beside the others. */
   hidden?: boolean | "too";
 };
 
@@ -229,19 +229,17 @@ export function compile(desc: DescMessage, org: string, query: StoredQuery): Com
     ...groupsOf(query.orConditions ?? []).map((group) => compiler.anyOf(group)),
   ];
   if (query.ids?.length) terms.push(`id IN (SELECT value FROM json_each(${compiler.bind(JSON.stringify(query.ids))}))`);
-  // What was deleted last is what people want back.
+  // List the records that were deleted last first, since people want to restore those.
   const isByDeletion = query.hidden === true && !query.orderBy?.length;
   const orders = isByDeletion ? [] : ordersOf(desc, query.orderBy ?? []);
-  // With a plus SQLite sorts what it has found. Else it goes through all records in their order, which is worth it only
-  // for a first page.
+  // The plus keeps SQLite from using the index for the order, which is worth it only for a first page.
   const free = query.limit ? "" : "+";
   const sorted = isByDeletion
     ? ["deleted_at DESC"]
     : orders.map(({ path, isDown }) => `${free}${compiler.order(path)} ${isDown ? "DESC" : "ASC"}`);
   const order = [...sorted, `${free}row ${(orders.length ? orders.at(-1)!.isDown : true) ? "DESC" : "ASC"}`].join(", ");
 
-  // The index of the list holds the searched texts: together they are read in no time, from the records in seconds. What
-  // stands first is looked at first.
+  // Search in the list's index, which is far quicker than in the records. SQLite evaluates the first condition first.
   const words = searchWords(query.main ?? "").map(
     (forms) => `(${forms.map((word) => `instr(${searchColumn(desc)}, ${compiler.bind(word)}) > 0`).join(" OR ")})`,
   );

@@ -1,4 +1,4 @@
-/** A thread of `readers.ts`: the same rules over a store that only reads. */
+/** A thread of `readers.ts`: the same rules with a read-only store. */
 import { getHeapStatistics } from "node:v8";
 import { parentPort, workerData } from "node:worker_threads";
 import { works } from "./threads.ts";
@@ -12,7 +12,7 @@ import type { Question, Reply } from "./readers.ts";
 import { ReadOnly, Store } from "./store.ts";
 
 const MOST_MEMORY = 500_000_000;
-/** After so much time without work a thread gives back the memory that it needs no more. */
+/** Milliseconds without work after which a thread frees unused memory. */
 const REST = 1000;
 
 const { folder, origin } = workerData as { folder: string; origin: string };
@@ -52,7 +52,7 @@ parentPort!.on("message", async (question: Question) => {
   resting = setTimeout(tidy, REST);
   told.isFull = getHeapStatistics().total_heap_size > MOST_MEMORY;
   const { answer: bytes } = told;
-  // A small one may lie in memory that it shares with others.
+  // Small buffers may share their memory with others, and then cannot be transferred.
   const isAlone = bytes instanceof Uint8Array && bytes.byteLength === bytes.buffer.byteLength;
   parentPort!.postMessage(told, isAlone ? [bytes.buffer as ArrayBuffer] : []);
 });

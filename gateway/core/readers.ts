@@ -1,6 +1,6 @@
 /**
- * Calls that read much, such as a report over all sales, run in threads beside the others: nobody at a till waits for
- * them, and what they need of memory goes with them. Small companies have none: their reports take less than a thread.
+ * Runs calls that read much, such as a report over all sales, in threads, so that tills need not wait for them, and their
+ * memory is freed afterwards. Small companies need none: their reports are quick.
  */
 import { Worker } from "node:worker_threads";
 import { runners, works } from "./threads.ts";
@@ -20,23 +20,23 @@ export interface Call {
   texts: JsonObject;
 }
 
-/** A whole call, or a piece of work of `threads.ts`. */
+/** Work for a thread: a whole call, or a function of `threads.ts`. */
 export type Question = (Call | { work: string; input: unknown }) & {
-  /** Was admitted already. */
+  /** The caller, whose permission was checked already. */
   caller: Caller;
 };
 
 export interface Reply {
-  /** The work has to write: then it is done here. */
+  /** The work has to write, and is done again in the main thread. */
   mustWrite?: boolean;
-  /** What a piece of work gives; of a call, JSON. */
+  /** The result; for a call, JSON. */
   answer?: unknown;
-  /** To be sent from here, such as a report. */
+  /** Mails that the main thread sends, such as a report. */
   mails?: Mail[];
   refusal?: Pick<Refusal, "status" | "code" | "message" | "details" | "more">;
-  /** A fault of ours, for the terminal. */
+  /** An internal fault, for the log. */
   fault?: string;
-  /** The thread holds so much memory by now that a new one is better. */
+  /** The thread uses so much memory that it should be replaced. */
   isFull?: boolean;
 }
 
@@ -47,9 +47,9 @@ export interface Reply {
 export type Reading = "much" | "search" | "page";
 
 const MOST_THREADS = 3;
-/** One is left for searches: a till must not wait for reports. */
+/** Threads for reports; one is left for searches, which tills need. */
 const MOST_REPORTS = MOST_THREADS - 1;
-/** Nobody waits longer for a report. */
+/** Time limit of a report in seconds. */
 const MOST_SECONDS = 600;
 const IDLE = 30 * 60_000;
 const LARGE = 64 * 1024 * 1024;
@@ -70,17 +70,17 @@ export class Readers {
       start: () =>
         new Worker(new URL("./readerThread.ts", import.meta.url), {
           workerData: { folder: store.folder, origin },
-          // By default much more, most of it empty.
+          // Node's default is much larger, and mostly unused.
           resourceLimits: { maxYoungGenerationSizeMb: 32 },
         }),
       most: MOST_THREADS,
       mostOfGroup: MOST_REPORTS,
       idle: IDLE,
-      // Nobody is to wait for a search until a thread has read all rules.
+      // Keep one thread, since a new one has to load all rules first.
       stay: 1,
       isWorn: ({ isFull = false }) => isFull,
     });
-    // The first page that people open asks for sums, and needn't wait for that either.
+    // Start a thread now, since the first page that people open asks for sums.
     if (this.isWorthIt) this.pool.warm();
     runners.set(store, {
       work: async (work, context, input) => {
@@ -99,7 +99,7 @@ export class Readers {
     return this.store.bytes >= this.from;
   }
 
-  /** What a thread answers, or what `here` does where none is worth it. */
+  /** Answers a call from a thread, or by `here` if the company is small. */
   async answer<T>(
     question: Call & { caller: Caller },
     here: () => Promise<T>,
@@ -111,7 +111,7 @@ export class Readers {
     } catch (error) {
       if (!(error instanceof TooMuch)) throw error;
     }
-    // What only reads is read again when it is asked for again. What has to write after all is done here, and once.
+    // Calls that only read need no idempotency key in the thread; one that has to write is done here with its key.
     const { caller, path, body } = question;
     const send = (mails: Mail[]) => {
       const context = new Context(this.store, caller);

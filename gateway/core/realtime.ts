@@ -16,10 +16,10 @@ import {
 import { isOwnPage } from "./origin.ts";
 import { whileRunning } from "./starting.ts";
 
-/** Who stands behind a session token. */
+/** The user of a session token. */
 export interface RealtimeUser {
   id: string;
-  /** With a permission: whether he may also do that there. */
+  /** Whether the user may enter the company and, if one is given, has the permission there. */
   mayEnter(orgId: string, permission?: string): boolean;
 }
 
@@ -47,14 +47,14 @@ const BAD_REQUEST = [3501, "bad request"] as const;
 const TOO_MANY = [3010, "too many connections"] as const;
 const TOO_SLOW = [3008, "slow"] as const;
 
-/** Lines of one network address on which nobody is signed in. */
+/** Most connections without a session from one network address. */
 const MOST_VISITORS = 30;
-/** Lines that have not said yet whose they are; the oldest goes when there are more. */
+/** Most connections that have not signed in yet; the oldest is closed when there are more. */
 const MOST_SILENT = 100;
-/** Channels on one line: of a visitor, and of somebody who is signed in. */
+/** Most channels for each connection. */
 const MOST_CHANNELS = { visitor: 10, user: 200 };
 const LONGEST_CHANNEL = 500;
-/** What waits for a page that does not read it. */
+/** Most unread bytes for a page, before it is disconnected. */
 const MOST_UNREAD = 4 * 1024 * 1024;
 
 const refusals = {
@@ -69,8 +69,8 @@ const subscribers = new Map<string, Set<Connection>>();
 const connections = new Set<Connection>();
 
 /**
- * Lets go the pages whose session has ended, and takes the others off the channels to which their users have lost the right:
- * called at once when any of this changes, since each message that still came through would be read.
+ * Disconnects pages whose session has ended, and unsubscribes the others from channels that their users may no longer read.
+ * Call it as soon as any of this changes.
  */
 export function checkConnections(): void {
   for (const connection of connections) connection.renewRights();
@@ -89,10 +89,10 @@ export function presence(channel: ChannelAddress): { user: string; client: strin
 type Identify = (params: ChannelParams) => string | undefined;
 const guests = new Map<ChannelName, Identify>();
 
-/** Who listens to a public channel, by what only he knows: where the channel is announced, staff learns his id and no more. */
+/** Sets how guests on a public channel are identified: staff see their id, not the secret in the channel's address. */
 export const identifyGuests = (channel: ChannelName, identify: Identify): void => void guests.set(channel, identify);
 
-/** Where this one's coming and going is told, and under which name. */
+/** The channel that announces this guest's presence, and his id there. */
 function announcement(address: string): { channel: ChannelAddress; user: string } | undefined {
   const channel = readChannelAddress(address);
   const on = channel && (channelRule(channel.name).announcedOn as ChannelName | undefined);
@@ -100,14 +100,14 @@ function announcement(address: string): { channel: ChannelAddress; user: string 
   return user ? { channel: channelAddress(on, { org: channel.params.org }), user } : undefined;
 }
 
-/** The guests whose coming and going the channel tells, with their connections. */
+/** The guests whose presence is announced on the channel, with their connections. */
 export const guestsOn = (channel: ChannelAddress): { user: string; client: string }[] =>
   [...subscribers].flatMap(([address, members]) => {
     const told = announcement(address);
     return told?.channel === channel ? [...members].map(({ info }) => ({ user: told.user, client: info.client })) : [];
   });
 
-/** Who goes from page to page, or loses the line for a moment, is gone and back. */
+/** Milliseconds for which a guest counts as present after he left: he may only be changing pages. */
 const MOMENT = 10_000;
 const left = whileRunning(new Map<string, { channel: ChannelAddress; user: string; at: number }>());
 
@@ -121,7 +121,7 @@ export function guestsLately(channel: ChannelAddress): Set<string> {
   return users;
 }
 
-/** To all pages of one guest, whose own addresses nobody but he knows. */
+/** Publishes to all pages of one guest, whose own channels only he knows. */
 export function publishToGuest(announcedOn: ChannelAddress, user: string, event: string, data: unknown): void {
   for (const address of [...subscribers.keys()]) {
     const told = announcement(address);
@@ -161,7 +161,7 @@ class Connection {
     socket.on("message", (frame) => this.receive(String(frame)));
     connections.add(this);
     socket.on("close", () => this.end());
-    // A broken connection also closes; there is nothing else to do about it.
+    // An error also closes the connection; nothing else is left to do.
     socket.on("error", () => socket.terminate());
   }
 
@@ -219,7 +219,7 @@ class Connection {
     this.reply(id, { connect: { client: this.info.client, version: "embedded", ping: seconds, pong: true } });
   }
 
-  /** Reads the session again, so that one that has ended takes its connection with it. */
+  /** Checks the session again, and closes the connection if it has ended. */
   private renewUser(): boolean {
     this.user = this.token ? this.options.authenticate(this.token) : undefined;
     if (this.token && !this.user) {
@@ -309,7 +309,7 @@ class Connection {
   }
 }
 
-/** Opens the hub on the server. The function it returns sends every page away, to come back when the server does. */
+/** Starts the hub on the server. The returned function disconnects all pages, which reconnect when the server is back. */
 export function attachRealtime(server: Server, options: RealtimeOptions): () => void {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 });
   const connections = new Map<WebSocket, Connection>();
@@ -323,7 +323,7 @@ export function attachRealtime(server: Server, options: RealtimeOptions): () => 
       if (!isOwnPage(request)) return void socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
       sockets.handleUpgrade(request, socket, head, (client) => sockets.emit("connection", client, request));
     } else if (server.listenerCount("upgrade") === 1) {
-      // Nobody else takes it; while developing, the build tool has a socket of its own here.
+      // Close the connection if nobody else handles it; during development the build tool has a socket of its own here.
       socket.destroy();
     }
   });

@@ -1,4 +1,4 @@
-/** One kind of record of one company, typed by its message: what registers and rules read and write. */
+/** Repository for one kind of record of one company, typed by its message; registers and rules use it. */
 import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
 import { randomBytes } from "node:crypto";
 import { own, read_only } from "#schema/api/options_pb.js";
@@ -19,11 +19,11 @@ type Follower = (
 const followers: Follower[] = [];
 export const followRecords = (follower: Follower): void => void followers.push(follower);
 
-/** Drawn for some hundred ids at once: asked for one by one, they take longer than storing what they name. */
+/** Buffer of random bytes for some hundred ids, since drawing them one by one is slow. */
 let chance = randomBytes(0);
 let drawn = 0;
 
-/** Grows with time, so that records made later sort after the earlier ones. */
+/** A new id. Ids grow with time, so that later records sort after earlier ones. */
 export function newId(): string {
   if (drawn === chance.length) [chance, drawn] = [randomBytes(4096), 0];
   return (
@@ -43,7 +43,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   private readonly author: Author;
   private readonly isClosed: (path: string) => boolean;
 
-  /** What is closed to the user is an unknown field to whatever he asks. */
+  /** `isClosed`: members that the user may not read are treated as unknown fields in his queries. */
   constructor(
     store: Store,
     desc: Desc,
@@ -58,7 +58,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     this.isClosed = isClosed;
   }
 
-  /** The query, if all that it and `fields` name is open. */
+  /** Refuses a query that uses fields closed to the user. */
   private open(query: Query<T>, ...fields: string[]): Query {
     const { match = {}, conditions = [], orConditions = [], orderBy = [] } = query as Query;
     const named = [
@@ -86,12 +86,12 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     );
   }
 
-  /** One after the other, for work on more records than memory should hold. The work may change them. */
+  /** Reads the matches one by one, for more records than memory should hold. The work may change them. */
   iterate(query: Query<T> = {}): Generator<T> {
     return this.store.select(this.desc, this.org, this.open(query)) as Generator<T>;
   }
 
-  /** The first in the query's order. */
+  /** The first match, in the query's order. */
   first(query: Query<T> = {}): T | undefined {
     return this.list({ ...query, limit: 1 })[0];
   }
@@ -110,14 +110,14 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   }
 
   /**
-   * As `sum`, by the values of a text, such as what moved of each product: in one step where hundreds of thousands have
-   * to be added up. Values are folded as in filters, so look them up with `fold(id)`.
+   * As `sum`, grouped by the values of a text, such as the movements of each product: one query even for hundreds of
+   * thousands. The keys are normalised, so look them up with `fold(id)`.
    */
   sumBy(field: FieldOf<T>, group: FieldOf<T>, query: Query<T> = {}): Map<string, number> {
     return new Map(this.groupBy(field, [group], query).map(({ values: [value = ""], sum }) => [value, sum]));
   }
 
-  /** Some members of each match, for figures over more records than anybody wants to read whole. */
+  /** Reads only some members of each match, for figures over very many records. */
   parts<Name extends FieldOf<T> & string & keyof T>(
     names: readonly Name[],
     query: Query<T> = {},
@@ -125,7 +125,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     return this.store.parts(this.desc, this.org, names, this.open(query, ...names)) as Generator<Pick<T, Name>>;
   }
 
-  /** As `sumBy`, by the values of several texts, and with how many records stand behind each sum. */
+  /** As `sumBy`, grouped by several texts, with the number of records in each group. */
   groupBy(field: FieldOf<T>, groups: readonly FieldOf<T>[], query: Query<T> = {}): Group[] {
     return this.store.groupBy(this.desc, this.org, field, groups, this.open(query, field, ...groups));
   }
@@ -151,12 +151,12 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     return this.store.nextNumber(this.desc, this.org, field, match as Match);
   }
 
-  /** After records got new numbers: the next one drawn follows the highest of them. */
+  /** Resets the counter after records were renumbered: the next number follows the highest one. */
   recountNumbers(field: FieldOf<T>, match: Match<T> = {}): void {
     this.store.recountNumbers(this.desc, this.org, field, match as Match);
   }
 
-  /** The highest number so far, for showing which one comes next. */
+  /** The highest number so far, to show which one comes next; does not draw it. */
   lastNumber(field: FieldOf<T>, match: Match<T> = {}): number {
     return this.store.lastNumber(this.desc, this.org, field, match as Match);
   }
@@ -177,28 +177,28 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     return entry;
   }
 
-  /** A new record. An id is for sample data and for records that another one names. */
+  /** Creates a record. Give an id only for sample data and for records that another one names. */
   create(record: T, id = newId()): T {
     if (this.store.get(this.kind, this.org, id)) throw invalid(`Já existe um registro com o id "${id}".`, "id");
     return this.write(id, readMessage(this.desc, record), undefined, "CREATE");
   }
 
   /**
-   * Replaces the whole record, but for its id, its making and the secrets that the new one leaves out. Without a version
-   * its history keeps no copy: for steps that are many, such as the items of a document.
+   * Replaces the whole record, but for its id, its creation stamp and the secrets that the new one leaves out. `version:
+   * false` adds nothing to the history: for many small steps, such as the items of a document.
    */
   update(id: string, record: T, { version = true } = {}): T {
     return this.write(id, readMessage(this.desc, record), this.entry(id).data, "UPDATE", version);
   }
 
-  /** Hides the record; `restore` brings it back. */
+  /** Soft delete; `restore` brings the record back. */
   hide(id: string): void {
     const { data } = this.entry(id);
     const deleted = { id, data, deletedAt: new Date().toISOString(), deletedBy: this.author.name };
     this.put(deleted, "DELETE");
   }
 
-  /** What a user's "delete" does. What hangs on the record sees it go in either case, with all that it held. */
+  /** Deletes a record for a user, softly or for good. Followers of the record are told in either case, with its data. */
   delete(id: string, hard = false): void {
     this.store.transaction(() => {
       if (!hard || this.find(id)) this.hide(id);
@@ -206,7 +206,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     });
   }
 
-  /** The deleted records, the last one first. */
+  /** The soft-deleted records, the last one first. */
   hidden(query: Query<T> = {}): Entry<T>[] {
     return [...this.store.entries(this.desc, this.org, { ...this.open(query), hidden: true })] as Entry<T>[];
   }
@@ -252,7 +252,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
 
 const makers = new WeakMap<DescMessage, string[]>();
 
-/** A record's own members for who made it and in which company. They name something else where users may write them. */
+/** Members that hold the author and the company of a record. Where users may write them, they mean something else. */
 function makerMembers(desc: DescMessage): string[] {
   let names = makers.get(desc);
   if (!names) {
@@ -264,7 +264,7 @@ function makerMembers(desc: DescMessage): string[] {
   return names;
 }
 
-/** Who made the record, when, and when it last changed, wherever its message has a place for it. */
+/** Stamps a record with its author, creation and last change, as far as its message has members for them. */
 function stamp(
   desc: DescMessage,
   record: JsonObject,
@@ -288,7 +288,7 @@ function stamp(
         updatedAt: now,
       };
     } else if (message?.typeName === "google.protobuf.Timestamp") {
-      // Only the gateway itself may tell of an earlier time, as sample data do.
+      // Only the gateway itself may set an earlier time, as for sample data.
       if (jsonName === "createdAt") record[jsonName] = old ?? ((!author.id && record[jsonName]) || now);
       if (jsonName === "updatedAt") record[jsonName] = now;
     }
@@ -296,11 +296,11 @@ function stamp(
   return record;
 }
 
-/** The stored values of what only the gateway writes. */
+/** Restores the stored values of read-only members. */
 export const keepReadOnly = (desc: DescMessage, record: JsonObject, before: JsonObject | undefined): JsonObject =>
   keepMarked(desc, record, before, read_only);
 
-/** The record with those of its fields as they were before that carry the option. */
+/** The record with the earlier values of all fields that carry the option. */
 export function keepMarked(
   desc: DescMessage,
   record: JsonObject,

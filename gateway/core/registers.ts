@@ -1,4 +1,4 @@
-/** List, get, create, update and delete for every register, read from the shape of their requests and answers. */
+/** Generic list, get, create, update and delete for every register, derived from the shape of their requests and answers. */
 import type { DescField, DescMessage, DescMethod, JsonValue } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
@@ -13,7 +13,7 @@ import { actionOf, recordField, registers, routeOf, type Access, type Action, ty
 
 type Operation = (request: JsonObject, context: Context) => JsonObject;
 
-/** The action in the permission keys. */
+/** Names of the actions in permission keys. */
 const permissionActions: Record<Action, string> = {
   list: "consulta",
   get: "consulta",
@@ -22,7 +22,7 @@ const permissionActions: Record<Action, string> = {
   delete: "exclui",
 };
 
-/** Whom a method answers. */
+/** Who may call a method. */
 export function accessOf(method: DescMethod): Access {
   const register = registers.get(method.parent);
   const action = register && actionOf(method, register.record);
@@ -34,7 +34,7 @@ export function accessOf(method: DescMethod): Access {
     portal,
     partner,
     largestBody,
-    // What all companies share is written by the maker.
+    // Records shared by all companies are written by the maker only.
     makerOnly: makerOnly || (register?.shared === true && !isRead),
     permission:
       permission ||
@@ -48,14 +48,14 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
   const { input, output } = method;
   const sent = recordField(input, record)?.jsonName ?? "";
   const answered = recordField(output, record)?.jsonName ?? "";
-  /** Some delete answers name what is gone. */
+  /** The answer to a delete; some name the deleted record. */
   const answer = (id: string, data?: unknown) =>
     ({
       ...(answered ? { [answered]: data } : {}),
       ...(output.fields.some((field) => field.name === "id") ? { id } : {}),
     }) as JsonObject;
 
-  /** Without it, a whole record would be replaced by an empty one. */
+  /** The record in a request; without this check an empty one would replace the stored record. */
   const recordIn = (request: JsonObject) => {
     if (!request[sent]) throw invalid(`A chamada não traz o registro em "${sent}".`, sent);
     return request[sent] as JsonObject;
@@ -89,7 +89,7 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
       const id = idOf(request);
       if (context.records(record).find(id)) {
         demandUnused(context, record, id);
-        // What is shared goes everywhere, and there it may be in use.
+        // A shared record is deleted in all companies of the group, where it may be in use.
         for (const { id: orgId, name } of companiesLosing(context.store, record, context.orgId))
           if (new Context(context.store, { orgId }).records(record).find(id))
             demandUnused(new Context(context.store, { orgId }), record, id, name);
@@ -104,7 +104,7 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
   return operations[action];
 }
 
-/** An update as it is asked for, with the rows that others have written since in the lists that it sends. */
+/** An update request, merged with rows that others have changed since in the lists that it sends. */
 export function besideOthers({ input }: DescMethod, { record }: Register, request: JsonObject, context: Context) {
   const name = recordField(input, record)?.jsonName ?? "";
   const mask = request.updateMask as FieldMaskJson | undefined;
@@ -122,8 +122,8 @@ function idOf(request: JsonObject): string {
 const paging = new Set(["pageSize", "pageToken"]);
 
 /**
- * Other programs walk through a list with `pageSize` and the token of the last answer; screens have the page in their
- * filter. The operation is asked by its filter for one record more than the page takes: it tells whether any are left.
+ * Pagination for other programs, by `pageSize` and the token of the last answer; screens have the page in their filter. One
+ * record more than the page is read, to tell whether any are left.
  */
 export function pageByPage(
   { output }: DescMethod,
@@ -153,7 +153,7 @@ export function pageByPage(
   };
 }
 
-/** What an example has, the records must have as well. Its empty members ask for nothing. */
+/** Conditions for "query by example": records must match all members that are not empty. */
 const likeExample = (record: DescMessage, example: JsonObject): FilterConditionJson[] =>
   record.fields.flatMap((field) => {
     const value = example[field.jsonName];
@@ -162,7 +162,7 @@ const likeExample = (record: DescMessage, example: JsonObject): FilterConditionJ
     return [{ fieldName: field.jsonName, operator: "EQUALS", value: String(value) }];
   });
 
-/** The request's own members (`type`, `uf`) join the filter as conditions. */
+/** The filter of a list, with the request's own members (`type`, `uf`) as conditions. */
 function listFilter(input: DescMessage, record: DescMessage, request: JsonObject): FilterJson {
   const filter = (request.filter ?? {}) as FilterJson;
   const conditions: FilterConditionJson[] = [];
@@ -179,7 +179,7 @@ function listFilter(input: DescMessage, record: DescMessage, request: JsonObject
       throw unavailable(`A consulta por "${field.jsonName}"`);
     const values = [value].flat().map(String);
     if (values.length === 1) conditions.push({ fieldName: own.jsonName, operator: "EQUALS", value: values[0] });
-    // One of the values is enough.
+    // Matches records with any of the values.
     else conditions.push({ fieldName: own.jsonName, operator: "IN", value: `'${values.join("','")}'` });
   }
   return {
@@ -191,7 +191,7 @@ function listFilter(input: DescMessage, record: DescMessage, request: JsonObject
 
 const isFirstValue = (field: DescField, value: unknown) => field.enum?.values[0].name === value;
 
-/** The stored record with what an update brings: the fields of the mask, or without one the whole record. */
+/** Applies an update to the stored record: the fields of the mask, or without one the whole record. */
 export function changed<T extends object>(desc: DescMessage, stored: T, changes: T, mask?: FieldMaskJson): T {
   const [before, after] = [stored as JsonObject, changes as JsonObject];
   const paths = mask?.paths ?? [];
@@ -205,10 +205,10 @@ export function changed<T extends object>(desc: DescMessage, stored: T, changes:
   return keepReadOnly(desc, merged, before) as T;
 }
 
-/** "contacts[17]": the entry of a list that has this id. */
+/** A path in the mask to the list entry with this id: "contacts[17]". */
 const ENTRY = /^(\w+)\[(.+)\]$/s;
 
-/** Two people may add, change and remove different entries of one list: each of them keeps what the other did. */
+/** Merges single list entries, so that two people can change different entries of one list. */
 function withEntries(
   desc: DescMessage,
   target: JsonObject,
@@ -235,7 +235,7 @@ function withEntries(
   return { ...target, [field.jsonName]: [...kept, ...given.values()] };
 }
 
-/** One path of an update mask: its value moves from the new record into a copy of the stored one. */
+/** Applies one path of an update mask: copies its value from the new record into a copy of the stored one. */
 function applyPath(desc: DescMessage, target: JsonObject, source: JsonObject, path: string): JsonObject {
   const [name, ...rest] = path.split(".");
   const field = desc.fields.find((candidate) => candidate.name === name || candidate.jsonName === name);
@@ -243,7 +243,7 @@ function applyPath(desc: DescMessage, target: JsonObject, source: JsonObject, pa
   const key = field.jsonName;
   const value = source[key];
   if (rest.length && field.fieldKind === "map") {
-    // One entry of a map: two people may change different ones.
+    // The path names one entry of a map, so that two people can change different ones.
     const entry = rest.join(".");
     const { [entry]: _, ...others } = (target[key] ?? {}) as JsonObject;
     const next = (value as JsonObject | undefined)?.[entry];

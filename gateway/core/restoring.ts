@@ -21,7 +21,7 @@ export const beforeRestoring = <Desc extends DescMessage>(
     check(context, context.records(desc).get(id));
   });
 
-/** Of registers in which one record is the usual one: while it was deleted, another one may have become that. */
+/** For registers with one default record: a restored one loses the mark if another has become the default. */
 export const restoresOneDefault = (desc: DescMessage, member: string): void =>
   beforeRestoring(desc, (context, restored) => {
     const record = restored as JsonObject;

@@ -1,4 +1,4 @@
-/** From verb and path to the operation: routes of the schema, and the hand-written paths beside them. */
+/** Finds the operation for an HTTP verb and path: routes of the schema, and hand-written ones. */
 import { ScalarType, type DescMessage, type DescMethod } from "@bufbuild/protobuf";
 import type { Content, EventStream } from "./content.ts";
 import type { Context } from "./context.ts";
@@ -18,7 +18,7 @@ import { actionOf, answersOthers, registers, routeOf, services, type Access, typ
 export interface Route extends Access {
   /** `texts` are the values of path and query. */
   run: (body: JsonObject, texts: JsonObject, context: Context) => Promise<Json | Content | EventStream | Uint8Array>;
-  /** For calls that only read. */
+  /** How much the call reads, if it only reads. */
   reading?: (body: JsonObject, store: Store) => Reading | undefined;
 }
 
@@ -47,7 +47,7 @@ function add(verb: Verb, path: string, route: Route, replace = true): void {
   place.routes.set(verb, { route, names: parts.filter(isParameter).map((part) => part.slice(1, -1)) });
 }
 
-/** The operation at a path, with what the path says. Fixed words win over parameters. */
+/** Finds the route of a path, with its parameters. Fixed words win over parameters. */
 export function findRoute(verb: string, path: string): { route: Route; parameters: JsonObject } | undefined {
   const parts = path.split("/").slice(1).map(decodePart);
   const search = (place: Node, index: number, values: string[]): ReturnType<typeof findRoute> => {
@@ -66,7 +66,7 @@ export function findRoute(verb: string, path: string): { route: Route; parameter
   return search(root, 0, []);
 }
 
-/** Values from path and query are texts; the schema says what they stand for. */
+/** Converts the texts from path and query to the types in the schema. */
 function typed(desc: DescMessage, texts: JsonObject): JsonObject {
   return Object.fromEntries(
     Object.entries(texts).map(([name, value]) => {
@@ -80,7 +80,7 @@ function typed(desc: DescMessage, texts: JsonObject): JsonObject {
   );
 }
 
-/** The records that a call names: each counts once, however often it stands there. */
+/** Removes duplicate ids from a request. */
 function namedOnce({ fields }: DescMessage, request: JsonObject): JsonObject {
   for (const { jsonName, fieldKind, message } of fields) {
     const value = request[jsonName];
@@ -90,10 +90,10 @@ function namedOnce({ fields }: DescMessage, request: JsonObject): JsonObject {
   return request;
 }
 
-/** The purpose of members that are kept sealed. */
+/** Purpose for which encrypted members are sealed (see `vault.ts`). */
 const MEMBER = "member";
 
-/** Empty where the data came here without the key that opens it. */
+/** Decrypts a member; empty if the data were moved here without the key. */
 function textOf(store: Store, sealed: string): string {
   try {
     return unseal(store, MEMBER, sealed);
@@ -145,7 +145,7 @@ function methodRoute(method: DescMethod): Route {
       };
       const work = {
         content: [`${method.parent.typeName}.${method.name}`, request] satisfies [string, JsonObject],
-        // Bytes come for calls without a `requestId` alone.
+        // Returns bytes only for calls without a `requestId`.
         run() {
           if (page) return pageOf(page);
           return answerTo(action === "update" ? besideOthers(method, register!, kept, context) : kept);
@@ -184,7 +184,7 @@ for (const { verb, path, run, ...access } of pathRules) {
     },
   });
 }
-// Some services of the client put the id into the path of an update too.
+// Some services of the client put the id into the path of an update too, so add that route.
 for (const method of services.flatMap((service) => service.methods)) {
   const { verb, path } = routeOf(method);
   if (verb === "PUT" && !path.includes("{")) add("PUT", `${path}/{id}`, methodRoute(method), false);

@@ -8,16 +8,16 @@ import type { Access, Verb } from "./schema.ts";
 type Handler<Request, Answer> = (
   request: Request,
   context: Context,
-  /** What the register does without the rule. */
+  /** The register's generic operation, which the rule replaces or calls. */
   generic: (request: Request) => Answer,
-  /** Bytes are JSON that is ready to be sent. */
+  /** Returned bytes are finished JSON. */
 ) => Answer | Promise<Answer | Uint8Array>;
 
 type AnyHandler = Handler<JsonObject, JsonObject>;
 
 export const rules = new Map<DescMethod, AnyHandler>();
 
-/** The operation behind a method: `rule(TagService.method.delete, async (request, context) => …)`. */
+/** Defines the operation of a method: `rule(TagService.method.delete, async (request, context) => …)`. */
 export function rule<I extends DescMessage, O extends DescMessage>(
   method: DescMethodUnary<I, O>,
   run: Handler<MessageJsonType<I>, MessageJsonType<O>>,
@@ -47,7 +47,7 @@ export async function callRule<I extends DescMessage, O extends DescMessage>(
   return (await runRule(method, request, context)) as MessageJsonType<O>;
 }
 
-/** As `callRule`, within a transaction, for a rule that waits for nothing. */
+/** As `callRule`, but synchronous, for use within a transaction. */
 export function callRuleNow<I extends DescMessage, O extends DescMessage>(
   method: DescMethodUnary<I, O>,
   request: MessageJsonType<I>,
@@ -66,18 +66,18 @@ interface PathRule extends Access {
 
 export const pathRules: PathRule[] = [];
 
-/** A path whose bodies stand outside the schema. "{id}" and the query arrive as members of the body. */
+/** Defines a route outside the schema. "{id}" and the query arrive as members of the body. */
 export function path(verb: Verb, path: string, run: PathRule["run"], access: Partial<Access> = {}): void {
   pathRules.push({ verb, path, run, public: false, permission: "", makerOnly: false, ...access });
 }
 
 /** Further paths under which operations answer, each for a part of the records only. */
 interface PathAlias {
-  /** Operations whose path starts with this one… */
+  /** Beginning of the operations' own paths. */
   from: string;
-  /** …answer under this one too. */
+  /** The beginning under which they answer too. */
   to: string;
-  /** The body as the operation gets it; refuses what is not among its records. */
+  /** Limits the request to the alias's records; refuses others. */
   narrow: (operation: string, body: JsonObject, texts: JsonObject, context: Context) => JsonObject;
 }
 

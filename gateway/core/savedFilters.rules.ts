@@ -47,7 +47,7 @@ rule(FilterService.method.list, (request, context, generic) => {
   const { module = "", ids = [], name, filter } = request;
   const saved = (generic(request).filterDataList ?? []).filter((own) => isOpen(own, context));
   const catalog = catalogs.get(module);
-  // A search among the saved filters is no question for the catalog.
+  // A search for saved filters does not include the presets.
   const isSearch = Boolean(ids.length > 0 || name || filter?.main || filter?.conditions?.length);
   return { filterDataList: [...(catalog && !isSearch ? systemFilters(catalog, context) : []), ...saved] };
 });
@@ -64,14 +64,14 @@ rule(FilterService.method.delete, (request, context, generic) => {
   return generic(request);
 });
 
-/** A list with a rule of its own may show each user something else. */
+/** Whether the list has a rule of its own, so that users may see different records. */
 const hasOwnList = (service: DescService, { record }: Register) =>
   service.methods.some((method) => actionOf(method, record) === "list" && rules.has(method));
 
-/** How many records pass a filter, in all and by the values of a field. */
+/** Counts the records that pass a filter, in all or by the values of a field. */
 interface Counts {
   count: (filter: FilterJson) => number;
-  /** The most frequent first. */
+  /** Counts by value, the most frequent first. */
   countValues: (field: FilterFieldJson, filter: FilterJson) => Map<string, number>;
 }
 
@@ -116,7 +116,7 @@ function countsInRegister(
   };
 }
 
-/** What a module lists, for users who may see its list. */
+/** The counts of a module's list; refuses users who may not see it. */
 function countsOf(module: string, context: Context, ownConditions: FilterConditionJson[]): Counts {
   const catalog = catalogs.get(module);
   const register = catalog ? registerOf(catalog) : findRegister(module);

@@ -15,49 +15,49 @@ import { readMessage, type JsonObject } from "./protoJson.ts";
 
 export type Verb = "GET" | "POST" | "PUT" | "DELETE";
 
-/** Whom an operation answers. */
+/** Who may call an operation. */
 export interface Access {
-  /** Everybody, without a session. */
+  /** Open to everybody, without a session. */
   public: boolean;
-  /** Permission key that is asked of the user; empty: none. */
+  /** Permission that the user needs; empty: none. */
   permission: string;
-  /** Users of the maker's own organisation. */
+  /** Only for users of the maker's organisation. */
   makerOnly: boolean;
-  /** Customers who are signed in to the company's portal, and nobody else: the area that it belongs to, or "*". */
+  /** Only for customers signed in to the company's portal: the area of the portal, or "*". */
   portal?: string;
-  /** Accountants who are signed in to the partners' portal, and nobody else. */
+  /** Only for accountants signed in to the partners' portal. */
   partner?: boolean;
-  /** Reads much: `readers.ts` runs it beside the others. */
+  /** Reads much, and therefore runs in a thread (`readers.ts`). */
   aside?: boolean;
-  /** Longest body in kB where it answers others than the staff. */
+  /** Largest body in kB, if others than the staff may call it. */
   largestBody?: number;
-  /** What callers put into the address although they send a body. */
+  /** Members sent in the query although the call has a body. */
   query?: readonly string[];
 }
 
-/** Strangers, customers and accountants: whoever likes can become one of them, so the staff must not wait for what they send. */
+/** Whether others than the staff may call the operation: strangers, customers or accountants. Their requests must not hold up the staff. */
 export const answersOthers = ({ public: isPublic, portal, partner }: Access): boolean =>
   Boolean(isPublic || portal || partner);
 
 interface MethodRoute extends Access {
-  /** Every user of the company is answered, whatever its register asks for. */
+  /** Open to every user of the company, whatever permission its register needs. */
   open?: boolean;
   verb: Verb;
   path: string;
 }
 
-/** What a service with List, Get, Create, Update and Delete keeps. */
+/** A register: the records of a service with List, Get, Create, Update and Delete. */
 export interface Register {
   record: DescMessage;
   /** Prefix of its permission keys; empty: open to every user of the company. */
   permission: string;
   /** Every user of the company may read it. */
   open: boolean;
-  /** One for the whole installation. */
+  /** Shared by all companies of the installation. */
   shared: boolean;
-  /** Under this name groups of companies share it ("PESSOA"); empty: each company keeps its own. */
+  /** Name under which groups of companies share the records ("PESSOA"); empty: each company has its own. */
   collection: string;
-  /** The names under which history and facets ask for it: its path ("tags") and its module key ("tag"). */
+  /** Names used by history and facets: the path ("tags") and the module key ("tag"). */
   names: string[];
 }
 
@@ -78,7 +78,7 @@ export const messages = new Map(files.flatMap((file) => file.messages).map((mess
 
 export const services: DescService[] = files.flatMap((file) => file.services);
 
-/** A stored record in today's form: fields that came into the schema since then hold their defaults. */
+/** Converts a stored record to the current schema: newer fields get their defaults. */
 export function renew(kind: string, data: JsonObject): JsonObject {
   const message = messages.get(kind);
   if (!message) return data;
@@ -118,7 +118,7 @@ export function routeOf(method: DescMethod): MethodRoute {
 
 export type Action = "list" | "get" | "create" | "update" | "delete";
 
-/** "ListUser" lists "user.User", "List" the record of its service; "ListInvites" is none of the five. */
+/** The action of a method, by its name: "ListUser" lists "user.User", "List" the record of its service; "ListInvites" is no such action. */
 export function actionOf(method: DescMethod, record: DescMessage): Action | undefined {
   const match = /^(List|Get|Create|Update|Delete)(.*)$/.exec(method.name);
   return match && (match[2] === "" || match[2] === record.name) ? (match[1].toLowerCase() as Action) : undefined;
@@ -127,7 +127,7 @@ export function actionOf(method: DescMethod, record: DescMessage): Action | unde
 export const recordField = (message: DescMessage, record: DescMessage): DescField | undefined =>
   message.fields.find((field) => field.message?.typeName === record.typeName);
 
-/** What the service's "List", or the "ListUser" of users, answers. */
+/** The record that the service's "List", or the "ListUser" of users, answers. */
 const recordOf = (service: DescService): DescMessage | undefined =>
   service.methods
     .flatMap(({ name, output }) => output.fields.map(({ message }) => ({ name, message })))
@@ -145,7 +145,7 @@ for (const service of services) {
   const path = routeOf(list).path.replace(/^\/|\/list$/g, "");
   const entry = { record, permission, open, shared, collection, names: [path, module || service.file.proto.package] };
   registers.set(service, entry);
-  // Deals are messages with a register of their own: asked for by the record, the one of its own package answers.
+  // Deals are messages with a register of their own: prefer the register in the record's own package.
   if (!registerByRecord.has(record.typeName) || service.file.proto.package === record.file.proto.package)
     registerByRecord.set(record.typeName, entry);
 }

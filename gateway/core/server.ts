@@ -1,4 +1,4 @@
-/** HTTP: the API below /api, the built client for everything else, and one place for what goes wrong. */
+/** The HTTP server: the API below /api, the client for all other paths, and the handling of errors. */
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
 import { setImmediate as breath } from "node:timers/promises";
@@ -17,30 +17,30 @@ import { whileRunning } from "./starting.ts";
 import type { Store } from "./store.ts";
 
 const MAX_BODY = 32 * 1024 * 1024;
-/** Files of 50 MB, which travel as base64 text. */
+/** Largest body for files of 50 MB, which are sent as base64 text. */
 const MAX_FILE_BODY = 70 * 1024 * 1024;
 const HEAVY_BODY = 4 * 1024 * 1024;
-/** What strangers, customers and accountants send, unless the schema allows a call more, such as for a picture. */
+/** Largest body from strangers, customers and accountants, unless the schema allows more, such as for a picture. */
 const MAX_FOREIGN_BODY = 256 * 1024;
-/** A file is one long text. Millions of tiny members in as many bytes hold everybody up while they are read. */
+/** Most members and entries in a body: millions of tiny ones would block the server while they are parsed. */
 const MAX_PARTS = 2_000_000;
 const MAX_FOREIGN_PARTS = 300_000;
 const takesFiles = (path: string) => /^\/api\/filemanager(\/batch)?$|\/files$/.test(path);
-/** A large file over a slow line takes its time. */
+/** Time limit for receiving a request, long enough for a large file over a slow connection. */
 const PATIENCE = 20 * 60_000;
-/** Longer than a browser or a proxy keeps a line that nobody uses: whoever closes it first loses no call on its way. */
+/** Keep-alive time, longer than that of browsers and proxies: otherwise the server could close a connection just as a call arrives. */
 const IDLE_LINE = 75_000;
 const MAX_DEPTH = 64;
-/** What calls have sent that are not complete yet: of one user, or of one address where nobody is signed in. */
+/** Most bytes of incomplete requests for each user, or for each address without a session. */
 const MOST_UNFINISHED = { user: 280 * 1024 * 1024, stranger: 64 * 1024 * 1024 };
-/** Whoever sends nothing for so long has gone. */
+/** Time without any data after which a connection is closed. */
 const SILENCE = 60_000;
 
 interface Backend {
   store: Store;
   findRoute: typeof FindRoute;
   readers: Readers;
-  /** Everything that is no API call: pages, scripts, pictures. */
+  /** Serves all paths outside the API: pages, scripts, pictures. */
   serveFile: (request: IncomingMessage, response: ServerResponse, path: string) => void;
 }
 
@@ -88,7 +88,7 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   if (!backend) {
     if (!request.headers.accept?.includes("text/html"))
       throw new Refusal(503, "UNAVAILABLE", "O sistema ainda está iniciando.");
-    // Who reloads his till in this moment gets it as soon as it is there.
+    // Let the browser reload until the server is ready.
     response.setHeader("Refresh", "1");
     return sendPage(
       response,
@@ -110,10 +110,10 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   const bounds = boundsOf(found.route, url.pathname);
   const mostUnfinished = answersOthers(found.route) ? MOST_UNFINISHED.stranger : MOST_UNFINISHED.user;
   const body = await readBody(request, bounds, [senderOf(context.caller), mostUnfinished], (text) => {
-    // Whoever signs what he sends sends little.
+    // Keep the raw body for checking its signature; signed messages are small.
     if (found.route.public && text.length <= MAX_FOREIGN_BODY) context.caller.rawBody = text;
   });
-  // Beside a body the query counts for nothing, unless the route names it: a signature covers the body alone, and logs keep addresses.
+  // With a body, only query members named by the route count: a signature covers the body alone, and logs keep addresses.
   const isTaken = (name: string) => !body || found.route.query?.includes(name);
   const query = Object.fromEntries([...url.searchParams].filter(([name]) => isTaken(name)));
   const texts = { ...query, ...found.parameters };
@@ -127,11 +127,11 @@ async function answer(request: IncomingMessage, response: ServerResponse, backen
   else sendJson(response, 200, result);
 }
 
-/** Who asks, from the token, and for which company, from the header. */
+/** Makes the context of a call: the caller by his token, the company by the header. */
 function open(request: IncomingMessage, store: Store, { public: isPublic, portal, partner }: Access): Context {
   const header = (name: string) => String(request.headers[name] ?? "");
   const origin = { ip: request.socket.remoteAddress, browser: header("user-agent"), requestId: header("requestid") };
-  // Each kind of session opens its own paths: neither is even read for those of the other.
+  // Each kind of session opens only its own paths, so read only the token for this one.
   if (portal) return new Context(store, { ...origin, ...readCustomerSession(store, header("portal-token")) });
   if (partner) {
     const own = header("parceiro-token");
@@ -140,8 +140,7 @@ function open(request: IncomingMessage, store: Store, { public: isPublic, portal
   }
   const token = header("token");
   if (isPublic) {
-    // Programs that talk to one company, such as that at a fuel pump, prove themselves by a token of their own. Those
-    // of others bring it in the usual header.
+    // Programs of one company, such as that at a fuel pump, have a token of their own; other programs use the usual header.
     const bearer = /^Bearer (\S+)$/i.exec(header("authorization"))?.[1] ?? "";
     return new Context(store, { ...origin, token: token || bearer, signature: header("x-signature") });
   }
@@ -168,7 +167,7 @@ function boundsOf(route: Access, path: string): Bounds {
 
 const [QUOTE, BACKSLASH, COMMA, BRACE, BRACKET] = [...'"\\,{['].map((sign) => sign.charCodeAt(0));
 
-/** Where the text that begins at a quote ends. */
+/** Finds the end of the JSON string that begins at a quote. */
 function endOfText(bytes: Buffer, start: number): number {
   for (let end = bytes.indexOf(QUOTE!, start + 1); end > 0; end = bytes.indexOf(QUOTE!, end + 1)) {
     let before = end;
@@ -178,7 +177,7 @@ function endOfText(bytes: Buffer, start: number): number {
   return bytes.length;
 }
 
-/** Counted before they are read: each member and entry but the first follows a comma. What stands in texts is none. */
+/** Estimates the number of members and entries before parsing, by counting commas outside of strings. */
 function hasMoreParts(bytes: Buffer, most: number): boolean {
   if (bytes.length <= most) return false;
   let count = 0;
@@ -192,16 +191,16 @@ function hasMoreParts(bytes: Buffer, most: number): boolean {
 
 const tooLarge = () => new Refusal(413, "TOO_LARGE", "O conteúdo enviado é grande demais.");
 
-/** Bytes of unfinished calls, by who sends them. */
+/** Bytes of incomplete requests, by sender. */
 const unfinished = whileRunning(new Map<string, number>());
 
-/** Takes in what a call sends, as long as its sender has not too many others that are waiting for their end. */
+/** Receives the body of a request, unless its sender has too many incomplete ones. */
 async function receive(
   request: IncomingMessage,
   most: number,
   [sender, mostUnfinished]: [sender: string, most: number],
 ): Promise<{ parts: Buffer[]; size: number }> {
-  // Whoever is still sending hears no answer: a little too much is read to its end.
+  // A client that is still sending does not read the refusal, so read a slightly too large body to its end.
   const patience = 4 * most;
   if (Number(request.headers["content-length"] ?? 0) > patience) throw tooLarge();
   const parts: Buffer[] = [];
@@ -236,7 +235,7 @@ async function receive(
   return { parts, size };
 }
 
-/** Nothing where the call brings no body. */
+/** Reads the body; nothing if there is none. */
 async function readBody(
   request: IncomingMessage,
   { bytes: most, parts: mostParts }: Bounds,
@@ -248,7 +247,7 @@ async function readBody(
   if (size === 0) return undefined;
   const bytes = Buffer.concat(parts);
   if (hasMoreParts(bytes, mostParts)) throw tooLarge();
-  // Reading a large file takes long enough for others to get their turn between.
+  // Let other calls run between the steps of parsing a large body.
   const pause = () => (size > HEAVY_BODY ? breath() : undefined);
   const text = bytes.toString("utf8");
   keep(text);
@@ -277,7 +276,7 @@ function sendJson(response: ServerResponse, status: number, body: Json | Uint8Ar
 }
 
 function sendError(response: ServerResponse, error: unknown): void {
-  // The caller is gone, or has half of an answer that cannot be taken back.
+  // The client has disconnected, or has part of the answer already.
   if (response.destroyed || response.headersSent) return void response.destroy();
   if (!(error instanceof Refusal)) console.error(error);
   const { status, code, message, details, more } =
@@ -289,7 +288,7 @@ function sendError(response: ServerResponse, error: unknown): void {
           "INTERNAL",
           "O servidor não conseguiu concluir a operação. Veja o motivo no terminal em que ele roda.",
         ));
-  // The rest of a body that is too large is not waited for.
+  // Do not wait for the rest of a body that is too large.
   if (status === 413) response.setHeader("Connection", "close");
   sendJson(response, status, { code, message, details: details as unknown as Json, ...more });
 }

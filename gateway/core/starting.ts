@@ -3,7 +3,7 @@ import type { Store } from "./store.ts";
 type Work = (store: Store) => void | Promise<void>;
 const works: Work[] = [];
 
-/** What a module does with the stored data at each start, before the first call is answered. Keep it to milliseconds. */
+/** Registers work on the stored data for each start, before the first call is answered. Keep it to milliseconds. */
 export const atStart = (work: Work): void => void works.push(work);
 
 export async function prepareData(store: Store): Promise<void> {
@@ -12,16 +12,16 @@ export async function prepareData(store: Store): Promise<void> {
 
 const clockWorks: Work[] = [];
 
-/** What a module looks after each minute while the gateway runs, and once at its start: plans that are due. */
+/** Registers work for every minute while the gateway runs, and for its start, such as for plans that are due. */
 export const everyMinute = (work: Work): void => void clockWorks.push(work);
 
-/** Returns the call that stops it, and that ends when the work which runs has ended. */
+/** Starts the minute's work; returns the function that stops it and waits for work under way. */
 export function startClock(store: Store): () => Promise<void> {
   let isBusy = false;
   const tick = async () => {
     isBusy = true;
     for (const work of clockWorks) {
-      // What is cut off when the gateway closes goes on at the next start.
+      // Work that is interrupted by the closing of the gateway goes on at the next start.
       if (!store.isOpen) break;
       try {
         await work(store);
@@ -32,7 +32,7 @@ export function startClock(store: Store): () => Promise<void> {
     isBusy = false;
   };
   let round = tick();
-  // Work that takes longer than a minute is not begun a second time beside itself.
+  // Skip a minute while earlier work is still running.
   const clock = setInterval(() => void (isBusy || (round = tick())), 60_000);
   return () => {
     clearInterval(clock);
@@ -42,11 +42,11 @@ export function startClock(store: Store): () => Promise<void> {
 
 const states: { clear(): void }[] = [];
 
-/** What the gateway knows only while it runs: calls under way, who is there, how often somebody tried. */
+/** Registers state that is kept in memory only, such as calls under way, presence, and failed attempts. */
 export function whileRunning<State extends { clear(): void }>(state: State): State {
   states.push(state);
   return state;
 }
 
-/** For tests: the next gateway of this process knows nothing of the last one. */
+/** For tests: clears that state, so that the next gateway in this process starts fresh. */
 export const forgetAll = (): void => states.forEach((state) => state.clear());

@@ -1,6 +1,6 @@
 /**
- * Records as JSON in one SQLite file: a table for each kind, from which SQLite answers by its indexes. What was read
- * last stays in memory; every change goes to the file first.
+ * Stores records as JSON in one SQLite file, with a table and indexes for each kind. Recently read records are cached; every
+ * change is written to the file first.
  */
 import type { DescMessage } from "@bufbuild/protobuf";
 import { existsSync, mkdirSync, statfsSync, statSync } from "node:fs";
@@ -39,7 +39,7 @@ export interface Version {
 }
 
 export interface Group {
-  /** Folded as in filters. */
+  /** The values of the group, normalised as in filters. */
   values: string[];
   sum: number;
   count: number;
@@ -53,28 +53,28 @@ interface Row {
   deleted_by: string | null;
 }
 
-/** A thread that only reads was asked to write. */
+/** Thrown when a read-only thread tries to write. */
 export class ReadOnly extends Error {}
-/** Work that was to read little came to read so much that others would wait for it. */
+/** Thrown when `sparing` work has read so much that others would have to wait. */
 export class TooMuch extends Error {}
 
-/** The last number drawn of each kind. */
+/** Kind of record that holds the last drawn numbers. */
 export const NUMBERS = "gateway.Numbers";
-/** Characters of JSON whose records are kept in memory, at about five bytes each. */
+/** Size of the cache in characters of JSON, at about five bytes each. */
 const MOST_KEPT = 10_000_000;
 const MOST_STATEMENTS = 1000;
-/** Records that sparing work may read: about a tenth of a second, with all that is done to them. */
+/** Most records that `sparing` work may read: about a tenth of a second, with all that is done to them. */
 const MOST_AT_ONCE = 1000;
 const LARGE = 30_000;
 /** Milliseconds that a change waits for a file which another program holds. */
 const SHORT_WAIT = 2000;
-/** With less than that the next changes find no room. */
+/** Least free space on the disk; with less, changes are refused. */
 const LEAST_SPACE = 5_000_000;
 
-/** Of the data file. One of another format is refused. */
+/** Format of the data file; others are refused. */
 const FORMAT = 2;
 
-/** `state` leads from what came after a version back to it; NULL where nothing changed. */
+/** `state` is the difference from the next newer version back to this one; NULL if there is none. */
 const tables = `
   CREATE TABLE versions (
     kind TEXT NOT NULL, org TEXT NOT NULL, id TEXT NOT NULL, version INTEGER NOT NULL,
@@ -84,7 +84,7 @@ const tables = `
   PRAGMA user_version = ${FORMAT};
 `;
 
-/** One folder after the other: where a system folder takes none, the library's own way of making them all never ends. */
+/** Makes missing folders one by one: Node's recursive way never ends where a system folder refuses them. */
 function makeFolder(folder: string): void {
   if (existsSync(folder)) return;
   makeFolder(dirname(folder));
@@ -97,37 +97,37 @@ const counterOf = (desc: DescMessage, fieldName: string, match: Match) =>
 export class Store {
   readonly folder: string;
   private readonly db: DatabaseSync;
-  /** One process at a time: a second one would not see what this one keeps in memory. Its threads may read beside it. */
+  /** File lock: a second process would not see this one's cache. Threads may read beside it. */
   private readonly lock: DatabaseSync | undefined;
   readonly readOnly: boolean;
-  /** Of the file, when a thread that only reads looked at it last. */
+  /** Version of the file when a read-only thread last checked it for changes. */
   private dataVersion: unknown;
   private readonly statements = new Map<string, StatementSync>();
-  /** The kinds whose tables and indexes were looked at; false while there is no table. */
+  /** Kinds whose tables and indexes were checked; false if there is no table yet. */
   private readonly kinds = new Map<string, boolean>();
-  /** Records by kind and row. */
+  /** Cache of records, by kind and row. */
   private readonly kept = new Map<string, Map<number, Entry>>();
   private keptSize = 0;
   private questions: Compiled["questions"] = [];
 
-  /** How many transactions stand around the running work. */
+  /** Depth of nested transactions. */
   private depth = 0;
-  /** What the open transaction wrote; forgotten when it fails. */
+  /** Records written by the open transaction, dropped from the cache if it fails. */
   private written: [kind: string, row: number][] = [];
   /** The versions that the open transaction has made, by their records. */
   private made = new Map<string, number>();
   private madeTables = false;
-  /** How many records the running work may still read. */
+  /** Records that the running `sparing` work may still read. */
   private left = Infinity;
-  /** Changes since SQLite last looked at the values. */
+  /** Changes since the last ANALYZE. */
   private unlearned = 0;
   private waiting: (() => void)[] = [];
-  /** When the disk last had no room for a change. */
+  /** Time at which the disk was last full. */
   private fullAt = 0;
-  /** What to do if the open transaction fails. */
+  /** Work to run if the open transaction fails. */
   private undoing: (() => void)[] = [];
 
-  /** What is kept beside the records. */
+  /** Files beside the records. */
   readonly files = new KeptFiles(this);
 
   private readonly followers: { kinds: ReadonlySet<string>; work: () => void }[] = [];
@@ -145,7 +145,7 @@ export class Store {
       return;
     }
     const isNew = !existsSync(file);
-    // SQLite removes it when the file is closed.
+    // SQLite removes this file when the database is closed properly.
     const hasCrashed = existsSync(`${file}-wal`);
     try {
       makeFolder(folder);
@@ -154,11 +154,10 @@ export class Store {
       this.lock.exec("BEGIN EXCLUSIVE");
       // Another program, such as one that copies the file, may hold it for a moment.
       this.db = new DatabaseSync(file, { timeout: SHORT_WAIT });
-      // Each change is on the disk before it is answered: a sale that was paid must outlast a power cut. What tests
-      // make need not.
+      // Flush each change before it is answered, so that a paid sale outlasts a power cut; not needed for tests.
       const synchronous = isThrowaway() ? "OFF" : "FULL";
       this.db.exec(`PRAGMA journal_mode = WAL; PRAGMA synchronous = ${synchronous}; PRAGMA cache_size = -32000;`);
-      // With a few hundred values, SQLite took a field for telling that has the same one in every second record.
+      // With fewer samples SQLite misjudged fields that have the same value in every second record.
       this.db.exec("PRAGMA analysis_limit = 20000");
       this.db.exec("BEGIN IMMEDIATE; COMMIT;");
     } catch (error) {
@@ -215,19 +214,19 @@ export class Store {
     let known = this.kinds.get(kind);
     if (known === undefined) {
       known = this.run("SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?").get(kind) !== undefined;
-      // An index whose values SQLite does not know yet would be taken for the best one.
+      // Without ANALYZE, SQLite would prefer a new index to all others.
       if (known && !this.readOnly && this.renewIndexes(kind)) this.db.exec(`ANALYZE ${quote(kind)}`);
       this.kinds.set(kind, known);
     }
     return known;
   }
 
-  /** Brings all indexes to what the schema says; in a large register that takes a while, so do it before anybody waits. */
+  /** Renews all indexes by the schema. Slow for large registers, so run it before the first call. */
   renewAllIndexes(): void {
     for (const kind of this.allKinds()) this.has(kind);
   }
 
-  /** Whether looking at all records of a kind takes long enough for others to notice. */
+  /** Whether reading all records of a kind is slow enough to hold up others. */
   isLarge(kind: string): boolean {
     return this.has(kind) && Number(this.run(`SELECT max(row) AS last FROM ${quote(kind)}`).get()!.last) > LARGE;
   }
@@ -243,7 +242,7 @@ export class Store {
     this.kinds.set(kind, true);
   }
 
-  /** True when there were any to make. */
+  /** Makes missing and changed indexes; true if there were any. */
   private renewIndexes(kind: string): boolean {
     this.madeTables = true;
     const wanted = indexesOf(kind, messages.get(kind));
@@ -283,7 +282,7 @@ export class Store {
     this.kept.set(kind, entries.set(row, entry));
   }
 
-  /** Work that gives up with `TooMuch` as soon as it keeps others waiting, until it waits for something itself. */
+  /** Runs work that throws `TooMuch` as soon as it has read too much to go on without a thread. */
   sparing<T>(work: () => T): T {
     this.left = MOST_AT_ONCE;
     try {
@@ -293,7 +292,7 @@ export class Store {
     }
   }
 
-  /** Tells of reading: a record, or something as long as so many. */
+  /** Counts records that were read, or other work that takes as long. */
   spend(records = 1): void {
     this.left -= records;
     if (this.left < 0) throw new TooMuch();
@@ -329,7 +328,7 @@ export class Store {
     return found && this.at(kind, found.row as number);
   }
 
-  /** The data of the records in use. */
+  /** The data of all records in use. */
   live(kind: string, org: string): JsonObject[] {
     return this.list(kind, org).map((entry) => entry.data);
   }
@@ -344,7 +343,7 @@ export class Store {
     return this.run(`SELECT ${select} ${from} ${rest}`).all(...values) as Record<string, SqlValue>[];
   }
 
-  /** The records that a query asks for, in its order and on its page; read one by one, as they are by then. */
+  /** Finds the records of a query, in its order and on its page. Each is read when its turn comes, in its present state. */
   *select(desc: DescMessage, org: string, query: Query): Generator<JsonObject> {
     for (const { data } of this.entries(desc, org, query)) yield data;
   }
@@ -355,7 +354,7 @@ export class Store {
     if (!this.has(kind)) return;
     const limit = query.limit && query.limit > 0 ? Math.trunc(query.limit) : Infinity;
     const wanted = Math.trunc((query.skip ?? 0) + (query.limit ?? 0) * (Math.max(query.page ?? 1, 1) - 1));
-    // Beyond that a number is none for SQLite, and there is nothing in any case.
+    // SQLite takes no larger numbers, and there are no records there anyway.
     const start = Math.min(wanted, Number.MAX_SAFE_INTEGER);
     const { left } = this;
     const rows = this.rowsOf(compiled, start, limit);
@@ -363,7 +362,7 @@ export class Store {
       const entry = this.at(kind, row);
       if (entry && (query.hidden === "too" || Boolean(entry.deletedAt) === Boolean(query.hidden))) yield entry;
     }
-    // Sparing work that has waited for something meanwhile would take these for all.
+    // Check here too, or `sparing` work could take part of the rows for all.
     if (rows.length > left) throw new TooMuch();
   }
 
@@ -382,7 +381,7 @@ export class Store {
     return rows;
   }
 
-  /** Looks at the records one by one, at the members that count. */
+  /** Scans the records, reading only the members that the tests need. */
   private *scan(
     { from, values, questions, tests, members }: Compiled,
     { order = "", also = "" },
@@ -390,7 +389,7 @@ export class Store {
     const names = [...new Set(also ? [...members, also] : members)];
     const select = ["row", ...names.map((name, index) => `data -> '$.${name}' AS m${index}`)].join(", ");
     this.questions = questions;
-    // A statement of its own: this one stays open for a while.
+    // A new statement instead of a cached one, since this one stays open for a while.
     for (const found of this.db.prepare(`SELECT ${select} ${from} ${order}`).iterate(...values)) {
       this.spend();
       const part: JsonObject = {};
@@ -425,7 +424,7 @@ export class Store {
     return sum;
   }
 
-  /** The sums of a number, and how many there are, by the values of texts; all are fields that an index can hold. */
+  /** Sums and counts, grouped by the values of texts; all fields must be ones that an index can hold. */
   groupBy(desc: DescMessage, org: string, fieldName: string, groupNames: readonly string[], query: Query): Group[] {
     const compiled = compile(desc, org, query);
     const [column, ...groups] = [fieldName, ...groupNames].map((name) => columnOf(findPath(desc, { fieldName: name })));
@@ -434,7 +433,7 @@ export class Store {
     if (!this.has(desc.typeName)) return [];
     const names = groups.map((_, place) => `value${place}`);
     this.questions = compiled.questions;
-    // With the limit SQLite reads the inner part from the index alone; grouped directly, it would open every record.
+    // The limit makes SQLite read the inner part from the index alone instead of opening every record.
     const inner = `SELECT ${[...groups.map((group, place) => `${group!.sql} AS ${names[place]}`), `${column.sql} AS amount`].join(", ")} ${compiled.from} LIMIT -1`;
     const rows = this.run(
       `SELECT ${names.join(", ")}, total(amount) AS sum, count(*) AS count FROM (${inner}) GROUP BY ${names.join(", ")}`,
@@ -446,13 +445,13 @@ export class Store {
     }));
   }
 
-  /** Some members of each match. For figures over tens of thousands of records, which would take long to read whole. */
+  /** Reads only some members of each match, for figures over tens of thousands of records. */
   *parts(desc: DescMessage, org: string, names: readonly string[], query: Query): Generator<JsonObject> {
     const compiled = compile(desc, org, query);
     if (!this.has(desc.typeName)) return;
     if (compiled.tests.length) throw new Error(`${desc.typeName} cannot be read in parts like this.`);
     this.questions = compiled.questions;
-    // A second path makes SQLite answer a list, which is read in one go.
+    // With at least two paths json_extract answers a list, which is parsed in one go.
     const paths = [...names, ""].map((name) => `'$.${name || names[0]}'`).join(", ");
     for (const { part } of this.db
       .prepare(`SELECT json_extract(data, ${paths}) AS part ${compiled.from}`)
@@ -470,7 +469,7 @@ export class Store {
     if (!this.has(kind)) return new Map();
     const column = columnOf(path);
     if (column && !path.field.message && !compiled.tests.length) {
-      // One record of each group tells how the value is written.
+      // One record of each group shows how the value is written.
       const groups = this.answer("count(*) AS count, max(row) AS row", compiled, `GROUP BY ${column.sql}`);
       const counts = new Map(groups.map(({ row, count }) => [this.at(kind, row as number)!.data, count as number]));
       return countValues(path, counts.keys(), (record) => counts.get(record)!);
@@ -478,7 +477,7 @@ export class Store {
     return countValues(path, partsOf(this.scan(compiled, { also: path.first.jsonName })));
   }
 
-  /** Writes a record, new or known. With an author the change becomes a version of its history. */
+  /** Inserts or updates a record. With an author the change becomes a version of its history. */
   put(kind: string, org: string, next: Entry, history?: { action: string; author: Author }): void {
     this.transaction(() => {
       this.makeTable(kind);
@@ -535,7 +534,7 @@ export class Store {
     );
   }
 
-  /** One more than was ever drawn, and than any record says: numbers written by hand, hidden records and imports count. */
+  /** The next number: above all that were drawn and all in records, including deleted, imported and typed ones. */
   nextNumber(desc: DescMessage, org: string, fieldName: string, match: Match): number {
     if (!this.depth) throw new Error("Draw numbers within a transaction, so that a failure gives them back.");
     const next = this.lastNumber(desc, org, fieldName, match) + 1;
@@ -543,12 +542,12 @@ export class Store {
     return next;
   }
 
-  /** Records were numbered anew: from now on the next one follows the highest of them. */
+  /** Resets the counter after records were renumbered: the next number follows the highest one. */
   recountNumbers(desc: DescMessage, org: string, fieldName: string, match: Match): void {
     this.remove(NUMBERS, org, counterOf(desc, fieldName, match));
   }
 
-  /** The highest number so far; asking draws none. */
+  /** The highest number so far; does not draw one. */
   lastNumber(desc: DescMessage, org: string, fieldName: string, match: Match): number {
     const { last = 0 } = (this.get(NUMBERS, org, counterOf(desc, fieldName, match))?.data ?? {}) as { last?: number };
     const highest = (hidden: boolean) => this.highest(desc, org, fieldName, { match, hidden });
@@ -585,7 +584,7 @@ export class Store {
       .map(({ name }) => String(name));
   }
 
-  /** How many records a company has, without those that only the gateway knows. */
+  /** The number of a company's records, without internal ones. */
   count(org: string): number {
     const kinds = this.allKinds().filter((kind) => !kind.startsWith("gateway."));
     const countOf = (kind: string) =>
@@ -604,7 +603,7 @@ export class Store {
     });
   }
 
-  /** Writes the records that an older version left in today's form, and says how many of each kind. */
+  /** Converts records of older versions to the current schema, and answers how many of each kind. */
   renewAll(): Map<string, number> {
     const renewed = new Map<string, number>();
     this.transaction(() => {
@@ -652,13 +651,13 @@ export class Store {
   }
 
   /**
-   * All of its changes or none; one inside another can fail on its own. The work may not wait for anything: other calls
-   * would fall into the transaction.
+   * Runs the work in a transaction; a nested one can fail on its own. The work must be synchronous, or other calls would
+   * write into the transaction.
    */
   transaction<T>(work: () => T): T {
     if (this.readOnly) throw new ReadOnly();
     const isInner = this.depth > 0;
-    // Some failures, such as a full disk, undo everything at once. What follows must not be written on its own.
+    // Some failures, such as a full disk, roll back the outer transaction too; do not go on outside of it.
     if (isInner && !this.db.isTransaction) throw new Error("The transaction around this one has failed.");
     const [waiting, undoing] = [this.waiting.length, this.undoing.length];
     this.run(isInner ? "SAVEPOINT part" : "BEGIN IMMEDIATE").run();
@@ -690,13 +689,13 @@ export class Store {
     return this.written.length > 0;
   }
 
-  /** Lets go of the records that it keeps in memory. */
+  /** Clears the cache. */
   rest(): void {
     this.kept.clear();
     this.keptSize = 0;
   }
 
-  /** For a thread that only reads: its work finds all records as they are now, whatever others write meanwhile. */
+  /** Runs a read-only thread's work on a snapshot of the data, whatever others write meanwhile. */
   async snapshot<T>(work: () => Promise<T>): Promise<T> {
     this.db.exec("BEGIN");
     try {
@@ -712,7 +711,7 @@ export class Store {
     }
   }
 
-  /** Whether the disk takes no more, or has just refused to. */
+  /** Whether the disk is full, or was a moment ago. */
   get isDiskFull(): boolean {
     const { bavail, bsize } = statfsSync(this.folder);
     return bavail * bsize < LEAST_SPACE || Date.now() - this.fullAt < 60_000;
@@ -723,7 +722,7 @@ export class Store {
     return read("page_count") * read("page_size");
   }
 
-  /** SQLite looks at how the values are spread, so that it picks the best of several indexes. */
+  /** Runs ANALYZE, so that SQLite picks the best index. */
   private learn(): void {
     this.db.exec("PRAGMA optimize = 0x10012");
     this.unlearned = 0;
@@ -751,19 +750,19 @@ export class Store {
       try {
         work();
       } catch (error) {
-        // What was written stays written, so the caller must not hear of a failure.
+        // The change is stored already, so a failure here must not reach the caller.
         console.error(error);
       }
     }
   }
 
-  /** Runs once the open transaction is on the disk, and not at all when it fails: for what cannot be taken back. */
+  /** Runs the work after the open transaction is committed, and never if it fails: for what cannot be undone. */
   afterwards(work: () => void): void {
     if (this.depth) this.waiting.push(work);
     else work();
   }
 
-  /** Runs if the open transaction fails: for what it has done outside the data file. */
+  /** Runs the work if the open transaction fails, to undo what it did outside the database. */
   otherwise(work: () => void): void {
     if (this.depth) this.undoing.push(work);
   }
@@ -795,7 +794,7 @@ function freeze<T>(value: T): T {
   return value;
 }
 
-/** Frozen, because everybody gets the same object: who wants to change a record writes a new one. */
+/** Makes an entry of the cache. It is frozen, because all callers share it: to change a record, write a new one. */
 const entry = (id: string, data: JsonObject, deletedAt?: string, deletedBy?: string): Entry =>
   freeze(deletedAt ? { id, data, deletedAt, deletedBy } : { id, data });
 

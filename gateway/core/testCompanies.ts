@@ -14,7 +14,7 @@ import { Store } from "./store.ts";
 export interface TestCompanies {
   store: Store;
   system: Context;
-  /** The administrator of a company goes by "<company id>.admin". */
+  /** A context for a user; the administrator of a company has the id "<company id>.admin". */
   as: (userId: string, orgId?: string) => Context;
   call: <T = JsonObject>(context: Context, verb: string, path: string, body?: object) => Promise<T>;
   close: () => void;
@@ -54,7 +54,7 @@ export async function makeWholeCompanies(orgs: OrgJson[]): Promise<TestCompanies
   return makeTestCompanies(orgs, findRoute);
 }
 
-/** "done", or why not. */
+/** For tests: "done", or the message of the refusal. */
 export const outcome = (promise: Promise<unknown>): Promise<string> =>
   promise.then(
     () => "done",

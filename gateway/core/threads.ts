@@ -1,6 +1,6 @@
 /**
- * For calls that write what they have found by much reading, such as an inventory: the reading runs in a thread where the
- * company is large (`readers.ts`), so that nobody waits for it.
+ * Runs the reading part of a call that also writes, such as an inventory, in a thread if the company is large
+ * (`readers.ts`), so that others need not wait.
  */
 import type { DescMessage, DescMethodUnary, MessageJsonType } from "@bufbuild/protobuf";
 import type { Context } from "./context.ts";
@@ -11,7 +11,7 @@ import type { Store } from "./store.ts";
 import { Unfit } from "./unfit.ts";
 import type { Task } from "./workshop.ts";
 
-/** By name, since threads get no functions. */
+/** Functions for threads, by name, since functions cannot be sent to threads. */
 export const works = new Map<string, (context: Context, input: unknown) => unknown>();
 
 interface Runner {
@@ -24,13 +24,10 @@ interface Runner {
   ) => Promise<Answer | Uint8Array>;
 }
 
-/** The threads beside a store; without them everything runs here. */
+/** The thread pool of a store; without one, work runs in the main thread. */
 export const runners = new WeakMap<Store, Runner>();
 
-/**
- * Does the work in a thread that reads. It finds the records as they are when it begins and may not write. What goes in and
- * comes out is copied: the fewer objects come out, the shorter everybody else waits.
- */
+/** Runs the work in a read-only thread, on the records as they are at its start. Input and result are copied, so keep the result small. */
 export function inReaderThread<Input, Result>(
   name: string,
   work: (context: Context, input: Input) => Result | Promise<Result>,
@@ -44,9 +41,9 @@ export function inReaderThread<Input, Result>(
 }
 
 /**
- * Work that grows with what a caller sends, such as drawing a file: in a thread of its own, whatever the company's size
- * (`workshop.ts`). `file` exports a function of this name, which gets what is given here and nothing else, so it imports
- * little and reads no records. What it finds missing on its way it asks `help` for. What cannot be done it says by `Unfit`.
+ * Runs work that only needs its input, such as drawing a file, in a worker thread (`workshop.ts`), whatever the company's
+ * size. `file` exports a function of this name; it should import little, and cannot read records. It can ask `help` for
+ * missing data, and throws `Unfit` for unusable input.
  */
 export function inWorkerThread<Input, Result, Need = never, Given = never>(file: URL, name: string) {
   return async (context: Context, input: Input, help?: (need: Need) => Given): Promise<Result> => {
@@ -62,7 +59,7 @@ export function inWorkerThread<Input, Result, Need = never, Given = never>(file:
   };
 }
 
-/** For a rule that answers as another operation does: that answer, as JSON where a thread has written it. */
+/** The answer of another operation, for a rule that passes it on; as JSON if a thread has written it. */
 export async function answerOf<I extends DescMessage, O extends DescMessage>(
   method: DescMethodUnary<I, O>,
   request: MessageJsonType<I>,

@@ -1,4 +1,4 @@
-/** What somebody has given cannot be worked with: for work done aside, which knows nothing of the gateway's refusals. */
+/** Unusable input, as thrown by worker threads, which do not know the gateway's refusals. */
 export class Unfit extends Error {
   readonly field?: string;
 

@@ -16,19 +16,19 @@ import type { JsonObject } from "./protoJson.ts";
 interface Use {
   of: DescMessage;
   by: DescMessage;
-  /** Where it names the record, such as "itens[*].categoriaId". */
+  /** Path of the reference, such as "itens[*].categoriaId". */
   at: string;
-  /** Of one, before its name, and of several, behind their number. */
+  /** Words for one such record, before its name, and for several, after their number. */
   words: readonly [one: string, many: string];
-  /** By what they name it, where that is not its id: a nozzle knows its tank by the number. */
+  /** The values by which the record is named, if not by its id: a nozzle names its tank by the number. */
   named?(record: object): readonly unknown[];
-  /** Which of them count, such as open documents. */
+  /** Conditions for the records that count, such as open documents. */
   only?: readonly FilterConditionJson[];
-  /** What no condition can tell of them. */
+  /** A further test that no condition can express. */
   where?(follower: object): boolean;
-  /** What has to be done with them first. */
+  /** What the user has to do first, for the message. */
   remedy?: string;
-  /** Here the user is asked about it; in another company of the group, which would lose the record too, he can't see it. */
+  /** Checks only other companies of the group, which would lose the record too: in his own the user is asked. */
   isElsewhere?: true;
 }
 
@@ -50,7 +50,10 @@ const nameOf = (record: JsonObject): string =>
   );
 const quoted = (record: JsonObject, name = nameOf(record)): string => (name ? ` "${name}"` : "");
 
-/** `company` is the name of another one of the group, which would lose the record as well. */
+/**
+ * Refuses the deletion of a record that others refer to. `company`: the name of another company of the group, which would
+ * lose it as well.
+ */
 export function demandUnused(context: Context, desc: DescMessage, id: string, company = ""): void {
   const own = uses.filter(({ of, isElsewhere }) => of === desc && (company || !isElsewhere));
   if (!own.length) return;
@@ -77,9 +80,9 @@ export function demandUnused(context: Context, desc: DescMessage, id: string, co
     );
 }
 
-/** Refuses a record that begins to name something deleted. What it named `before` stays. */
+/** Refuses new references to deleted records; those already in `before` may stay. */
 export function demandLiving(context: Context, desc: DescMessage, record: object, before: object = {}): void {
-  // Documents that are on their way say themselves what becomes of them.
+  // Skip references with conditions (`only`): such documents decide themselves what becomes of them.
   for (const { of, at } of uses.filter(({ by, named, only }) => by === desc && !named && !only)) {
     const { read } = findPath(desc, { fieldName: at });
     const known = new Set(read(before as JsonObject));

@@ -1,6 +1,6 @@
 /**
- * Secrets that the gateway must be able to read again, such as the password of a certificate. They stand sealed in the
- * data file and open only with the key beside it: a copy of the data file alone gives none of them away.
+ * Encrypts secrets that the gateway must be able to read again, such as the password of a certificate. The key lies beside
+ * the data file, so that a copy of that file alone reveals none.
  */
 import { createCipheriv, createDecipheriv, createHmac, randomBytes } from "node:crypto";
 import { existsSync, readFileSync, renameSync } from "node:fs";
@@ -16,7 +16,7 @@ function keyOf({ folder, readOnly }: Store): Buffer {
   const file = join(folder, "secrets.key");
   const known = existsSync(file) ? readFileSync(file) : undefined;
   if (known?.length === KEY_BYTES) return known;
-  // A power cut has left one that opens nothing: what it had sealed is lost, and all else goes on.
+  // The key was damaged by a power cut: replace it. What it had encrypted is lost, all else goes on.
   if (known && !readOnly) {
     console.warn(
       `The key ${file} is damaged. A new one takes its place; passwords of outside services must be typed again.`,
@@ -28,9 +28,8 @@ function keyOf({ folder, readOnly }: Store): Buffer {
 }
 
 /**
- * `purpose` says what the text is for, and it opens for nothing else. The key is one for the whole installation: without
- * purposes, whoever gets to see a text of his own sealed, such as a password that he typed, could hand it in as the address
- * of somebody's file.
+ * Encrypts a text for one purpose; it can be decrypted for no other. Otherwise somebody who sees a text of his own
+ * encrypted, such as a password that he typed, could pass it off as the address of another user's file.
  */
 export function seal(store: Store, purpose: string, text: string): string {
   const nonce = randomBytes(NONCE_BYTES);
@@ -39,7 +38,7 @@ export function seal(store: Store, purpose: string, text: string): string {
   return Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString("base64");
 }
 
-/** Throws when the text was changed, sealed for something else, or when the key is another. */
+/** Decrypts a text; throws if it was changed, or encrypted for another purpose or with another key. */
 export function unseal(store: Store, purpose: string, sealed: string): string {
   const bytes = Buffer.from(sealed, "base64");
   const decipher = createDecipheriv("aes-256-gcm", keyOf(store), bytes.subarray(0, NONCE_BYTES), {
@@ -50,6 +49,6 @@ export function unseal(store: Store, purpose: string, sealed: string): string {
   return Buffer.concat([decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES)), decipher.final()]).toString("utf8");
 }
 
-/** A text that nobody else can work out, and that is always the same for the same words. */
+/** A secret derived from the words (HMAC): always the same for the same words, and impossible to guess. */
 export const secretFor = (store: Store, words: string[]): string =>
   createHmac("sha256", keyOf(store)).update(JSON.stringify(words)).digest().subarray(0, 24).toString("base64url");

@@ -1,7 +1,7 @@
-/** Older states of a record, kept as what differs from the next newer one. */
+/** Older versions of a record, stored as the difference from the next newer one. */
 import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
 
-/** The way from the newer text back to the older one; nothing when they are alike. */
+/** The difference that leads from the newer text back to the older one; nothing if they are equal. */
 export const olderState = (older: string, newer: string): Uint8Array | null =>
   older === newer ? null : zstdCompressSync(older, { dictionary: Buffer.from(newer) });
 

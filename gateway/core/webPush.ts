@@ -38,7 +38,7 @@ export const publicKeyOf = ({ x, y }: PushKeys): string =>
 
 const insideNames = /\.(local|localhost|localdomain|internal|intranet|private|lan|corp|home|test)$/;
 
-/** Push services are public sites. Any other address would let a browser point this server at its own network. */
+/** Accepts only public sites as push services: otherwise a browser could make this server call its own network. */
 export function isPushService(endpoint: string): boolean {
   if (!URL.canParse(endpoint)) return false;
   const { protocol, hostname, username, port } = new URL(endpoint);

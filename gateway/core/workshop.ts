@@ -1,12 +1,9 @@
-/**
- * Drawing and the like: work that needs nothing but what it is given. It is always done aside, in threads that know no
- * records and are there within half a second.
- */
+/** Worker threads for pure functions, such as drawing. They load no records, and start within half a second. */
 import { Worker } from "node:worker_threads";
 import { invalid, Refusal } from "./errors.ts";
 import { Pool, TookTooLong } from "./pool.ts";
 
-/** Which function does it, and with what. */
+/** The function to run, and its input. */
 export interface Task {
   file: string;
   name: string;
@@ -15,7 +12,7 @@ export interface Task {
 
 export interface Made {
   result?: unknown;
-  /** What the user has to change. */
+  /** Why the input cannot be used, for the user. */
   unfit?: { message: string; field?: string };
   fault?: string;
 }
@@ -34,7 +31,7 @@ export class Workshop {
         resourceLimits: { maxYoungGenerationSizeMb: 32, maxOldGenerationSizeMb: 512 },
       }),
     most: MOST_THREADS,
-    // Each user has one at a time.
+    // One thread at a time for each user.
     mostOfGroup: 1,
     idle: IDLE,
   });

@@ -5,7 +5,10 @@
 import { XMLParser, XMLValidator } from "fast-xml-parser";
 import { invalid } from "./errors.ts";
 
-/** Elements in their order. "@name" is an attribute, "#" the text beside attributes; nothing and "" leave an element out. */
+/**
+ * XML as an object with its elements in order. "@name" is an attribute, "#" the text beside attributes; undefined and ""
+ * leave an element out.
+ */
 export type Xml = string | number | undefined | Xml[] | XmlObject;
 export interface XmlObject {
   [name: string]: Xml;
@@ -39,13 +42,13 @@ export function localTime(moment: string | Date): string {
   return `${local}${offset < 0 ? "-" : "+"}${two(offset / 60)}:${two(offset % 60)}`;
 }
 
-/** What was read: texts, objects, and lists where an element stands several times. */
+/** Parsed XML: texts, objects, and lists where an element is repeated. */
 export type XmlRead = string | XmlRead[] | { [name: string]: XmlRead | undefined } | undefined;
 
 export const MAX_XML = 5 * 1024 * 1024;
 
 const parser = new XMLParser({
-  // Codes such as "0100" would lose their zeros.
+  // Keep values as texts, or codes such as "0100" would lose their zeros.
   parseTagValue: false,
   parseAttributeValue: false,
   ignoreAttributes: false,
@@ -56,7 +59,7 @@ const parser = new XMLParser({
   ignorePiTags: true,
 });
 
-/** Refuses what is too long, broken, or brings a document type with entities of its own. */
+/** Parses XML; refuses files that are too long, broken, or define entities of their own. */
 export function readXml(text: string): XmlRead {
   if (text.length > MAX_XML) throw invalid("O arquivo XML passa do limite de 5 MB.");
   if (/<!(DOCTYPE|ENTITY)/i.test(text)) throw invalid("O arquivo XML traz definições próprias, que não são aceitas.");
@@ -73,7 +76,7 @@ export function readXml(text: string): XmlRead {
   }
 }
 
-/** What stands at a path such as "NFe.infNFe.emit"; of several, the first. */
+/** The element at a path such as "NFe.infNFe.emit"; of several, the first. */
 export function at(node: XmlRead, path: string): XmlRead {
   return path.split(".").reduce<XmlRead>((place, name) => {
     const one = Array.isArray(place) ? place[0] : place;

@@ -1,10 +1,10 @@
-/** ZIP files of many entries: others get their turn between. */
+/** Makes and reads ZIP files; other calls run between the entries. */
 import { strFromU8, unzipSync, Zip, ZipDeflate } from "fflate";
 import { invalid } from "./errors.ts";
 import { inPortions } from "./pieces.ts";
 import { MAX_XML } from "./xml.ts";
 
-/** Each file is read when its turn comes. */
+/** Makes a ZIP file; each entry is read when its turn comes. */
 export async function zipInPortions<Item>(
   items: Iterable<Item>,
   read: (item: Item) => { name: string; content: Uint8Array },
@@ -34,7 +34,7 @@ export function xmlsIn(file: string, extension = ""): { name: string; readonly x
     return [{ name: "", xml: bytes.toString("utf8") }];
   let size = 0;
   const names = new Set<string>();
-  // What it says of itself comes first: a few bytes may hold gigabytes.
+  // Check the sizes given in the ZIP file first: a few bytes may hold gigabytes (zip bomb).
   unzipSync(bytes, {
     filter: ({ name, originalSize }) => {
       if (!/\.xml$/i.test(name)) return false;

@@ -1,10 +1,10 @@
-/** Users live in São Paulo time. Set before anything reads the clock, it makes local days right on every machine. */
+/** Sets the time zone to São Paulo before anything reads the clock, so that local days are right on every machine. */
 process.env.TZ = "America/Sao_Paulo";
 
 const date = /^(\d{4})-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/;
 
 export interface Span {
-  /** First and last millisecond. */
+  /** First millisecond of the span. */
   start: number;
   end: number;
 }
@@ -23,7 +23,7 @@ export function localDay(time: number): Span {
   return { start: +new Date(year, month, day), end: +new Date(year, month, day + 1) - 1 };
 }
 
-/** The time that a text names: a day, a second, or a moment to the millisecond. */
+/** The span of a text: a day, a second, or a millisecond. */
 export function timeSpan(text: string): Span | undefined {
   const day = daySpan(text);
   if (day) return day;
@@ -32,11 +32,11 @@ export function timeSpan(text: string): Span | undefined {
   return { start, end: /\.\d+/.test(text) ? start : start + 999 };
 }
 
-/** Lists may name a day by its first or last second at Greenwich; nothing for a bound that is a moment. */
+/** The day meant by a bound that is its first or last second in UTC; nothing for any other moment. */
 export const namedDay = (bound: string): string | undefined =>
   /^(\d{4}-\d\d-\d\d)T(?:00:00:00|23:59:59)(?:\.\d+)?Z$/.exec(bound)?.[1];
 
-/** The moment that such a bound means: days last from midnight to midnight in Brasília. */
+/** The moment meant by a bound: days run from midnight to midnight in Brasília. */
 export function boundMoment(bound: string): string {
   const span = daySpan(namedDay(bound) ?? "");
   return span ? new Date(bound.includes("T00:") ? span.start : span.end).toISOString() : bound;

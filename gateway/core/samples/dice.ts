@@ -1,4 +1,4 @@
-/** Chance that repeats itself: sample data made from the same seed is the same on every machine. */
+/** Random numbers from a seed, so that sample data are the same on every machine. */
 export class Dice {
   private state: number;
 
@@ -6,7 +6,7 @@ export class Dice {
     this.state = seed;
   }
 
-  /** From 0 to below 1. */
+  /** A number from 0 to below 1. */
   next(): number {
     this.state = (this.state + 0x6d2b79f5) | 0;
     let mixed = Math.imul(this.state ^ (this.state >>> 15), 1 | this.state);
@@ -18,7 +18,7 @@ export class Dice {
     return this.next() < share;
   }
 
-  /** A whole number; both ends belong to it. */
+  /** A whole number from `first` to `last`, both included. */
   between(first: number, last: number): number {
     return first + Math.floor(this.next() * (last - first + 1));
   }

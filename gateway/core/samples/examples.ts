@@ -1,4 +1,4 @@
-/** Example data of a company: known record by record, so that it goes again and leaves alone what people made their own. */
+/** Example data of a company. Each record is noted, so that the examples can be removed without what people have made their own. */
 import { Context } from "../context.ts";
 import type { JsonObject } from "../protoJson.ts";
 import { followRecords } from "../records.ts";
@@ -8,11 +8,11 @@ import { NUMBERS, type Store } from "../store.ts";
 
 const EXAMPLES = "gateway.Examples";
 
-/** Kind of record by its id. */
+/** The kind of each example record, by its id. */
 type Examples = Record<string, string>;
 
 let making: { orgId: string; made: Examples } | undefined;
-/** For samples that write a record past its register; all others are noted by themselves. */
+/** Notes an example record that was written past its register; all others are noted automatically. */
 export function noteExample(orgId: string, id: string, typeName: string): void {
   if (making?.orgId === orgId) making.made[id] = typeName;
 }
@@ -24,14 +24,14 @@ const noted = (store: Store, orgId: string): Examples => ({
   ...(store.get(EXAMPLES, orgId, orgId)?.data as Examples | undefined),
 });
 
-/** A record that the system makes of an example by itself, such as the next bill of a rent, is an example too. */
+/** Marks a record that the system derived from an example, such as the next bill of a rent, as an example too. */
 export function continueExample({ store, orgId }: Context, fromId: string, id: string): void {
-  // Read as it stands: a copy of thousands, for each of thousands of new records, would take a minute.
+  // Read the stored object without copying it, which would take a minute for thousands of records.
   const made = store.get(EXAMPLES, orgId, orgId)?.data as Examples | undefined;
   if (made?.[fromId]) store.put(EXAMPLES, orgId, { id: orgId, data: { ...made, [id]: made[fromId] } });
 }
 
-/** The counters that examples have moved. */
+/** Counters that example records have moved. */
 const COUNTERS = "gateway.ExampleNumbers";
 const lastNumbers = (store: Store, orgId: string) =>
   new Map(store.list(NUMBERS, orgId).map(({ id, data }) => [id, Number(data.last)]));
@@ -42,7 +42,7 @@ function noteCounters(store: Store, orgId: string, before: Map<string, number>):
   store.put(COUNTERS, orgId, { id: orgId, data });
 }
 
-/** Numbers that only examples have had are free again. Where the company has drawn one since, all stay drawn. */
+/** Resets the counters of examples that are removed, unless the company has drawn a number since. */
 function freeNumbers(store: Store, orgId: string): void {
   const moved = (store.get(COUNTERS, orgId, orgId)?.data ?? {}) as Record<string, { before: number; last: number }>;
   const now = lastNumbers(store, orgId);
@@ -56,9 +56,9 @@ function freeNumbers(store: Store, orgId: string): void {
 export const countExamples = ({ store, orgId }: Context): number =>
   Object.entries(noted(store, orgId)).filter(([id, kind]) => store.get(kind, orgId, id)).length;
 
-/** Fills the company; all of it or nothing. */
+/** Adds the examples to the company in one transaction. */
 export function addExamples({ store, orgId }: Context, samples: SampleFile[], size: "full" | "small"): void {
-  // Made by the system, so that the history tells what people have changed since.
+  // No user, so that the history shows what people have changed since.
   const context = new Context(store, { orgId });
   const made = noted(store, orgId);
   store.transaction(() => {
@@ -78,14 +78,17 @@ export function addExamples({ store, orgId }: Context, samples: SampleFile[], si
 
 const looseLinks = new Set<string>();
 
-/** A member that only says where a record came from keeps nothing: the first bill of a rent goes, though the next one was paid. */
+/**
+ * Marks a reference that does not keep an example in use: the first bill of a rent can be removed, though the next one,
+ * which names it, was paid.
+ */
 export const keepNothingBy = (member: string): void => void looseLinks.add(member);
 
 /** The examples that people have changed, or that records of theirs name. */
 function inUse(store: Store, orgId: string, examples: Examples): Set<string> {
   const isTouched = (kind: string, id: string) => store.versions(kind, orgId, id).some(({ userId }) => userId);
   const used = new Set<string>();
-  // What a record in use names is in use as well.
+  // Records that are named by one in use are in use as well.
   const follow = (record: JsonObject) => {
     for (const [id] of JSON.stringify(record, (member, value) => (looseLinks.has(member) ? undefined : value)).matchAll(
       /\b[0-9a-f]{24}\b/g,
@@ -108,16 +111,16 @@ function inUse(store: Store, orgId: string, examples: Examples): Set<string> {
 
 const owners = new Map<string, (data: JsonObject) => unknown>();
 
-/** Records of this kind are parts of another one, such as the movements of a product: they stay or go with it. */
+/** Marks records as parts of another one, such as the movements of a product: they are kept or removed with it. */
 export const keepWithOwner = (typeName: string, ownerOf: (data: JsonObject) => unknown): void =>
   void owners.set(typeName, ownerOf);
 
 const successors: ((context: Context) => void)[] = [];
 
-/** Gives the company what it cannot work without, in place of examples that went. */
+/** Registers work that replaces removed examples which the company cannot do without. */
 export const replaceExamples = (work: (context: Context) => void): void => void successors.push(work);
 
-/** Removes the examples for good, but for those that the company uses: they are its own from now on. */
+/** Removes the examples for good, except for those in use, which become the company's own. */
 export function removeExamples(context: Context): { removed: number; kept: number } {
   const { store, orgId } = context;
   return store.transaction(() => {

@@ -1,11 +1,11 @@
 import { isValidStateRegistration } from "../../../src/core/brazil/stateRegistration.ts";
 
-/** Digits of a state registration; the other states write nine. */
+/** Number of digits of a state registration; nine in all other states. */
 const lengths: Record<string, number> = { MG: 13, SP: 12, RJ: 8, RS: 10, PR: 10, BA: 8, MT: 11, DF: 13 };
-/** With what the numbers of a state begin, where they all begin alike. */
+/** Fixed first digits of the registrations of some states. */
 const beginnings: Record<string, string> = { DF: "07", GO: "10", MS: "28", PA: "15", RN: "20" };
 
-/** São Paulo has a check digit in the middle: steps of one would seldom reach it. */
+/** Step between attempts: São Paulo has a check digit in the middle, which steps of one would seldom match. */
 const STEP = 997;
 
 /** A state registration that passes the checks of its state, not far from the drawn digits. */

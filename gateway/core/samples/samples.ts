@@ -9,13 +9,13 @@ export type Sample = (context: Context, size: "full" | "small") => void;
 
 export interface SampleFile {
   default: Sample;
-  /** Belongs to the sample companies: nobody else gets it as an example, and it does not go with the examples. */
+  /** Only for the sample companies, not offered as an example to others. */
   demoOnly?: boolean;
-  /** What it builds on, by the names of the files: "person" for `person.samples.ts`. Nothing else says which comes first. */
+  /** Samples that must be made before this one, by the names of their files: "person" for `person.samples.ts`. */
   after?: string[];
 }
 
-/** Each sample after those that it builds on. Unknown names and circles are faults of ours, told before anything is made. */
+/** Sorts samples by their dependencies. Unknown names and circles throw before anything is made. */
 export function inOrder(files: [name: string, file: SampleFile][]): SampleFile[] {
   const byName = new Map(files);
   if (byName.size < files.length)
@@ -39,6 +39,6 @@ export function inOrder(files: [name: string, file: SampleFile][]): SampleFile[]
 export const loadSamples = async (): Promise<SampleFile[]> =>
   inOrder((await collectNamed("samples")) as unknown as [string, SampleFile][]);
 
-/** What any company can have as an example. */
+/** Loads the samples that any company can have as examples. */
 export const loadExamples = async (): Promise<SampleFile[]> =>
   (await loadSamples()).filter(({ demoOnly }) => !demoOnly);
