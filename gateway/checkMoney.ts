@@ -28,7 +28,7 @@ const money = (cents: Cents) => formataDinheiro(fromCents(cents));
 const total = <T>(list: Iterable<T>, amountOf: (item: T) => number | undefined): Cents =>
   [...list].reduce((sum, item) => sum + toCents(amountOf(item)), 0);
 
-/** What does not add up, in words; empty when all is well. */
+/** Differences between the sums, as sentences; empty if all is well. */
 export function moneyFaults(context: Context): string[] {
   const faults: string[] = [];
   const same = (what: string, found: Cents, expected: Cents) =>

@@ -109,8 +109,8 @@ export interface FirstUser {
 }
 
 /**
- * Makes companies, samples and the first user in an empty installation. Later a name that is not there yet becomes
- * a further user, and a password that is given replaces the old one: forgetting it is no dead end.
+ * Makes companies, samples and the first user in an empty installation. Later, a new name becomes a further user, and a
+ * given password replaces a forgotten one.
  */
 export async function setUp(store: Store, wanted: FirstUser): Promise<SignIn | undefined> {
   // The oldest user made the installation, and gets its password; lists are sorted by name.

@@ -1,4 +1,4 @@
-/** What lists can be filtered by, and their presets: plain data, one `<name>.catalog.ts` for each register. */
+/** Filters and presets of lists: plain data, one `<name>.catalog.ts` for each register. */
 import type { DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { FilterDataJson, FilterFieldJson } from "#schema/filter/filter_pb.js";
@@ -13,8 +13,8 @@ export interface CatalogPreset {
   name: string;
   description?: string;
   /**
-   * Only what the filter bar can hold, else the preset shows everything: "GTE" and "LTE" for numbers and dates,
-   * "BETWEEN" with a date preset for dates, "IN" and "EQUALS" for the rest.
+   * Conditions of the preset. The filter bar supports only "GTE" and "LTE" for numbers and dates, "BETWEEN" with a date
+   * preset for dates, "IN" and "EQUALS" for the rest; otherwise the preset shows everything.
    */
   conditions: FilterFieldJson[];
   /** Whether the company is offered the preset; missing: always. */

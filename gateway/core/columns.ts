@@ -1,4 +1,4 @@
-/** How SQLite reads the fields of stored records, and the indexes that it gets for this. */
+/** SQL expressions for the fields of stored records, and their indexes. */
 import { getOption, hasOption, ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
 import { identity, index, sums, unique } from "#schema/api/options_pb.js";
 import { dayOf, dayText } from "../../src/core/money/days.ts";
@@ -15,8 +15,8 @@ export interface Column {
 }
 
 /*
- * Indexes keep the answers of "fold", "lines" and "search". Whoever changes what these functions answer gives them another name
- * here and in store.ts: the indexes are then made anew.
+ * Indexes store the results of the SQL functions "fold", "lines" and "search". If you change what these return, rename them
+ * here and in store.ts, so that the indexes are made anew.
  */
 
 export const quote = (name: string) => `"${name.replaceAll('"', '""')}"`;

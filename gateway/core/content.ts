@@ -33,7 +33,7 @@ export class Content {
   }
 }
 
-/** Sends a stored file. Any other kind than pictures and the like is offered for download, so that it opens no page here. */
+/** Sends a stored file. Only pictures and other safe types are shown; all others are downloaded, so that no script runs here. */
 export function sendContent(response: ServerResponse, { bytes, type, name, isPrivate }: Content): void {
   const isShown = shown.has(type);
   response.writeHead(200, {

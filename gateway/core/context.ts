@@ -37,7 +37,7 @@ export interface Caller {
   ip?: string;
   /** The browser's own description of itself. */
   browser?: string;
-  /** On public paths: the body as it came, and its signature, for those who sign what they send. */
+  /** Raw body of a public call, and its signature, for webhooks that are signed. */
   rawBody?: string;
   signature?: string;
 }
@@ -189,7 +189,7 @@ export class Context {
 }
 
 function granted({ administrator = false, permissions = {} }: UserGroupJson = {}): Record<string, boolean> {
-  // An administrator's group may still name the keys that it had before.
+  // Ignore single keys, which an administrator's group may still have from before.
   if (administrator) return { "*": true };
   return {
     "*": false,
@@ -199,7 +199,7 @@ function granted({ administrator = false, permissions = {} }: UserGroupJson = {}
 
 const blocked = (message: string) => new Refusal(403, "ACCESS_BLOCKED", message);
 
-/** The user's group in a company, as it is now; his membership keeps only the name that it once had. */
+/** The user's present group in a company; his membership stores only its former name. */
 export function groupOf(store: Store, user: UserJson, orgId: string): UserGroupJson | undefined {
   const group = store.get(UserGroupSchema.typeName, orgId, user.orgs?.[orgId]?.groupId ?? "");
   return group && !group.deletedAt ? group.data : undefined;
@@ -228,8 +228,8 @@ export function demandUnblocked({ blockedReason }: UserJson): void {
 }
 
 /**
- * The company, when the user may act in it at all. The one place that says so: calls and live channels ask it, and so must
- * whatever works for him while he is away, such as the key of an application or a report that he has sent to himself.
+ * The company, if the user may act in it at all. All access goes through this check: calls, live channels, and whatever runs
+ * in his name, such as API keys and scheduled reports.
  */
 export function demandMember(store: Store, user: UserJson, orgId: string): OrgJson {
   demandUnblocked(user);

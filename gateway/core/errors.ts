@@ -1,4 +1,4 @@
-/** What the gateway answers when it refuses a call; server.ts turns it into the error body that the client reads. */
+/** Refusals of the gateway, which server.ts converts into error bodies. */
 import { permissionCatalog } from "./permissions.ts";
 import type { JsonObject } from "./protoJson.ts";
 
@@ -55,7 +55,7 @@ export function naming<Result>(record: string, work: () => Result): Result {
   }
 }
 
-/** Names the missing permission as the form of user groups does, so that people know what to ask for. */
+/** Names the missing permission as in the form of user groups, so that people know what to ask for. */
 function withoutPermission(permission?: string): string {
   const missing = permissionCatalog.find(({ code }) => code === permission);
   return missing
@@ -68,7 +68,7 @@ export const forbidden = (message?: string, permission?: string): Refusal => {
   return new Refusal(403, "PERMISSION_DENIED", reason, permission ? [{ reason, metadata: { permission } }] : []);
 };
 
-/** The client signs out when it reads this code. */
+/** Refusal on which the client signs out. */
 export const sessionEnded = () => new Refusal(401, "SESSION_EXPIRED", "Invalid Token");
 
 export const unavailable = (what: string) =>

@@ -179,7 +179,7 @@ function compareTo(operand: Operand, field: DescField): Comparison {
   };
 }
 
-/** A lookup may name the whole record: its id stands for it. */
+/** Text of a value; a whole record counts by its id. */
 const textOf = (value: Value) => fold(String((isObject(value) ? value.id : value) ?? ""));
 
 function compareTime(value: Value, { start, end }: Span): number | undefined {
@@ -243,7 +243,7 @@ export type Match<T = Record<string, Plain>> = {
   >;
 } & { readonly [path: `${string}.${string}`]: Wanted<Plain> };
 
-/** What rules ask the store for: the filter of lists, and values that must be there. */
+/** A query of rules: the filter of lists, with further values that must match. */
 export type Query<T = Record<string, Plain>> = FilterJson & { match?: Match<T> };
 
 export function matchTest({ read, field }: Path, wanted: Value): Test {
@@ -309,7 +309,7 @@ export const searchSignature = (desc: DescMessage): string =>
 
 const searchTexts = new WeakMap<JsonObject, string>();
 
-/** A record's searched texts in one line. Numbers with punctuation stand there without it too. */
+/** The searched texts of a record in one line, with numbers also without punctuation. */
 export function searchText(desc: DescMessage, record: JsonObject): string {
   let text = searchTexts.get(record);
   if (text === undefined) {
@@ -344,7 +344,7 @@ export function searchWords(main: string): string[][] {
   return words.map((word) => (PLATE.test(word) || isPunctuated(word) ? [word, unpunctuated(word)] : [word]));
 }
 
-/** A moment as records keep it, however it was written. */
+/** Converts a time to the stored format. */
 function storedTime(value: Value): string {
   const text = String(value ?? "");
   if (text === "" || (text.length === 24 && text.endsWith("Z"))) return text;

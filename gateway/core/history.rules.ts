@@ -48,7 +48,7 @@ function changesBetween(before: JsonObject, after: JsonObject): ChangeJson[] {
     .map((field) => ({ field, old: before[field] as JsonValue, new: after[field] as JsonValue }));
 }
 
-/** A stored state as the user may read it. */
+/** A stored version without members that the user may not see. */
 const shown = (context: Context, { record }: Register, data: JsonObject) =>
   openTo(
     context,

@@ -16,7 +16,7 @@ import { noteRest } from "./once.ts";
 import { inPortions } from "./pieces.ts";
 import { whileRunning } from "./starting.ts";
 
-/** The lines of a CSV text, whose first line says what stands in each column. */
+/** Reads the lines of a CSV text, whose first line has the headings. */
 export function readTable<Row extends object>(
   text: string,
   columns: readonly TableColumn<Row>[],
@@ -42,7 +42,7 @@ export interface Taken<Row> {
 
 const onlyChecked = Symbol("checked");
 
-/** Stores the record and says what became of it, or adds to the problems; a refusal of the register counts as one. */
+/** Imports one record and answers the result, or adds to the problems; a refusal counts as a problem. */
 type Take<Row> = (record: Row, problems: string[], line: number) => "created" | "updated" | "unchanged" | undefined;
 
 /**

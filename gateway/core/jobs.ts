@@ -10,7 +10,7 @@ const RUN = "gateway.JobRun";
 interface JobDefinition extends Pick<JobJson, "description" | "dataHint"> {
   /** The job's name, such as "dominios.conferir". */
   name: string;
-  /** Returns what it did, in one sentence. It refuses input that it cannot read. */
+  /** Runs the job and returns its result in one sentence; refuses invalid input. */
   run: (context: Context, data: string) => string | Promise<string>;
 }
 

@@ -1,7 +1,7 @@
 /**
- * Files beside the records, such as uploads, the XML of notes and signed documents. A file is kept, replaced and removed
- * in the transaction that stores its record, and goes with it: until it lies on the disk for good, the data file itself
- * holds it. So what a record names is there after a power cut too, and what was refused leaves nothing behind.
+ * Files beside the records, such as uploads, the XML of notes and signed documents. They are stored, replaced and removed in
+ * the transaction of their record: until a file is safely on the disk, the database holds a copy (write-ahead). So a power
+ * cut loses no file, and a rollback leaves none behind.
  */
 import {
   closeSync,

@@ -1,4 +1,4 @@
-/** Whether all stored records are in the form of this version's schema. Until then each is renewed as it is read. */
+/** Notes whether all records were converted to the current schema; until then each is converted when it is read. */
 import { createHash } from "node:crypto";
 import type { GetMigrationResponseJson } from "#schema/maintenance/maintenance_pb.js";
 import { messages } from "./schema.ts";

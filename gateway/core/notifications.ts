@@ -1,6 +1,6 @@
 /**
- * Tells users what happened: in their inbox, on their open pages and on their devices. A module declares what can
- * happen with `defineEvent` and calls `notify` when it does; company and users decide what of it reaches them.
+ * Notifications: in the inbox, on open pages and by web push. A module declares its events with `defineEvent` and calls
+ * `notify`; company and users choose which ones they get.
  */
 import { type NotificationJson, NotificationSchema } from "#schema/notification/notification_pb.js";
 import { type UserJson, UserSchema } from "#schema/user/user_pb.js";

@@ -1,7 +1,6 @@
 /**
- * Work that must happen once, however often its call arrives: a caller who got no answer sends the same `requestId`
- * again, and gets the first answer instead of a second order, payment or note. Answers are kept of work that has written
- * something; what only reads may be read again, and would fill the disk.
+ * Idempotency: a caller who got no answer sends the same `requestId` again, and gets the first answer instead of a second
+ * order, payment or note. Answers are stored only for work that has written something; reading can simply be repeated.
  */
 import { AsyncLocalStorage } from "node:async_hooks";
 import { createHash } from "node:crypto";

@@ -1,7 +1,4 @@
-/**
- * The mail and the other messages that a real server would send. This one sends none: it keeps each message and shows it
- * on a page, where its links work.
- */
+/** The outbox: this gateway sends no e-mails or other messages, but stores them and shows them on a page, where their links work. */
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { Content } from "./content.ts";
 import type { Context } from "./context.ts";

@@ -21,7 +21,7 @@ export interface StartPage {
   /** Name of the page's file in the built client. */
   file: string;
   fits: (request: IncomingMessage, path: string, store: Store) => boolean;
-  /** Markup for the page's head, such as its title and what the page would ask for first. */
+  /** HTML for the page's head, such as its title and preloaded data. */
   head?: (request: IncomingMessage, path: string, store: Store) => string;
   /** Further sources that its content security policy allows. */
   allows?: (
@@ -139,10 +139,7 @@ export function sendPage(
   response.end(body);
 }
 
-/**
- * What the client reads at start-up (`Settings` in src/core/settings.ts), where this gateway differs from its defaults.
- * A module that offers something of its own adds the address here.
- */
+/** Settings for the client (`Settings` in src/core/settings.ts) that differ from its defaults. Modules add their own addresses here. */
 export const clientSettings: Record<
   string,
   string | ((request: IncomingMessage, store: Store) => string | object | undefined)
@@ -152,7 +149,7 @@ let origin = "http://localhost:3000";
 /** Sets the public address of the gateway, once at its start. */
 export const setOrigin = (address: string): void => void (origin = address);
 
-/** An address of the client as it stands in messages, such as "http://localhost:3000/documento/…". */
+/** The full address of a page, as used in messages, such as "http://localhost:3000/documento/…". */
 export const publicAddress = (path: string): string => origin + path;
 
 export function settingsFor(request: IncomingMessage, store: Store): string {

@@ -1,4 +1,4 @@
-/** What can be granted to a group of users: plain data, one `<name>.permissions.ts` for each area. */
+/** The list of permissions: plain data, one `<name>.permissions.ts` for each area. */
 import type { PermissionJson } from "#schema/user_group/user_group_pb.js";
 import { collect } from "./collect.ts";
 

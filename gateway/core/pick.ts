@@ -1,4 +1,4 @@
-/** The named members of a record, also those that it lacks: written into another record, they empty them there. */
+/** Copies the named members of a record. Missing ones are copied as undefined, and so clear those of another record. */
 export const pick = <Source extends object, Name extends keyof Source>(
   source: Source,
   names: readonly Name[],

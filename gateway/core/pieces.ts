@@ -19,7 +19,7 @@ const PLACE = "gateway.PiecesDone";
 /** Longest time of a batch in milliseconds, for which other calls have to wait. */
 export const PORTION_MS = 80;
 
-/** Makes the change of one record; a refusal leaves it as it is. */
+/** Changes one record; if it refuses, the record stays as it is. */
 type Change = (id: string) => unknown;
 type Prepare = (context: Context, request: never) => Change;
 

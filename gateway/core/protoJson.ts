@@ -99,7 +99,7 @@ function defaultOf(field: DescField): Json {
 export const missingValue = (field: DescField): Json | undefined =>
   field.fieldKind !== "list" && field.fieldKind !== "map" && hasDefault(field) ? defaultOf(field) : undefined;
 
-/** The message as it is stored: without what `readMessage` adds again. */
+/** Removes defaults before a message is stored; `readMessage` adds them again. */
 export function withoutDefaults(desc: DescMessage, message: JsonObject): JsonObject {
   if (desc.typeName.startsWith("google.")) return message;
   const kept: JsonObject = { ...message };
@@ -180,7 +180,7 @@ export const isSecret = (field: DescField) => optionOf(field, secret);
 const isSealed = (field: DescField) => optionOf(field, sealed);
 type Mark = typeof isSecret;
 
-/** True when the message, or one that it can hold at any depth, has a marked member. */
+/** Whether the message has a marked member at any depth. */
 function holdsMarked(desc: DescMessage, isMarked: Mark, seen = new Set<DescMessage>()): boolean {
   if (seen.has(desc)) return false;
   seen.add(desc);

@@ -71,8 +71,8 @@ const call = (
 
 export const publicWeb = {
   /**
-   * Every failure reads the same: by their reasons, whoever chooses the address would learn which machines and ports there
-   * are around this server. The log tells them to those who run it.
+   * All failures get the same message: the reasons would reveal machines and ports in this server's network. They are
+   * written to the log.
    */
   async post(url: string, headers: Record<string, string>, body: Uint8Array, bounds: Bounds = {}): Promise<Answer> {
     try {

@@ -41,8 +41,8 @@ export interface Reply {
 }
 
 /**
- * How much a call reads: "much", such as a report, for minutes; all that a large register's index holds ("search"), for a
- * moment; or a "page", which begins in the usual place and goes on in a thread if it comes to read more.
+ * How much a call reads: "much" for minutes, such as a report; "search" for a moment, the whole index of a large register;
+ * "page" starts in the main thread, and moves to another one if it reads too much.
  */
 export type Reading = "much" | "search" | "page";
 

@@ -144,8 +144,8 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   }
 
   /**
-   * Draws the next number of a field: the highest that was ever given plus one, counted apart for each `match`, such as
-   * a series. Draw it in the transaction that stores the record: when that fails, the number is free again.
+   * Draws the next number of a field: the highest one ever drawn plus one, counted separately for each `match`, such as a
+   * series. Call it in the transaction that stores the record, so that a rollback frees the number.
    */
   nextNumber(field: FieldOf<T>, match: Match<T> = {}): number {
     return this.store.nextNumber(this.desc, this.org, field, match as Match);

@@ -1,4 +1,4 @@
-/** Where modules put their operations: one function for each method of the schema that has rules of its own. */
+/** Registers the modules' operations: a function for each method of the schema that has rules of its own. */
 import type { DescMessage, DescMethod, DescMethodUnary, MessageJsonType } from "@bufbuild/protobuf";
 import type { Content, EventStream } from "./content.ts";
 import type { Context } from "./context.ts";

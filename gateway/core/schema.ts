@@ -51,7 +51,7 @@ export interface Register {
   record: DescMessage;
   /** Prefix of its permission keys; empty: open to every user of the company. */
   permission: string;
-  /** Every user of the company may read it. */
+  /** Readable for every user of the company. */
   open: boolean;
   /** Shared by all companies of the installation. */
   shared: boolean;

@@ -45,8 +45,8 @@ interface Backend {
 }
 
 /**
- * Until `serve` is called, the server answers that it is not ready. `close` takes no new caller, lets calls that run
- * end until `patience` is over, and then hangs up on everybody: open pages hold their lines for as long as they like.
+ * Makes the HTTP server. Until `serve` is called, it answers that it is not ready. `close` accepts no new calls, waits up to
+ * `patience` for running ones, and then closes all connections, which open pages would keep for ever.
  */
 export function makeServer() {
   let ready: Backend | undefined;

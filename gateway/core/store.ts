@@ -19,7 +19,7 @@ import { messages, renew } from "./schema.ts";
 export interface Entry<T = JsonObject> {
   readonly id: string;
   readonly data: T;
-  /** When and by whom the record was hidden; missing while it is in use. */
+  /** When the record was deleted; missing while it is in use. */
   readonly deletedAt?: string;
   readonly deletedBy?: string;
 }
@@ -152,7 +152,7 @@ export class Store {
       if (!isNew && statSync(file).size === 0) throw new Error("file is not a database");
       this.lock = new DatabaseSync(join(folder, "orbiva.lock"));
       this.lock.exec("BEGIN EXCLUSIVE");
-      // Another program, such as one that copies the file, may hold it for a moment.
+      // Wait a moment if another program locks the file, such as a backup.
       this.db = new DatabaseSync(file, { timeout: SHORT_WAIT });
       // Flush each change before it is answered, so that a paid sale outlasts a power cut; not needed for tests.
       const synchronous = isThrowaway() ? "OFF" : "FULL";
@@ -512,8 +512,8 @@ export class Store {
   }
 
   /**
-   * The newest version is what the record says; before that changes, the version notes the way back. What a rule completes in the
-   * transaction that made the version belongs to it, as the page reads it: there the one before notes the longer way.
+   * Stores the former state of a record as a difference in its newest version, before the record changes. Changes by rules
+   * in the transaction that made a version belong to that version, so the difference then goes into the one before.
    */
   private keepState(kind: string, org: string, id: string, next: string, isCompletion = false): void {
     const before = this.run(`SELECT data FROM ${quote(kind)} WHERE org = ? AND id = ?`).get(org, id)?.data as

@@ -1,4 +1,4 @@
-/** For tests: a store with a few companies and one administrator in each, and calls as the server makes them. */
+/** For tests: a store with a few companies, each with an administrator, and contexts like those of real calls. */
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

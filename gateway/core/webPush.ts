@@ -32,7 +32,7 @@ export function makePushKeys(): PushKeys {
   return { x: x!, y: y!, d: d! };
 }
 
-/** The public key as browsers take it when they subscribe. */
+/** The public key in the format that browsers need to subscribe. */
 export const publicKeyOf = ({ x, y }: PushKeys): string =>
   Buffer.concat([Buffer.of(4), Buffer.from(x, "base64url"), Buffer.from(y, "base64url")]).toString("base64url");
 

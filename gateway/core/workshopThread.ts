@@ -1,4 +1,4 @@
-/** A thread of `workshop.ts`. Each file of work is read when it is first needed. */
+/** A thread of `workshop.ts`; it loads each module when it is first needed. */
 import { once } from "node:events";
 import { parentPort } from "node:worker_threads";
 import "./zone.ts";

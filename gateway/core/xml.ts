@@ -1,6 +1,6 @@
 /**
- * XML of official documents. It is written in canonical form (no blanks between elements, attributes in order), so that
- * what is signed is the text itself; it is read without any of what could lead outside the document.
+ * XML of official documents. It is written in canonical form (no blanks between elements, sorted attributes), so that the
+ * text itself can be signed. External entities are not read.
  */
 import { XMLParser, XMLValidator } from "fast-xml-parser";
 import { invalid } from "./errors.ts";
@@ -33,7 +33,7 @@ export function writeXml(name: string, value: Xml): string {
   return `<${name}${attributes.map(([key, item]) => ` ${key.slice(1)}="${escapeValue(String(item))}"`).join("")}>${content}</${name}>`;
 }
 
-/** A moment as official documents write it, in the time of the company. */
+/** A time in the format of official documents, in the company's time zone. */
 export function localTime(moment: string | Date): string {
   const date = new Date(moment);
   const offset = -date.getTimezoneOffset();

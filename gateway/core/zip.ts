@@ -27,7 +27,7 @@ export async function zipInPortions<Item>(
 const MOST_FILES = 2000;
 const MOST_BYTES = 200 * 1024 * 1024;
 
-/** The XMLs that somebody sends in base64: a single one, or all of a ZIP file. Each is unpacked when it is read. */
+/** Reads XML files sent in base64: a single one, or all of a ZIP file, each unpacked when it is read. */
 export function xmlsIn(file: string, extension = ""): { name: string; readonly xml: string }[] {
   const bytes = Buffer.from(file, "base64");
   if (!/zip/i.test(extension) && bytes.subarray(0, 2).toString() !== "PK")

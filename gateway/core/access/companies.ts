@@ -1,4 +1,4 @@
-/** How a company comes into being: its record, its first groups, and who belongs to it. */
+/** Creates companies, with their first user groups and members. */
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import type { UserOrgJson } from "#schema/user/user_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
@@ -17,7 +17,7 @@ const grant = (...resources: string[]): UserGroupJson["permissions"] =>
     }),
   );
 
-/** What everybody at the counter needs to sell. */
+/** Permissions needed for selling at the counter. */
 const selling = [
   "cadastros.tag: consulta",
   "estoque.produto: consulta",
@@ -79,7 +79,7 @@ export function companyDocument(text: string | undefined, member: string): strin
   return document;
 }
 
-/** A short code for links, such as "emporio-serra-azul"; a number follows when another company has it. */
+/** A free short code for links, such as "emporio-serra-azul"; with a number if another company has it. */
 function freeCode(context: Context, name: string): string {
   const base =
     fold(name)

@@ -1,4 +1,4 @@
-/** Customers in the portal of a company: whether it is open to them, and their sessions, which open nothing of the staff's. */
+/** The customer portal: whether it is open, and its sessions, which give no access to the staff's system. */
 import { createHash, randomBytes } from "node:crypto";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
@@ -12,7 +12,7 @@ import type { Store } from "../store.ts";
 
 const closed = () => new Refusal(403, "PORTAL_CLOSED", "O portal desta empresa não está disponível. Fale com ela.");
 
-/** The settings of a portal that customers may use now; with an area, only where the company does not hide it. */
+/** The settings of an open portal; with `area`, only if the company does not hide that. */
 export function openPortal(store: Store, orgId: string, area = "*"): PortalSettingsJson {
   const org = store.get(OrgSchema.typeName, "", orgId);
   if (!org || org.deletedAt || closedBecause(org.data as OrgJson)) throw closed();

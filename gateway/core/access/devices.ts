@@ -1,4 +1,4 @@
-/** The browsers and terminals from which users sign in, and what each company decided about them. */
+/** Devices (browsers and terminals) from which users sign in, and the companies' decisions about them. */
 import { createHash } from "node:crypto";
 import type { AccessJson } from "#schema/user/security_pb.js";
 import type { DeviceJson, DeviceOrgDecisionJson, UserJson } from "#schema/user/user_pb.js";
@@ -65,8 +65,8 @@ const atMachineOf = (store: Store, userId: string, { id, machineId }: DeviceJson
   devicesOf(store, userId).filter((other) => other.id === id || (machineId && other.machineId === machineId));
 
 /**
- * Keeps a device that asked for entry, so that the company's administrator can decide on it. What he decided about the
- * machine holds for it too: a browser whose data were cleared comes as a new device.
+ * Stores a device that wants to sign in, for the administrator's decision. A decision about the machine applies to its new
+ * devices too, such as a browser whose data were cleared.
  */
 export function noteDevice(store: Store, user: UserJson, { deviceId: id, machineId, ip, browser }: Visit): void {
   if (!id) return;
@@ -83,7 +83,7 @@ export function trustDevice(store: Store, user: UserJson, visit: Visit, lastAcce
   if (device) saveDevice(store, user.id!, { ...device, trusted: true, lastAccess: lastAccess ?? device.lastAccess });
 }
 
-/** A complete sign-in: its device is trusted from now on, and it stands among the user's accesses. */
+/** Notes a complete sign-in: trusts the device, and adds an entry to the user's accesses. */
 export function noteSignIn(store: Store, user: UserJson, visit: Visit, orgId: string, now = new Date()): void {
   const datetime = now.toISOString();
   trustDevice(store, user, visit, datetime);
@@ -115,7 +115,7 @@ export const saveDevice = (store: Store, userId: string, device: DeviceJson): vo
 export const forgetDevice = (store: Store, userId: string, deviceId: string): void =>
   findDevice(store, userId, deviceId) && store.remove(DEVICE, userId, deviceId);
 
-/** Writes what one company decided about a machine; the decisions of others stay. */
+/** Stores a company's decision about a machine; those of other companies stay. */
 export function decide(
   store: Store,
   userId: string,

@@ -62,7 +62,7 @@ const keep = (store: Store, id: string, link: LinkJson) =>
   store.put(LinkSchema.typeName, "", { id, data: { ...link } });
 const readLink = (store: Store, id: string) => store.get(LinkSchema.typeName, "", id)?.data as LinkJson | undefined;
 
-/** The token for the address of a public page, such as `/cotacao/${token}`. `data` is what `openLink` will answer. */
+/** Makes a link and answers its token, for the address of a public page such as `/cotacao/${token}`. `openLink` answers `data`. */
 export function makeLink(
   { store, orgId }: Context,
   purpose: string,
@@ -93,7 +93,7 @@ export function makeLink(
 }
 
 export interface OpenLink<Data> {
-  /** The company that made the link; nobody is signed in. */
+  /** A context for the company that made the link; nobody is signed in. */
   context: Context;
   data: Data;
 }
@@ -109,7 +109,7 @@ export function openLink<Data extends object>(store: Store, purpose: string, tok
   return { context, data: JSON.parse(link!.data!) as Data };
 }
 
-/** The company behind a link, whatever it opens: the page wears its brand also where the link has ended. */
+/** The company of a link, also of an expired one, since the page shows its brand. */
 export const linkOwner = (store: Store, token: string): string => readLink(store, digest(token))?.orgId ?? "";
 
 /** Revokes a link by its token. */

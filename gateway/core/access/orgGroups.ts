@@ -1,6 +1,6 @@
 /**
- * Companies of one owner that share registers. What one of them writes, the others get in the same transaction; what was
- * there before they joined is compared and copied on request.
+ * Groups of companies that share registers. A change in one is copied to the others in the same transaction; records from
+ * before they joined are compared and copied on request.
  */
 import { type DescMessage, type MessageJsonType } from "@bufbuild/protobuf";
 import { isDeepStrictEqual } from "node:util";
@@ -33,7 +33,7 @@ const nameOf = (store: Store, orgId: string): string => {
   return orgCodinome || name;
 };
 
-/** The other companies that share records of this kind with the company, and what a deletion does there. */
+/** The other companies with which the company shares these records, and whether they keep deleted ones. */
 function sharersOf(store: Store, desc: DescMessage, orgId: string): { others: string[]; keeps: boolean } | undefined {
   const collection = registerByRecord.get(desc.typeName)?.collection;
   const group = collection && orgId ? groupOfOrg(store, orgId) : undefined;
@@ -140,7 +140,7 @@ followRecords((store, desc, { org, id, action, author }) => {
   }
 });
 
-/** Companies of the group that still have a record after it was deleted in one: what the user should know. */
+/** Warnings for the user after a deletion, naming the companies of the group that still have the record. */
 export function warningsAfterDelete(store: Store, desc: DescMessage, orgId: string, id: string): string[] {
   const { others = [] } = sharersOf(store, desc, orgId) ?? {};
   const keepers = others.filter((other) => {

@@ -134,7 +134,7 @@ export function authenticate(
 /** Asks a signed-in user for his password again, before something that a passer-by must not change. */
 export async function confirmPassword(store: Store, user: UserJson, password: string): Promise<void> {
   try {
-    // The user is signed in: strangers who try his name hold up nobody here.
+    // Count failures separately, so that strangers who try the name do not slow down the signed-in user.
     await authenticate(store, user.username || user.email!, password, () => true, { by: `${user.id} himself ` });
   } catch (error) {
     throw error instanceof Refusal && error.status === 401 ? invalid("Senha incorreta.", "currentPassword") : error;

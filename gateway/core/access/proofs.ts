@@ -28,7 +28,7 @@ interface TokenFacts {
   data: JsonObject;
 }
 
-/** Removes what has expired, and what a new proof for the same subject replaces. */
+/** Deletes expired proofs, and earlier ones for the same subject. */
 function tidy(store: Store, kind: string, purpose: string, subject?: string): void {
   for (const { id, data } of store.list(kind, "")) {
     const kept = data as Kept;

@@ -16,14 +16,14 @@ const hasEnded = ({ createdAt, lastSeen }: Session) => Date.now() - lastSeen > I
 /** The id of a session: a digest of its token, which does not open it. */
 export const sessionId = (token: string) => createHash("sha256").update(token).digest("hex");
 
-/** What a session opens: the staff's system, or the portal of accountants. Neither opens the other. */
+/** The system that a session opens: the staff's, or the portal of accountants; never both. */
 export type Door = "staff" | "partner";
 
 interface Session {
   userId: string;
   /** The system that the session opens; missing: the staff's. */
   door?: Door;
-  /** The browser that signed in; empty when it did not say. */
+  /** Id of the device that signed in; empty if it sent none. */
   deviceId: string;
   createdAt: number;
   lastSeen: number;
@@ -73,8 +73,8 @@ export const isSessionOpen = (store: Store, id: string): boolean => {
 };
 
 /**
- * The session of a token and its user, or the refusal that sends the page back to the sign-in. Only what a person does
- * counts as use (`renew`), not an open page that waits for news.
+ * Reads the session of a token with its user, or refuses, which sends the page to the sign-in. Only actions of a person
+ * extend it (`renew`), not a page that waits for news.
  */
 export function readSession(
   store: Store,

@@ -44,7 +44,7 @@ const hasHost = (store: Store, { waiver, targetUserId = "", orgId }: SupportAcce
   return waiver || (host && !host.deletedAt && !host.data.blockedReason && isMember(host.data as UserJson, orgId));
 };
 
-/** The access by which somebody may work in a company that is not his; "ended" when he had one. */
+/** The support access of a user to another company; "ended" if it has expired. */
 export function supportIn(store: Store, user: UserJson, org: OrgJson): SupportAccessJson | "ended" | undefined {
   const own = accessesOf(store).filter((access) => access.userId === user.id && access.orgId === org.id);
   const open = own.find(
