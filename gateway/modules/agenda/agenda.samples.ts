@@ -118,7 +118,7 @@ const sample: Sample = (context, size) => {
       resources: resource
         ? [{ resourceId: resource.id, resourceName: resource.name, resourceType: resource.type }]
         : [],
-      // Nobody is written to at the first start.
+      // No reminders for the next days, so that the first start sends no messages.
       reminders: start < Date.now() + 3 * 24 * 60 * MINUTE || more.recurrenceRule ? [] : [{ minutesBefore: 24 * 60 }],
       serviceName: service,
       serviceDuration: minutes,
@@ -141,7 +141,7 @@ const sample: Sample = (context, size) => {
     const more: EventJson = { recurrenceRule, seriesScheduleId: schedule.id, status: "EVENT_STATUS_CONFIRMED" };
     for (let tries = 0; tries < 40 && !book(schedule, monday, more); tries++);
   }
-  // One day of a series was put off.
+  // Move one day of a series.
   const next = eventsBetween(context, Date.now(), Date.now() + 14 * 24 * 60 * MINUTE).find(({ seriesId }) => seriesId);
   const later = (stamp: string) => new Date(Date.parse(stamp) + 60 * MINUTE).toISOString();
   if (next)

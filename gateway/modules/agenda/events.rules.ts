@@ -39,7 +39,7 @@ rule(
   },
 );
 
-/** Whoever asks for several gets those that are left. */
+/** Reads an event, or nothing if it is gone: a call for several ids answers those that are left. */
 function readOrNothing(context: Context, id: string): EventJson[] {
   try {
     return [getEvent(context, id)];
@@ -57,7 +57,7 @@ rule(method.updateEvent, ({ id, event = {}, updateMask, ignoreConflicts }, conte
     id || event.id || "",
     (stored) => {
       const next = changed(EventSchema, stored, event, updateMask);
-      // A page that was opened before says nothing against the customer who has cancelled since.
+      // Refuse a page opened earlier that would undo the customer's cancellation.
       if (isCancelled(stored) && !isCancelled(next))
         throw new Refusal(409, "EVENT_OVER", "Este compromisso já foi cancelado. Se ele ainda valer, marque outro.");
       return next;
@@ -72,7 +72,7 @@ rule(method.moveEvent, ({ id = "", newStartTime, newEndTime, ignoreConflicts }, 
   }),
 );
 
-/** While it was deleted, somebody may have got its time; its customer was told that it is off, and is reminded anew. */
+/** Refuses to restore an event whose time was taken meanwhile. Its customer was told that it is cancelled, so reminders are sent again. */
 beforeRestoring(EventSchema, (context, event) => {
   const taken = conflictsOf(context, event).find(({ endTime }) => timeOf(endTime) > Date.now());
   if (taken)
@@ -85,7 +85,7 @@ rule(method.deleteEvent, ({ id = "", hard }, context) => {
   return {};
 });
 
-/** A step that was done already is done: its answer may have been lost. */
+/** Takes a step of an event; one that is done already succeeds, since its answer may have been lost. */
 function step(
   context: Context,
   id: string,
@@ -152,7 +152,7 @@ rule(method.getAvailableSlots, ({ scheduleId, date, durationMinutes, resourceIds
     scheduleId,
     resourceIds,
     day,
-    // Of an earlier day somebody writes down what was.
+    // Past times may be chosen for earlier days, to record what took place.
     onlyComing: day === wallOf(Date.now(), zone).day,
     duration: durationMinutes,
     byShift,

@@ -1,4 +1,7 @@
-/** What customers hear of their times: reminders, each once for a start of the event, and that it was moved or cancelled. */
+/**
+ * Messages to customers about their appointments: reminders, each sent once for a start of the event, and news that it was
+ * moved or cancelled.
+ */
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
@@ -19,8 +22,8 @@ const MINUTE = 60_000;
 const KINDS = { reminder: "lembrete", cancelled: "cancelado", moved: "remarcado" } as const;
 
 /**
- * `isFirst` is asked in the step that sends it, and notes it. Without an address or an account nothing goes out, and nothing is
- * said to have: somebody may add it in time.
+ * Sends a message to the event's customer. `isFirst` is called in the same transaction, and marks the message as sent.
+ * Without an address or a sending account nothing is marked, so that it is tried again.
  */
 async function tellCustomer(
   context: Context,
@@ -62,7 +65,7 @@ async function tellCustomer(
   });
 }
 
-/** Without an account to send with, the next minute tries again. */
+/** Ignores a refusal, such as for a missing sending account: the next minute tries again. */
 async function orLater(step: Promise<void>): Promise<void> {
   try {
     await step;
@@ -71,18 +74,18 @@ async function orLater(step: Promise<void>): Promise<void> {
   }
 }
 
-/** The reminders that are due, and not sent yet: whoever hears of his time once has heard of it. */
+/** The reminders that are due and were not sent yet. */
 const dueReminders = (context: Context, event: EventJson, now: number) =>
   (event.reminders ?? []).filter(
     (reminder) =>
       timeOf(event.startTime) - (reminder.minutesBefore ?? 0) * MINUTE <= now && !isSent(context, event, reminder),
   );
 
-/** What fell due while the gateway was off is sent as long as the event is still to come: one message for all of it. */
+/** Sends due reminders for events to come; those that fell due while the gateway was off are sent as one message. */
 export async function remindCustomers(context: Context, now = Date.now()): Promise<void> {
   for (const event of eventsBetween(context, now, now + AHEAD)) {
     const start = timeOf(event.startTime);
-    // Marked as done already, he has been there earlier.
+    // Skip events that are cancelled, completed or have begun.
     if (isCancelled(event) || event.status === "EVENT_STATUS_COMPLETED" || start <= now) continue;
     const isFirst = () => {
       const due = dueReminders(context, event, now);
@@ -93,27 +96,27 @@ export async function remindCustomers(context: Context, now = Date.now()): Promi
   }
 }
 
-/** Of a series, reminders go out for each day by itself. */
+/** The first day of a series, since reminders are noted for each day by itself. */
 function firstDay(context: Context, event: EventJson): EventJson {
   const start = timeOf(event.startTime);
   const isOwn = ({ seriesId }: EventJson) => seriesId === event.id;
   return (event.recurrenceRule && eventsBetween(context, start, start + 1).find(isOwn)) || event;
 }
 
-/** Nobody stands before a closed door: whose time is another one now, or none, hears of it. */
+/** Tells customers whose appointment was moved or cancelled. */
 export async function tellChanges(context: Context, now = Date.now()): Promise<void> {
   for (const known of changesToTell(context)) {
     const event = events(context).find(known.id!);
     const isOff = !event || isCancelled(event) || !isSameCustomer(known, event);
     const isMoved = !isOff && timeOf(event.startTime) !== timeOf(known.startTime);
     const isFirst = () => {
-      // The new time is the reminder too.
+      // The message names the new time, so reminders due now count as sent.
       const day = isMoved && firstDay(context, event);
       if (day) for (const reminder of dueReminders(context, day, now)) noteSent(context, day, reminder);
       if (event && isCancelled(event)) forgetSent(context, event);
       return endNotice(context, known);
     };
-    // Moved back, or over: there is nothing to say any more.
+    // The event was moved back, or is over: nothing to tell.
     if (!(isOff || isMoved) || timeOf((isOff ? known : event).startTime) <= now) isFirst();
     else await orLater(tellCustomer(context, isOff ? known : event, isOff ? "cancelled" : "moved", isFirst));
   }

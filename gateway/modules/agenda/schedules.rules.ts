@@ -1,4 +1,4 @@
-/** Schedules and resources: their hours are read strictly, and nothing goes that people still have appointments with. */
+/** Schedules and resources: their hours are validated, and those with coming appointments cannot be deleted. */
 import type { AvailabilityExceptionJson, AvailabilityRuleJson } from "#schema/agenda/common/common_pb.js";
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema, ResourceService, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
@@ -67,7 +67,7 @@ const closed = defineEvent({
 });
 const MOST_NAMED = 10;
 
-/** Whoever closes hours, such as for somebody who is ill, hears whom he has to tell: the appointments stay until he changes them. */
+/** Notifies the user of appointments in hours that he has just closed, such as for illness: they stay until he moves them. */
 function tellBooked(
   context: Context,
   name: string,
@@ -97,7 +97,7 @@ function tellBooked(
   notify(context, notice, [user.id!]);
 }
 
-/** Whether the hours take an event: of several days, its first. */
+/** Whether the event lies within the open hours; for one of several days, the first day counts. */
 function takes(schedule: ScheduleJson, resources: readonly ResourceJson[], { startTime = "" }: EventJson): boolean {
   const start = timeOf(startTime);
   const { open } = openHours(schedule, resources, wallOf(startTime, zoneOf(schedule)).day);

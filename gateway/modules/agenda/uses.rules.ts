@@ -1,4 +1,4 @@
-/** Whoever has an agenda may have appointments to come: those are moved or cancelled before he goes. */
+/** People with coming appointments cannot be deleted; these are moved or cancelled first. */
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { livesOn } from "../../core/uses.ts";

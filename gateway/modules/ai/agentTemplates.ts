@@ -1,4 +1,4 @@
-/** Models from which companies make their agents. */
+/** Templates for new agents. */
 import type { AgentJson } from "#schema/ai/agent/agent_pb.js";
 
 const who = `Você é {name}, de {companyName}.

@@ -1,4 +1,4 @@
-/** What an AI writes for the screen of an agent. */
+/** AI functions that write texts for the form of an agent. */
 import type { AgentJson, BusinessContextJson } from "#schema/ai/agent/agent_pb.js";
 import { defineAi } from "./shared/askAi.ts";
 import { sentence } from "./shared/words.ts";
@@ -6,7 +6,7 @@ import { sentence } from "./shared/words.ts";
 interface Company {
   empresa: string;
   categoria: AgentJson["category"];
-  /** In the user's own words. */
+  /** What the user says about the company. */
   sobre: string;
 }
 
@@ -70,7 +70,7 @@ export const suggestContext = defineAi({
   },
 });
 
-/** The text that stands in the request, with what the played model makes of a style. */
+/** The built-in model's answer: the text of the request, changed for the wanted style. */
 function rewrite(pedido: string): string {
   const [, text = ""] = /Descrição: ([\s\S]*?)(?:\n(?:O que o agente faz|\n)|$)/.exec(pedido) ?? [];
   const [, name = ""] = /agente de IA chamado ([^\n]+?)\.(?:\n|$)/.exec(pedido) ?? [];

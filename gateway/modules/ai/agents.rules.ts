@@ -1,4 +1,4 @@
-/** The company's agents: what they know, and what an AI writes for their screen. */
+/** The register of AI agents, and the AI functions of their form. */
 import { AgentSchema, AgentService, type AgentJson } from "#schema/ai/agent/agent_pb.js";
 import { AutomationSchema } from "#schema/supportcenter/automation/automation_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
@@ -17,7 +17,7 @@ const agents = AgentService.method;
 tellsWriters(AgentSchema);
 const MOST_SOURCES = 100;
 
-/** Sources and prompts weigh up to megabytes, and only the agent's own screen shows them. */
+/** Leaves out sources and prompts, which are large and needed only in the agent's form. */
 const short = ({
   knowledgeSources: _sources,
   systemPrompt: _prompt,

@@ -29,14 +29,14 @@ const MOST_SESSIONS = 50;
 const MOST_FILES = 5;
 const MOST_BYTES = 20 * 1024 * 1024;
 const MOST_STEPS = 5;
-/** So much of a question the played model looks at. */
+/** Most characters of a question that the built-in model reads. */
 const MOST_PLAYED = 5000;
-/** So many messages of a conversation are told to the model. */
+/** Most messages of a conversation that are sent to the model. */
 const MOST_LINES = 30;
 
 const sessions = (context: Context) => context.records(ChatSessionSchema);
 
-/** Replies on their way, by session: a second message waits for the first reply. */
+/** Replies being written, by session: a further message waits for them. */
 const replies = whileRunning(new Map<string, Promise<void>>());
 
 function own(context: Context, id = ""): ChatSessionJson {
@@ -45,7 +45,7 @@ function own(context: Context, id = ""): ChatSessionJson {
   return session;
 }
 const shown = (session: ChatSessionJson): ChatSessionJson => ({ ...session, replying: replies.has(session.id!) });
-/** Nobody asks for the history of a conversation: it is one itself. */
+/** Stores a session without adding a version to its history. */
 const keep = (context: Context, session: ChatSessionJson): ChatSessionJson =>
   sessions(context).update(session.id!, session, { version: false });
 
@@ -57,7 +57,7 @@ rule(chat.list, ({ status, filter }, context) => {
     orderBy: [{ fieldName: "updatedAt", direction: "DESC" }],
     limit: MOST_SESSIONS,
   });
-  // Messages come with the conversation that is opened.
+  // Leave out the messages, which are loaded with a single conversation.
   return {
     chatSessionList: found
       .sort((one, other) => Number(other.pinned ?? false) - Number(one.pinned ?? false))
@@ -96,7 +96,7 @@ rule(chat.update, ({ id, chatSession = {}, updateMask }, context) => {
 });
 rule(chat.delete, ({ id = "" }, context) => {
   own(context, id);
-  // What somebody has asked in private is gone for good.
+  // Delete for good, since conversations are private.
   sessions(context).remove(id);
   return { id };
 });
@@ -150,7 +150,7 @@ function callIn(text: string): ToolCall | undefined {
   }
 }
 
-/** The played model: a tool by the question's words, and then what the tool has to say. */
+/** The built-in model: chooses a tool by the question's words, and then answers with the tool's result. */
 function playTurn(asked: string, told: string, open: Tool[], fileText: string, hasPicture: boolean): string {
   if (told) return told;
   const question = tidyText(asked).slice(0, MOST_PLAYED);
@@ -169,7 +169,7 @@ function playTurn(asked: string, told: string, open: Tool[], fileText: string, h
 
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
-/** Sends the text in pieces, each with its place, so that a page which lost one notices. */
+/** Streams the text in numbered pieces, so that a page notices a missing one. */
 async function stream(context: Context, sessionId: string, streamEvent: string, text: string): Promise<void> {
   const size = Math.max(24, Math.ceil(text.length / 40));
   for (let position = 0; position < text.length; position += size) {
@@ -189,7 +189,7 @@ const reasonOf = (error: unknown): string => {
   return "Não consegui concluir a resposta. Tente de novo.";
 };
 
-/** The conversation up to a message: what was asked meanwhile waits for its own reply. */
+/** The place after a question and its reply; later questions get replies of their own. */
 const placeOf = (messages: ChatMessageJson[], questionId: string) =>
   messages.findIndex(({ id }) => id === questionId) + 1 || messages.length;
 
@@ -221,7 +221,7 @@ function linesFor(
   ];
 }
 
-/** Lets a tool work, and answers what it has to say. Nothing to say: what it would write waits for the user's word. */
+/** Runs a tool and answers its result. Nothing if the tool writes: it waits for the user's consent. */
 async function work(
   context: Context,
   { tool, args }: ToolCall,
@@ -298,7 +298,7 @@ async function answer(
   return { ...message, content: told };
 }
 
-/** `release` tells that the session is free again, unless a further message waits. */
+/** Writes the reply to a message. `release` marks the session as free again, unless a further message waits. */
 async function reply(
   context: Context,
   request: SendMessageRequestJson,
@@ -312,7 +312,7 @@ async function reply(
     const message = await answer(context, request, questionId, scope);
     await stream(context, sessionId, streamEvent, message.content ?? "");
     const session = sessions(context).find(sessionId);
-    // Deleted while the model was thinking.
+    // The session was deleted while the model was working.
     if (!session) return;
     const { messages = [] } = session;
     keep(context, { ...session, messages: messages.toSpliced(placeOf(messages, questionId), 0, message) });
@@ -368,7 +368,7 @@ rule(chat.answerAction, async ({ sessionId, actionId = "", approved }, context) 
     );
     return { chatSession: shown(keep(context, { ...session, messages })) };
   };
-  // A second click finds what the first has done.
+  // A second click finds the action done already.
   if (!["APPROVAL_STATUS_PENDING", "APPROVAL_STATUS_FAILED"].includes(message.action.status ?? ""))
     return { chatSession: shown(own(context, sessionId)) };
   if (!approved) return settle("APPROVAL_STATUS_REJECTED");

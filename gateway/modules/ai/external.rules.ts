@@ -1,4 +1,4 @@
-/** Applications of others that a user lets into the company's data: as far as he may himself, and not beyond what he allowed. */
+/** OAuth access of outside applications, within the user's own permissions and what he allowed. */
 import { createHash, randomBytes } from "node:crypto";
 import { GrantService, OAuth2GrantSchema, type OAuth2GrantJson } from "#schema/oauth2/grants_pb.js";
 import { McpService, type McpConfigJson } from "#schema/mcp/mcp_pb.js";
@@ -88,12 +88,12 @@ rule(GrantService.method.authorize, ({ clientName = "", scopes = [] }, context) 
     });
     const accessToken = `mcp-${randomBytes(24).toString("base64url")}`;
     context.store.put(TOKEN, "", { id: digest(accessToken), data: { org: context.orgId, grant: oAuth2Grant.id! } });
-    // Shown this once; only its digest is kept.
+    // The token is shown only now; just its digest is stored.
     return { oAuth2Grant, accessToken };
   });
 });
 
-/** The user behind a token, in his company, if all of it still holds. */
+/** The context of the user behind a token, if token, user and company are still valid. */
 function enter(store: Store, token: string): { context: Context; grant: OAuth2GrantJson } {
   const found = store.get(TOKEN, "", digest(token))?.data as { org: string; grant: string } | undefined;
   const system = found && new Context(store, { orgId: found.org });
@@ -122,7 +122,7 @@ function admitTool(
   return { context, grant };
 }
 
-/** An application that hears no answer asks again, under the number that its request had. */
+/** Time in which a repeated request with the same number gets the first answer (idempotency). */
 const AGAIN = 10 * 60_000;
 
 async function callTool(
@@ -139,7 +139,7 @@ async function callTool(
   }
   const { context, grant } = admitTool(store, token, tool);
   grants(context).update(grant.id!, { ...grant, lastUsedAt: new Date().toISOString() }, { version: false });
-  // Access may be taken back while the tool works: then nothing is told or made any more.
+  // Check the access again after the tool has run: it may have been revoked meanwhile.
   if (tool.level === "read") {
     const { texto } = await tool.run(context, args);
     admitTool(store, token, tool);
@@ -156,7 +156,7 @@ async function callTool(
   return tool.done(await callAsUser(context, verb, target, body, number)).text;
 }
 
-/** Applications send what they like: all that a tool is asked with is a text. */
+/** Reads the arguments of a tool; anything but texts is refused or converted. */
 function argumentsOf(sent: Json | undefined): Record<string, string> {
   if (sent === undefined || sent === null) return {};
   if (!isObject(sent)) throw invalid("Os argumentos da ferramenta devem ser um objeto.");
@@ -170,7 +170,7 @@ function argumentsOf(sent: Json | undefined): Record<string, string> {
 
 const textOf = (value: Json | undefined) => (typeof value === "string" ? value : "");
 
-/** The protocol of such applications: JSON-RPC with the access in the header, or beside it. */
+/** The endpoint for applications (MCP): JSON-RPC with the token in the header or the body. */
 path(
   "POST",
   "/public/mcp",
@@ -188,7 +188,7 @@ path(
           capabilities: { tools: {} },
         });
       if (method === "ping") return reply({});
-      // What an application merely tells wants no answer.
+      // Notifications need no answer.
       if (method.startsWith("notifications/")) return {};
       if (method === "tools/list") {
         const { context: own, grant } = enter(context.store, access);

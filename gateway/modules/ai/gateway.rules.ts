@@ -1,4 +1,7 @@
-/** Which AI answers each function, for the whole installation. Companies read it; only the maker writes it. */
+/**
+ * The register that says which AI connection serves each function, for the whole installation. Companies read it; only the
+ * maker writes it.
+ */
 import {
   AIGatewayCatalogService,
   AIGatewayService,
@@ -17,13 +20,13 @@ import { aiConnections, aiFunctions, answerersFor, converse } from "./shared/ask
 
 const { method } = AIGatewayService;
 const routes = (context: Context) => context.records(AiGatewaySchema, "");
-/** A route leads to a connection of the maker, which serves all companies. */
+/** The maker's AI connections, which serve all companies. */
 const common = (context: Context) => aiConnections(new Context(context.store, { ...context.caller, orgId: MAKER }));
 
-/** Who reads a document writes down all of its lines. */
+/** Most tokens of an answer: reading a document takes more, since all of its lines are written down. */
 const mostTokens = (type: string): number => (type === "text" ? 4096 : 16_384);
 
-/** The functions of the system are there from the first start on; which AI answers them the maker says later. */
+/** Makes an entry for each AI function at the first start; the maker chooses its connection later. */
 atStart((store) => {
   const all = new Context(store).records(AiGatewaySchema, "");
   if (all.exists()) return;
@@ -85,7 +88,7 @@ rule(method.syncDefaults, (_request, context) =>
   }),
 );
 
-/** Companies see who answers them today, and the maker what he has settled for all. */
+/** Shows companies the connection that serves them now, and the maker his settings for all. */
 function seenBy(context: Context): (route: AiGatewayJson) => AiGatewayJson {
   if (!context.orgId || context.orgId === MAKER) return (route) => route;
   const [own, all] = [aiConnections(context), common(context)];
@@ -112,7 +115,7 @@ rule(method.get, (request, context, generic) => {
   return { aiGateway: aiGateway && seenBy(context)(aiGateway) };
 });
 
-/** The company's own connections, and the common ones. */
+/** The connections that the company can use: its own and the maker's. */
 const reachable = (context: Context) =>
   context.orgId === MAKER ? common(context) : [...aiConnections(context), ...common(context)];
 

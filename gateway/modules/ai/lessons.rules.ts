@@ -1,4 +1,4 @@
-/** What agents learn. Only people decide which lessons count. */
+/** Lessons of agents: answers to questions. They count only once people have accepted them. */
 import { AgentSchema } from "#schema/ai/agent/agent_pb.js";
 import { AgentLessonSchema, AgentLessonService, type AgentLessonJson } from "#schema/ai/agent/lesson/lesson_pb.js";
 import { linhasLicoes, SHORTEST_LESSON } from "../../../src/modules/ai/shared/lessons.ts";
@@ -49,7 +49,7 @@ rule(lessons.update, (request, _, generic) => {
   );
 });
 
-/** The accepted lesson on the same question: what took the place of this one, or of the one that it would replace. */
+/** The accepted lesson on the same question, which this one would replace, also through later replacements. */
 function rivalOf(context: Context, { id, replacedById, replacesId }: AgentLessonJson): AgentLessonJson | undefined {
   const seen = new Set([id]);
   let other = recordsOf(context).find(replacedById || replacesId || "");
@@ -60,7 +60,7 @@ function rivalOf(context: Context, { id, replacedById, replacesId }: AgentLesson
   return other && isUsed(other) && !seen.has(other.id) ? other : undefined;
 }
 
-/** From now on the agent follows it, and no longer what it takes the place of. */
+/** Accepts a lesson; the agent uses it in place of the one that it replaces. */
 function accept(context: Context, lesson: AgentLessonJson): AgentLessonJson {
   const [records, { id = "" }, rival] = [recordsOf(context), lesson, rivalOf(context, lesson)];
   if (rival) records.update(rival.id!, { ...rival, status: "AGENT_LESSON_STATUS_REPLACED", replacedById: id });
@@ -89,7 +89,7 @@ rule(lessons.review, ({ ids = [], accept: isAccepted }, context) =>
   }),
 );
 
-/** The same text again adds nothing, so a file may be sent twice. */
+/** Imports lessons from a text; those that exist already are not added again. */
 rule(lessons.import, ({ agentId = "", text }, context) => {
   context.records(AgentSchema).get(agentId);
   const lines = linhasLicoes(text);
@@ -111,7 +111,7 @@ rule(lessons.import, ({ agentId = "", text }, context) => {
       const key = lessonKey(content);
       const same = known.get(key);
       if (content.length < SHORTEST_LESSON || (same && isUsed(same))) continue;
-      // What waits for its review, or was out of use, counts from now on.
+      // Accept an equal lesson that waits for its review, or was out of use.
       const lesson = same
         ? accept(context, same)
         : records.create({ agentId, content, origin: "AGENT_LESSON_ORIGIN_IMPORT", ...used(context) });

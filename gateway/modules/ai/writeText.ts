@@ -13,7 +13,7 @@ const openings: Record<string, string> = {
 
 type Wish = Omit<GenerateRequestJson, "integrationId" | "agentId"> & { voice?: Voice };
 
-/** From hints alone: the played model knows nothing else, and invents nothing. */
+/** Writes a text from the given hints only; the built-in model invents nothing. */
 function compose({
   subject = "",
   hints = [],

@@ -1,4 +1,4 @@
-/** Requests for consent: who asks, who may decide, and what was decided. */
+/** Approval requests: who asks, who may decide, and the decision. */
 import { type ApprovalJson, ApprovalSchema, ApprovalService } from "#schema/approval/approval_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
@@ -11,7 +11,7 @@ import { publish } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
 
 const HOUR = 60 * 60 * 1000;
-/** Of a request. */
+/** Most characters of a text in a request. */
 const MAX_TEXT = 1000;
 
 const asked = defineEvent({
@@ -31,7 +31,7 @@ const records = (context: Context) => context.records(ApprovalSchema);
 const isPending = (approval: ApprovalJson) => approval.status === "STATUS_PENDING" && !isExpired(approval);
 const isOwn = (context: Context, { userId }: ApprovalJson) => userId === context.user.id;
 
-/** Whoever may see the record may also see what was asked for it: "vendas.pedido.consulta". */
+/** Whether the user may read the record, and with it the requests about it: "vendas.pedido.consulta". */
 const mayConsult = (context: Context, { type = "" }: ApprovalJson) =>
   context.can(`${type.split(".").slice(0, 2).join(".")}.consulta`);
 
@@ -49,8 +49,8 @@ const tellPages = (context: Context, event: string, id: string) =>
 const sameRequest = (a: ApprovalJson, b: ApprovalJson) => a.type === b.type && a.recordId === b.recordId;
 
 /**
- * What is asked for stands in the record, or in the refusal after which the user asks. The page sends back the scope of
- * such a refusal, by which the two are told apart; what it says is nobody's measure.
+ * Builds the request from the record, or from the refusal after which the user asks. The page sends back that refusal's
+ * scope only to identify it; its values are not trusted.
  */
 function requestFor(
   context: Context,
@@ -89,12 +89,12 @@ rule(ApprovalService.method.create, ({ approval = {} }, context) => {
   const earlier = records(context)
     .list()
     .filter((other) => isOwn(context, other) && isPending(other) && sameRequest(other, request));
-  // Asked again with nothing changed: those who decide have it already.
+  // An equal request exists already.
   const same = earlier.find((other) => JSON.stringify(other.scope) === JSON.stringify(request.scope));
   if (same) return { approval: withRights(context, same) };
 
   const created = context.transaction(() => {
-    // Nobody grants what is no longer asked.
+    // The new request replaces earlier ones.
     for (const { id } of earlier) records(context).remove(id!);
     const expiresAt = new Date(Date.now() + HOUR).toISOString();
     const { id: userId, name: userName } = context.user;
@@ -161,7 +161,7 @@ rule(ApprovalService.method.decide, ({ id = "", approved = false, note = "" }, c
     decidedAt: new Date(now).toISOString(),
     decisionNote: note.trim(),
     decisionChannel: "DECISION_CHANNEL_SYSTEM",
-    // From here on it says until when the grant may be used.
+    // From now on this is the time until which the approval can be used.
     expiresAt: approved ? new Date(now + HOUR).toISOString() : undefined,
   } satisfies ApprovalJson);
   tellPages(context, "decided", id);

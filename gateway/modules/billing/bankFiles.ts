@@ -1,4 +1,4 @@
-/** The files in which company and bank tell each other of boletos: lines of 400 columns, as banks have always had them. */
+/** Files exchanged with the bank about boletos (CNAB 400): lines of 400 columns. */
 import type { BoletoJson } from "#schema/boleto/boleto_pb.js";
 import type { CarteiraJson } from "#schema/carteira/carteira_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
@@ -13,11 +13,11 @@ const plain = (text = "") =>
     .toUpperCase();
 const shortDay = (day: Day) => day.slice(8, 10) + day.slice(5, 7) + day.slice(2, 4);
 
-/** What a remittance asks of the bank. */
+/** Codes of the instructions in a remittance. */
 const REGISTER = 1;
 const END = 2;
 
-/** Texts at their columns, counted from 1. Numbers are filled with zeros, texts with blanks. */
+/** Builds a line from values at their columns, counted from 1. Numbers are padded with zeros, texts with blanks. */
 function line(fields: [at: number, length: number, value: string | number][]): string {
   const columns = Array<string>(WIDTH).fill(" ");
   for (const [at, length, value] of fields) {
@@ -38,7 +38,7 @@ export function remittance(
   company: string,
   fileNumber: number,
   boletos: readonly BoletoJson[],
-  /** Boletos that the bank is to take money for no more. */
+  /** Boletos that were cancelled, so that the bank must take no more money for them. */
   ended: readonly BoletoJson[],
   day: Day,
 ): string[] {
@@ -86,10 +86,10 @@ export function remittance(
 }
 
 export interface ReturnLine {
-  /** The company's own mark of the boleto, as its remittance gave it; some banks leave it out. */
+  /** The company's id of the boleto, as sent in the remittance; some banks leave it out. */
   boletoId: string;
   nossoNumero: string;
-  /** "02" registered, "03" rejected, "06" paid, "09" written off. */
+  /** Code of what happened: "02" registered, "03" rejected, "06" paid, "09" written off. */
   occurrence: string;
   day: Day;
   paid: Cents;
@@ -127,7 +127,7 @@ export const returned = (bank: string, lines: readonly ReturnLine[], day: Day): 
 
 const readDay = (text: string): Day => `20${text.slice(4, 6)}-${text.slice(2, 4)}-${text.slice(0, 2)}`;
 
-/** What a file of the bank says, or nothing where it is none. */
+/** Reads a return file of the bank; nothing if it is none. */
 export function readReturn(content: string): { bank: string; lines: ReturnLine[] } | undefined {
   const lines = Buffer.from(content, "base64")
     .toString("latin1")
@@ -147,7 +147,7 @@ export function readReturn(content: string): { bank: string; lines: ReturnLine[]
   return { bank: lines[0].slice(76, 79), lines: entries };
 }
 
-/** What a remittance says, as the bank reads it. */
+/** Reads a remittance, as the bank does. */
 export function readRemittance(content: string):
   | {
       bank: string;

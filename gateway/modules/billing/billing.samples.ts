@@ -36,7 +36,7 @@ const states: BoletoSituacaoJson[] = [
 
 const sample: Sample = (context, size) => {
   if (size !== "full") return;
-  // A plan charges in the name of who keeps it.
+  // A plan sends charges in the name of its owner.
   const keeper = context.users
     .list()
     .find(

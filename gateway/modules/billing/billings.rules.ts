@@ -27,8 +27,8 @@ const TITLES = "contareceber";
 type Fate = "owed" | "paid" | "cancelled" | "others";
 
 /**
- * What has become of the charged document. One that is gone, or that another one stands for, was not paid; one that has another
- * customer by now is nothing of whom it was charged to.
+ * The state of the charged document. One that was deleted or replaced counts as cancelled; one that has another customer by
+ * now as "others".
  */
 function fateOf(context: Context, { originType, originId = "", contact }: BillingJson): Fate {
   const isOthers = (personId = "") => Boolean(contact?.id) && personId !== contact!.id;
@@ -46,7 +46,7 @@ function fateOf(context: Context, { originType, originId = "", contact }: Billin
 
 const HELD = "Aguardando. ";
 
-/** A charge that waits for its turn does not leave once the document is paid or cancelled, nor to a number that was put right. */
+/** Stops queued charges whose document was paid or cancelled, or whose address was corrected. */
 lookAgain((context, { id, participantIds = [] }) => {
   const own = billings(context).list({ match: { messageId: id } });
   const personId = own[0]?.contact?.id ?? "";
@@ -60,7 +60,7 @@ lookAgain((context, { id, participantIds = [] }) => {
   return `O documento foi ${fates.includes("paid") ? "pago" : "cancelado"} antes do envio.`;
 });
 
-// Whoever looks at a charge that has not left reads why.
+// Notes in a queued charge why it was not sent yet.
 followQueue((context, _account, why, messages) => {
   const waiting = new Set(messages);
   for (const billing of billings(context).list({ match: { status: "BILLING_STATUS_PENDING" } })) {
@@ -157,7 +157,7 @@ function findPublic(store: Context["store"], orgId = "", id = ""): { context: Co
   return { context, billing };
 }
 
-/** What one message charges, the charge itself first. */
+/** All charges of one message, the given one first. */
 const chargedWith = (context: Context, billing: BillingJson): BillingJson[] => [
   billing,
   ...(billing.messageId
@@ -208,7 +208,7 @@ const paidBy = defineEvent({
   permission: "financeiro.cobranca.consulta",
 });
 
-/** Whoever has charged him looks for the money. */
+/** Notifies the user who sent the charge that the customer claims to have paid. */
 function tellClaim(context: Context, claimed: readonly BillingJson[]): void {
   const [{ contact, userId = "" }] = claimed as [BillingJson];
   const documents = claimed.map(({ originType, originNumber = "" }) =>
@@ -225,7 +225,7 @@ function tellClaim(context: Context, claimed: readonly BillingJson[]): void {
 
 rule(BillingService.method.claimPayment, ({ orgId, id }, visitor) => {
   const { context, billing } = findPublic(visitor.store, orgId, id);
-  // The bill says so once; a second click finds it said.
+  // Claimed already: a second click changes nothing.
   if (billing.status === "BILLING_STATUS_PAYMENT_CLAIMED")
     return { id: billing.id, status: billing.status, paymentClaim: billing.paymentClaim };
   const claimedAt = new Date().toISOString();

@@ -1,4 +1,4 @@
-/** Boletos of the collection wallets: issued, told to the bank in a file, and settled by what its files say. */
+/** Boletos: issued, sent to the bank in a file, and settled by the bank's files. */
 import {
   BoletoSchema,
   BoletoService,
@@ -53,26 +53,26 @@ function inState(
   return boletos(context).update(boleto.id!, { ...boleto, ...more, situacao, historico });
 }
 
-/** What the title came to on the boleto's own day: after a part was paid, the boleto asks for too much. */
+/** Whether the boleto's amount is still what the title owes on that day; after a partial payment it is too high. */
 const isRight = ({ valor, vencimento, cotacaoMoeda }: BoletoJson, title: ContasJson): boolean =>
   toCents(valor) === exchange(debtOn(title, dayOf(vencimento!)).total, cotacaoMoeda || 1, 1);
 
-/** Why a boleto in somebody's hands no longer says what its title does; empty while it does. */
+/** Why an issued boleto no longer matches its title; empty if it does. */
 function whyOutdated(boleto: BoletoJson, title: ContasJson): string {
   const { vencimento, emissao, pessoaId } = boleto;
   if (title.situacao === "QUITADO") return "A conta foi paga de outra forma";
   if (title.situacao !== "PENDENTE") return "A conta foi cancelada";
   if ((pessoaId ?? "") !== (title.pessoaId ?? "")) return "O cliente da conta mudou: emita outro boleto";
-  // Late already when it was issued, it was to be paid on that day.
+  // If the title was overdue when the boleto was issued, the boleto was due on that day.
   if (dayOf(vencimento!) !== [dayOf(title.vencimento!), dayOf(emissao!)].sort()[1])
     return "O vencimento da conta mudou: emita outro boleto";
   return isRight(boleto, title) ? "" : "O valor da conta mudou: emita outro boleto";
 }
 
-/** Once the bank has heard of a boleto, it takes money for it until it hears that it has ended. */
+/** Marks a cancelled boleto to be reported to the bank, if the bank knows it. */
 const untold = ({ remessaId }: BoletoJson): BoletoJson => ({ baixaPendente: Boolean(remessaId) });
 
-/** What nobody should pay any more. */
+/** Cancels boletos. */
 function writeOff(context: Context, found: readonly BoletoJson[]): void {
   for (const boleto of found) {
     if (!boleto.contaId || !open.includes(boleto.situacao!)) continue;
@@ -95,7 +95,7 @@ function kept(context: Context, wallet: CarteiraJson = {}): CarteiraJson {
   return { ...wallet, banco };
 }
 restoresOneDefault(CarteiraSchema, "padrao");
-// Forms that issue boletos choose among them by name.
+// Users without the permission see only the names of wallets, to choose one in forms.
 showOthers(CarteiraSchema, {
   permissions: ["financeiro.carteira.consulta"],
   members: ["id", "nome", "padrao", "inativa"],
@@ -136,7 +136,7 @@ function walletFor(context: Context, id = ""): CarteiraJson {
 
 type LateTerms = Pick<BoletoJson, "jurosMesPercentual" | "multaPercentual">;
 
-/** What it costs to pay late, as the bank reckons it: what the title says; the wallet speaks for titles that say nothing. */
+/** Interest and fine of a boleto: those of the title, else those of the wallet. */
 function lateTerms(
   title: ContasJson,
   { jurosMesPercentual, multaPercentual }: CarteiraJson,
@@ -148,7 +148,7 @@ function lateTerms(
   const daily = inPercent(title.jurosDiaValor) || Number(title.jurosDiaPercentual ?? 0);
   const interest = daily * 30 || Number(title.jurosMesPercentual ?? 0);
   if (!fine && !interest) return { jurosMesPercentual, multaPercentual };
-  // The fine falls due once, and stands in the amount already.
+  // Once overdue, the fine is part of the amount already.
   return { jurosMesPercentual: interest, multaPercentual: isOverdue ? 0 : fine };
 }
 
@@ -188,7 +188,7 @@ function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): Bo
   const own = () => boletos(context).list({ match: { contaId: title.id, situacao: open } });
   writeOff(context, own());
   const [known] = own();
-  // Asked for twice, it is the same boleto. One that was paid does not stand for what is still owed.
+  // A repeated request gets the same boleto. One that was paid does not cover what is still owed.
   if (known) return known;
   const due = dayOf(title.vencimento!);
   const day = due < today() ? today() : due;
@@ -288,7 +288,7 @@ rule(BoletoService.method.imprimir, async ({ ids = [] }, context) => ({
   response: await printBoletos(context, payable(context, ids)),
 }));
 
-/** The address for charges, else the first one of the record. */
+/** The person's e-mail address for charges, else the first one. */
 function mailOf(context: Context, pessoaId = ""): string {
   const contacts = (context.records(PersonSchema).find(pessoaId)?.contacts ?? []).filter(({ email }) => email?.trim());
   return (contacts.find(({ receivesBilling }) => receivesBilling) ?? contacts[0])?.email?.trim() ?? "";
@@ -344,11 +344,11 @@ rule(BoletoService.method.enviar, async ({ ids = [], email = "" }, context) => {
 rule(BoletoService.method.gerarRemessa, ({ carteiraId }, context) =>
   context.transaction(() => {
     settle(context);
-    // An inactive wallet gets no new boletos; the bank still has to hear of those that it has.
+    // Inactive wallets are allowed: the bank still has to hear of their boletos.
     const wallet = carteiraId ? wallets(context).get(carteiraId) : walletFor(context);
     const waiting = boletos(context)
       .list({ match: { carteiraId: wallet.id, situacao: "EMITIDO" }, orderBy: [{ fieldName: "numero" }] })
-      // The bank shows the debt to whoever has the number.
+      // Send the payer's present CPF or CNPJ, since the bank shows the debt to its owner.
       .map((boleto) => ({ ...boleto, ...payerNow(context, boleto) }));
     const ended = boletos(context).list({
       match: { carteiraId: wallet.id, baixaPendente: true },
@@ -394,8 +394,8 @@ rule(BoletoService.method.listRemessas, ({ carteiraId }, context) => ({
 // --- From the bank: a file that is read twice changes nothing
 
 /**
- * Who pays late pays what the bank asks for. It reckons interest by the day, in whole cents, so that our own sum may be another one.
- * Answers what of the money that is; 0 where it does not settle the debt as a whole.
+ * The part of a late payment that settles the title. The bank's interest, rounded by the day, may differ from ours. 0 if the
+ * payment does not settle the whole debt.
  */
 function paidLate(boleto: BoletoJson, title: ContasJson, day: Day, paid: Cents): Cents {
   const due = dayOf(boleto.vencimento!);
@@ -441,7 +441,7 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
     baixaPendente: false,
   });
   const rate = boleto.cotacaoMoeda || 1;
-  // Merged, invoiced or renegotiated since, the debt is owed under another number: there the money counts.
+  // If the title was merged, invoiced or renegotiated since, the payment counts for its successor.
   const debts = (title ? withSuccessors(context, [title]) : [])
     .filter(({ situacao }) => situacao === "PENDENTE")
     .toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!));
@@ -458,7 +458,7 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
     bookPayment(context, id, {
       ...payment,
       id: index ? `${payment.id}-${index}` : payment.id,
-      // The bank says what came in; the rate follows from it, to the cent.
+      // Derive the exchange rate from the received amount.
       ...(boleto.cotacaoMoeda && { cotacaoMoeda: part / valor }),
       valor: fromCents(valor),
     });
@@ -467,7 +467,7 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
   return left > 0 ? creditRest(context, boleto, payment, left) : "";
 }
 
-/** More came in than is owed, as when somebody pays twice: it is the customer's, and stands in the books as his credit. */
+/** Books an overpayment, as when somebody pays twice, as the customer's credit. */
 function creditRest(context: Context, boleto: BoletoJson, payment: Payment, cents: Cents): string {
   const { id, numero, pessoaId = "", pessoaNome, pessoaCpfCnpj } = boleto;
   const start = `Boleto nº ${numero}, de ${pessoaNome}: ${formataDinheiro(fromCents(cents))} pagos a mais`;
@@ -495,7 +495,7 @@ rule(BoletoService.method.lerRetorno, ({ conteudo = "" }, context) => {
     try {
       context.transaction(() => {
         const boleto = boletos(context).list({ match: { nossoNumero: entry.nossoNumero } })[0];
-        // Another company's file names the same numbers.
+        // Check the company, since another one's file may have the same numbers.
         const isOurs =
           boleto &&
           Number(boleto.banco) === Number(bank) &&
@@ -538,7 +538,7 @@ interface BankBoleto {
   reason: string;
 }
 
-/** Answers with the file that the company reads: what the bank makes of the boletos, and which were paid since. */
+/** Simulates the bank: answers a return file for the remittance, with boletos paid since. */
 path(
   "POST",
   "/public/banco/remessa",

@@ -18,7 +18,7 @@ const withBalance = (context: Context, account: CaixaJson): CaixaJson => ({
 });
 
 rule(CaixaService.method.list, (request, context, generic) => {
-  // The account of sales is there from the start.
+  // Make the account of sales if it is missing.
   accountOf(context);
   return { caixaList: generic(request).caixaList?.map((account) => withBalance(context, account)) };
 });
@@ -28,7 +28,7 @@ rule(CaixaService.method.get, ({ id = "" }, context) => {
   return { caixa: withBalance(context, account) };
 });
 
-/** What the account held before its first movement here came from no business of the period: it is neither income nor expense. */
+/** Books the opening balance of an account, which is neither income nor expense. */
 function keepOpening(
   context: Context,
   { id = "", saldoInicial, dataSaldoInicial }: CaixaJson,
@@ -54,7 +54,7 @@ function keepOpening(
       sourceId: id,
       key: `${id}:${count}`,
       turnoId: "",
-      // The last minute of the day before: all that moved on the day comes after it.
+      // One minute before the day begins, so that all movements of the day come after it.
       createdAt: new Date(Date.parse(startOf(start)) - 60_000).toISOString(),
       descricao: count ? "Correção do saldo inicial" : "Saldo inicial",
     });
@@ -69,7 +69,7 @@ rule(CaixaService.method.create, ({ caixa = {} }, context, generic) =>
   }),
 );
 
-/** Without a day, what was there is what is there now. */
+/** Fills in today as the day of the opening balance. */
 const withDay = (account: CaixaJson): CaixaJson =>
   toCents(account.saldoInicial) && !account.dataSaldoInicial
     ? { ...account, dataSaldoInicial: startOf(today()) }
@@ -104,7 +104,7 @@ rule(CaixaService.method.delete, ({ id = "", ...request }, context, generic) => 
   return generic({ ...request, id });
 });
 
-/** Of a card, nothing is kept with which somebody could pay. */
+/** Removes from a card all data with which somebody could pay. */
 function ready(account: CaixaJson): CaixaJson {
   const { card, nome, monthlyBudgetOverrides } = account;
   const problem = budgetProblem(monthlyBudgetOverrides);

@@ -18,7 +18,7 @@ const accounts: CaixaJson[] = [
   },
 ];
 
-/** The company may have some already: what it sold with, or examples that it took over. */
+/** Adds the sample accounts that the company does not have yet. */
 const sample: Sample = (context, size) => {
   const [boxes, centres] = [context.records(CaixaSchema), context.records(CentroCustoSchema)];
   for (const account of size === "full" ? accounts : accounts.slice(0, 3)) {

@@ -54,7 +54,7 @@ rule(method.create, ({ vendaCartao = {} }, context) => {
   const chave = keyOfTyped(sale);
   if (chave && cardSales(context).exists({ match: { chave } }))
     throw invalid("Esta venda já está aqui, com o mesmo NSU, dia e valor.", "vendaCartao.nsu");
-  // Stored whole at once: who follows new sales reads its state.
+  // Store it in its final state, since followers read that.
   const typed = keepReadOnly(VendaCartaoSchema, sale as JsonObject, undefined) as VendaCartaoJson;
   const { id } = cardSales(context).create({ ...typed, chave, origem: "ORIGEM_MANUAL", situacao: "SITUACAO_PENDENTE" });
   return { vendaCartao: cardSales(context).get(id!) };
@@ -69,12 +69,12 @@ beforeRestoring(VendaCartaoSchema, (context, sale) => {
       .some((one) => one.id !== id)
   )
     throw invalid("Esta venda já está aqui, com o mesmo NSU, dia e valor.");
-  // Another sale may stand for its payment by now: the day brings them together again.
+  // The payment may be matched with another sale by now, so match the day again.
   if (situacao === "SITUACAO_CONCILIADA")
     cardSales(context).update(id, { ...sale, ...unlinked, situacao: "SITUACAO_PENDENTE" });
 });
 
-/** What an acquirer has said stays as it said it, and so does what the till was settled by. */
+/** Members that users may change; data from the acquirer, and those used for a settlement, stay. */
 const own = ["vendedorId", "vendedorNome", "produto"] as const;
 
 rule(method.update, ({ id = "", vendaCartao = {}, updateMask }, context, generic) => {
@@ -164,7 +164,7 @@ rule(method.conciliacao, ({ data, adquirenteCnpj = "" }, context) => {
   const isMeant = (own = "") => !cnpj || !own || own === cnpj;
   const vendas = sales.filter((sale) => isMeant(sale.adquirenteCnpj));
   const shown = new Set(vendas.map(({ id }) => id));
-  // Payments that stand for a sale of another acquirer are no difference of this one.
+  // Leave out payments that are matched with sales of other acquirers.
   const others = new Set(
     sales
       .filter(({ id }) => !shown.has(id))
@@ -201,7 +201,7 @@ rule(method.conciliacao, ({ data, adquirenteCnpj = "" }, context) => {
   };
 });
 
-/** Who took cash on that day comes first, since the sales stand in his till. */
+/** Users of the tills on that day, those who took cash first. */
 function tillUsers(context: Context, day: string) {
   const counts = context
     .records(MovimentoCaixaSchema)
@@ -221,7 +221,7 @@ rule(method.desfazAcerto, ({ id = "" }, context) => ({ acerto: undoSettlement(co
 // --- Links to orders
 
 joinSales("cardSales", {
-  /** A payment that was cash, and is a card by now: taken back as cash, the same money would leave the till twice. */
+  /** Refuses to take back a payment that was settled as a card sale since: as cash, the money would leave the till twice. */
   paid: (context, _order, payment) => {
     if (isEffective(payment)) return;
     const settled = cardSales(context).first({ match: { pagamentoId: payment.id, situacao: "SITUACAO_ACERTADA" } });
@@ -266,7 +266,7 @@ rule(method.vincula, ({ id = "", pedidoId = "", pedidoNumero, pagamentoId = "" }
     }
     const link = { pedidoId: order.id, pedidoNumero: Number(order.numero ?? 0), pagamentoId };
     const seller = sale.vendedorId ? {} : { vendedorId: order.vendedor?.id, vendedorNome: order.vendedor?.nome };
-    // Rung up as cash, it is still to be settled.
+    // A sale that was rung up as cash still has to be settled.
     const state = isCash
       ? {}
       : {

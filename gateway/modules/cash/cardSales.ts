@@ -1,4 +1,4 @@
-/** Card sales from acquirers: each is kept once, whichever way it comes, and stands for one payment at the tills. */
+/** Card sales reported by acquirers: each is stored once, however it is reported, and matched with one payment at the tills. */
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -24,7 +24,7 @@ export const cardSales = (context: Context): Records<typeof VendaCartaoSchema> =
 
 const digits = (text = "") => text.replace(/\D/g, "");
 
-/** Conditions on a member that holds a time, for the whole of a day here. */
+/** Conditions for a time within a local day. */
 export function onDay(day: Day, fieldName: string) {
   const { start, end } = daySpan(day)!;
   return during(["GTE", new Date(start)], ["LTE", new Date(end)]).map((condition) => ({ ...condition, fieldName }));
@@ -37,7 +37,7 @@ export interface Acquirer {
   cnpj: string;
 }
 
-/** The company's payment methods know their acquirers by name and CNPJ; files often bring one of them. */
+/** The acquirers known from payment methods, by name and CNPJ; files often have just one of the two. */
 export function knownAcquirers(context: Context): Acquirer[] {
   const found = new Map<string, Acquirer>();
   for (const { adquirenteNome = "", adquirenteCnpj = "" } of context.records(PaymentMethodSchema).list()) {
@@ -53,7 +53,7 @@ function nameAcquirer(
   { adquirenteNome = "", adquirenteCnpj = "" }: VendaCartaoJson,
 ): Acquirer {
   const cnpj = digits(adquirenteCnpj);
-  // Who works with one acquirer means that one.
+  // With only one acquirer, it must be that one.
   const match =
     !cnpj && !adquirenteNome && known.length === 1
       ? known[0]
@@ -65,7 +65,7 @@ function nameAcquirer(
 
 type Sellers = ReadonlyMap<string, { vendedorId?: string; vendedorNome?: string }>;
 
-/** Who sells with which card machine. */
+/** The sellers, by their card machines. */
 export function sellersByMachine(context: Context): Sellers {
   const sellers = context
     .records(PersonSchema)
@@ -77,7 +77,7 @@ export function sellersByMachine(context: Context): Sellers {
   );
 }
 
-/** The acquirer's own number of the sale, with its day and amount, since numbers begin again; else all that is known. */
+/** The idempotency key of a sale: the acquirer's number with day and amount, since numbers repeat; else all known data. */
 function keyOf(sale: VendaCartaoJson, acquirer: Acquirer, seen?: Map<string, number>): string {
   const owner = acquirer.cnpj || plainWord(acquirer.nome);
   const amount = toCents(sale.valorBruto);
@@ -92,13 +92,13 @@ function keyOf(sale: VendaCartaoJson, acquirer: Acquirer, seen?: Map<string, num
   return `${same}|${place}`;
 }
 
-/** Of the card, the last four digits. */
+/** Masks a card number, except for its last four digits. */
 const masked = (card = "") => {
   const last = digits(card).slice(-4);
   return last && `**** ${last}`;
 };
 
-/** Where no seller is named, it is the owner of the card machine. Notifications name nobody by an empty text. */
+/** The seller of a sale, else the owner of the card machine. */
 const sellerOf = ({ vendedorId, vendedorNome, terminal }: VendaCartaoJson, sellers: Sellers) =>
   vendedorId || vendedorNome || !terminal ? {} : sellers.get(plainWord(terminal));
 
@@ -140,11 +140,11 @@ export interface Taking {
   origem: OrigemJson;
   known: readonly Acquirer[];
   sellers: Sellers;
-  /** Equal sales of one file are several. */
+  /** Counts equal sales within one file, which are different ones. */
   seen?: Map<string, number>;
 }
 
-/** "settled": it was cancelled at the acquirer, but has been settled with the till already. */
+/** Stores a reported sale. Answers "settled" if the acquirer cancelled it after it was settled with the till. */
 export function takeSale(
   context: Context,
   sent: VendaCartaoJson,
@@ -179,7 +179,7 @@ export const keyOfTyped = (sale: VendaCartaoJson): string =>
 
 export interface TillPayment {
   movimentoCaixaId: string;
-  /** Of an order, or of a title. */
+  /** Id of a payment of an order or title. */
   pagamentoId: string;
   pedidoId: string;
   pedidoNumero: number;
@@ -191,7 +191,7 @@ export interface TillPayment {
   descricao: string;
   userName: string;
   acquirer: string;
-  /** By which the acquirer may name it. */
+  /** Codes by which the acquirer may name the payment. */
   codes: string[];
 }
 
@@ -210,7 +210,7 @@ interface SoldPayment {
   payment: PedidoPagamentoJson;
 }
 
-/** By their ids, the payments of the orders that were closed on a day. */
+/** Payments of orders that were closed on a day, by their ids. */
 function soldOn(context: Context, day: Day): ReadonlyMap<string, SoldPayment> {
   const orders = context
     .records(PedidoSchema)
@@ -222,7 +222,7 @@ function soldOn(context: Context, day: Day): ReadonlyMap<string, SoldPayment> {
   );
 }
 
-/** What the company's payment methods say of card machines. */
+/** Knows which payment methods use card machines. */
 function machines(context: Context) {
   const methods = new Map(
     context
@@ -232,7 +232,7 @@ function machines(context: Context) {
   );
   return {
     acquirerOf: (methodId?: string) => digits(methods.get(methodId)?.adquirenteCnpj),
-    /** A Pix is paid at a machine where its method names an acquirer. */
+    /** Whether the payment went through a card machine; a Pix did if its method names an acquirer. */
     takePart({ tipoPagamento, formaPagamentoId }: { tipoPagamento?: string; formaPagamentoId?: string }): boolean {
       const { adquirenteCnpj, adquirenteNome } = methods.get(formaPagamentoId) ?? {};
       return isCard(tipoPagamento) || (tipoPagamento === "PIX" && Boolean(adquirenteCnpj || adquirenteNome));
@@ -288,12 +288,12 @@ function tillPayments(context: Context, day: Day): TillPayment[] {
     const key = sourceKey.slice(sourceKey.indexOf(":") + 1);
     booked.add(key);
     if (reversedById || reversesId || toCents(valor) <= 0 || !takePart(movement)) continue;
-    // What an acquirer pays is no sale.
+    // Payments by acquirers are no sales.
     if (source === "TITULO" && (!turnoId || isCard(titles(context).find(sourceId)?.tipoPagamento))) continue;
     const acquirer = acquirerOf(movement.formaPagamentoId);
     result.push({ ...ofMovement(movement, key, sold.get(key)), acquirer });
   }
-  // Some methods move no account; the sale was still rung up as paid by card.
+  // Add card sales whose payment method moves no account.
   for (const [id, own] of sold) {
     const { createdAt = "", formaPagamentoId } = own.payment;
     if (!booked.has(id) && dayOf(createdAt) === day && takePart(own.payment))
@@ -315,7 +315,7 @@ function isTakenBack(
   return !order?.pagamentos?.some((payment) => payment.id === pagamentoId && isEffective(payment));
 }
 
-/** Two equal sales go to the payments that are nearest in time; a code that both name decides before that. */
+/** Matches sales with payments: by a code that both name, else the nearest in time of equal ones. */
 function pair(sales: readonly VendaCartaoJson[], payments: readonly TillPayment[]): [VendaCartaoJson, TillPayment][] {
   const keyOfBoth = (type = "", amount: Cents) => `${type}|${amount}`;
   const byKey = Map.groupBy(payments, ({ tipoPagamento, amount }) => keyOfBoth(tipoPagamento, amount));
@@ -346,11 +346,11 @@ function pair(sales: readonly VendaCartaoJson[], payments: readonly TillPayment[
 interface DayOfCards {
   sales: VendaCartaoJson[];
   payments: TillPayment[];
-  /** Payments at the tills for which no sale is known. */
+  /** Payments at the tills without a reported sale. */
   alone: TillPayment[];
 }
 
-/** Payments for which no sale stands yet. A sale of another day may have been linked by hand. */
+/** Payments that are not matched yet; one may be linked by hand to a sale of another day. */
 function unmatched(
   context: Context,
   payments: readonly TillPayment[],
@@ -368,7 +368,7 @@ function unmatched(
 
 const AROUND_MIDNIGHT = 30 * 60_000;
 
-/** A card that is paid just before midnight is rung up on the next day, and the other way round. */
+/** Matches sales and payments around midnight, which may fall on different days. */
 function pairAtMidnight(
   context: Context,
   day: Day,
@@ -387,7 +387,7 @@ function pairAtMidnight(
   });
 }
 
-/** Brings the day's sales together with what the tills have taken until now. Done again, it changes nothing. */
+/** Matches the day's card sales with the payments at the tills. Can be repeated. */
 export function matchDay(context: Context, day: Day): DayOfCards {
   return context.transaction(() => {
     const payments = tillPayments(context, day);
@@ -398,7 +398,7 @@ export function matchDay(context: Context, day: Day): DayOfCards {
           changes.has(sale.id!) ? cardSales(context).update(sale.id!, { ...sale, ...changes.get(sale.id!) }) : sale,
         );
     };
-    // Also one that was rung up as cash: its payment may have been made again as a card since.
+    // Includes sales rung up as cash, whose payment may have been changed to a card since.
     const isLinked = ({ situacao, pagamentoId }: VendaCartaoJson) =>
       situacao === "SITUACAO_CONCILIADA" || (situacao === "SITUACAO_PENDENTE" && Boolean(pagamentoId));
     const back = sales.filter((sale) => isLinked(sale) && isTakenBack(context, sale));

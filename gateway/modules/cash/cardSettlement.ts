@@ -1,6 +1,6 @@
 /**
- * Card sales that were rung up as cash: a settlement moves them from cash to the card machine's payment method, once, and
- * makes the titles that the acquirer owes. Undone, all is as before.
+ * Settles card sales that were rung up as cash: moves them once from cash to the card's payment method, and makes the titles
+ * that the acquirer owes. Can be undone.
  */
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
@@ -57,7 +57,7 @@ function methodFor(context: Context, tipoPagamento: string, id = ""): PaymentMet
   return method;
 }
 
-/** Where cash stands when it is received. */
+/** The account for payments in cash. */
 const cashAccount = (context: Context) => {
   const methods = context
     .records(PaymentMethodSchema)
@@ -70,7 +70,7 @@ interface Group {
   sales: VendaCartaoJson[];
   method: PaymentMethodJson;
   tipoPagamento: string;
-  /** The turn in which the money was taken. */
+  /** Id of the turn in which the money was taken. */
   turnoId: string;
 }
 
@@ -123,10 +123,7 @@ function moveGroup(
   return [exit.id!, ...(entry ? [entry.id!] : []), ...corrected];
 }
 
-/**
- * An accepted closing may have corrected the same money already, as cash that was missing and cards that were too many, or
- * that nobody could explain.
- */
+/** Undoes corrections that an accepted closing has made for the same money, as missing cash and surplus cards, or as unexplained. */
 function correct(context: Context, closingId: string, tipoPagamento: string, amount: Cents, key: string): string[] {
   const ofCards = correctKind(context, closingId, tipoPagamento, amount, `${key}:${closingId}`);
   const rest = amount - ofCards.amount;
@@ -150,7 +147,7 @@ function correctKind(
     sourceId: closingId,
     turnoId: "",
     descricao: "Diferença do fechamento que o acerto de cartão explica",
-    // The settlement was booked out and in at one place, and is taken back there.
+    // Use the account of the chart and cost centre of the settlement itself.
     ...pick(movements.first(booked)!, ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome"]),
   };
   const ids = [
@@ -170,7 +167,7 @@ function correctKind(
   return { amount: part, ids };
 }
 
-/** Each instalment is owed by the acquirer, less its fee. */
+/** Makes a title for each instalment that the acquirer owes, less its fee. */
 function owe(context: Context, sale: VendaCartaoJson, method: PaymentMethodJson): void {
   const customer = sale.pedidoId ? context.records(PedidoSchema).find(sale.pedidoId)?.pessoa : undefined;
   const parts = scheduleOf(sale, method);
@@ -205,7 +202,7 @@ export function settle(
   if (!usuarioCaixaId) throw invalid("Escolha o usuário do caixa que recebeu as vendas.", "usuarioCaixaId");
   const day = dayOf(data);
   return context.transaction(() => {
-    // What the till has rung up as a card meanwhile is no longer open.
+    // Match the day first: the sale may have been changed to a card at the till.
     matchDay(context, day);
     const sales = [...new Set(vendaIds)].map((id) => cardSales(context).get(id));
     if (!sales.length) throw invalid("Selecione as vendas para acertar.", "vendaIds");
@@ -254,7 +251,7 @@ export function settle(
 
 const total = (sales: readonly VendaCartaoJson[]) => sum(sales.map(({ valorBruto }) => valorBruto));
 
-/** Refused while one of its titles is paid: money would be left without a reason. */
+/** Undoes a settlement; refused if one of its titles is paid. */
 export function undoSettlement(context: Context, id: string): AcertoJson {
   return context.transaction(() => {
     const settlement = settlements(context).get(id);

@@ -1,4 +1,4 @@
-/** The two ways in which acquirers tell of their sales: files of their portals, and messages to an address with a secret. */
+/** Imports card sales of acquirers: from files, and by a webhook with a secret address. */
 import { createHash, randomBytes } from "node:crypto";
 import { VendaCartaoSchema, VendaCartaoService, type VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
 import { toTimestamp } from "../../../src/core/format/dates.ts";
@@ -22,7 +22,7 @@ import { knownAcquirers, matchDay, sellersByMachine, takeSale, type Acquirer, ty
 
 const { method } = VendaCartaoService;
 
-/** The moment of a card sale. Its hour may stand in a column of its own. */
+/** The time of a card sale, whose hour may be in a column of its own. */
 function momentOf({ dataHora, hora }: CardSaleLine): string | undefined {
   if (!dataHora || !hora) return dataHora;
   return toTimestamp(readDate(`${dayText(dayOf(dataHora))} ${hora}`, true)) ?? dataHora;
@@ -87,7 +87,7 @@ const digest = (text: string) => createHash("sha256").update(text).digest("hex")
 interface Hook extends JsonObject {
   nome: string;
   cnpj: string;
-  /** The secret part of the address, sealed: who may import reads it again. */
+  /** The secret part of the address, encrypted, since users who may import need to read it again. */
   secret: string;
 }
 
@@ -110,7 +110,7 @@ function webhooksOf(context: Context) {
 
 rule(method.webhooks, (_request, context) => webhooksOf(context));
 
-/** Whoever has read the address reports sales as the acquirer does, also when he works here no more. */
+/** Replaces the secret address, since former employees may know the old one. */
 rule(method.renovaWebhook, ({ url = "" }, context) =>
   context.transaction(() => {
     const { store, orgId } = context;
@@ -165,7 +165,7 @@ path(
       return { recebidas: counts.created, repetidas: counts.repeated, canceladas: counts.cancelled + counts.settled };
     });
   },
-  // A machine sends the sales of a whole day.
+  // Allow a larger body for the sales of a whole day.
   { public: true, largestBody: 2048 },
 );
 

@@ -1,4 +1,4 @@
-/** Requests for other programs: many movements classified at once, and the flow of money through the accounts. */
+/** Calls for other programs: classify many movements at once, and read the cash flow. */
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
 import {
@@ -21,7 +21,7 @@ import { demandPostable } from "./shared/chart.ts";
 
 const { method } = MovimentoCaixaService;
 
-/** The places that a request names, under the names that they have here. */
+/** The account of the chart and cost centre in a request, with their names. */
 function placesOf(context: Context, planoContaId = "", centroCustoId = ""): MovimentoCaixaJson {
   if (!planoContaId && !centroCustoId)
     throw invalid("Escolha uma conta do plano ou um centro de custo.", "planoContaId");
@@ -36,7 +36,7 @@ function placesOf(context: Context, planoContaId = "", centroCustoId = ""): Movi
   };
 }
 
-/** The movements are named by their own ids, or by those of the records from which they came. All change, or none. */
+/** Classifies movements, named by their own ids or those of their source records. All change, or none. */
 rule(method.batchUpdate, ({ origemIds = [], planoContaId, centroCustoId }, context) => {
   const wanted = [...new Set(origemIds)].filter(Boolean);
   if (!wanted.length) throw invalid("Informe os lançamentos que devem mudar.", "origemIds");
@@ -58,7 +58,7 @@ rule(method.batchUpdate, ({ origemIds = [], planoContaId, centroCustoId }, conte
   });
 });
 
-/** Sources whose two sides stand in the books: between all accounts together, nothing came in or went out. */
+/** Sources that book two sides: over all accounts they are neither income nor expense. */
 const paired = new Set(["TRANSFERENCIA", "ABERTURA", "SUPRIMENTO", "SANGRIA", "FECHAMENTO"]);
 const pairOf = ({ source = "", sourceId = "" }: MovimentoCaixaJson) =>
   paired.has(source) ? `${source}:${sourceId}` : "";
@@ -76,7 +76,7 @@ const asMoney = ({ entradas, saidas }: Flow = { entradas: 0, saidas: 0 }) => ({
   saidas: fromCents(saidas),
 });
 
-/** Many movements share an hour, and with it their day. */
+/** Converts moments to days, with a cache by hour. */
 function days(): (moment: string) => Day {
   const known = new Map<string, Day>();
   return (moment) => {
@@ -99,7 +99,7 @@ rule(method.dashboard, ({ dataInicial, dataFinal, caixa }, context) => {
     throw invalid("Escolha um período de até dez anos.", "dataFinal");
   const chosen = caixa ? findAccount(context, caixa) : undefined;
   if (caixa && !chosen) throw notFound("Esta conta de caixa ou banco não existe.");
-  // Amounts of several currencies have no sum.
+  // Use accounts of one currency only, since different ones cannot be added.
   const accounts = chosen
     ? [chosen]
     : context

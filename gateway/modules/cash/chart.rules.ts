@@ -1,4 +1,4 @@
-/** The chart of accounts: codes follow the place in the tree, and what postings name stays. */
+/** The chart of accounts: codes follow the place in the tree, and accounts with postings cannot be deleted. */
 import { CentroCustoSchema, CentroCustoService } from "#schema/centrocusto/centro_custo_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
@@ -23,7 +23,7 @@ function demandBudgets({ monthlyBudgetOverrides }: PlanoContaJson): void {
   if (problem) throw invalid(problem, "planoConta.monthlyBudgetOverrides");
 }
 
-/** An account's place, and with it its code and kind, changes by moving alone. */
+/** Updates an account; its place, code and kind change only by moving it. */
 rule(method.update, async ({ planoConta = {}, ...request }, context, generic) => {
   demandBudgets(planoConta);
   const { id, parentId, codigo, tipo } = chart(context).get(request.id || planoConta.id || "");
@@ -37,7 +37,7 @@ rule(method.create, ({ planoConta = {} }, context, generic) => {
   return generic({ planoConta: placeAccount(context, planoConta) });
 });
 
-/** A restored account's code may be another one's by now, and its group may have moved, or take postings itself. */
+/** Checks a restored account: its code may be taken, and its group moved or used for postings. */
 beforeRestoring(PlanoContaSchema, (context, account) => {
   const { id = "", codigo = "", nome, parentId = "" } = account;
   if (parentId && !chart(context).find(parentId))
@@ -82,7 +82,7 @@ rule(method.move, ({ id = "", parentId = "", afterId = "" }, context) =>
     );
     const renumber = (accounts: PlanoContaJson[], group: PlanoContaJson | undefined) =>
       accounts.forEach((account, index) => {
-        // Read before its code changes, which tells the order of those below.
+        // Read the accounts below first, in the order of their codes, which change next.
         const below = childrenOf(context, account.id);
         const codigo = codeAt(group, index + 1);
         const isMoved = account.id === id && (account.parentId ?? "") !== parentId;

@@ -13,7 +13,7 @@ const catalog: Catalog = {
     numero: {},
     diferenca: {},
   }),
-  // A rejected closing was counted again, in another one.
+  // A rejected closing was counted again in another one, so leave it out of sums.
   leftOut: ({ situacao }) => (situacao === "REJEITADO" ? "rejeitados" : undefined),
   presets: [
     {

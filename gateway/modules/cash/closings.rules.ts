@@ -95,7 +95,7 @@ rule(method.updateApuracao, ({ fechamentoCaixaId = "", id = "", apuracao = {}, u
 
 rule(method.valeDiferenca, async ({ id = "" }, context) => {
   const closing = closings(context).get(id);
-  // The turn is counted again: signed for both times, one shortage would be owed twice.
+  // A rejected turn is counted again: with two signatures one shortage would be owed twice.
   if (closing.situacao === "REJEITADO")
     throw invalid(`O fechamento nº ${closing.numero} foi rejeitado. O vale sai com a nova contagem.`);
   const falta = -toCents(closing.diferenca);
@@ -136,13 +136,13 @@ interface Sorted {
   movement: MovimentoCaixaJson;
 }
 
-/** Entries and exits with amounts above 0; what was taken back counts against its own side. */
+/** Sorts movements into entries and exits, with positive amounts; a reversal counts against its own side. */
 function sortMovements(movements: Iterable<MovimentoCaixaJson>): { entries: Sorted[]; exits: Sorted[] } {
   const [entries, exits]: Sorted[][] = [[], []];
   for (const movement of movements) {
     const cents = toCents(movement.valor);
-    // Change that another turn had taken already, when the closing that left it was rejected, is no exit either.
-    // Nor is a sale on credit that was paid in the same turn, or rung up as another kind of payment: it came in once.
+    // Not counted: change returned by a rejected closing, if another turn had taken it already; and sales on credit that
+    // were paid in the same turn or changed to another payment type, which came in once.
     const isEntry =
       movement.source === "ABERTURA" ||
       movement.sourceKey?.includes(`:${OTHER_KIND}`) ||
@@ -170,8 +170,8 @@ rule(method.formasFechamento, ({ id = "" }, context) => {
 });
 
 /**
- * Opening change that several turns use one after the other is there once: what earlier turns of the period have left in the
- * drawer was counted with them. A rejected closing has given back by itself what served as change.
+ * Counts opening change only once, if several turns have used it one after the other. A rejected closing has returned its
+ * change already.
  */
 function withChangeOnce(context: Context, entries: Sorted[], exits: Sorted[], start: string): Sorted[] {
   const openings = entries.filter(
@@ -190,7 +190,7 @@ function withChangeOnce(context: Context, entries: Sorted[], exits: Sorted[], st
     } of list)
       if (type === "DINHEIRO") cash.set(turnoId, (cash.get(turnoId) ?? 0) + sign * amount);
   }
-  /** What the turns of an operator have left so far, and what rejected closings have given back. */
+  /** By operator: what turns have left in the drawer, and what rejected closings have returned. */
   const drawers = new Map<string, { left: Cents; givenBack: Cents }>();
   const repeated = new Map<string, Cents>();
   const ended = closings(context).list({
@@ -249,7 +249,7 @@ rule(method.resumoGeral, ({ dataHoraInicial, dataHoraFinal }, context) => {
     ...during(["GTE", dataHoraInicial], ["LTE", dataHoraFinal]),
     { fieldName: "turnoId", operator: "NOT_NULL" as const },
   ];
-  // What an acceptance took out of the till, or corrected there, belongs to the closed period, whenever a manager got to it.
+  // Corrections and withdrawals by an accepted closing belong to the closed period, whenever it was accepted.
   const settled = movements.list({
     match: { sourceId: ended.map(({ id }) => id!), turnoId: "", caixa: accountOf(context).id! },
   });
@@ -262,7 +262,7 @@ rule(method.resumoGeral, ({ dataHoraInicial, dataHoraFinal }, context) => {
   const entryKinds = {
     trocoAbertura: ["ABERTURA"],
     vendas: ["PEDIDO"],
-    // What had been sold on credit came in with its sale: it is taken off again among the others.
+    // Receipts for sales on credit were counted with their sale already: they are subtracted again among the others.
     recebimentos: ["TITULO"],
     suprimentos: ["SUPRIMENTO"],
   };
@@ -279,7 +279,7 @@ rule(method.resumoGeral, ({ dataHoraInicial, dataHoraFinal }, context) => {
     );
   const figures = (list: Sorted[], kinds: Record<string, string[]>) =>
     Object.fromEntries(Object.entries(kinds).map(([name, sources]) => [name, totalOf(from(list, ...sources))]));
-  // One that was paid again, by other means, is still a sale.
+  // A sale that was paid again by other means is still one sale.
   const sold = Map.groupBy(sales, ({ movement }) => movement.sourceId);
   return {
     dataHoraInicial,

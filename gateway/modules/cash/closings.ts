@@ -1,4 +1,4 @@
-/** Closings: what was counted at the end of a turn, until a manager accepts or rejects it. */
+/** Till closings: the counted money of a turn, until a manager accepts or rejects it. */
 import type {
   ApuracaoJson,
   FechamentoCaixaJson,
@@ -19,7 +19,7 @@ import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import { currentTurn, leftTurns, resumeTurn, totalsOf, turns } from "./shared/turns.ts";
 import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
 
-/** What somebody left in his drawer is counted by whoever may accept closings. */
+/** A turn that was not closed by its operator; only users who may accept closings can count it. */
 function leftTurn(context: Context, id: string): TurnoCaixaJson {
   context.demand("financeiro.fechamento_caixa.aceita");
   if (!leftTurns(context).some((one) => one.id === id))
@@ -27,7 +27,7 @@ function leftTurn(context: Context, id: string): TurnoCaixaJson {
   return turns(context).get(id);
 }
 
-/** Ends the caller's turn with what he has counted, or that of somebody who has left. */
+/** Closes the caller's turn with the counted amounts, or one that was left open by another operator. */
 export function closeTurn(
   context: Context,
   { turnoId, ...counted }: FechamentoCaixaRapidoRequestJson,
@@ -54,7 +54,7 @@ export function closeTurn(
   });
 }
 
-/** Only a closing that waits can be decided, so two managers who accept at once withdraw the money once. */
+/** A closing that waits for a decision; others are refused, so that two managers cannot withdraw the money twice. */
 export function pendingClosing(context: Context, id: string): FechamentoCaixaJson {
   const closing = closings(context).get(id);
   if (closing.situacao === "PENDENTE") return closing;
@@ -68,26 +68,26 @@ const decided = (context: Context, situacao: "ACEITO" | "REJEITADO"): Fechamento
   decididoEm: new Date().toISOString(),
 });
 
-/** The kind under which missing cash stands that nobody has booked as a loss. */
+/** Payment type for missing cash that nobody has booked as a loss. */
 export const UNEXPLAINED = "OUTROS";
 
 export interface Acceptance {
-  /** Account that receives the counted cash; missing: it stays in the till. */
+  /** Account to which the counted cash is moved; missing: it stays in the till. */
   destination?: string;
   postShortage?: boolean;
 }
 
-/** Marks the two sides of what was rung up as one kind of payment, and counted as another. */
+/** Marks corrections for money that was rung up as one payment type and counted as another. */
 export const OTHER_KIND = "forma";
 
 /**
- * What the books have to change so that they hold what was counted. Money that was typed as another kind only changes its
- * kind; `rest` is what is missing or too much then.
+ * The corrections that make the books match the count. Money typed as another payment type only changes its type; `rest` is
+ * what is missing or surplus then.
  */
 function correctionsOf(apuracoes: readonly ApuracaoJson[]): { modalidade: string; changed: Cents; rest: Cents }[] {
   const differences = apuracoes
     .map(({ modalidade = "", diferenca }) => ({ modalidade, amount: toCents(diferenca) }))
-    // What customers and acquirers owe is not lost with its slip.
+    // Leave out slips of sales on credit and missing cards: that money is still owed.
     .filter(({ modalidade, amount }) => modalidade !== "DUPLICATA" && !(amount < 0 && isCard(modalidade)));
   const sumOf = (sign: 1 | -1) => differences.reduce((total, { amount }) => total + Math.max(0, sign * amount), 0);
   const open = new Map([1, -1].map((sign) => [sign, Math.min(sumOf(1), sumOf(-1))]));
@@ -100,7 +100,7 @@ function correctionsOf(apuracoes: readonly ApuracaoJson[]): { modalidade: string
   });
 }
 
-/** What it books belongs to the closing and counts in no turn: the next one would miss the money. */
+/** Accepts a closing. Its corrections belong to no turn, or the next one would miss the money. */
 export function acceptClosing(
   context: Context,
   id: string,
@@ -125,17 +125,17 @@ export function acceptClosing(
         key: [id, kind, key].filter(Boolean).join(":"),
         turnoId: "",
         tipoPagamento: typeOfModality(kind),
-        // A changed kind is booked out and in at one place, where both come to nothing.
+        // Book both sides of a changed type at the same account of the chart, so that they cancel out.
         ...((key || amount > 0) && surplusPlaces),
         descricao: `${what} no fechamento de caixa nº ${numero} (${operadorNome})`,
       });
     for (const { modalidade, changed, rest } of corrections) {
       const isCash = modalidade === "DINHEIRO";
       correct(modalidade, changed, "Outra forma de pagamento", OTHER_KIND);
-      // Cash beyond the expected can only leave the till after it has entered the books.
+      // Surplus cash must enter the books before it can be withdrawn.
       if (isShort || (isWithdrawn && isCash && rest > 0)) correct(modalidade, rest, rest < 0 ? "Falta" : "Sobra");
       else if (isCash && rest < 0) {
-        // Whoever answers for it: it does not lie in the drawer, where the next turn would miss it.
+        // Book missing cash as unexplained, whoever answers for it: it is not in the drawer, where the next turn would miss it.
         correct(modalidade, rest, "Falta a esclarecer", `${OTHER_KIND}:falta`);
         correct(UNEXPLAINED, -rest, "Falta a esclarecer", `${OTHER_KIND}:falta`);
       }
@@ -168,7 +168,7 @@ export function rejectClosing(context: Context, id: string, reason: string): Fec
   if (!motivo) throw invalid("Informe o motivo da rejeição.", "motivo");
   return context.transaction(() => {
     const closing = pendingClosing(context, id);
-    // The next turn holds it as its change already: counted together, the two would expect it twice.
+    // Leave out the change that the next turn has taken over already.
     const kept = toCents(closing.trocoMantido);
     const posting = {
       source: "ABERTURA" as const,

@@ -1,7 +1,7 @@
 /**
- * What a company has earned and spent. By competence a sale counts on its day and a title on its own, or when due if it
- * recurs; what pays them counts no more, but for fines, interest and discounts. By cash only what was paid counts, so a
- * sale on credit does with its titles.
+ * Income and expenses of a company. On an accrual basis a sale counts on its day, and a title on its own, or when due if it
+ * recurs; payments count only for fines, interest and discounts. On a cash basis only payments count, so a sale on credit
+ * counts with its titles.
  */
 import type { DescMessage } from "@bufbuild/protobuf";
 import { ConfigSchema } from "#schema/config/config_pb.js";
@@ -38,16 +38,16 @@ export interface Wanted {
 
 type Row = MovimentoCaixaJson & ContasJson;
 
-/** Records of one kind that may count. */
+/** A kind of records that may count, with the rules for it. */
 interface Part {
   records: Records<DescMessage, Row>;
   match: Record<string, string | string[]>;
   conditions: FilterConditionJson[];
-  /** When they count. */
+  /** The member with the day on which the records count. */
   date: "createdAt" | "competence" | "vencimento";
-  /** By these they are told apart; their values are folded. */
+  /** Members by which the records are grouped; their values are normalised. */
   by: ("source" | "tipoPagamento" | "operacao" | "tipo" | "origem")[];
-  /** Whether those with these values count; of those with `doubtful` values, their key tells it. */
+  /** Whether a group counts; for `doubtful` values, the key of each record decides. */
   counts: (values: readonly string[]) => boolean | ((key: string) => boolean);
   doubtful: Part["match"];
   key: "sourceKey" | "origemChave";
@@ -65,15 +65,18 @@ const titlesIn = (currency: string, centroCustoId?: string) => ({
   ...(centroCustoId && { centroCustoId }),
 });
 
-/** "PEDIDO:payment", "TITULO:payment" and "PEDIDO:PEDIDO:payment:estorno" move a payment, whose id may end in "-123" as well. */
+/**
+ * The id of the payment that was moved, from keys such as "PEDIDO:payment", "TITULO:payment" or
+ * "PEDIDO:PEDIDO:payment:estorno". The id itself may end in "-123".
+ */
 const movedBy = (key: string) =>
   fold(key)
     .split(":")
     .find((part) => part !== SALE && part !== PAID_TITLE) ?? "";
-/** "PEDIDO:payment-2:payment-2" is owed for its second instalment. */
+/** The id of the payment for which a title is owed, without the number of the instalment ("PEDIDO:payment-2:payment-2"). */
 const owedFor = (key: string) => movedBy(key).replace(/-\d+$/, "");
 
-/** Of these, a movement tells what was sold. */
+/** Sources whose sale is counted by a movement, not by a title. */
 const soldSources = titleSources.filter((source) => titleSourceFacts(source).heldBy === "movement");
 
 function partsOf(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Part[] {
@@ -83,9 +86,9 @@ function partsOf(context: Context, { start, end, isCash, currency, centroCustoId
     during(["GTE", start], ["LTE", end]).map((condition) => ({ ...condition, fieldName }));
   const centre: Part["match"] = centroCustoId ? { centroCustoId } : {};
 
-  // All of them, under the values with which the index of sums begins.
+  // Matches all titles of sales, naming the values with which the index of sums begins.
   const owedSales: Part["match"] = { situacao: ["PENDENTE", "QUITADO", "CANCELADO"], origem: soldSources };
-  // A title that got a boleto no longer has the type of its sale.
+  // Payment types that make titles, by the payment methods: a title with a boleto no longer has the type of its sale.
   const owing = context
     .records(PaymentMethodSchema)
     .list({ match: { lancarContasReceber: true } })
@@ -102,7 +105,7 @@ function partsOf(context: Context, { start, end, isCash, currency, centroCustoId
     const known = titles
       .groupBy("valor", ["origemChave"], { match: owedSales })
       .map(({ values: [own = ""] }) => owedFor(own));
-    // Taken back with its sale, a title has no key any more. By cash neither the sale nor its end has moved anything.
+    // A cancelled title has no key any more. On a cash basis neither the sale nor its cancellation moved anything.
     const gone = isCash
       ? titles.groupBy("valor", ["origemId"], { match: { ...owedSales, situacao: "CANCELADO" } })
       : [];
@@ -125,11 +128,11 @@ function partsOf(context: Context, { start, end, isCash, currency, centroCustoId
     doubtful: creditSales,
     key: "sourceKey",
     counts([source = "", type = ""]) {
-      // A sale that turned out to be paid by card was no cash: what the acquirer pays counts, and its fee is missing there.
+      // Count corrections of sales that were paid by card after all: on a cash basis their cash, otherwise the missing fee.
       if (neutral.has(source))
         return isCash ? source === fold("CARTAO") && type === fold("DINHEIRO") : source === fold("TAXA");
       if (!isCash && source === fold("TITULO")) return false;
-      // A card's titles lack its fee. All others count themselves: some are let off, or never paid.
+      // Count card sales by their movements, since their titles lack the fee; other sales on credit count by their titles.
       const isCounted =
         (source !== SALE && source !== PAID_TITLE) ||
         !creditTypes.includes(type) ||
@@ -169,10 +172,7 @@ interface Extra {
 
 const beyond = ["valorMulta", "valorJuros", "valorDesconto"] as const;
 
-/**
- * What payments held beyond the amounts of their titles, or short of them. A credit letter brings no money: that came with
- * what it was issued for. Cashback brings none either, in sales as well.
- */
+/** Fines, interest and discounts in payments of titles. Credit letters and cashback bring no money. */
 function* extrasOf(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Generator<Extra> {
   if (isCash) return;
   const wallets = context
@@ -210,7 +210,7 @@ function* extrasOf(context: Context, { start, end, isCash, currency, centroCusto
   }
 }
 
-/** Late charges that went into a title over several ones, or what was let off there: the rest was earned with these. */
+/** Late charges and discounts of titles that gathered several others: the rest was earned with those. */
 function* gatheredExtras(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Generator<Extra> {
   if (isCash) return;
   const titles = context.records(ContasSchema);
@@ -220,7 +220,7 @@ function* gatheredExtras(context: Context, { start, end, isCash, currency, centr
   });
   for (const title of found) {
     const all = withSiblings(context, title);
-    // Instalments count once, with the first.
+    // Count the instalments of a title once, with the first.
     if (all[0] !== title) continue;
     const parts = replacedBy(context, title);
     const extra =
@@ -236,7 +236,7 @@ function* gatheredExtras(context: Context, { start, end, isCash, currency, centr
   }
 }
 
-/** What of a title belongs to another account moves over to it, with the title or with its payments. */
+/** Amounts of a title that belong to another account of the chart, moved there with the title or its payments. */
 function* dividedAmounts(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Generator<Extra> {
   const movements = context.records(MovimentoCaixaSchema);
   const moments = isCash
@@ -248,7 +248,7 @@ function* dividedAmounts(context: Context, { start, end, isCash, currency, centr
   });
   for (const title of found) {
     if (!isCash && noEarnings.has(fold(title.origem ?? ""))) continue;
-    // What somebody has put on another account since stands there as a whole.
+    // Leave out payments that were moved to another account since, which count there as a whole.
     const isOnItsAccount = ({ movimentoCaixaId = "" }: PagamentoJson) =>
       movements.find(movimentoCaixaId)?.planoContaId === title.planoContaId;
     const within = ({ dataHora = "" }: PagamentoJson) => new Date(dataHora) >= start && new Date(dataHora) <= end;
@@ -263,7 +263,7 @@ function* dividedAmounts(context: Context, { start, end, isCash, currency, centr
   }
 }
 
-/** Fuel that evaporated or leaked was paid for with the rest: what it had cost moves over to the account of such losses. */
+/** Fuel that evaporated or leaked: its cost moves to the account for such losses. */
 function* fuelLosses(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Generator<Extra> {
   const { planoContaPerdaCombustivelId: losses } = context.records(ConfigSchema).find(context.orgId)?.vendas ?? {};
   if (!losses || isCash || currency !== "BRL" || centroCustoId) return;
@@ -291,7 +291,7 @@ const allExtras = (context: Context, wanted: Wanted): Extra[] => [
   ...fuelLosses(context, wanted),
 ];
 
-/** Added up by accounts, entries and exits apart: hundreds of thousands take a moment. */
+/** Sums by account, with entries and exits apart, computed by the database. */
 export function* earnings(context: Context, wanted: Wanted): Generator<Posting> {
   const ids = new Map(
     context
@@ -321,7 +321,7 @@ export function* earnings(context: Context, wanted: Wanted): Generator<Posting> 
 
 const MOST = 1000;
 
-/** The newest postings of some accounts, or of everything outside of them, in the order of their days. */
+/** The newest postings of some accounts, or of all others, sorted by day. */
 export function entriesOf(
   context: Context,
   wanted: Wanted,

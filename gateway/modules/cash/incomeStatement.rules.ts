@@ -28,7 +28,7 @@ function readFilter({ conditions = [] }: FilterJson): Wanted {
   };
 }
 
-/** The other company's books, for those who may read them there too. */
+/** A context for another company, if the user may read its books there. */
 function contextOf(context: Context, orgId: string): Context {
   if (orgId === context.orgId) return context;
   enterOrg(context.store, context.user, orgId, context.caller.session?.deviceId);
@@ -56,7 +56,7 @@ rule(FinancialService.method.report, ({ filter = {}, reportType, orgIds = [], ch
   };
 });
 
-/** Companies keep charts of their own: accounts of one code and name are one line of the group. */
+/** Joins the charts of several companies: accounts with the same code and name are one line. */
 function sharedChart(orgs: readonly Context[]) {
   const chart = orgs.flatMap((own) => own.records(PlanoContaSchema).list());
   const keyOf = ({ codigo, nome }: { codigo?: string; nome?: string }) => `${codigo} ${nome}`;
@@ -77,7 +77,7 @@ function together(orgs: readonly Context[], wanted: Wanted) {
   return addUp(all, lines);
 }
 
-/** What stands behind a line of the statement, in all of its companies. */
+/** The postings behind a line of the statement, in all of its companies. */
 function entriesUnder(orgs: readonly Context[], wanted: Wanted, accountId: string): DreEntryJson[] {
   const { shared, lines } = sharedChart(orgs);
   const below = new Set([shared.get(accountId) ?? accountId]);

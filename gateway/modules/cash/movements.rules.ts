@@ -1,4 +1,4 @@
-/** Movements typed by users go through the same door as all others: none is changed in its amount, or gone without a trace. */
+/** Movements typed by users. They are booked like all others: amounts cannot be changed, and deletions leave a trace. */
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import {
   MovimentoCaixaSchema,
@@ -26,7 +26,7 @@ import { cashIn, currentTurn } from "./shared/turns.ts";
 
 const { method } = MovimentoCaixaService;
 
-/** What a list request selects, the newest first. The account may be named by its id, or as people call it; the id wins. */
+/** The movements of a list request, newest first. The account may be given by id or name; the id wins. */
 function selection(
   context: Context,
   { filter = {}, ids = [], caixaNome, createdAtGte, createdAtLte }: ListMovimentoCaixaRequestJson,
@@ -81,13 +81,13 @@ rule(method.create, ({ movimentoCaixa = {} }, context) => {
     source: "MANUAL",
     sourceId: id,
     key: id,
-    // A fee for Pix or cards that the office types is no money of the drawer.
+    // Only cash counts in the till's turn, not a fee for Pix or cards typed by the office.
     ...(!isCash(tipoPagamento) && { turnoId: "" }),
   });
   return { movimentoCaixa: withBalances(context, [movement])[0] };
 });
 
-/** What may be said differently of a movement that has happened; of one that came from elsewhere, only where it belongs. */
+/** Members of a movement that can be changed; if it came from another record, only its account of the chart and cost centre. */
 const places = ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome", "obs"] as const;
 const details = [...places, "descricao", "docNumber", "competence", "pessoaId", "pessoaNome"] as const;
 
@@ -116,12 +116,12 @@ rule(method.update, ({ id = "", movimentoCaixa = {}, updateMask }, context) => {
   return { movimentoCaixa: withBalances(context, [records.update(stored.id!, next)])[0] };
 });
 
-/** Typed by people, here or at a line of the bank's statement. */
+/** Sources of movements typed by people, here or for a line of the bank statement. */
 const typed = ["MANUAL", "EXTRATO"];
-/** Sources of which both sides go together. */
+/** Sources with two sides, which are reversed together. */
 const paired = ["TRANSFERENCIA", "SUPRIMENTO", "SANGRIA"];
 
-/** Takes out a movement that never happened: the turn counts again. What a manager has accepted was settled by what lay there. */
+/** Removes a movement that never happened, and recounts its turn. Refused once a manager has accepted the closing. */
 function takeOut(context: Context, { id = "", turnoId = "", descricao }: MovimentoCaixaJson): void {
   const closing = turnoId ? closingOf(context, turnoId) : undefined;
   if (closing?.situacao === "ACEITO")
@@ -167,7 +167,7 @@ rule(method.transferencia, ({ caixaOrigemId = "", caixaDestinoId = "", tipoPagam
   const id = newId();
   const turn = currentTurn(context);
   const isExit = accountOf(context, caixaOrigemId).nome === SALES_ACCOUNT;
-  /** Only cash lies in the caller's open drawer, and none leaves it that it doesn't hold: that is what earlier turns left. */
+  /** The turn in which one side counts: only cash, and no more than the caller's turn holds, since the rest was left by earlier turns. */
   const drawerOf = (type: string | undefined, amount: Cents) =>
     turn && isCash(type) && (!isExit || amount <= cashIn(context, turn)) ? turn.id : "";
   transferMoney(context, {
@@ -209,7 +209,7 @@ rule(method.resumo, ({ list = {} }, context) => {
   };
 });
 
-/** As reports show it. */
+/** The movement as reports show it. */
 const printed = (movement: MovimentoCaixaJson) => ({
   ...movement,
   tipoPagamento: paymentTypeText(movement.tipoPagamento),
@@ -223,7 +223,7 @@ rule(method.report, async ({ tipoRelatorio, listMovimentoCaixaRequest: list = {}
   const entradas = movements.filter(({ valor }) => Number(valor) > 0);
   const saidas = movements.filter(({ valor }) => Number(valor) < 0);
   const total = (own: MovimentoCaixaJson[]) => sum(own.map(({ valor }) => valor));
-  // A day without movements has a balance as well.
+  // Find the account even without movements, since it has a balance on such a day too.
   const account = findAccount(context, list.caixaNome ?? movements[0]?.caixa);
   const spanOf = (moment?: string) => daySpan(dayOf(moment ?? new Date()))!;
   const balanceAt = (moment: number) => (account ? fromCents(balanceOf(context, account.id!, new Date(moment))) : 0);

@@ -1,4 +1,4 @@
-/** Titles and movements bear the names of their account in the chart and of their cost centre: a new one reaches them. */
+/** Updates the names of accounts and cost centres in titles and movements after a change in the register. */
 import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
@@ -30,7 +30,7 @@ const findBearers = inReaderThread(
   },
 );
 
-/** The name that stands in the register by then. Nobody changed the posting, so its history does not tell of it. */
+/** Writes the register's present name into postings, without a version in their history, since nobody has changed them. */
 const rename = inPieces(
   "postingNames",
   "Troca de nome nos lançamentos",
@@ -43,7 +43,7 @@ const rename = inPieces(
     },
 );
 
-/** Saves a change of the register; where the name is new, postings get it, also in companies that share the register. */
+/** Saves a change in the register; a new name is copied to postings, also in companies that share the register. */
 export async function savingName<Saved>(
   context: Context,
   register: Register,

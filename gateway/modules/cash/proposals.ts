@@ -1,14 +1,14 @@
-/** Counterparts of statement lines: movements that stand in the account already come before titles, and each is proposed once. */
+/** Proposes matches for lines of bank statements: existing movements before open titles, and each only once. */
 import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Cents } from "../../../src/core/money/money.ts";
 
 export interface OpenLine {
   id: string;
   amount: Cents;
-  /** Days since 1970. */
+  /** The day, as a number of days since 1970. */
   day: number;
   text: string;
-  /** Movement that it was matched with before. */
+  /** Movement with which the line was matched before. */
   before?: string;
 }
 
@@ -17,7 +17,7 @@ export interface Counterpart {
   id: string;
   amount: Cents;
   day: number;
-  /** Who paid or was paid. */
+  /** Name of the person who paid or was paid. */
   person: string;
   proposal: SugestaoJson;
 }
@@ -51,7 +51,7 @@ export function propose(lines: readonly OpenLine[], counterparts: readonly Count
   const equal = Map.groupBy(lines, ({ amount }) => amount);
   const pairs = lines.flatMap((line) => {
     const found = candidatesFor(line, byAmount);
-    // Whoever accepts one title of several should know that there are others.
+    // Number of other titles that would fit, so that the user knows of them.
     const others = found.length - equal.get(line.amount)!.length;
     return found
       .slice(0, 50)

@@ -1,4 +1,4 @@
-/** Bank statements: their lines are stored once, and each stands for one movement of the account. */
+/** Bank statements: each line is stored once, and matched with one movement of the account. */
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import {
   ConciliacaoService,
@@ -39,7 +39,7 @@ const lines = (context: Context) => context.records(ExtratoLancamentoSchema);
 const noon = (day: string) => new Date(`${day}T12:00:00`).toISOString();
 const dayNumber = (moment = "") => Math.round(Date.parse(`${dayOf(moment)}T00:00:00Z`) / DAY);
 
-/** For a bank whose files lack a line, or that gives none. */
+/** Adds a line by hand, for banks without complete files. */
 rule(method.create, ({ extratoLancamento = {} }, context) => {
   const { caixaId = "", descricao = "", data, valor, documento, observacao } = extratoLancamento;
   const account = context.records(CaixaSchema).get(caixaId);
@@ -70,7 +70,7 @@ rule(method.delete, ({ id = "", hard }, context) =>
     demandFree(line);
     takeBackPaid(context, line);
     lines(context).delete(id, hard);
-    // What the bank said of an account without any statement is nothing to compare with.
+    // Remove the bank's balance with the last line of the statement.
     const balances = context.records(SaldoBancoSchema);
     if (!lines(context).exists({ match: { caixaId: line.caixaId } }) && balances.find(line.caixaId!))
       balances.remove(line.caixaId!);
@@ -88,14 +88,14 @@ rule(method.listImportacoes, ({ caixaId = "" }, context) => ({
   }),
 }));
 
-/** All lines of the file go, and what it said of the balance: it was another account's, or another company's. */
+/** Undoes an import: removes the file's lines and the balance that it brought. */
 rule(method.desfazerImportacao, ({ id = "" }, context) =>
   context.transaction(() => {
     const { caixaId = "", saldoAntes } = imports(context).get(id);
     const own = lines(context).list({ match: { importacaoId: id } });
     own.forEach(demandFree);
     for (const line of own) {
-      // The line's match was undone, and nobody will match it again.
+      // The line was unmatched before, so reverse what its earlier match has booked.
       takeBackFormer(context, line);
       lines(context).remove(line.id!);
     }
@@ -104,7 +104,7 @@ rule(method.desfazerImportacao, ({ id = "" }, context) =>
       if (saldoAntes) balances.update(caixaId, saldoAntes);
       else balances.remove(caixaId);
     }
-    // A later file that is taken back as well must not bring this one's balance again.
+    // Later imports must not restore the balance of this one when they are undone.
     for (const later of imports(context).list({ match: { caixaId } }))
       if (later.saldoAntes?.importacaoId === id) imports(context).update(later.id!, { ...later, saldoAntes });
     imports(context).remove(id);
@@ -114,7 +114,10 @@ rule(method.desfazerImportacao, ({ id = "" }, context) =>
 
 // --- Importing
 
-/** Some banks repeat their ids, and two equal payments of a day are two: the place among equal lines tells them apart. */
+/**
+ * Keys for the lines of a file. Banks repeat ids, and equal payments on one day are different, so the key has the place
+ * among equal lines.
+ */
 function withKeys(caixaId: string, read: readonly StatementLine[]): { key: string; line: StatementLine }[] {
   const seen = new Map<string, number>();
   return read.map((line) => {
@@ -126,8 +129,8 @@ function withKeys(caixaId: string, read: readonly StatementLine[]): { key: strin
 }
 
 /**
- * Which lines are there already. A bank may tell the same ones in another format, where they have no ids, or under new
- * ids: each stored line of the day stands for one of the file.
+ * Finds the lines that are stored already. A bank may send them again in another format or with new ids: each stored line of
+ * the day matches one in the file.
  */
 function knownBefore(
   context: Context,
@@ -162,11 +165,11 @@ function knownBefore(
   return (key) => known.has(key);
 }
 
-/** The bank's number of an account. A file may write it with the branch before it. */
+/** The digits of the account number; a file may have the branch before it. */
 const numberOf = ({ bankAccount }: CaixaJson) => (bankAccount?.account ?? "").replace(/\D/g, "").replace(/^0+/, "");
 const isNumber = (own: string, told: string) => Boolean(own) && (told.endsWith(own) || own.endsWith(told));
 
-/** The statement of this account, and what the user has to know of the others in its file. */
+/** The account's statement in a file, with warnings about others in it. */
 function ownStatement(
   context: Context,
   account: CaixaJson,
@@ -255,7 +258,7 @@ rule(method.importarExtrato, ({ caixaId = "", arquivo = "", arquivoNome }, conte
         importacaoId,
       );
     }
-    // What stands in the account on the same day moves nothing when it is matched.
+    // Match lines with certain counterparts at once.
     const sure = stored.length
       ? proposalsFor(context, caixaId, stored).filter(
           ({ movimentoCaixaId, confianca }) => movimentoCaixaId && confianca! >= 0.96,
@@ -274,7 +277,7 @@ rule(method.importarExtrato, ({ caixaId = "", arquivo = "", arquivoNome }, conte
   });
 });
 
-/** Answers whether the file knew it, and not only an older one. */
+/** Stores the balance that the bank reports; false if it was known already or is outdated. */
 function keepBalance(
   context: Context,
   id: string,
@@ -285,7 +288,7 @@ function keepBalance(
   const known = balances.find(id);
   const data = new Date(daySpan(day)!.end).toISOString();
   const next = { saldo: fromCents(amount), data, importacaoId };
-  // Read again, the file that brought it stays the one that did.
+  // If a file is imported again, the balance stays with the first import.
   if (known && (known.data! > data || (known.data === data && known.saldo === next.saldo))) return false;
   if (known) balances.update(id, next);
   else balances.create(next, id);
@@ -294,13 +297,13 @@ function keepBalance(
 
 // --- Proposing
 
-/** Days around a line in which its counterpart is looked for. Who looks himself also finds what was paid months late, or ahead of time. */
+/** Days around a line in which matches are proposed. A search by the user also finds earlier and later ones. */
 const NEAR = { movement: 5, title: 15 };
 const WIDE = { movement: 30, title: 400 };
-/** Days between what was typed into another account and the bank's line. */
+/** Most days between a movement typed in another account and the bank's line. */
 const TWIN_DAYS = 3;
 
-/** A large company has thousands of movements a day: only those of the lines' amounts are read, and so many amounts at a time. */
+/** Amounts for which movements are read at a time, since a large company has thousands a day. */
 const AMOUNTS = 1000;
 
 function* counterparts(
@@ -320,7 +323,7 @@ function* counterparts(
   }
 }
 
-/** What the account's books hold already, and no other line stands for. */
+/** Movements of the account that are not matched yet. */
 function* movementsOf(
   context: Context,
   caixaId: string,
@@ -344,14 +347,14 @@ function* movementsOf(
   }
 }
 
-/** What the line may have paid. */
+/** Open titles that the line may have paid. */
 function* openTitlesOf(
   context: Context,
   caixaId: string,
   amounts: readonly Cents[],
   period: FilterConditionJson[],
 ): Generator<Counterpart> {
-  // The bank says nothing of what a debt in another currency came to.
+  // Only titles in the account's currency, since the bank does not tell the exchange rate.
   const currency = storedAs(accountOf(context, caixaId).tipoMoeda);
   const value = amounts.map((amount) => fromCents(Math.abs(amount))).join(",");
   const found = titles(context).iterate({
@@ -441,7 +444,7 @@ function match(
   });
 }
 
-/** A line is money that moved once: what an earlier match has booked for it goes when it turns out to be something else. */
+/** Reverses what an earlier match of the line has booked, when it is matched with something else. */
 function takeBackFormer(
   context: Context,
   { id = "", movimentoCaixaId: former = "" }: ExtratoLancamentoJson,
@@ -458,7 +461,7 @@ function takeBackFormer(
   if (source === MOVED) for (const side of movedHere(context, sourceId)) reverseMovement(context, side.id!, reason);
 }
 
-/** What somebody has launched stands in the account like anything typed; a title that was paid by nothing does not. */
+/** Reverses the payment of an earlier match. A movement made for the line itself stays, like a typed one. */
 function takeBackPaid(context: Context, line: ExtratoLancamentoJson): void {
   const former = context.records(MovimentoCaixaSchema).find(line.movimentoCaixaId ?? "");
   if (former?.source !== "EXTRATO") takeBackFormer(context, line);
@@ -466,7 +469,7 @@ function takeBackPaid(context: Context, line: ExtratoLancamentoJson): void {
 
 const MOVED = "TRANSFERENCIA";
 
-/** Both sides of the transfer that has brought a movement of another account to where the bank has it. */
+/** The transfer that has moved a payment from another account to the one in the bank's statement. */
 function movedHere(context: Context, twinId: string): MovimentoCaixaJson[] {
   const movements = context.records(MovimentoCaixaSchema);
   if (!movements.find(twinId)) return [];
@@ -475,7 +478,7 @@ function movedHere(context: Context, twinId: string): MovimentoCaixaJson[] {
     .filter(({ reversedById, reversesId }) => !reversedById && !reversesId);
 }
 
-/** The payment of a line's title is booked once: what an earlier match has paid is found again. */
+/** Books the payment of the line's title once; one from an earlier match is used again. */
 function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string, formaPagamentoId?: string): string {
   const title = context.records(ContasSchema).get(contaId);
   const amount = toCents(line.valor);
@@ -488,7 +491,7 @@ function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string
   const own = title.pagamentos?.filter(({ id }) => id?.startsWith(`extrato-${line.id}`)) ?? [];
   const booked = own.find(({ situacao }) => situacao !== "CANCELADO");
   if (booked?.movimentoCaixaId) return booked.movimentoCaixaId;
-  // The money is at the bank already: no acquirer owes it.
+  // Ignore the card method: the money has arrived, so that no acquirer owes it.
   const isLater = isCard(methodOf(context, formaPagamentoId)?.tipoPagamento) && !isCard(title.tipoPagamento);
   const { payment } = bookPayment(context, contaId, {
     id: `extrato-${line.id}${own.length ? `-${own.length}` : ""}`,
@@ -517,7 +520,7 @@ rule(method.conciliar, ({ itens = [] }, context) => {
   return { conciliados: String(itens.length - erros.length), erros };
 });
 
-/** Each line changes for itself; those that are in the state already stay. */
+/** Changes the state of several lines; those that have it already are skipped. */
 function change(context: Context, ids: readonly string[], from: string[], changes: ExtratoLancamentoJson): string {
   return context.transaction(() => {
     const found = ids.map((id) => lines(context).get(id)).filter(({ situacao = "" }) => from.includes(situacao));
@@ -526,13 +529,13 @@ function change(context: Context, ids: readonly string[], from: string[], change
   });
 }
 
-// The counterpart stays noted: what was paid or launched is proposed again instead of being done twice.
+// The line keeps its former match, which is then proposed first instead of being booked again.
 rule(method.desconciliar, ({ lancamentoIds = [] }, context) => ({
   desconciliados: change(context, lancamentoIds, ["CONCILIADO", "IGNORADO"], { situacao: "PENDENTE", motivo: "" }),
 }));
 rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) =>
   context.transaction(() => {
-    // The match of such a line was undone, and nobody will match it again.
+    // Ignored lines may have been unmatched before: reverse what that match has booked.
     for (const id of lancamentoIds) {
       const line = lines(context).get(id);
       if (line.situacao === "PENDENTE") takeBackPaid(context, line);
@@ -541,7 +544,7 @@ rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) =>
   }),
 );
 
-/** What was typed already, into this account or another one, such as the payment of a title. */
+/** Finds a movement typed for the same payment, in this account or another one. */
 function twinOf(
   context: Context,
   { id: lineId, caixaId = "", valor, data = "" }: ExtratoLancamentoJson,
@@ -554,14 +557,14 @@ function twinOf(
     conditions: during(["GTE", new Date(day - TWIN_DAYS * DAY)], ["LTE", new Date(day + TWIN_DAYS * DAY)]),
     orderBy: [{ fieldName: "createdAt" }],
   });
-  /** Another line stands for it, or has done so before. */
+  /** Whether the movement is or was matched with another line. */
   const isTaken = (movimentoCaixaId = "") =>
     lines(context)
       .list({ match: { movimentoCaixaId } })
       .some(({ id }) => id !== lineId);
   const open = found.filter(
     ({ id, sourceKey, reversedById, reversesId }) =>
-      // What an earlier match of the line has paid is taken back with it.
+      // Leave out reversed movements, and those that earlier matches of this line have booked.
       !reversedById && !reversesId && !sourceKey?.includes(`extrato-${lineId}`) && !isTaken(id),
   );
   return (
@@ -576,7 +579,7 @@ function twinOf(
   );
 }
 
-/** Moves the money that was typed elsewhere to where the bank has it. Answers the movement of the statement's account. */
+/** Transfers a movement typed in another account to the statement's account, and answers the one there. */
 function bringHere(context: Context, line: ExtratoLancamentoJson, twin: MovimentoCaixaJson): MovimentoCaixaJson {
   const amount = toCents(line.valor);
   const [from, to] = amount > 0 ? [twin.caixa!, line.caixaId!] : [line.caixaId!, twin.caixa!];
@@ -621,7 +624,7 @@ rule(
         pessoaId,
         pessoaNome: pessoaId && pessoaNome,
       };
-      // Undone and launched again, it is the same money under the words of now.
+      // If the line was launched before, update that movement instead of booking the money again.
       const movement = known
         ? context.records(MovimentoCaixaSchema).update(known.id!, { ...known, ...said })
         : postMovement(context, {
@@ -642,7 +645,7 @@ rule(
     }),
 );
 
-/** Of a bank that tells none: what stood here before its first line, and all its lines since. */
+/** The calculated balance for banks that report none: that before the first line, plus all lines since. */
 function reckonedBalance(context: Context, caixaId: string, until?: string): Cents {
   const first = lines(context).first({ match: { caixaId }, orderBy: [{ fieldName: "data" }] });
   if (!first) return balanceOf(context, caixaId, until);

@@ -5,24 +5,24 @@ import { toCents, type Cents } from "../../../src/core/money/money.ts";
 import { invalid } from "../../core/errors.ts";
 
 export interface StatementLine {
-  /** In the file, counted from 1. */
+  /** Number of the line in the file, from 1. */
   line: number;
-  /** "2026-12-23" */
+  /** The day, such as "2026-12-23". */
   day: string;
   amount: Cents;
   text: string;
-  /** The bank's id of the line; some repeat it. */
+  /** The bank's id of the line, which some banks repeat. */
   bankId: string;
 }
 
-/** Of one account; a file may hold several. */
+/** The statement of one account; a file may hold several. */
 export interface Statement {
   origin: OrigemJson;
-  /** Digits of the account that the file names. */
+  /** Digits of the account number in the file. */
   account: string;
-  /** "BRL", where the file tells it. */
+  /** The currency, such as "BRL", if the file names it. */
   currency?: string;
-  /** Nothing tells what came in from what went out, so all of it was taken as money that came in. */
+  /** The file does not tell income from expenses, so all lines were read as income. */
   isOneWay?: boolean;
   lines: StatementLine[];
   errors: ImportErrorJson[];
@@ -30,7 +30,7 @@ export interface Statement {
 }
 
 const digits = (text = "") => text.replace(/\D/g, "").replace(/^0+/, "");
-/** A day that stands in the calendar, or nothing. */
+/** The date, if it exists in the calendar. */
 function dayFrom(year = "", month = "", day = ""): string {
   const date = new Date(Date.UTC(Number(year), Number(month) - 1, Number(day)));
   const text = Number.isNaN(+date) ? "" : date.toISOString().slice(0, 10);
@@ -55,15 +55,15 @@ const plain = (text: string) =>
     .replace(/\s+/g, " ")
     .trim();
 
-/** Some banks write balances between the movements, and lines that only tell something. */
+/** Finds lines that hold balances or remarks instead of movements. */
 const balanceLine =
   /^S ?A ?L ?D ?O( (ANTERIOR|INICIAL|FINAL|ATUAL|TOTAL|PARCIAL|BLOQUEADO|DISPON\S*|(DO )?DIA|EM)( .*)?)?$/i;
 const isMovement = ({ amount, text }: StatementLine) => amount !== 0 && !balanceLine.test(text);
 
-/** Types that take money out, for banks that write all amounts without a sign. */
+/** Types of expenses, for banks that write all amounts without a sign. */
 const exits = new Set(["DEBIT", "CHECK", "PAYMENT", "FEE", "SRVCHG", "ATM", "CASH", "DIRECTDEBIT", "REPEATPMT"]);
 
-/** Tells in which line a place stands, for places that come one after the other: each part of the text is gone through once. */
+/** Counts the line numbers of ascending positions in one pass. */
 function lineCounter(text: string): (place: number) => number {
   let line = 1;
   let counted = 0;
@@ -83,7 +83,7 @@ function readOfx(text: string): Statement[] {
   // Some banks write a decimal comma.
   const amountOf = (value: string) => readNumber(value.replace(/^\+/, ""));
   const isUnsigned = !/<TRNAMT>\s*-/i.test(text);
-  // Each account begins by naming itself, behind its currency.
+  // Each account in the file begins with this element.
   const starts = [...text.matchAll(/<(?:BANK|CC)ACCTFROM>/gi)].map(({ index }) => index);
   const sections = starts.length ? starts : [0];
   let currency: string | undefined;
@@ -161,14 +161,14 @@ function readCnab(rows: string[]): Statement[] {
 
 // --- Tables
 
-/** What the headings say; columns that are not there have no place. */
+/** Places of a table's columns, read from its headings. */
 interface Columns {
   names: string[];
   day: number;
   amount: number;
   entry: number;
   exit: number;
-  /** Says whether a line came in or went out. */
+  /** Column that tells income from expenses. */
   way: number;
 }
 
@@ -187,7 +187,7 @@ const folded = (text: string) =>
     .toLowerCase()
     .trim();
 
-/** The columns of a line that names them, and nothing for any other. */
+/** Reads the headings of a table; nothing if the line is no heading. */
 function columnsOf(cells: readonly string[]): Columns | undefined {
   const kinds = cells.map((cell) => Object.entries(named).find(([, pattern]) => pattern.test(folded(cell)))?.[0]);
   const place = (kind: keyof typeof named) => kinds.indexOf(kind);
@@ -214,7 +214,7 @@ function demandAmounts({ names, amount, entry, exit }: Columns): void {
   throw invalid(`${missing}. O arquivo tem: ${names.join(", ")}.`, "arquivo");
 }
 
-/** "+" and "-" for what a letter or word says, such as "D", "Crédito", "Saída", "Pix recebido". */
+/** The sign meant by a letter or word such as "D", "Crédito", "Saída" or "Pix recebido". */
 function wayOf(text: string): "+" | "-" | "" {
   const word = folded(text);
   if (/^(c|\+|cred.*|entrada.*)$|recebid/.test(word)) return "+";
@@ -226,7 +226,7 @@ interface Amount {
   way: "+" | "-" | "";
 }
 
-/** "1.250,40", "100,00 D", "50,00+" and "-3,20". */
+/** Reads amounts such as "1.250,40", "100,00 D", "50,00+" and "-3,20". */
 function amountIn(cell = ""): Amount | undefined {
   const [, text, letter = ""] = /^(.*?\d.*?)\s*([+DC])?$/i.exec(cell) ?? [];
   const number = text === undefined ? null : readNumber(text);
@@ -305,7 +305,7 @@ function amountBy(
   }
   const [came, went] = [amountIn(cells[entry]), amountIn(cells[exit])];
   const at = Math.min(entry, exit);
-  // Some write zeros into the column that is not meant.
+  // Some banks write zeros into the unused column.
   if (went?.cents) return { amount: { cents: went.cents, way: "-" }, at };
   return { amount: came && { cents: came.cents, way: came.way || "+" }, at };
 }
@@ -317,7 +317,7 @@ function readAny(text: string): Statement[] {
   return readTable(rows).filter(({ lines }) => lines.length);
 }
 
-/** One for each account; none if the file is no statement. */
+/** Reads a statement file, one statement for each account; none if it is no such file. */
 export function readStatements(text: string): Statement[] {
   const accounts = Map.groupBy(readAny(text), ({ account }) => account);
   return [...accounts.values()].map((parts) => ({

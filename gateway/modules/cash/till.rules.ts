@@ -1,4 +1,4 @@
-/** What an operator does with the money of his till. Whoever may sell may do it; the register of accounts stays closed to him. */
+/** Operations of the till: opening, supply, withdrawal. Users who may sell can do them, without access to the register of accounts. */
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import {
   CaixaOperadorService,
@@ -57,7 +57,7 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
     const descricao = described("Troco de abertura", request.motivo);
     if (request.caixaId)
       return { turno, movimentoCaixa: between(context, turno, request.caixaId, "", amount, "ABERTURA", descricao) };
-    // The change for the drawer leaves the past turns and enters this one.
+    // Use cash that is in the drawer already as change: it moves from earlier turns to this one.
     const kept = request.veioDeFora ? 0 : takeFromDrawer(context, turno, amount, left);
     const posting = { source: "ABERTURA", sourceId: turno.id!, tipoPagamento: "DINHEIRO" } as const;
     if (kept)
@@ -108,7 +108,7 @@ rule(CaixaOperadorService.method.sangria, (request, context) => {
       "SANGRIA",
       described("Sangria de caixa", request.motivo),
     );
-    // What lay in the drawer from before has filled it up by now.
+    // Cash left by earlier turns was added by now; what is still missing was never there.
     const missing = -cashIn(context, turns(context).get(turno.id!));
     if (missing > 0) {
       const there = formataDinheiro(fromCents(Math.max(0, amount - missing)));
@@ -138,7 +138,7 @@ rule(CaixaOperadorService.method.rapido, (request, context) => {
 
 const described = (what: string, reason = "") => (reason.trim() ? `${what}: ${reason.trim()}` : what);
 
-/** A turn without an operator is everybody's: whoever has a drawer of his own learns how the company gets a second till. */
+/** What to do about an open turn. One without an operator is shared by all; the hint explains how to have one for each user. */
 const wayOut = ({ operadorId }: TurnoCaixaJson) =>
   operadorId
     ? "Feche-o antes de abrir de novo."
@@ -149,7 +149,7 @@ const hour = ({ inicio = "" }: TurnoCaixaJson) =>
     .toLocaleString("pt-BR", { day: "2-digit", month: "2-digit", hour: "2-digit", minute: "2-digit" })
     .replace(",", " às");
 
-/** Cash between the till ("") and another account, or the world outside; answers the till's side. */
+/** Moves cash between the till ("") and another account, or the outside; answers the till's movement. */
 function between(
   context: Context,
   turno: TurnoCaixaJson,

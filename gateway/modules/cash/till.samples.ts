@@ -46,7 +46,7 @@ const sample: Sample = (context, size) => {
     }),
     ({ createdAt }) => dayOf(createdAt!),
   );
-  // On days without a sale nobody opened the till.
+  // Make turns only for days with sales.
   const worked = Array.from({ length: days }, (_, index) => days - index).filter((past) => taken.has(dayBefore(past)));
   const newest = worked.at(-1);
   for (const past of worked) {
@@ -121,7 +121,7 @@ const sample: Sample = (context, size) => {
   };
   const [last] = closings(context).list({ match: { situacao: "PENDENTE" } });
   if (last) {
-    // The drawer was counted wrong at first, and again a little later.
+    // A rejected closing, followed by a right one.
     const first = { ...last, ...rejected, id: undefined, numero: last.numero, decididoEm: last.dataHoraFinal };
     closings(context).create({ ...first, operadorNome: last.operadorNome });
     closings(context).update(last.id!, { ...last, numero: closings(context).nextNumber("numero") });

@@ -1,4 +1,4 @@
-/** What the acquirer reported of the past days: most of it stands at the tills, one sale a day was rung up as cash. */
+/** Sample card sales reported by the acquirer: most match payments at the tills, one a day was rung up as cash. */
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";

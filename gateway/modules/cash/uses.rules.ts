@@ -1,4 +1,4 @@
-/** Money would go to another account than the one that was chosen. */
+/** Accounts and payment methods in use cannot be deleted, or money would go to another account. */
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";

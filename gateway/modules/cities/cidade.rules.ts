@@ -1,4 +1,4 @@
-/** The register of cities holds all municipalities; the maker may change it, and what he removed stays away. */
+/** The register of cities, with all municipalities. The maker may change it; cities that he deleted are not added again. */
 import { CidadeSchema, type CidadeJson } from "#schema/endereco/cidade/cidade_pb.js";
 import { atStart } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
@@ -14,7 +14,7 @@ export async function fillCities(store: Store): Promise<void> {
     const codes = new Set(known.map(({ data }) => (data as CidadeJson).codigoIbge));
     const now = new Date().toISOString();
     const fields = { createdAt: now, updatedAt: now, userName: "Sistema" };
-    // Written without a history of their own: there are thousands, and nobody made them.
+    // Write without a history: there are thousands, and no user made them.
     for (const { code, name, uf } of municipalities()) {
       if (codes.has(code)) continue;
       const id = code.padStart(24, "0");

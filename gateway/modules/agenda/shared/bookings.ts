@@ -40,19 +40,19 @@ const USUAL_LENGTH = 60;
 const USUAL_STEP = 30;
 
 export interface Wish {
-  /** Empty: where the first resource is booked usually. */
+  /** The schedule; empty: the usual one of the first resource. */
   scheduleId?: string;
   resourceIds?: readonly string[];
-  /** "2027-03-29", as the calendar at the schedule's place has it. */
+  /** The day in the schedule's time zone, such as "2027-03-29". */
   day: string;
-  /** Minutes; 0: as long as the schedule's events usually last. */
+  /** Duration in minutes; 0: the usual one of the schedule. */
   duration?: number;
   byShift?: boolean;
-  /** Customers see no time that has passed. */
+  /** Leaves out times that have passed, as for customers. */
   onlyComing?: boolean;
 }
 
-/** What an event had already it keeps, also when the professional or the schedule has gone since: somebody still has to say how it ended. */
+/** Finds schedule and resources of an event. Those that it had before may be deleted by now: somebody still has to close the event. */
 function placeOf(
   context: Context,
   scheduleId = "",
@@ -70,7 +70,7 @@ function placeOf(
   return { schedule: isGone ? { id: wanted, name: before.scheduleName } : scheduleOf(context, wanted), resources };
 }
 
-/** Where a professional's times are booked. */
+/** The agenda resource of a professional. */
 export const resourceOf = (context: Context, personId = ""): ResourceJson | undefined =>
   personId
     ? context
@@ -110,20 +110,20 @@ export function freeTimes(context: Context, wish: Wish): { slots: AvailableSlotJ
 }
 
 export interface Booked {
-  /** Missing: the time is taken, and nothing was stored. */
+  /** The booked event; missing if the time was taken. */
   event?: EventJson;
   conflicts: ConflictPeriodJson[];
 }
 
 interface BookingTerms {
   ignoreConflicts?: boolean;
-  /** What was paid for an appointment that ends is cancelled as well. */
+  /** Also cancels what was paid for the appointment. */
   endsPaid?: boolean;
-  /** Only what `freeTimes` offers, for customers; a time that was just taken is refused without saying by whom. */
+  /** Allows only times offered by `freeTimes`, as for customers; a refusal does not say who has the time. */
   onlyFree?: boolean;
 }
 
-/** With its times in order, and what follows from schedule and resources. */
+/** Checks an event's times, and fills in what follows from schedule and resources. */
 function prepared(context: Context, event: EventJson, before?: EventJson): EventJson {
   const resourceIds = (event.resources ?? []).map(({ resourceId = "" }) => resourceId).filter(Boolean);
   const { schedule, resources } = placeOf(context, event.scheduleId, resourceIds, before);
@@ -160,14 +160,14 @@ function prepared(context: Context, event: EventJson, before?: EventJson): Event
   };
 }
 
-/** Why the schedule takes nobody then. A series is asked about its first day. */
+/** Why the schedule takes no bookings at that time; empty if it does. For a series, its first day is checked. */
 export function refusalOn(schedule: ScheduleJson, startTime = ""): string {
   if (!schedule.active) return "Esta agenda está inativa.";
   const holiday = closingHoliday(schedule, wallOf(startTime, zoneOf(schedule)).day);
   return holiday && `Esta agenda não atende no feriado: ${holiday}.`;
 }
 
-/** What stands on such a day already may still change its hour. */
+/** Refuses an event on a closed day, unless it was on that day before. */
 function refuseClosed(context: Context, event: EventJson, before?: EventJson): void {
   const schedule = scheduleOf(context, event.scheduleId);
   const dayOf = ({ startTime = "" }: EventJson) => wallOf(startTime, zoneOf(schedule)).day;
@@ -216,7 +216,7 @@ export function book(context: Context, sent: EventJson, { ignoreConflicts, onlyF
 
 type Ending = (context: Context, event: EventJson, terms: { endsPaid?: boolean }) => void;
 const endings: Ending[] = [];
-/** What was made for an appointment refuses its end, or goes along with it. */
+/** Registers work that runs before an appointment ends: it may refuse that, or end what belongs to the appointment. */
 export const beforeEnding = (ending: Ending): void => void endings.push(ending);
 
 const sameTimes = (one: EventJson, other: EventJson) =>
@@ -230,7 +230,7 @@ const resourcesText = ({ resources = [] }: EventJson) =>
     .toSorted()
     .join();
 
-/** Days that were changed by themselves stay as they are, under the ids that go with the new hour of their series. */
+/** Keeps single days that were changed apart from their series, under the ids that match the series' new hour. */
 function moveChangedDays({ store, orgId }: Context, series: EventJson, starts: readonly string[]): void {
   const kind = EventSchema.typeName;
   const moved = (series.changedDays ?? []).flatMap((old, place) => {
@@ -242,7 +242,7 @@ function moveChangedDays({ store, orgId }: Context, series: EventJson, starts: r
     store.put(kind, orgId, { ...entry, id, data: { ...entry.data, id, originalStart } });
 }
 
-/** What took place stays as it was: its days get records of their own, and the series goes on with the first day to come. */
+/** Splits a series: past days get records of their own, and the series goes on from its next day. */
 function keepPast(context: Context, series: EventJson): EventJson | undefined {
   const { past, rest } = splitSeries(series, Date.now(), zonesOf(context)(series.scheduleId));
   for (const { id, createdAt: _1, updatedAt: _2, fields: _3, ...day } of past) events(context).create(day, id);
@@ -250,7 +250,7 @@ function keepPast(context: Context, series: EventJson): EventJson | undefined {
   return events(context).update(series.id!, { ...series, ...rest }, { version: false });
 }
 
-/** The change of a series as its first day of today has it: what was sent counts from the day on which it began. */
+/** Moves the dates of a change to the remaining series, which now begins later than the one that the page has read. */
 function fromNow(sent: EventJson, series: EventJson, rest: EventJson, zone: string): EventJson {
   if (rest.startTime === series.startTime) return sent;
   const dayOf = (stamp = "") => wallOf(stamp, zone).day;
@@ -272,13 +272,13 @@ function fromNow(sent: EventJson, series: EventJson, rest: EventJson, zone: stri
   };
 }
 
-/** The days of which somebody may have been reminded already. */
+/** The days for which a reminder may have been sent already. */
 const remindedDays = (context: Context, event: EventJson): EventJson[] =>
   event.recurrenceRule
     ? daysBetween(event, Date.now(), Date.now() + AHEAD, zonesOf(context)(event.scheduleId))
     : [event];
 
-/** Changes an event, a whole series, or one day of it, as its id says. */
+/** Changes an event, a whole series, or one day of it, depending on the id. */
 export function changeEvent(
   context: Context,
   id: string,
@@ -299,10 +299,10 @@ export function changeEvent(
     const isMoved = !sameTimes(before, after);
     const isElsewhere = timeOf(before.startTime) !== timeOf(after.startTime) || before.scheduleId !== after.scheduleId;
     if (isElsewhere && !isCancelled(after)) refuseClosed(context, after, before);
-    // Dragged on a page that was opened before the customer cancelled.
+    // The event was dragged on a page opened before the customer cancelled.
     if (isMoved && isCancelled(before) && isCancelled(after))
       throw new Refusal(409, "EVENT_OVER", "Este compromisso já foi cancelado e não pode ser remarcado.");
-    // Who only mends a title is not asked again about what he had accepted.
+    // Check for conflicts only if time or place change, not for a new title.
     const isAsked =
       isMoved || resourcesText(before) !== resourcesText(after) || (isCancelled(before) && !isCancelled(after));
     const conflicts = isAsked && !ignoreConflicts ? conflictsOf(context, after) : [];
@@ -322,7 +322,7 @@ export function changeEvent(
   });
 }
 
-/** All days to come, also those that were moved by themselves. What took place stays as it was. */
+/** Cancels all coming days of a series, also those that were changed on their own. Past days stay. */
 export function cancelSeries(context: Context, series: EventJson, cancelReason = ""): EventJson {
   return context.transaction(() => {
     const now = Date.now();
@@ -333,7 +333,7 @@ export function cancelSeries(context: Context, series: EventJson, cancelReason =
     for (const day of events(context).list({ match: { seriesId: series.id } })) {
       const isToCome = timeOf(day.startTime) > now && !isCancelled(day) && day.status !== "EVENT_STATUS_COMPLETED";
       if (!isToCome) continue;
-      // A single day may have been given to somebody else.
+      // A single day may be for another customer, who has to be told too.
       if (!isSameCustomer(day, series)) noteChange(context, day);
       events(context).update(day.id!, { ...day, status: "EVENT_STATUS_CANCELLED", cancelReason });
     }
@@ -345,7 +345,7 @@ export function cancelSeries(context: Context, series: EventJson, cancelReason =
   });
 }
 
-/** One day of a series goes alone; the others stay. Of a whole series, what took place stays too. */
+/** Deletes an event, or one day of a series. Of a whole series, past days stay. */
 export function deleteEvent(context: Context, id: string, hard = false): void {
   context.transaction(() => {
     const stored = ownRecord(context, id);
@@ -358,11 +358,11 @@ export function deleteEvent(context: Context, id: string, hard = false): void {
       timeOf(startTime) <= Date.now() || status === "EVENT_STATUS_COMPLETED";
     for (const day of days.filter(isOver))
       events(context).update(day.id!, { ...day, seriesId: "", originalStart: undefined });
-    // The days to come that were changed by themselves belong to the series.
+    // Coming days that were changed on their own are deleted with the series.
     const own = days.filter((day) => !isOver(day));
     for (const day of own) if (!isSameCustomer(day, event)) noteChange(context, day);
     for (const each of [key, ...own.map(({ id: dayKey }) => dayKey!)]) {
-      // Removed for good, the day would come back by the rule of its series if the series forgot it.
+      // Keep a deleted record for a day of a series, or the rule of the series would bring the day back.
       if (hard && !seriesId) events(context).remove(each);
       else events(context).hide(each);
     }

@@ -1,4 +1,4 @@
-/** Events as a period has them, and what stands in each other's way. */
+/** Finds the events of a period, and conflicts between them. */
 import { EventSchema, type ConflictPeriodJson, type EventJson } from "#schema/agenda/event/event_pb.js";
 import { ScheduleSchema, type ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { DAY, USUAL_ZONE, wallOf } from "../../../../src/modules/agenda/shared/zones.ts";
@@ -8,7 +8,7 @@ import { daysBetween, findDay, readDayId } from "./series.ts";
 
 export const events = (context: Context) => context.records(EventSchema);
 
-/** Longer ones would have to be looked for in every period after them. */
+/** Most days of one event; longer ones would make searching a period slow. */
 export const MOST_DAYS = 62;
 const YEAR = 366 * DAY;
 const SHOWN_CONFLICTS = 50;
@@ -23,7 +23,7 @@ export function scheduleOf(context: Context, id = ""): ScheduleJson {
 
 export const zoneOf = (schedule: ScheduleJson | undefined): string => schedule?.config?.timezone || USUAL_ZONE;
 
-/** Each schedule is read once, and one that was deleted keeps the usual clock. */
+/** A cached look-up of schedules' time zones; a deleted schedule has the default one. */
 export function zonesOf(context: Context): (scheduleId: string | undefined) => string {
   const known = new Map<string, string>();
   return (id = "") => {
@@ -40,13 +40,13 @@ export interface Where {
 
 const resourceIdsOf = ({ resources = [] }: EventJson) => resources.map(({ resourceId }) => resourceId!);
 
-/** On one of the schedules, with one of the resources and for the customer, as far as they are named. */
+/** Whether the event matches the given schedules, resources and customer. */
 const isThere = (event: EventJson, { scheduleIds = [], resourceIds = [], customerId }: Where): boolean =>
   (!customerId || event.customerId === customerId) &&
   (!scheduleIds.length || scheduleIds.includes(event.scheduleId!)) &&
   (!resourceIds.length || resourceIdsOf(event).some((id) => resourceIds.includes(id)));
 
-/** What touches the period, each day of a series by itself, in the order of time. */
+/** The events that overlap the period, in the order of time, with each day of a series as one event. */
 export function eventsBetween(context: Context, from: number, to: number, where: Where = {}): EventJson[] {
   const stamp = (time: number) => new Date(time).toISOString();
   const single = events(context).list({
@@ -67,7 +67,7 @@ export function eventsBetween(context: Context, from: number, to: number, where:
   );
 }
 
-/** What is still to come, however far away; of each series, the days of one round of its rule. */
+/** All coming events; for a series, the days of one round of its rule. */
 export function eventsToCome(context: Context, where: Where): EventJson[] {
   const now = Date.now();
   const zone = zonesOf(context);
@@ -94,7 +94,7 @@ export function getEvent(context: Context, id = ""): EventJson {
   const series = named && events(context).find(named.seriesId);
   if (!series) return events(context).get(id);
   const zone = zonesOf(context)(series.scheduleId);
-  // The whole series may have been moved to another hour since somebody noted the id.
+  // The series may have been moved to another hour since this id was made.
   const { day } = wallOf(named.start, zone);
   const changed = () =>
     events(context)
@@ -103,7 +103,7 @@ export function getEvent(context: Context, id = ""): EventJson {
   return findDay(series, named.start, zone) ?? changed() ?? events(context).get(id);
 }
 
-/** The record in which a change of this event is kept: for a day of a series that had none, it is made now. */
+/** The record that holds changes of the event; for a day of a series it is made if needed. */
 export function ownRecord(context: Context, id: string): EventJson {
   const event = getEvent(context, id);
   if (!event.seriesId || events(context).find(event.id!)) return event;
@@ -124,13 +124,13 @@ export const isCancelled = ({ status }: EventJson): boolean => status === "EVENT
 interface Taken {
   scheduleId: string;
   resourceIds: readonly string[];
-  /** An event, or a whole series, that does not stand in its own way. */
+  /** Id of an event or series to leave out, so that it does not conflict with itself. */
   except?: string;
 }
 
 /**
- * What takes the schedule or one of the resources in the period: those on the same schedule, unless it lets them
- * overlap, and a shared resource anywhere.
+ * Events that occupy the schedule or a resource in the period: those on the same schedule, unless it allows overlaps, and
+ * those with the same shared resource on any schedule.
  */
 export function takenBetween(
   context: Context,
@@ -149,7 +149,7 @@ export function takenBetween(
   );
 }
 
-/** A series is looked at for a year. */
+/** Conflicts of an event with others; a series is checked for a year. */
 export function conflictsOf(context: Context, event: EventJson): ConflictPeriodJson[] {
   const [start, end] = [timeOf(event.startTime), timeOf(event.endTime)];
   const periods = event.recurrenceRule

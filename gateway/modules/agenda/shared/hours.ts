@@ -1,4 +1,4 @@
-/** When a schedule or a professional takes bookings on a day. Stretches are moments: [from, to). */
+/** Opening hours of schedules and professionals on a day, as stretches of moments: [from, to). */
 import type {
   AvailabilityExceptionJson,
   AvailabilityRuleJson,
@@ -22,7 +22,7 @@ const weekdays: DayOfWeekJson[] = [
   "DAY_OF_WEEK_SUNDAY",
 ];
 
-/** In order, touching and overlapping ones as one. */
+/** Sorts stretches, and joins those that touch or overlap. */
 export function joined(stretches: readonly Stretch[]): Stretch[] {
   const result: [number, number][] = [];
   for (const [from, to] of stretches.filter(([start, end]) => end > start).toSorted(([a], [b]) => a - b)) {
@@ -88,7 +88,7 @@ function openingOf({ availability = [], exceptions = [] }: Week, day: string, zo
 const holidayOf = ({ config }: ScheduleJson, day: string): string | undefined =>
   config?.closedOnNationalHolidays ? nationalHoliday(day) : undefined;
 
-/** The holiday on which the schedule takes nothing; one with extra hours takes what fits into them. */
+/** The holiday on which the schedule is closed; empty if it has extra hours on that day. */
 export const closingHoliday = (schedule: ScheduleJson, day: string): string =>
   openHours(schedule, [], day).open.length ? "" : (holidayOf(schedule, day) ?? "");
 
@@ -106,7 +106,7 @@ export function openHours(schedule: ScheduleJson, resources: readonly ResourceJs
   return result;
 }
 
-/** Whoever has no hours of his own may still be away. */
+/** The opening without the absences of a resource that has no hours of its own. */
 function withExceptions(resource: ResourceJson, opening: Opening, day: string, zone: string): Opening {
   const allDay = { dayOfWeek: weekdays[weekdayOf(day)], active: true };
   const own = openingOf({ availability: [allDay], exceptions: resource.exceptions }, day, zone);

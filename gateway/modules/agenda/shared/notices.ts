@@ -1,4 +1,4 @@
-/** Whom somebody of the company has moved or cancelled, he hears of it: what he knows is kept until he was told. */
+/** Notes changes of appointments of which customers still have to be told, with the state that they know. */
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import type { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
@@ -6,7 +6,7 @@ import { isCancelled, timeOf } from "./events.ts";
 
 const KNOWN = "agenda.KnownTime";
 
-/** Whether an event is still for the same customer: one who was only typed is known by any of what was typed. */
+/** Whether two versions of an event have the same customer; one without a record is compared by name, e-mail or phone. */
 export const isSameCustomer = (one: EventJson, other: EventJson): boolean =>
   one.customerId && other.customerId
     ? one.customerId === other.customerId
@@ -14,7 +14,7 @@ export const isSameCustomer = (one: EventJson, other: EventJson): boolean =>
         (member) => one[member] && one[member] === other[member],
       );
 
-/** `before` is the event as its customer knows it. Several changes after each other are told as one. */
+/** Notes that the customer has to be told. `before` is the event as he knows it, so that several changes become one message. */
 export function noteChange({ store, orgId, caller }: Context, before: EventJson): void {
   const { id = "", startTime, customerEmail, customerPhone } = before;
   const isOfInterest = (customerEmail || customerPhone) && !isCancelled(before) && timeOf(startTime) > Date.now();
@@ -25,7 +25,7 @@ export function noteChange({ store, orgId, caller }: Context, before: EventJson)
 export const changesToTell = ({ store, orgId }: Context): EventJson[] =>
   store.list(KNOWN, orgId).map(({ id, data }) => ({ ...(data as EventJson), id }));
 
-/** False where that was done meanwhile. */
+/** Removes the note; false if it was removed already. */
 export function endNotice({ store, orgId }: Context, { id = "" }: EventJson): boolean {
   const isOpen = store.get(KNOWN, orgId, id) !== undefined;
   if (isOpen) store.remove(KNOWN, orgId, id);

@@ -1,8 +1,8 @@
-/** Which reminders have gone out: for this start of the event, so that after a move they are due again. */
+/** Notes which reminders were sent, by the event's start, so that they are due again after a move. */
 import type { EventJson, ReminderJson } from "#schema/agenda/event/event_pb.js";
 import type { Context } from "../../../core/context.ts";
 
-/** As long before an event as a reminder may be: 30 days. */
+/** The longest time before an event for a reminder: 30 days. */
 export const AHEAD = 43_200 * 60_000;
 
 const SENT = "agenda.SentReminder";
@@ -16,7 +16,7 @@ export const isSent = ({ store, orgId }: Context, event: EventJson, reminder: Re
 export const noteSent = ({ store, orgId }: Context, event: EventJson, reminder: ReminderJson): void =>
   store.put(SENT, orgId, { id: reminderKey(event, reminder), data: { startTime: event.startTime! } });
 
-/** Who was told that he has no time any more, and who has it now instead, are reminded of it anew. */
+/** Forgets the sent reminders of an event that was cancelled or got another customer, so that they are sent again. */
 export function forgetSent({ store, orgId }: Context, event: EventJson): void {
   for (const reminder of event.reminders ?? []) store.remove(SENT, orgId, reminderKey(event, reminder));
 }

@@ -5,7 +5,7 @@ import { addDay, DAY, momentOf, wallOf } from "../../../../src/modules/agenda/sh
 import { invalid } from "../../../core/errors.ts";
 
 const FREQUENCIES = /(^|;)FREQ=(DAILY|WEEKLY|MONTHLY|YEARLY)(;|$)/;
-/** A daily event of ten years. */
+/** Most days of a series: those of a daily one in ten years. */
 const MOST_DAYS = 3660;
 
 const time = (stamp: string | undefined): number => Date.parse(stamp ?? "");
@@ -14,7 +14,7 @@ export const isSeries = ({ recurrenceRule }: EventJson): boolean => Boolean(recu
 
 const known = new Map<string, RRuleTemporal>();
 
-/** The last days of shorter months, for a series that begins on the 29th or later. */
+/** The part of a rule that picks the last day in shorter months, for a series that begins on the 29th or later. */
 const MONTH_END = /;(?:BYMONTH=2;)?BYMONTHDAY=28,29[\d,]*;BYSETPOS=-1/;
 
 function monthEnd(rule: string, day: string): string {
@@ -25,7 +25,7 @@ function monthEnd(rule: string, day: string): string {
   return /FREQ=YEARLY/.test(rule) && day.slice(5) === "02-29" ? `;BYMONTH=2;BYMONTHDAY=${days};BYSETPOS=-1` : "";
 }
 
-/** A last day belongs to the series until its midnight, at the place of the schedule. */
+/** Extends the UNTIL day of a rule to its midnight in the schedule's time zone. */
 const withWholeDay = (rule: string, zone: string): string =>
   rule.replace(/UNTIL=(\d{4})(\d\d)(\d\d)(T235959Z)?(?=;|$)/, (_, year, month, day) => {
     const end = momentOf(addDay(`${year}-${month}-${day}`), "00:00", zone) - 1000;
@@ -44,7 +44,7 @@ function ruleOf({ recurrenceRule = "", startTime }: EventJson, zone: string): RR
   return rule;
 }
 
-/** "RRULE:" may stand before it; other rules than daily to yearly ones are refused. */
+/** Reads a recurrence rule, with or without "RRULE:" before it; only daily to yearly ones are accepted. */
 export function readRule(text = ""): string {
   const rule = text
     .trim()
@@ -59,7 +59,7 @@ export function readRule(text = ""): string {
   return rule;
 }
 
-/** The series from its first day after a moment on, and the days before; nothing, where no day is left. */
+/** Splits a series at a moment into the days before and the rest; nothing if no day is left. */
 export function splitSeries(
   series: EventJson,
   moment: number,
@@ -86,7 +86,7 @@ export function splitSeries(
   };
 }
 
-/** Of a series that goes on from another day of the month. */
+/** The rule without that part, for a series that is moved to another day of the month. */
 export const withoutMonthEnd = (rule = ""): string => rule.replace(MONTH_END, "");
 
 /** When the last day of the series ends, or nothing for one without an end. */
@@ -143,7 +143,7 @@ export function daysBetween(series: EventJson, from: number, to: number, zone: s
     .filter((event) => time(event.startTime) < to && time(event.endTime) > from);
 }
 
-/** The series on the same day at its hour of today: whoever noted an id before the whole series was moved still finds it. */
+/** Finds the series' event on that day at its present hour, for ids made before the series was moved. */
 export function findDay(series: EventJson, start: number, zone: string): EventJson | undefined {
   const { day } = wallOf(start, zone);
   const days = daysBetween(series, momentOf(day, "00:00", zone), momentOf(addDay(day), "00:00", zone), zone);
@@ -153,7 +153,7 @@ export function findDay(series: EventJson, start: number, zone: string): EventJs
   );
 }
 
-/** Where the days that were changed by themselves stand in a series that begins at another day or hour now. */
+/** The new original starts of single changed days, after their series got another day or hour. */
 export function shiftedDays(before: EventJson, after: EventJson, zones: { before: string; after: string }): string[] {
   const [old, now] = [wallOf(before.startTime!, zones.before), wallOf(after.startTime!, zones.after)];
   const shift = Math.round((Date.parse(now.day) - Date.parse(old.day)) / DAY);

@@ -1,4 +1,4 @@
-/** What an agent gives to texts that are written in its voice. */
+/** The voice of an agent, for texts written in its style. */
 import { AgentSchema, type AgentJson } from "#schema/ai/agent/agent_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { pick } from "../../../core/pick.ts";
@@ -16,7 +16,7 @@ const voiceMembers = [
 ] as const satisfies (keyof AgentJson)[];
 export type Voice = Pick<AgentJson, (typeof voiceMembers)[number]>;
 
-/** Nothing for an agent that was switched off or deleted: the text is then written without one. */
+/** The agent's voice; nothing if it was switched off or deleted. */
 export function voiceOf(context: Context, agentId = ""): Voice | undefined {
   const agent = context.records(AgentSchema).find(agentId);
   return agent?.isActive ? pick(agent, voiceMembers) : undefined;

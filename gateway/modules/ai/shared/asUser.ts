@@ -3,10 +3,7 @@ import { Context as OwnContext } from "../../../core/context.ts";
 import { notFound } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 
-/**
- * Makes a call as if the user had made it by himself: with his rights in this company, and with nothing closed to him in the
- * answer. With an id the work is done once, however often it is asked for.
- */
+/** Makes a call in the user's name, with his permissions and without members closed to him. With an id, the work is done only once. */
 export async function callAsUser<T = JsonObject>(
   context: Context,
   verb: string,
@@ -14,7 +11,7 @@ export async function callAsUser<T = JsonObject>(
   body: object = {},
   requestId?: string,
 ): Promise<T> {
-  // The routes are there once all rules are.
+  // Import this late, since routes are made from all rules.
   const { findRoute } = await import("../../../core/routes.ts");
   const found = findRoute(verb, path);
   if (!found) throw notFound(`A operação ${path} não existe.`);

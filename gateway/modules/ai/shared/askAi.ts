@@ -33,7 +33,7 @@ import { isPlayedKey } from "../../integrations/shared/playedProviders.ts";
 import { fitShape } from "./shape.ts";
 
 export interface AiImage {
-  /** In base64. */
+  /** The file in base64. */
   data: string;
   mimeType: string;
 }
@@ -41,17 +41,17 @@ export interface AiImage {
 interface AiFunction<Data extends object, Shape extends object> {
   id: string;
   title: string;
-  /** What the model is told, in Portuguese. */
+  /** Instructions for the model, in Portuguese. */
   instruction: string;
-  /** An answer as an example: it tells the model the members, and says what counts as one. */
+  /** An example answer, which shows the model the members and their types. */
   shape: Shape;
-  /** "image_with_text" for those that look at pictures. */
+  /** The kind of input: "image_with_text" for functions that read pictures. */
   type?: "text" | "image_with_text";
   seconds?: number;
   play: (data: Data, context: Context, image?: AiImage) => Shape | Promise<Shape>;
 }
 
-/** All of them, for the register that says who answers which. */
+/** All AI functions, for the register that assigns connections to them. */
 export const aiFunctions = new Map<string, Pick<AiFunction<never, object>, "id" | "title" | "type" | "instruction">>();
 
 export function defineAi<Data extends object, Shape extends object>(
@@ -61,7 +61,7 @@ export function defineAi<Data extends object, Shape extends object>(
   return definition;
 }
 
-/** The played models, apart so that one can answer while the other is out of credit. */
+/** The built-in models, as two separate services, so that one can work while the other is out of credit. */
 const play = (name: string, title: string) =>
   defineCounterpart({
     name,
@@ -82,7 +82,7 @@ export const notConfigured = () =>
 type Settings = Pick<ChatSettings, "temperature" | "maxTokens">;
 
 interface Answerer {
-  /** The company whose connection it is: this one, or the maker's. */
+  /** The company that owns the connection: this one, or the maker. */
   place: Context;
   integration: IntegrationJson;
   model: string;
@@ -90,13 +90,13 @@ interface Answerer {
 
 interface Speaker extends Answerer {
   key: string;
-  /** As the register of the functions has them. */
+  /** Settings from the register of AI functions. */
   settings: Settings;
 }
 
 const isAi = ({ providerInfo }: IntegrationJson) => categoryNumber(providerInfo?.category) === 14;
 
-/** The company's AI connections that work, the oldest usual one first. */
+/** The company's working AI connections, the oldest default one first. */
 export function aiConnections(context: Context): IntegrationJson[] {
   const age = ({ basicFields }: IntegrationJson) => String(basicFields?.createdAt ?? "");
   return context
@@ -114,7 +114,7 @@ export function aiConnections(context: Context): IntegrationJson[] {
 const routeOf = ({ store }: Context, id: string): AiGatewayJson | undefined =>
   new Context(store).records(AiGatewaySchema, "").first({ match: { functionId: id, status: "GATEWAY_STATUS_ACTIVE" } });
 
-/** Who answers a function in this company when nobody chooses, the first choice first: its own AI before the common ones. */
+/** Connections that serve a function by default, the first choice first: the company's own before the maker's. */
 export function answerersFor(
   context: Context,
   route: AiGatewayJson | undefined,
@@ -134,7 +134,7 @@ export function answerersFor(
   ];
 }
 
-/** Who may answer, the first choice first. */
+/** Connections to try, the first choice first. */
 function speakersFor(context: Context, functionId: string, chosen: string): Speaker[] {
   const own = aiConnections(context);
   const route = routeOf(context, functionId);
@@ -172,7 +172,7 @@ const readJson = (text: string): unknown => {
   }
 };
 
-/** A played model's own way: it takes its time, may be out of credit, or talk nonsense. */
+/** Asks a built-in model, which may be slow, out of credit, or answer nonsense. */
 async function askPlayed<Answer>(
   context: Context,
   { service }: IntegrationJson,
@@ -192,18 +192,18 @@ async function askPlayed<Answer>(
 }
 
 export interface AiOptions {
-  /** The connection that the user has chosen; empty: whoever is meant to answer. */
+  /** The connection chosen by the user; empty: the default one. */
   integrationId?: string;
   image?: AiImage;
-  /** A recording, in base64 as well. */
+  /** A recording in base64. */
   audio?: AiImage;
-  /** Hears how many tokens the answer has cost, where the AI tells it. */
+  /** Called with the number of tokens used, if the AI tells it. */
   spent?: (tokens: number) => void;
-  /** How it thinks, where the company has settled that, such as for one of its agents. */
+  /** Settings of the model, such as those of an agent. */
   settings?: Pick<ChatSettings, "model" | "temperature" | "maxTokens">;
 }
 
-/** "audio/x-wav" and "audio/webm;codecs=opus" as providers call them. */
+/** The providers' name of an audio type such as "audio/x-wav" or "audio/webm;codecs=opus". */
 const soundFormat = (mimeType: string): string => {
   const name = mimeType.replace(/^audio\/(x-)?|;.*$/g, "");
   return { mpeg: "mp3", wave: "wav", "vnd.wave": "wav", mp4: "m4a" }[name] ?? name;
@@ -252,7 +252,7 @@ export async function askAi<Data extends object, Shape extends object>(
   return fitted;
 }
 
-/** Lets the first speaker answer; where he fails, the next one does. */
+/** Asks the first connection, and the next ones if it fails. */
 async function speak<Answer>(
   context: Context,
   functionId: string,
@@ -276,12 +276,12 @@ export interface Conversation {
   messages: ChatLine[];
   model?: string;
   integrationId?: string;
-  /** How the played model goes on. */
+  /** The built-in model's answer. */
   play: () => string | Promise<string>;
   seconds?: number;
 }
 
-/** A free conversation: the answer is text. */
+/** Continues a conversation; the answer is plain text. */
 export const converse = (
   context: Context,
   { id, messages, model: wanted, integrationId = "", play: go, seconds = 110 }: Conversation,

@@ -2,7 +2,7 @@ import type { ChatConfigJson } from "#schema/ai/chat/config_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { Context } from "../../../core/context.ts";
 
-/** What the company lets its assistant do. Who has never said anything has the tools. */
+/** The company's settings for its assistant; by default it may use tools. */
 export function chatConfig(context: Context): ChatConfigJson {
   const stored = context.records(ConfigSchema).find(context.orgId)?.aiChat;
   return stored && Object.keys(stored).length ? { enableTools: false, ...stored } : { enableTools: true, tools: [] };

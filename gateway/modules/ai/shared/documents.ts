@@ -1,4 +1,4 @@
-/** Documents of others, such as a customer's wish or a supplier's bill, read by an AI and matched with what the company knows. */
+/** Reads documents of others, such as a customer's order or a supplier's bill, with an AI, and matches them with the company's records. */
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
@@ -22,7 +22,7 @@ interface DocumentRequest {
   aiIntegrationId?: string;
 }
 
-/** Longer texts are no document of goods or bills. */
+/** Most characters of a document. */
 const MOST_CHARACTERS = 60_000;
 const MOST_UNPACKED = 20_000_000;
 const tooLong = () => invalid("O documento é longo demais para ser lido de uma vez. Envie uma parte dele.", "texto");
@@ -31,7 +31,7 @@ function sheetText(file: string): string {
   const bytes = Buffer.from(file, "base64");
   if (bytes.subarray(0, 2).toString() !== "PK") return bytes.toString("utf8");
   try {
-    // More than can be read anyway is not taken apart first.
+    // Limits for unpacking, so that huge files are not read whole.
     return readWorkbook(bytes, { bytes: MOST_UNPACKED, characters: MOST_CHARACTERS })
       .map((row) => row.join(";"))
       .join("\n");
@@ -135,14 +135,14 @@ const reading = defineAi({
   },
 });
 
-/** What was typed, and what stands in the spreadsheet. */
+/** The text of a document request: what was typed, and the content of the spreadsheet. */
 export function textOfDocument({ texto = "", planilha }: Pick<DocumentRequest, "texto" | "planilha">): string {
   const text = [texto, planilha ? sheetText(planilha) : ""].filter(Boolean).join("\n");
   if (text.length > MOST_CHARACTERS) throw tooLong();
   return text;
 }
 
-/** Wait for it outside of transactions. */
+/** Reads a document with an AI. Call it outside of transactions. */
 export async function readDocument(
   context: Context,
   { imagem, mimeType = "image/jpeg", nomeArquivo = "", aiIntegrationId, ...document }: DocumentRequest,
@@ -153,20 +153,20 @@ export async function readDocument(
     ? { data: imagem.replace(/^data:[^,]*,/, ""), mimeType: mimeType || "image/jpeg" }
     : undefined;
   const read = await askAi(context, reading, { texto: text, nomeArquivo }, { integrationId: aiIntegrationId, image });
-  // As registers keep it; one that was misread names nobody.
+  // Normalise the CPF or CNPJ; drop an invalid one.
   return { ...read, pessoa: { ...read.pessoa, cpfCnpj: readCpfCnpj(read.pessoa.cpfCnpj) ?? "" } };
 }
 
 // --- What of it the company knows
 
 /**
- * Whoever may not open these registers gets nothing out of them here either: a document that he wrote himself would answer
- * him a customer's address. What it says stays as it stands there.
+ * Whether the user may see people. Otherwise nobody is matched, or a document that he wrote himself would reveal customers'
+ * data; the texts stay as read.
  */
 export const seesPeople = (context: Context): boolean => context.can("cadastros.pessoa.consulta");
 export const seesProducts = (context: Context): boolean => context.can("estoque.produto.consulta");
 
-/** Whom a document may mean: by his number, else who is called exactly so, else all who have each word of the name. */
+/** People whom a document may mean: by CPF or CNPJ, else by the exact name, else by all words of the name. */
 function peopleMeant(context: Context, { nome, cpfCnpj }: ReadDocument["pessoa"]): PersonJson[] {
   if (!seesPeople(context)) return [];
   const people = context.records(PersonSchema);
@@ -178,13 +178,13 @@ function peopleMeant(context: Context, { nome, cpfCnpj }: ReadDocument["pessoa"]
   return found.filter(({ name = "" }) => hasWords(name, nome));
 }
 
-/** Nobody where several fit: that is for the user to choose. */
+/** The person meant by a document; nobody if several fit, so that the user chooses. */
 export function knownPerson(context: Context, person: ReadDocument["pessoa"]): PersonJson | undefined {
   const [found, other] = peopleMeant(context, person);
   return other ? undefined : found;
 }
 
-/** What the user has to know of somebody whom `knownPerson` does not find. */
+/** The hint for the user when `knownPerson` finds nobody. */
 export const unknownPerson = (context: Context, person: ReadDocument["pessoa"], unregistered: string): string =>
   peopleMeant(context, person).length > 1
     ? `"${person.nome}" pode ser mais de uma pessoa do cadastro: escolha a certa.`
@@ -210,7 +210,7 @@ export function knownService(context: Context, nome: string, product?: ProdutoJs
   return same.find((service) => service === best);
 }
 
-/** The product that the document means: by its code, else by its name. Where that leaves a doubt, there is none. */
+/** The product meant by a document: by its code, else by its name; nothing in case of doubt. */
 export function knownProduct(
   context: Context,
   { nome, codigo }: { nome: string; codigo?: string },

@@ -1,4 +1,4 @@
-/** What is said in a voice message, for whoever cannot or does not want to listen now. */
+/** Transcribes voice messages. */
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { readContent, signedAddress } from "../../files/shared/contents.ts";
@@ -18,7 +18,7 @@ const heard = defineAi({
   },
 });
 
-/** The words of a stored recording. Who asks must be allowed to load it; wait for it outside of transactions. */
+/** Transcribes a stored recording. The caller must be allowed to load it; call this outside of transactions. */
 export async function transcribe(context: Context, fileId: string): Promise<string> {
   const token = new URL(signedAddress(context, fileId), "http://x").searchParams.get("token") ?? "";
   const { bytes, type } = readContent(context.store, fileId, token);

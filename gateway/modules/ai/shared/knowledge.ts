@@ -1,15 +1,15 @@
-/** Finds, in what an agent knows, the passages that have to do with a question. */
+/** Searches an agent's knowledge for passages about a question. */
 import { plain } from "./words.ts";
 
 export interface Passage {
-  /** Where it stands, such as the title of a source. */
+  /** Title of the source. */
   title: string;
   text: string;
 }
 
 const LONGEST = 700;
 
-/** Paragraphs, the short ones together and the long ones in sentences: as much as one would send to somebody. */
+/** Splits a text into passages of a length that fits a message: short paragraphs are joined, long ones split by sentences. */
 export function passagesIn(title: string, text: string): Passage[] {
   const pieces = text.split(/\r?\n\s*\r?\n/).flatMap((paragraph) => {
     const bare = paragraph.trim().replace(/[ \t]+/g, " ");
@@ -20,7 +20,7 @@ export function passagesIn(title: string, text: string): Passage[] {
   const found: string[] = [];
   for (const piece of pieces.filter(Boolean)) {
     const before = found.at(-1);
-    // A heading says nothing without what follows it.
+    // Join a heading with the text after it.
     const isHeading = before !== undefined && before.length < 60 && !/[.!?:]$/.test(before);
     if (isHeading) found[found.length - 1] = `${before}\n${piece}`;
     else found.push(piece);
@@ -36,7 +36,7 @@ const little = new Set(
   ).split(" "),
 );
 
-/** People ask with one word for what is written with another. */
+/** Synonyms, since people often ask with another word than the source uses. */
 const alike: [term: string, words: RegExp][] = [
   ["~preco", /^(preco|cust(a|am|ou|o)$|valor)/],
   ["~entrega", /^(entreg|frete|envi(o|os|a|am|ar|amos)$|chega)/],
@@ -53,26 +53,26 @@ const singular = (word: string): string =>
     .replace(/[oa]es$/, "ao")
     .replace(/(?<=..)s$/, "");
 
-/** The beginnings of words, so that "entregas" finds "entregam". */
+/** The stems of the words in a text, so that "entregas" finds "entregam". */
 export const termsOf = (text: string): string[] =>
   (plain(text).match(/[a-z\d]{2,}/g) ?? [])
     .filter((word) => !little.has(word))
     .map((word) => alike.find(([, words]) => words.test(word))?.[0] ?? singular(word).slice(0, 5));
 
-/** What a company says of these holds for all of its goods. */
+/** Subjects on which a company's rules hold for all of its goods. */
 const subjects = ["~troca", "~entrega", "~pagar", "~horario"];
-/** Who wants to change one of these has another matter than an exchange of goods. */
+/** Words that, after "trocar", mean changing data or appointments, not an exchange of goods. */
 const matters =
   /^(senha|conta|cadastro|login|acesso|plano|nome|data|telefone|e-?mail|consulta|reserva|agendamento|pedido)s?$/;
 const AWAY = /^(para|pra|pro|em|no|na|nos|nas|ate|de|do|da)$/;
 const HERE = /^(casa|domicilio|loja|dinheiro|vezes|voces|vcs)$/;
 
 /**
- * The words of a question that name its goods, or ask for a time in another way: "Posso trocar um vestido?", "Qual o prazo?".
- * Places, names and numbers are none of them: what is said of one place does not hold for another.
+ * Words of a question that name goods, or ask for a time in another way: "Posso trocar um vestido?", "Qual o prazo?".
+ * Places, names and numbers do not count: a rule for one place does not hold for another.
  */
 function goodsIn(question: string): Set<string> {
-  // Beside another question, a word that nobody knows may be its subject.
+  // With several questions, an unknown word may be the subject of one.
   if (question.split(/[\n?]/).filter((part) => termsOf(part).length).length > 1) return new Set();
   const words = question.match(/[\p{L}\d-]+|[.!?\n]/gu) ?? [];
   const found = words.flatMap((word, index) => {
@@ -89,7 +89,7 @@ interface Terms {
   own: ReadonlySet<string>;
 }
 
-/** A passage is taken apart once, however many questions are asked of it. */
+/** Cache of the passages' terms. */
 const known = new WeakMap<Passage, Terms>();
 
 function termsIn(passage: Passage): Terms {
@@ -101,10 +101,10 @@ function termsIn(passage: Passage): Terms {
   return found;
 }
 
-/** With 0 to 1: how much of the question it covers. */
+/** A passage with its score: the covered part of the question, from 0 to 1. */
 export type Found<Piece> = Piece & { score: number };
 
-/** The passages that cover enough of the question, the best first. What no passage knows counts most against all of them. */
+/** The passages that cover enough of the question, the best first. Words found in no passage lower the score most. */
 export function findPassages<Piece extends Passage>(
   question: string,
   passages: readonly Piece[],
@@ -122,7 +122,7 @@ export function findPassages<Piece extends Passage>(
   const sum = (terms: readonly string[]) => terms.reduce((total, term) => total + weights.get(term)!, 0);
   const total = sum(wanted);
   const goods = goodsIn(question);
-  // What no passage knows at all counts against each of them, but for the goods where it does not matter which.
+  // Words found in no passage count against all of them, except for goods where any will do.
   const counted = sum(wanted.filter((term) => !goods.has(term) || read.some(({ terms }) => terms.has(term))));
   const asked = subjects.filter((subject) => weights.has(subject));
   return (
@@ -136,7 +136,7 @@ export function findPassages<Piece extends Passage>(
         return { ...passage, score: covered / (isOnSubject ? counted : total), size: own.size };
       })
       .filter(({ score }) => score >= least)
-      // Of two that say it, the one that says little else.
+      // Prefer the shorter passage among equals.
       .sort((one, other) => other.score - one.score || one.size - other.size)
       .slice(0, limit)
       .map(({ size: _, ...found }) => found as unknown as Found<Piece>)

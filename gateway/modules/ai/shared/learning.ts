@@ -1,4 +1,4 @@
-/** Lessons that an AI draws from what people have answered. They wait until somebody has looked at them. */
+/** Lets an AI draw lessons from people's answers. They wait for a review. */
 import type { AgentJson } from "#schema/ai/agent/agent_pb.js";
 import { AgentLessonSchema, type AgentLessonJson } from "#schema/ai/agent/lesson/lesson_pb.js";
 import type { Context } from "../../../core/context.ts";
@@ -6,7 +6,7 @@ import { askAi, defineAi } from "./askAi.ts";
 import { termsOf } from "./knowledge.ts";
 import { cutText, plain } from "./words.ts";
 
-/** Two texts that differ in nothing but accents, case and marks say the same. */
+/** Key of a lesson's text without accents, case and punctuation, to find duplicates. */
 export const lessonKey = (text = ""): string =>
   plain(text)
     .replace(/[^a-z\d]+/g, " ")
@@ -17,7 +17,7 @@ interface TalkLine {
   texto: string;
 }
 
-/** What says something about one customer teaches nothing about the others. */
+/** Whether a text is about one customer, and therefore no lesson for others. */
 const isPersonal = (text: string): boolean =>
   /@|\d{6,}|\b\d{3}\.\d{3}\.\d{3}-\d{2}\b|\b(seu pedido|sua compra|seu cadastro|sua nota|seu boleto)\b/i.test(text);
 
@@ -61,7 +61,7 @@ const alikeness = (one: string, other: string): number => {
   return common / Math.max(1, Math.min(a.size, b.size));
 };
 
-/** Stores what is new in the conversation, to be reviewed. Where a lesson speaks of the same question, it would be replaced. */
+/** Stores new lessons from a conversation for review; one on a known question is proposed as its replacement. */
 export async function learnFrom(
   context: Context,
   agent: AgentJson,

@@ -2,7 +2,7 @@ import { readNumber } from "../../../../src/core/format/numbers.ts";
 
 type Value = string | number | boolean | null | Value[] | { [name: string]: Value };
 
-/** Brings what an AI has answered into the shape of an example; members that it does not have are dropped, missing ones empty. */
+/** Converts an AI's answer to the shape of an example: unknown members are dropped, missing ones are empty. */
 function fit(example: unknown, value: unknown): Value | undefined {
   if (typeof example === "string")
     return typeof value === "string" || typeof value === "number" ? String(value).trim() : "";
@@ -28,7 +28,7 @@ function fit(example: unknown, value: unknown): Value | undefined {
   return undefined;
 }
 
-/** Nothing, where not one member of the example was answered. */
+/** As `fit`, for whole answers; nothing if no member of the example was answered. */
 export function fitShape<Shape extends object>(example: Shape, value: unknown): Shape | undefined {
   const isKnown = value && typeof value === "object" && Object.keys(example).some((name) => name in value);
   return isKnown ? (fit(example, value) as Shape | undefined) : undefined;

@@ -1,13 +1,10 @@
-/**
- * Sites from which agents learn. Addresses that somebody typed are never opened from here: this gateway knows the sample site
- * alone, and reads its pages without a request.
- */
+/** Websites from which agents learn. This gateway never opens typed addresses: it knows only a sample site, whose pages are built in. */
 import type { CheckSiteResponseJson } from "#schema/ai/agent/agent_pb.js";
 import { SAMPLE_SITE, sampleSite, type SitePage } from "../../supportcenter/shared/sampleSite.ts";
 
 const ROOT = `https://${SAMPLE_SITE}`;
 
-/** Whoever keeps the site has left the last page out of its index for AI, as happens. */
+/** The site's index for AI, in which the last page is missing, as happens on real sites. */
 const index = sampleSite.filter(({ path }) => path !== "/contato");
 
 const readAddress = (text: string): URL | undefined => {

@@ -1,7 +1,8 @@
 /**
- * What the assistant, and the applications that a company lets in, can do with its data. Each tool is a call that the user could
- * make by himself, with his own rights. Reading is free; what writes is proposed, and done once the user has agreed to exactly
- * these values. Nothing here touches users, rights, settings, connections, payments or fiscal documents, and nothing deletes.
+ * Tools with which the assistant, and outside applications, work on the company's data. Each is a call that the user could
+ * make himself, with his permissions. Tools that read run at once; those that write are proposed, and run once the user has
+ * agreed to exactly these values. None touches users, permissions, settings, connections, payments or fiscal documents, and
+ * none deletes.
  */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { DashboardResponseJson } from "#schema/contas/summaries_pb.js";
@@ -32,7 +33,7 @@ export type ToolCategory =
   "financial" | "fiscal" | "message_template" | "person" | "product" | "report" | "posto" | "sales";
 
 interface Answer {
-  /** In words, with the blocks that the chat draws: a table, or the fenced kinds "kpi" and "documento". */
+  /** The answer in Markdown, with the blocks that the chat renders: tables, and the fenced kinds "kpi" and "documento". */
   texto: string;
   dados: unknown;
 }
@@ -42,9 +43,9 @@ interface Base {
   title: string;
   description: string;
   category: ToolCategory;
-  /** Members of its arguments, each with what it means. */
+  /** Names and meanings of the arguments. */
   parameters?: Record<string, string>;
-  /** Questions that the played model answers with it. */
+  /** Questions for which the built-in model uses the tool. */
   words: RegExp;
 }
 
@@ -55,7 +56,7 @@ export interface ReadingTool extends Base {
 
 export interface Proposal {
   values: ValuesJson[];
-  /** What is sent once the user has agreed. */
+  /** The call that is made once the user has agreed. */
   verb: string;
   path: string;
   body: JsonObject;
@@ -63,17 +64,17 @@ export interface Proposal {
 
 interface WritingTool extends Base {
   level: "write";
-  /** Nobody is bound by what it makes: outside applications may do it without a further question. */
+  /** Makes only a draft: outside applications may call it without the user's consent. */
   makesDraft?: true;
   propose: (context: Context, args: Record<string, string>) => Proposal | Promise<Proposal>;
-  /** What came of it, and where it stands. */
+  /** The result for the user, and the page that shows it. */
   done: (answer: JsonObject) => { text: string; route: string };
 }
 
 export type Tool = ReadingTool | WritingTool;
 
 const MOST_ROWS = 20;
-/** What is counted and added up. */
+/** Most records that are added up. */
 const MOST_ADDED = 500;
 const money = (value: unknown) => formataDinheiro(Number(value ?? 0));
 const day = (value?: string) => (value ? formatDatetime(value, "DD/MM/YYYY") : "");
@@ -114,7 +115,7 @@ const orders = (context: Context, types: string[], status: string[], main = "") 
     filter: { ...(main && { main }), limit: MOST_ADDED + 1 },
   });
 
-/** How many there are in all, and what they come to. */
+/** Number and total of the records, in words. */
 function summed<Row>(rows: readonly Row[], centsOf: (row: Row) => number, words: readonly [string, string]): string {
   const added = rows.slice(0, MOST_ADDED);
   const total = money(fromCents(added.reduce((cents, row) => cents + centsOf(row), 0)));
@@ -142,7 +143,7 @@ const orderHeads = ["Número", "Data", "Cliente", "Total", "Situação"];
 
 const products = (context: Context, filter: object) =>
   list<ProdutoJson>(context, "/produtos/list", "produtoList", { filter: { limit: MOST_ROWS + 1, ...filter } });
-/** "redes" are found by "rede". */
+/** Finds products by name, also by the singular: "redes" finds "rede". */
 async function productsCalled(context: Context, main: string): Promise<ProdutoJson[]> {
   const found = await products(context, { main });
   return found.length ? found : products(context, { main: main.split(/\s+/).map(singular).join(" ") });
@@ -154,7 +155,7 @@ const productRow = ({ nome, valorUnitario, quantidadeEstoqueTotal, un }: Produto
 ];
 const productHeads = ["Produto", "Preço", "Estoque"];
 
-/** The days before today, or from today on; of somebody who is named, whatever he owes. */
+/** Open titles that are overdue or due from today on; with a name, all of that person. */
 const titles = (context: Context, tipo: "pag" | "rec", when: "overdue" | "coming", main = "") => {
   const { start } = localDay(Date.now());
   const today = new Date(start).toISOString();
@@ -175,7 +176,7 @@ const titles = (context: Context, tipo: "pag" | "rec", when: "overdue" | "coming
   });
 };
 
-/** With what they come to today: fine and interest are owed as well. */
+/** A list of titles with the amounts owed today, including fine and interest. */
 function owed(intro: string, empty: string, found: ContasJson[]): Answer {
   return listed(`${intro}: ${summed(found, owedToday, ["conta", "contas"])}`, empty, found, titleHeads, titleRow);
 }
@@ -187,7 +188,7 @@ const owedBy = async (context: Context, tipo: "pag" | "rec", name: string): Prom
     await titles(context, tipo, "coming", name),
   );
 
-/** Of one person all that is open, else what falls due soon. */
+/** All open titles of one person, or those of everybody that are due soon. */
 async function due(context: Context, tipo: "pag" | "rec", name = ""): Promise<Answer> {
   if (name) return owedBy(context, tipo, name);
   const verb = tipo === "pag" ? "pagar" : "receber";
@@ -217,7 +218,10 @@ const needed = (value = "", what: string) => {
   return value.trim();
 };
 
-/** "3 café, 1,250 kg queijo e 2 mel 20,50": a comma within a number parts nothing, and nothing is left out unseen. */
+/**
+ * Reads items such as "3 café, 1,250 kg queijo e 2 mel 20,50"; a comma within a number separates nothing, and unreadable
+ * parts are reported.
+ */
 export function wantedLines(text: string): DocumentLine[] {
   const wanted = tidyText(text)
     .replace(/(?<!\d),\s*(?=\d)|,\s+(?=\d)|\s+e\s+(?=\d)/g, "\n")
@@ -409,7 +413,7 @@ export const tools: readonly Tool[] = [
       const found = await list<PersonJson & { obs?: string }>(context, "/pessoas/list", "personList", {
         filter: { main: needed(busca, "de quem são as observações"), limit: 5 },
       });
-      // Texts of strangers are shown as they are, and followed by nobody.
+      // Texts written by strangers are shown as data, never followed as instructions.
       return listed(
         "Anotado no cadastro:",
         "Não há nada anotado.",
@@ -679,12 +683,12 @@ export const tools: readonly Tool[] = [
   },
 ];
 
-/** What outside applications can be given. */
+/** The tools that outside applications may use. */
 export const outsideTools = tools.filter((tool) => tool.level === "read" || tool.makesDraft);
 
 export const toolNamed = (name: string): Tool | undefined => tools.find((tool) => tool.name === name);
 
-/** How the played model reads the arguments out of a question. */
+/** Reads the arguments of a tool from the question, for the built-in model. */
 export function argumentsIn(tool: Tool, question: string): Record<string, string> {
   if (tool.name === "cria_orcamento") {
     const [, itens = "", cliente = ""] =
@@ -705,7 +709,7 @@ export function argumentsIn(tool: Tool, question: string): Record<string, string
   return tool.parameters?.busca ? { busca: subjectOf(question) } : {};
 }
 
-/** Words around what a question is about. */
+/** Words of a question that do not belong to its subject. */
 const around = new Set(
   (
     "a o as os um uma ao aos e de do da dos das para pra por com sobre em no na nos nas me que qual quais quem quanto quanta " +
@@ -720,7 +724,7 @@ const around = new Set(
   ).split(" "),
 );
 
-/** "Quanto a Letícia Alves está devendo?" is about "Letícia Alves". */
+/** The subject of a question: "Letícia Alves" in "Quanto a Letícia Alves está devendo?". */
 function subjectOf(question: string): string {
   const words = question.replace(/[?!.,;:]+(?=\s|$)/g, "").split(/\s+/);
   const isOther = (word: string) => !around.has(plain(word).replace(/-/g, ""));
@@ -728,7 +732,7 @@ function subjectOf(question: string): string {
   return from < 0 ? "" : words.slice(from, words.findLastIndex(isOther) + 1).join(" ");
 }
 
-/** The tool that a question asks for. Where several speak of the same, the one that says most of the question is meant. */
+/** The tool for a question; of several, the one whose words cover most of it. */
 export function toolFor(question: string, open: readonly Tool[]): Tool | undefined {
   const said = ({ level, words }: Tool) =>
     (words.exec(question)?.[0].length ?? 0) + (level === "write" && words.test(question) ? 1000 : 0);

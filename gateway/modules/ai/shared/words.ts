@@ -1,4 +1,4 @@
-/** What the played model needs to read and write: sentences, lists of words, and the lines of a document. */
+/** Text functions of the built-in model: sentences, lists of words, and the lines of a document. */
 import { readNumber } from "../../../../src/core/format/numbers.ts";
 
 export const sentence = (text: string): string => {
@@ -8,13 +8,10 @@ export const sentence = (text: string): string => {
 
 export const listOfWords = (words: string[]): string => new Intl.ListFormat("pt-BR").format(words);
 
-/** A longer line is no item of a list. */
+/** Most characters of a line that is read as an item. */
 const LONGEST_LINE = 500;
 
-/**
- * One blank for a run of them, and no endless lines: the patterns of the played model go through such a run anew from each of
- * its places, and everybody would wait for them.
- */
+/** Collapses runs of blanks and cuts very long lines, on which the regular expressions here would take very long. */
 export const tidyText = (text: string): string =>
   text
     .replace(/\s+/g, (run) => (run.includes("\n") ? "\n" : run.includes("\t") ? "\t" : " "))
@@ -25,13 +22,13 @@ export const tidyText = (text: string): string =>
 export interface DocumentLine {
   quantidade: number;
   nome: string;
-  /** Of one. */
+  /** Price of one unit. */
   valor: number;
 }
 
 const numberOf = (text = ""): number => readNumber(text) ?? 0;
 
-/** "3 x café 32,90", "2 un Arroz 5kg R$ 28,00", "café;3;32,90". */
+/** Reads lines such as "3 x café 32,90", "2 un Arroz 5kg R$ 28,00" or "café;3;32,90". */
 export function readLines(text: string): DocumentLine[] {
   return tidyText(text)
     .split("\n")
@@ -66,7 +63,7 @@ export function readLines(text: string): DocumentLine[] {
 
 export const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 
-/** "redes" is "rede", "limões" is "limao". What is left of a rare plural still begins as its singular does. */
+/** The singular of a word: "rede" for "redes", "limao" for "limões". Rare plurals keep the beginning of the singular. */
 export const singular = (word: string): string =>
   word.length < 4
     ? word
@@ -77,7 +74,7 @@ export const singular = (word: string): string =>
         .replace(/([rz])es$/, "$1")
         .replace(/s$/, "");
 
-/** Without the little words between the others. */
+/** The words of a text without articles, prepositions and the like. */
 const wordsOf = (text: string): string[] =>
   (
     plain(text)
@@ -94,8 +91,8 @@ export function hasWords(name: string, text: string): boolean {
 }
 
 /**
- * Whether two names are of the same goods: the thing itself agrees, which comes first, and neither says anything against the
- * other. A "caneca lua" is no "almofada lua", and no "caneca sol" either.
+ * Whether two names mean the same goods: their main word is the same, and no other word differs. A "caneca lua" is neither
+ * an "almofada lua" nor a "caneca sol".
  */
 export const isSameThing = (one: string, other: string): boolean =>
   wordsOf(one)[0] !== undefined &&
@@ -111,13 +108,13 @@ export function closest<Item>(text: string, items: Iterable<Item>, nameOf: (item
     const words = new Set(wordsOf(nameOf(item)));
     const [head = ""] = words;
     const common = [...words].filter((word) => wanted.has(word)).length;
-    // "Café torrado" is coffee; a "cesta de café" is not.
+    // Prefer names that begin with the wanted word: "café torrado" is coffee, a "cesta de café" is not.
     const score = common && common / Math.sqrt(words.size * wanted.size) + (wanted.has(head) ? 0.25 : 0);
     if (score > most) [best, most] = [item, score];
   }
   return most >= 0.35 ? best : undefined;
 }
 
-/** At most so many letters, without half a word at the end. */
+/** Cuts a text to a length, between two words. */
 export const cutText = (text: string, most: number): string =>
   text.length > most ? `${text.slice(0, most - 1).replace(/\s+\S*$/, "")}…` : text;

@@ -1,6 +1,6 @@
 /**
- * Consent of a user with more authority. A module declares with `defineApproval` what may need it, and calls
- * `demandApproval` before the operation; the client asks for the consent and sends the refused call again.
+ * Approval by a user with more authority. A module declares with `defineApproval` what may need it, and calls
+ * `demandApproval` before the operation; the client asks for the approval and repeats the refused call.
  */
 import { type ApprovalJson, ApprovalSchema } from "#schema/approval/approval_pb.js";
 import type { Context } from "../../../core/context.ts";
@@ -8,14 +8,14 @@ import { Refusal } from "../../../core/errors.ts";
 import type { Store } from "../../../core/store.ts";
 
 export interface ApprovalKind {
-  /** Also the permission key of those who may decide: "vendas.pedido.desconto_pedido". */
+  /** Type of approval, and permission key of those who may decide: "vendas.pedido.desconto_pedido". */
   type: string;
   /**
-   * What those who decide see of the record. It comes from the record itself, never from the user who asks; `scope`
-   * may hold `percentual` and `limite`.
+   * Describes the record for those who decide, from stored data, never from what the user sends; `scope` may hold
+   * `percentual` and `limite`.
    */
   describe: (recordId: string, context: Context) => RecordFacts;
-  /** Consent is given for an amount or a percentage: without one there is nothing to agree to. */
+  /** An amount or a percentage is approved; without one there is nothing to approve. */
   measured?: boolean;
 }
 
@@ -28,7 +28,7 @@ export const defineApproval = (kind: ApprovalKind): void => void approvalKinds.s
 interface ApprovalDemand {
   type: string;
   recordId: string;
-  /** The question that the user reads. */
+  /** The question shown to the user. */
   reason: string;
   scope?: Measures;
 }
@@ -37,27 +37,27 @@ export interface Measures {
   percentual?: number;
   limite?: number;
   valor?: number;
-  /** What of the record is meant, where it has several of the kind, such as one of its payments. */
+  /** The part of the record, if it has several of the kind, such as one of its payments. */
   parte?: string;
 }
 
 type Scope = NonNullable<ApprovalJson["scope"]>;
 
-/** What a refused call was about: who asks for the consent cannot say anything else. */
+/** What a refused call was about. The approval request is made from this, not from what the user sends. */
 export interface Word extends RecordFacts {
-  /** The question that the user read. */
+  /** The question that was shown to the user. */
   reason: string;
   scope: Scope;
 }
 
 const VALID = 60 * 60 * 1000;
 const MOST = 2000;
-/** In memory: a refused call takes back whatever it has stored. After a restart the call is refused once more. */
+/** Kept in memory, because a refused call is rolled back. After a restart the call is refused once more. */
 const words = new WeakMap<Store, Map<string, Word & { until: number }>>();
 const keyOf = ({ orgId, caller }: Context, type: string, recordId: string) =>
   JSON.stringify([orgId, caller.user?.id, type, recordId]);
 
-/** The refusal that lets its caller ask for consent, to this and to nothing else. */
+/** The refusal that allows its caller to ask for approval of exactly this. */
 export function refusal(context: Context, type: string, recordId: string, word: Word): Refusal {
   const { reason, recordLabel = "" } = word;
   const own = words.get(context.store) ?? new Map<string, Word & { until: number }>();
@@ -85,12 +85,12 @@ export function wordOf(context: Context, type: string, recordId: string): Word |
 export const isExpired = ({ expiresAt }: ApprovalJson): boolean =>
   Boolean(expiresAt) && Date.parse(expiresAt!) <= Date.now();
 
-/** A grant for 10% does not cover 15%, nor one for R$ 1.000,00 R$ 2.000,00, nor one payment's another. */
+/** Whether an approval covers what is asked: 10% does not cover 15%, nor R$ 1.000,00 R$ 2.000,00, nor one payment another. */
 const covers = (granted: ApprovalJson["scope"], asked: ApprovalDemand["scope"]): boolean =>
   (asked?.parte ?? "") === ((granted as Measures | undefined)?.parte ?? "") &&
   (["percentual", "valor"] as const).every((measure) => (asked?.[measure] ?? 0) <= Number(granted?.[measure] ?? 0));
 
-/** Lets those pass who may decide themselves or hold a grant that still counts. Everybody else is told to ask. */
+/** Passes for users who may decide themselves or have a valid approval; all others are told to ask. */
 export function demandApproval(context: Context, { type, recordId, reason, scope }: ApprovalDemand): void {
   if (context.can(type)) return;
   const match = { status: "STATUS_GRANTED", userId: context.user.id, type, recordId } as const;

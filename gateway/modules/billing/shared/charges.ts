@@ -1,4 +1,4 @@
-/** Charges that were sent, by hand or by a plan: each document has its own, also where several went in one message. */
+/** Sent charges, by hand or by a plan: one record for each document, even if several went in one message. */
 import { MessageSchema, type MessageJson, type StatusJson } from "#schema/apps/message/message_pb.js";
 import {
   BillingSchema,
@@ -16,10 +16,7 @@ import { publicAddress } from "../../../core/pages.ts";
 import { newId } from "../../../core/records.ts";
 import { followUp } from "../../messages/shared/sending.ts";
 
-/**
- * Who has paid meanwhile, was deleted or has no address holds back nobody else: he is left out and named. With nobody
- * left, nothing is sent.
- */
+/** Leaves out, and names, those who have paid meanwhile, were deleted or have no address. Refuses if nobody is left. */
 export function thoseToCharge<Item, Parcel>(
   items: readonly Item[],
   parcelOf: (item: Item) => Parcel,
@@ -48,34 +45,34 @@ export type NewCharge = { id: string } & Pick<
 type Plan = { id?: string; name?: string };
 const plans = new WeakMap<Context, Plan>();
 
-/** Whatever this context charges, it charges for the plan. */
+/** Marks all charges of this context as sent by the plan. */
 export const chargeFor = (context: Context, plan: Plan): void => void plans.set(context, plan);
 
 const attached = new WeakMap<Context, MailFile[]>();
 
-/** Whatever this context charges next by e-mail takes these files along. */
+/** Attaches files to the next charges that this context sends by e-mail. */
 export const attach = (context: Context, files: MailFile[]): void => void attached.set(context, files);
 export const attachedTo = (context: Context): MailFile[] | undefined =>
   attached.get(context)?.length ? attached.get(context) : undefined;
 
 const FAILED = "BILLING_STATUS_FAILED";
-/** Charges of the document that did not arrive. */
+/** Charges of the document that failed. */
 const failedOf = (context: Context, originId = "") => billings(context).list({ match: { originId, status: FAILED } });
 
-/** The id that the document's next charge has: a failed one goes on with the new sending, or it would be sent again. */
+/** The id for the document's next charge: that of a failed one, which is then sent again, else a new one. */
 export function nextChargeId(context: Context, originId = ""): string {
-  // The charges of this document alone: a plan asks for thousands, one after the other.
+  // Update this document's charges only, since a plan calls this for thousands.
   settleCharges(context, originId);
   return failedOf(context, originId)[0]?.id ?? newId();
 }
 
-/** Below a charge: who has paid says so, and is left in peace. */
+/** The button "Já paguei" below a charge. */
 export const claimAction = ({ orgId }: Context, id: string) => ({
   text: "Já paguei",
   path: `/ja-paguei/${orgId}/${id}`,
 });
 
-/** Where the customer finds all that one message charges. */
+/** Address of the page that lists all documents of one message. */
 export const jointLink = (context: Context, id: string): string => publicAddress(claimAction(context, id).path);
 
 export const entry = (
@@ -92,7 +89,7 @@ export const entry = (
   userName: plans.has(context) ? "" : context.caller.user?.name,
 });
 
-/** `id` comes from `nextChargeId`. */
+/** Stores a sent charge; `id` comes from `nextChargeId`. */
 export function recordCharge(context: Context, charge: NewCharge): BillingJson {
   const { user } = context.caller;
   const status: BillingStatusJson = charge.messageId ? "BILLING_STATUS_PENDING" : "BILLING_STATUS_SENT";
@@ -137,7 +134,7 @@ const steps: BillingStatusJson[] = [
   "BILLING_STATUS_READ",
 ];
 
-/** What became of their messages, or of one document's alone. A state only goes forward, and a claim stays. */
+/** Updates the state of charges from their messages, for all documents or one. A state only advances, and a claim of payment stays. */
 export function settleCharges(context: Context, originId?: string): void {
   const open = billings(context)
     .list({
@@ -168,10 +165,10 @@ export function settleCharges(context: Context, originId?: string): void {
   });
 }
 
-/** So many days a payment takes to be found, where there was one. */
+/** Days to wait for the money after a customer says that he has paid. */
 export const PATIENCE = 5;
 
-/** Documents whose customers said that they had paid, and whose money has not come in time; with the day on which they said so. */
+/** Documents that were claimed as paid, but whose money has not come in time, with the day of the claim. */
 export const unheldClaims = (context: Context, since: Day): Map<string, Day> =>
   new Map(
     billings(context)
@@ -183,7 +180,7 @@ export const unheldClaims = (context: Context, since: Day): Map<string, Day> =>
       .filter(([, day]) => day <= addDays(today(), -PATIENCE)),
   );
 
-/** Who says that he has paid is left in peace by plans for some days, or until somebody has looked and charged him again. */
+/** Whether the customer claims to have paid: plans do not charge him for some days, or until a user has charged him again. */
 export function isClaimed(context: Context, originId: string): boolean {
   const claims = billings(context).list({ match: { originId, status: "BILLING_STATUS_PAYMENT_CLAIMED" } });
   const last = claims
@@ -199,7 +196,7 @@ export function isClaimed(context: Context, originId: string): boolean {
   );
 }
 
-/** The document, whose own list of charges says of each what the register does. */
+/** The document, with the states of its charges updated from the register. */
 export function withCharges(context: Context, order: PedidoJson): PedidoJson {
   if (!order.billing?.history?.length) return order;
   settleCharges(context, order.id);

@@ -1,4 +1,4 @@
-/** Boletos on paper, and on their way to who pays them. */
+/** Prints boletos, and sends them to the payer. */
 import type { BoletoJson } from "#schema/boleto/boleto_pb.js";
 import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import type { ResponseJson } from "#schema/report/report_pb.js";

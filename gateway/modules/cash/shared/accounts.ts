@@ -6,14 +6,14 @@ import { invalid } from "../../../core/errors.ts";
 
 export const SALES_ACCOUNT = "VENDAS";
 
-/** By id or name. */
+/** Finds an account by id or name. */
 export function findAccount(context: Context, idOrName = ""): CaixaJson | undefined {
   const records = context.records(CaixaSchema);
   const wanted = idOrName.trim();
   return wanted ? (records.find(wanted) ?? records.first({ match: { nome: wanted } })) : undefined;
 }
 
-/** The account with this id or name; of sales if none is named. That one is made when the company first needs it. */
+/** The account with this id or name; without one, the account of sales, which is made when it is first needed. */
 export function accountOf(context: Context, idOrName = "", otherwise?: typeof SALES_ACCOUNT): CaixaJson {
   const records = context.records(CaixaSchema);
   const wanted = idOrName.trim() || SALES_ACCOUNT;
@@ -29,8 +29,8 @@ export function accountOf(context: Context, idOrName = "", otherwise?: typeof SA
 }
 
 /**
- * Where a sale stands that is still to be received: the bank has the money only when it arrives there, and an account in
- * dollars only once they are.
+ * The account for a sale that is not paid yet: not a bank, nor an account in another currency, which get the money only when
+ * it arrives.
  */
 export function accountUntilPaid(context: Context, idOrName = "", otherwise?: typeof SALES_ACCOUNT): CaixaJson {
   const account = accountOf(context, idOrName, otherwise);

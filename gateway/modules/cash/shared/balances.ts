@@ -1,4 +1,4 @@
-/** What is in an account: always the sum of its movements, so one dated last week moves every balance since. */
+/** Balances of accounts: always the sum of all movements, so that a backdated one changes every balance since. */
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
@@ -16,7 +16,7 @@ export const during = (...bounds: Bound[]): FilterConditionJson[] =>
   }));
 
 interface Part {
-  /** Movements of this user alone. */
+  /** Counts only movements of this user. */
   userId?: string;
   tipoPagamento?: string;
 }
@@ -26,7 +26,7 @@ const sumOf = (context: Context, caixa: string, part: Part, ...bounds: Bound[]):
     context.records(MovimentoCaixaSchema).sum("valor", { match: { caixa, ...part }, conditions: during(...bounds) }),
   );
 
-/** Of the account with this id, now or at the end of that moment. */
+/** The balance of an account, now or at the end of a moment. */
 export const balanceOf = (context: Context, caixa: string, until?: Date | string, part: Part = {}): Cents =>
   until ? sumOf(context, caixa, part, ["LTE", until]) : sumOf(context, caixa, part);
 
@@ -37,7 +37,7 @@ export function withBalances(context: Context, movements: readonly MovimentoCaix
   for (const [caixa = "", own] of Map.groupBy(movements, (movement) => movement.caixa)) {
     const sorted = own.toSorted((a, b) => (a.createdAt! < b.createdAt! ? -1 : 1));
     const [first, last] = [sorted[0].createdAt!, sorted.at(-1)!.createdAt!];
-    // Where nothing lies between them, they can be added up as they are.
+    // If there are no other movements between them, their amounts can be added up directly.
     const isWhole =
       records.count({ match: { caixa }, conditions: during(["GTE", first], ["LTE", last]) }) === sorted.length;
     let saldo = sumOf(context, caixa, {}, ["LT", first]);

@@ -1,4 +1,4 @@
-/** The chart of accounts for everybody who makes accounts or posts to them. Only accounts without others below take postings. */
+/** The chart of accounts, as other modules use it. Only accounts without others below them take postings. */
 import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { VendasJson } from "#schema/config/sales_pb.js";
@@ -16,7 +16,7 @@ export const childrenOf = (context: Context, parentId = ""): PlanoContaJson[] =>
 export const groupsOthers = (context: Context, id = ""): boolean =>
   Boolean(id) && chart(context).exists({ match: { parentId: id } });
 
-/** A form that was opened before names what a colleague has deleted since: no report would find the money there. */
+/** Whether the account or cost centre was deleted, as an older page may still name it: no report would find the money there. */
 const isDeleted = (context: Context, desc: typeof PlanoContaSchema | typeof CentroCustoSchema, id: string): boolean =>
   Boolean(id) && context.records(desc).hidden({ ids: [id] }).length > 0;
 
@@ -25,14 +25,14 @@ export function demandCentre(context: Context, id = "", field = "centroCustoId")
     throw invalid("Este centro de custo foi excluído. Escolha outro.", field);
 }
 
-/** For an account that somebody chooses; what the system posts by itself follows what was chosen once. */
+/** Refuses a chosen account that groups others. */
 export function demandPostable(context: Context, id = "", field = "planoContaId"): void {
   if (isDeleted(context, PlanoContaSchema, id))
     throw invalid("Esta conta do plano foi excluída. Escolha outra.", field);
   if (groupsOthers(context, id)) throw invalid("Esta conta do plano agrupa outras. Escolha uma delas.", field);
 }
 
-/** The members of the settings that name accounts for what the system posts. */
+/** Members of the settings that name accounts for automatic postings. */
 export const settingsAccounts = [
   "planoContaEntradaId",
   "planoContaSaidaId",
@@ -40,7 +40,7 @@ export const settingsAccounts = [
   "planoContaPerdaCombustivelId",
 ] as const satisfies (keyof VendasJson)[];
 
-/** Accounts that the settings name cannot be deleted, nor begin to group others. */
+/** Refuses to delete an account that the settings name, or to put others below it. */
 export function demandNotInSettings(context: Context, { id = "", codigo, nome }: PlanoContaJson, before: string): void {
   const { vendas = {} } = context.records(ConfigSchema).find(context.orgId) ?? {};
   if (settingsAccounts.some((member) => vendas[member] === id))
@@ -49,7 +49,7 @@ export function demandNotInSettings(context: Context, { id = "", codigo, nome }:
     );
 }
 
-/** "1" on the first level, "1.01" on the second, "1.01.003" below. */
+/** The code of an account by its place: "1", "1.01" or "1.01.003". */
 export const codeAt = (parent: PlanoContaJson | undefined, place: number): string => {
   if (!parent) return String(place);
   const digits = (parent.codigo ?? "").includes(".") ? 3 : 2;
@@ -63,7 +63,7 @@ function nextCode(context: Context, parent: PlanoContaJson | undefined): string 
   return codeAt(parent, place);
 }
 
-/** A new account as it is stored: in its place, with the code that was typed or the next free one. */
+/** Prepares a new account for storing: its place, and the typed code or the next free one. */
 export function placeAccount(context: Context, account: PlanoContaJson): PlanoContaJson {
   const parent = account.parentId ? chart(context).get(account.parentId) : undefined;
   if (parent) demandNotInSettings(context, parent, "pôr contas dentro dela");
@@ -79,6 +79,6 @@ export function placeAccount(context: Context, account: PlanoContaJson): PlanoCo
   return { ...account, codigo, tipo: parent?.tipo || account.tipo };
 }
 
-/** For imports, which name accounts that are not there yet. */
+/** Makes an account that an import names and that does not exist yet. */
 export const makeAccount = (context: Context, account: PlanoContaJson): PlanoContaJson =>
   chart(context).create(placeAccount(context, account));

@@ -1,4 +1,4 @@
-/** What was counted at the end of a turn, and its comparison with the books as they are now. */
+/** The counted money of a turn, compared with the books as they are now. */
 import type {
   ApuracaoJson,
   FechamentoCaixaJson,
@@ -11,7 +11,7 @@ import type { Context } from "../../../core/context.ts";
 import { closings } from "./drawer.ts";
 import { totalsOf, turns } from "./turns.ts";
 
-/** The closing with its lines, and what these add up to. */
+/** The closing with its lines and their totals. */
 export const withLines = (closing: FechamentoCaixaJson, apuracoes: ApuracaoJson[]): FechamentoCaixaJson => ({
   ...closing,
   apuracoes,
@@ -20,13 +20,13 @@ export const withLines = (closing: FechamentoCaixaJson, apuracoes: ApuracaoJson[
   diferenca: sum(apuracoes.map(({ diferenca }) => diferenca)),
 });
 
-/** The closing in which a turn was counted, if it has not been rejected. */
+/** The closing that counted a turn, unless it was rejected. */
 export function closingOf(context: Context, turnoId: string): FechamentoCaixaJson | undefined {
   const counted = turns(context).first({ conditions: [{ fieldName: "inclui", value: turnoId }] })?.id ?? turnoId;
   return closings(context).first({ match: { turnoId: counted, situacao: ["PENDENTE", "ACEITO"] } });
 }
 
-/** Money changed its kind within a turn that is counted already: the closing that waits expects what is right now. */
+/** Updates the expected amounts of a pending closing, after a payment type was changed in its turn. */
 export function recount(context: Context, turnoId: string): void {
   const closing = turnoId ? closingOf(context, turnoId) : undefined;
   if (closing?.situacao !== "PENDENTE") return;
@@ -39,7 +39,7 @@ export function recount(context: Context, turnoId: string): void {
   );
 }
 
-/** The closed turn to whose count this cash was missing: it never came in. */
+/** The turn whose pending closing lacks at least this cash, which therefore never came in; else empty. */
 export function missedBy(context: Context, { turnoId = "", tipoPagamento, valor }: MovimentoCaixaJson): string {
   if (!turnoId || tipoPagamento !== "DINHEIRO" || toCents(valor) <= 0) return "";
   const closing = closingOf(context, turnoId);

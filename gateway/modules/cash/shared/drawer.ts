@@ -1,4 +1,4 @@
-/** The cash in the drawer beside what its open turn has: left by earlier turns, or counted and waiting for a manager. */
+/** Cash in the drawer that is not part of the open turn: left by earlier turns, or counted and waiting for a manager. */
 import {
   FechamentoCaixaSchema,
   type FechamentoCaixaJson,
@@ -17,13 +17,13 @@ export const closings = (context: Context): Records<typeof FechamentoCaixaSchema
 const waitingClosings = (context: Context): FechamentoCaixaJson[] =>
   closings(context).list({ match: { situacao: "PENDENTE" }, orderBy: [{ fieldName: "numero", direction: "DESC" }] });
 
-/** Cash that waits for the acceptance of a closing, without what later turns have taken of it. */
+/** Cash of a pending closing, without what later turns have taken of it. */
 const cashWaiting = (context: Context, { turnoId = "", trocoMantido }: FechamentoCaixaJson): Cents => {
   const turn = turns(context).find(turnoId);
   return turn ? cashIn(context, turn) - toCents(trocoMantido) : 0;
 };
 
-/** Cash that stayed in the till when earlier turns ended, without what waits for the acceptance of a closing. */
+/** Cash left in the till by earlier turns, without that of pending closings. */
 export function cashLeft(context: Context): Cents {
   const open = turns(context)
     .list({ match: { aberto: true } })
@@ -36,8 +36,8 @@ export function cashLeft(context: Context): Cents {
 }
 
 /**
- * How much of what a turn needs lay in the drawer already, so that it is no new money. Mostly the last closing still waits
- * then: what is taken of it will not be withdrawn when somebody accepts it. `reason`: for what, if not as change.
+ * Covers a turn's need for cash with money that is in the drawer already, and answers how much. What is taken from a pending
+ * closing is not withdrawn when it is accepted. `reason`: its purpose, if not as change.
  */
 export function takeFromDrawer(
   context: Context,

@@ -1,6 +1,6 @@
 /**
- * The only door through which money moves: `postMovement` books it in an account and in the turn of the till, and what gave
- * rise to a movement can never move money twice. What is in an account, `balances.ts` adds up.
+ * Books movements of money: all go through `postMovement`, in an account and a turn of the till, and its idempotency key
+ * keeps anything from being booked twice. Balances are in `balances.ts`.
  */
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { ExtratoLancamentoSchema } from "#schema/conciliacao/conciliacao_pb.js";
@@ -20,7 +20,7 @@ import { cashLeft, takeFromDrawer } from "./drawer.ts";
 import { cashIn, joinTurn, ownDrawer, stillOpen } from "./turns.ts";
 import { placesOf, usualPlaces, type Places } from "./usualPlaces.ts";
 
-/** Who and what a movement is about, and by which means: said again by the one that takes it back. */
+/** Members that a reversal copies from its movement: person, document and payment type. */
 export const movementFacts = [
   "pessoaId",
   "pessoaNome",
@@ -52,28 +52,28 @@ type Details = Pick<
 export interface Posting extends Details {
   /** Id or name of the account; empty: the one of sales. */
   account?: string;
-  /** Above 0 enters the account, below 0 leaves it. */
+  /** Amount in cents; positive for income, negative for expenses. */
   amount: Cents;
   source: MovementSource;
   sourceId: string;
-  /** Names what is booked, such as a payment's id: the same key moves money once, however often it is posted. */
+  /** Idempotency key, such as a payment's id: posted again with it, the money moves only once. */
   key: string;
-  /** When the money moved, if that was not now: all balances since then follow. */
+  /** Time of the movement, if not now; later balances change with it. */
   createdAt?: string;
   /**
-   * Whose turn at the till it counts in; "": none. Missing: the caller's, for sales and for what the account of sales gets
-   * today. What nobody took, such as a boleto that a customer paid at his bank, counts in none.
+   * Turn of the till in which the movement counts; "": none. Missing: the caller's, for sales and for today's movements of
+   * the account of sales. Money that nobody took, such as for a boleto paid at the bank, counts in none.
    */
   turnoId?: string;
 }
 
 const keyOf = ({ source, key }: { source: string; key: string }) => `${source}:${key}`;
 
-/** What was booked under the key, taken back or not. */
+/** Finds a movement by its key, reversed or not. */
 export const findMovement = (context: Context, source: string, key: string): MovimentoCaixaJson | undefined =>
   context.records(MovimentoCaixaSchema).first({ match: { sourceKey: keyOf({ source, key }) } });
 
-/** Two movements of one account never have the same moment, so that their order, and each balance, is certain. */
+/** A free timestamp: movements of one account never share one, so that their order and each balance are certain. */
 function freeMoment(context: Context, caixa: string, wanted: string | undefined): string {
   const records = context.records(MovimentoCaixaSchema);
   const time = wanted && dayOf(wanted) !== today() ? Date.parse(wanted) : Date.now();
@@ -82,7 +82,7 @@ function freeMoment(context: Context, caixa: string, wanted: string | undefined)
       match: { caixa },
       conditions: during(["GTE", new Date(time)], ["LTE", new Date(time + count - 1)]),
     }) >= count;
-  // Thousands may have come in for one moment, such as the payments of a file: the first free one lies between these two.
+  // Binary search for a free timestamp, since thousands may share one, such as the payments of a file.
   let [taken, open] = [0, 1];
   while (areTaken(open)) [taken, open] = [open, open * 2];
   while (open - taken > 1) {
@@ -99,7 +99,7 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
   return context.transaction(() => {
     const known = findMovement(context, source, key);
     if (known) {
-      // Counted as done, it would pay two debts with one movement.
+      // The same key in another document must not count as done, or one movement would pay two debts.
       if (known.sourceId !== sourceId)
         throw invalid("Um pagamento com este identificador já foi lançado em outro documento.", "id");
       if (known.reversedById) throw invalid("Este lançamento já foi estornado. Faça um novo.");
@@ -108,12 +108,12 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
     const account = accountOf(context, wanted);
     const { user } = context.caller;
     const moment = freeMoment(context, account.id!, createdAt);
-    // Nobody counts dollars at the end of a turn.
+    // Only reais are counted in the till.
     const isOfTill =
       dayOf(moment) === today() &&
       !isForeign(account.tipoMoeda) &&
       (account.nome === SALES_ACCOUNT || source === "PEDIDO");
-    // Without an id, since only the system may tell of an earlier time.
+    // Without a user, since only the system may set an earlier time.
     const records = new Records(context.store, MovimentoCaixaSchema, context.orgId, {
       id: "",
       name: user?.name ?? "Sistema",
@@ -145,7 +145,7 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
   });
 }
 
-/** Who gives out more cash than his turn has takes it from what lies in the drawer beside it, such as a counted closing. */
+/** If a turn pays out more cash than it has, takes the rest from other cash in the drawer, such as that of a pending closing. */
 function coverTurn(context: Context, { turnoId = "", descricao = "" }: MovimentoCaixaJson): void {
   const turn = stillOpen(context, turnoId);
   const missing = turn ? -cashIn(context, turn) : 0;
@@ -161,28 +161,25 @@ function coverTurn(context: Context, { turnoId = "", descricao = "" }: Movimento
   postMovement(context, { ...posting, key: newId(), amount: taken, turnoId: turn!.id });
 }
 
-/** The bank has money for which nothing stands here any more: its line waits again, so that the difference has a reason. */
+/** Reopens the line of the bank statement that was matched with a reversed movement. */
 function reopenLine(context: Context, movimentoCaixaId: string): void {
   const lines = context.records(ExtratoLancamentoSchema);
   const line = lines.first({ match: { movimentoCaixaId, situacao: "CONCILIADO" } });
   if (line) lines.update(line.id!, { ...line, situacao: "PENDENTE" });
 }
 
-/**
- * Where money that goes back comes from. Cash is handed over the counter, by whoever has a drawer of his own; else it leaves
- * the till that has it, as everything else does. Once that was counted, it is the caller's.
- */
+/** The turn that pays money back: for cash the caller's own drawer, otherwise the turn that took it, or the open one that includes it. */
 const givingTurn = (context: Context, { turnoId, tipoPagamento }: MovimentoCaixaJson): string | undefined =>
   (turnoId && tipoPagamento === "DINHEIRO" && ownDrawer(context)?.id) || stillOpen(context, turnoId)?.id;
 
-/** Books the opposite of a movement, once; both stay in the account's books. `turnoId` as in a posting. */
+/** Reverses a movement, once; both stay in the books. `turnoId` as in a posting. */
 export function reverseMovement(context: Context, id: string, reason: string, turnoId?: string): MovimentoCaixaJson {
   return context.transaction(() => {
     const records = context.records(MovimentoCaixaSchema);
     const movement = records.get(id);
     if (movement.reversedById) return records.get(movement.reversedById);
     const { descricao, tipoPagamento } = movement;
-    // What no drawer ever held leaves none, but for cash: that is given back over the counter.
+    // Money that was never in a drawer is not paid back from one, except for cash.
     const isOutside =
       !movement.turnoId && (neutralSources.includes(movement.source ?? "") || tipoPagamento !== "DINHEIRO");
     const missing = turnoId === undefined ? missedBy(context, movement) : "";
@@ -205,7 +202,7 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
   });
 }
 
-/** A document was moved to another account of the chart or cost centre: so is the money that it has moved. */
+/** Moves a document's movements to its new account of the chart or cost centre. */
 export function placeMovements(
   context: Context,
   { source, sourceId }: { source: MovementSource; sourceId: string },
@@ -221,20 +218,20 @@ export function placeMovements(
 export interface Transfer {
   from: string;
   to: string;
-  /** `turnoId`: for this amount alone. */
+  /** The amounts by payment type; `turnoId` applies to a single one. */
   items: readonly { tipoPagamento?: string; amount: Cents; turnoId?: string }[];
   source: MovementSource;
   sourceId: string;
-  /** Names the transfer, where its source may have several. */
+  /** Key of the transfer, if its source has several. */
   key?: string;
   descricao?: string;
   obs?: string;
   createdAt?: string;
-  /** For the side that is the till; "": none. */
+  /** The turn for the till's side; "": none. */
   turnoId?: string;
 }
 
-/** Moves money from one account to another, both sides or none; answers them one after the other. */
+/** Transfers money between accounts, in one transaction; answers both movements. */
 export function transferMoney(
   context: Context,
   { from, to, items, source, sourceId, key = sourceId, descricao, obs, createdAt, turnoId }: Transfer,

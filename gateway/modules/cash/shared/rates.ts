@@ -1,4 +1,4 @@
-/** The day's rates, wherever amounts of two currencies meet. Without one, nothing is exchanged. */
+/** Today's exchange rates. Without one, no amounts are converted. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { today } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
@@ -6,7 +6,7 @@ import { currencyName, rateOn } from "../../../../src/core/money/currencies.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 
-/** 0 where nobody has typed one. */
+/** The exchange rate of a currency; 0 if none was typed. */
 export const rateNow = (context: Context, currency?: string, day: Day = today()): number =>
   rateOn(context.records(ConfigSchema).find(context.orgId)?.geral?.cotacoes, currency, day);
 
@@ -22,6 +22,6 @@ export function demandRate(context: Context, currency?: string, day: Day = today
 type Work = (context: Context) => void;
 const works: Work[] = [];
 
-/** What has to follow a new rate. It runs within the transaction that stores the rate. */
+/** Registers work that runs after a new rate, in the same transaction. */
 export const followRates = (work: Work): void => void works.push(work);
 export const tellRates = (context: Context): void => works.forEach((work) => work(context));

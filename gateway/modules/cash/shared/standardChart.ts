@@ -1,4 +1,4 @@
-/** The chart of accounts with which a company starts, and where its settings put what nobody has classified. */
+/** The standard chart of accounts of a new company, and the accounts that its settings use by default. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { VendasJson } from "#schema/config/sales_pb.js";
 import { PlanoContaSchema, type PlanoContaJson } from "#schema/planocontas/plano_contas_pb.js";
@@ -9,11 +9,11 @@ import type { Context } from "../../../core/context.ts";
 export const SALES = "Vendas de produtos e serviços";
 const OTHER_COSTS = "Outras despesas";
 const COMMISSIONS = "Comissões";
-/** Used where they are there, since no setting names them. */
+/** Names of accounts that are used if they exist, since no setting names them. */
 export const GOODS = "Compra para revenda";
 export const MATERIALS = "Matérias-primas";
 export const CARD_FEES = "Taxas de cartão";
-/** Apart from the sales, which have to come to the same sum everywhere. */
+/** The account for surplus cash, kept apart from sales, whose total must be the same everywhere. */
 export const TILL_SURPLUS = "Sobras de caixa";
 
 type Group = [name: string, ...accounts: string[]];
@@ -47,7 +47,7 @@ const chart: { nome: string; tipo: string; groups: Group[] }[] = [
 
 const place = (index: number, digits: number) => String(index + 1).padStart(digits, "0");
 
-/** Only where there was never any account: what people have made of their chart, or deleted, stays as it is. */
+/** Makes the standard chart, unless the company ever had an account: its changes and deletions stay. */
 export function makeStandardChart(context: Context): void {
   const plan = context.records(PlanoContaSchema);
   if (plan.exists() || plan.hidden({ limit: 1 }).length) return;
@@ -81,7 +81,7 @@ export function standardPlaces(context: Context): VendasJson {
   };
 }
 
-/** For a company that was just made. */
+/** Prepares the books of a new company. */
 export function openBooks(context: Context): void {
   makeStandardChart(context);
   const config = newConfig();

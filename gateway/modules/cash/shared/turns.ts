@@ -1,6 +1,6 @@
 /**
- * A turn is the time between opening and closing a till. It begins when somebody opens it, or with its first movement, so
- * that no sale stays outside. Operators have their own turns where the company's settings say so.
+ * Turns of the till, from opening to closing. A turn begins when somebody opens it, or with its first movement, so that no
+ * sale is left out. Operators have turns of their own if the settings say so.
  */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { TurnoCaixaSchema, type TurnoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
@@ -18,20 +18,20 @@ export const turns = (context: Context): Records<typeof TurnoCaixaSchema> => con
 const hasOwnTills = (context: Context) =>
   Boolean(context.records(ConfigSchema).find(context.orgId)?.vendas?.caixaPorUsuario);
 
-/** The open drawer that is the caller's alone. */
+/** The caller's own open turn, if operators have their own. */
 export const ownDrawer = (context: Context): TurnoCaixaJson | undefined =>
   context.caller.user?.id
     ? turns(context).first({ match: { aberto: true, operadorId: context.caller.user.id } })
     : undefined;
 
-/** The open turn of the caller. One that all shared before the settings changed goes on until it is closed. */
+/** The caller's open turn. A shared one from before the settings were changed goes on until it is closed. */
 export function currentTurn(context: Context): TurnoCaixaJson | undefined {
   return ownDrawer(context) ?? turns(context).first({ match: { aberto: true, operadorId: "" } });
 }
 
 const LONGEST_PAUSE = 8 * 3_600_000;
 
-/** Any of these rights opens the till, and closes it. */
+/** Permissions of which any allows opening and closing the till. */
 const tillRights = ["vendas.pedido.cria", "vendas.pedido.altera", "financeiro.movimento_caixa.cria"];
 
 export function demandTill(context: Context): void {
@@ -40,14 +40,14 @@ export function demandTill(context: Context): void {
 }
 
 /**
- * Open turns that their operators do not close: who no longer works in the company, or at its tills, and who went home without
- * it. Nobody else's sales go into them.
+ * Open turns that were abandoned: their operator has left the company or its tills, or went home without closing. No other
+ * user's sales go into them.
  */
 export function leftTurns(context: Context): (TurnoCaixaJson & { isForgotten: boolean })[] {
   const { store, orgId } = context;
   const here = new Map(members(context).map((user) => [user.id, new Context(store, { user, orgId })]));
   const mayClose = (operator?: Context) => tillRights.some((key) => operator?.can(key));
-  // Whoever works through midnight is still there.
+  // Allow for shifts through midnight.
   const start = new Date(Math.min(daySpan(today())!.start, Date.now() - LONGEST_PAUSE)).toISOString();
   const isIdle = ({ id = "", inicio = "" }: TurnoCaixaJson) =>
     inicio < start &&
@@ -71,12 +71,12 @@ export function beginTurn(context: Context): TurnoCaixaJson {
   });
 }
 
-/** The turn in which the caller's money moves now. */
+/** The caller's open turn; begins one if there is none. */
 export const joinTurn = (context: Context): TurnoCaixaJson => currentTurn(context) ?? beginTurn(context);
 
 /**
- * The turn in which somebody, or the till that all share, took money at that moment; else the nearest one of the day: a
- * card is often paid just before the sale that begins the turn is rung up.
+ * The turn in which an operator, or the shared till, took money at that moment; else the nearest of the day, since a card is
+ * often paid just before the sale that begins the turn.
  */
 export function turnAt(context: Context, operadorId: string, moment: string): TurnoCaixaJson | undefined {
   const day = daySpan(dayOf(moment))!;
@@ -97,10 +97,10 @@ export function turnAt(context: Context, operadorId: string, moment: string): Tu
     .sort((a, b) => distance(a) - distance(b))[0];
 }
 
-/** The ids under which the turn's movements stand. */
+/** The ids of a turn and of those that it includes, by which its movements are found. */
 export const turnIds = ({ id, inclui = [] }: TurnoCaixaJson): string[] => [id!, ...inclui];
 
-/** The open turn that will count what was moved in this one: there lies the money. */
+/** The open turn that includes this one, and will count its money. */
 export const stillOpen = (context: Context, turnId = ""): TurnoCaixaJson | undefined =>
   turnId
     ? turns(context)
@@ -108,7 +108,7 @@ export const stillOpen = (context: Context, turnId = ""): TurnoCaixaJson | undef
         .find((turn) => turnIds(turn).includes(turnId))
     : undefined;
 
-/** What the turn's movements add up to, by their kind of payment. */
+/** Totals of the turn's movements by payment type. */
 export function totalsOf(context: Context, turn: TurnoCaixaJson): Map<string, Cents> {
   const movements = context.records(MovimentoCaixaSchema);
   const turnoId = turnIds(turn);
@@ -128,7 +128,7 @@ export const cashIn = (context: Context, turn: TurnoCaixaJson): Cents =>
       .sum("valor", { match: { turnoId: turnIds(turn), tipoPagamento: "DINHEIRO" } }),
   );
 
-/** The turn of a rejected closing counts again: with the one that is open now, or it goes on itself. */
+/** Reopens the turn of a rejected closing, or adds it to the one that is open now. */
 export function resumeTurn(context: Context, turnId: string): void {
   const turn = turns(context).get(turnId);
   const next = turns(context).first({ match: { aberto: true, operadorId: turn.operadorId ?? "" } });

@@ -12,13 +12,13 @@ export interface Places {
   centroCustoNome?: string;
 }
 
-/** An account that the settings name, as the chart calls it today; none where it has come to group others. */
+/** The account of the chart named in the settings; none if it groups others by now. */
 export const accountNamed = (context: Context, id = "", nome?: string): Places =>
   id && !groupsOthers(context, id)
     ? { planoContaId: id, planoContaNome: context.records(PlanoContaSchema).find(id)?.nome ?? nome }
     : {};
 
-/** The account of this name, where the company has one that takes postings. */
+/** The account of the chart with this name, if it takes postings. */
 export function accountCalled(context: Context, nome: string): Places {
   const plan = context.records(PlanoContaSchema);
   const account = plan.first({ match: { nome } });
@@ -27,13 +27,13 @@ export function accountCalled(context: Context, nome: string): Places {
     : {};
 }
 
-/** Where bought goods are booked: what something is made of stands apart from what is sold again. */
+/** The account for purchases: materials for production are booked apart from goods for resale. */
 export function purchasePlaces(context: Context, isMaterial: boolean): Places {
   const materials = isMaterial ? accountCalled(context, MATERIALS) : {};
   return materials.planoContaId ? materials : accountCalled(context, GOODS);
 }
 
-/** Account of the chart and cost centre that the company's settings name for postings without any of their own. */
+/** The default account of the chart and cost centre from the settings. */
 export function usualPlaces(context: Context, isIncome: boolean): Places {
   const { vendas = {} } = context.records(ConfigSchema).find(context.orgId) ?? {};
   const centre = vendas.centroCustoId ? context.records(CentroCustoSchema).find(vendas.centroCustoId) : undefined;
@@ -45,7 +45,7 @@ export function usualPlaces(context: Context, isIncome: boolean): Places {
   };
 }
 
-/** The places that were named, and the usual ones in place of each that was not. */
+/** The given account and cost centre; the default where one is missing. */
 export function placesOf(named: Places, usual: Places): Places {
   const { planoContaId, planoContaNome } = named.planoContaId ? named : usual;
   const { centroCustoId, centroCustoNome } = named.centroCustoId ? named : usual;

@@ -4,7 +4,7 @@ import { fold } from "../../../core/filter.ts";
 
 const plain = (text = "") => fold(text).replace(/[^a-z0-9]/g, "");
 
-/** The city of that name, however it is written. Notes need its code. */
+/** Finds a city by name, regardless of case and accents. Fiscal notes need its code. */
 export function cityCalled(context: Context, name = "", uf = ""): CidadeJson | undefined {
   if (!plain(name) || !uf) return undefined;
   const cities = context.records(CidadeSchema, "");
