@@ -1,4 +1,4 @@
-/** What is left to be settled of a contract can be paid outside of its cycles: back to the customer, or by him. */
+/** The remaining balance of a contract, which can be paid back to the customer, or by him, outside of its cycles. */
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
@@ -42,14 +42,14 @@ rule(PedidoService.method.settleContractBalance, ({ id = "" }, context) =>
   }),
 );
 
-/** The contract goes on: what it was to give back since then and nobody has paid out pays for its next cycles again. */
+/** Cancels unpaid refunds when a contract is reactivated: the credit pays for its next cycles again. */
 export function keepCredit(context: Context, firstId: string, since: string): void {
   for (const title of titlesOf(context, SOURCE, firstId))
     if (title.tipo === "pag" && title.createdAt! >= since && !title.faturaId && !title.pagamentos?.some(isBooked))
       cancelTitle(context, title, "O contrato foi reativado");
 }
 
-/** The account says what was settled: cancelled or deleted, it is left again. */
+/** Updates the contract's balance when the title that settles it is changed, cancelled or deleted. */
 followRecords((store, { typeName }, { org, id }) => {
   if (typeName !== ContasSchema.typeName) return;
   const entry = store.get(typeName, org, id);
@@ -72,7 +72,7 @@ followRecords((store, { typeName }, { org, id }) => {
       settled: [...others, { day: known?.day ?? dayOf(title.createdAt ?? new Date()), value, titleId: id }],
     };
   });
-  // What was left has gone on into the contract into which this one was merged since.
+  // The balance was moved to the contract into which this one was merged.
   const merged = cyclesOf(context, order).find(({ situacao }) => situacao === "USADO EM MESCLAGEM");
   const heir = orders(context).find(merged?.mesclagemId ?? "");
   if (heir && change)

@@ -1,4 +1,4 @@
-/** Cycles that were deleted leave no gap: the one before them is the latest again, and goes on. */
+/** Deleting and restoring single cycles of a contract: the cycle before a deleted one becomes the latest again, and is renewed. */
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
@@ -30,7 +30,7 @@ const link = (context: Context, { id = "" }: PedidoJson, next?: PedidoJson): voi
     { right: null },
   );
 
-/** The first one after a deleted cycle that is still there. */
+/** The first cycle after a deleted one that still exists. */
 function heirOf(context: Context, gone: string): PedidoJson | undefined {
   const seen = new Set<string>();
   for (let id = gone; id && !seen.has(id);) {
@@ -43,7 +43,7 @@ function heirOf(context: Context, gone: string): PedidoJson | undefined {
   return undefined;
 }
 
-/** A restored cycle takes its place again, unless somebody has renewed the one before it since. */
+/** Puts a restored cycle back in its place, unless the one before it was renewed meanwhile. */
 function comeBack(context: Context, order: PedidoJson): void {
   const { id = "", tipo, origemId = "", contract = {} } = order;
   const next = contract.recurrenceCreatedId ?? "";
@@ -79,12 +79,12 @@ followRecords((store, { typeName }, { org, id, action }) => {
   const before = orders(context).list({ match: { tipo: order.tipo, "contract.recurrenceCreatedId": id } });
   for (const cycle of before) link(context, cycle, heirOf(context, id));
   const [other] = order.tipo === CONTRACT ? cyclesOf(context, order) : [];
-  // The cycle that takes its place is due as usual.
+  // The replacing cycle has the usual due date.
   if (other) settleContract(context, other, ({ facts }) => withoutDueDate(facts, order.contract?.renewalNumber ?? 0));
 });
 
 joinSales("contractCustomers", {
-  /** Entered for the wrong customer, a contract is another one's, and so is the next cycle that waits already. */
+  /** When the customer of a cycle is corrected, the next open cycle gets him too. */
   stored: (context, { contract, pessoa }, before) => {
     const former = before?.pessoa?.id;
     const next = contract?.recurrenceCreatedId ? orders(context).find(contract.recurrenceCreatedId) : undefined;
@@ -94,7 +94,7 @@ joinSales("contractCustomers", {
   },
 });
 
-/** Takes up those whose next cycle was deleted when nobody told them. */
+/** Repairs contracts whose next cycle was deleted unnoticed, so that they are renewed again. */
 export function closeGaps(context: Context): void {
   const ids = new Set<string>();
   const links: [id: string, next: string][] = [];

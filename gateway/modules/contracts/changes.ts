@@ -1,4 +1,4 @@
-/** What changes a contract within a cycle: its due date, and its services. Both change what is agreed on, and all cycles follow. */
+/** Changes to a running contract: its due date and its services. Both change the terms, from which all cycles follow. */
 import type {
   ChangeContractServicesRequestJson,
   ChangeContractServicesResponseJson,
@@ -38,17 +38,17 @@ const tell = (context: Context, id: string, text: string): PedidoJson =>
 
 // --- Due date
 
-/** A note says what was charged, so the value stays with it. */
+/** Refuses to change the value of a cycle that has a fiscal note. */
 function demandNoNote(order: PedidoJson): void {
   const [note] = sentNotes(order);
   if (note)
     throw new Refusal(409, "NOTA_VALIDA", `${documentLabel(order)} tem a ${note} emitida: o valor não muda mais.`);
 }
 
-/** The longest that anybody lets a customer wait. */
+/** Most days by which a due date can be moved. */
 const MOST_DAYS = 366;
 
-/** An open cycle gets longer or shorter, and its value with it. Of a paid one the next cycle does. */
+/** Moves the due date: an open cycle gets longer or shorter, and its value changes. For a paid one, the next cycle does. */
 export function adjustDueDate(context: Context, id: string, dueDate = ""): PedidoJson {
   if (!dueDate || Number.isNaN(Date.parse(dueDate))) throw invalid("Informe o novo vencimento.", "dueDate");
   const day = dayOf(dueDate);
@@ -75,7 +75,7 @@ export function adjustDueDate(context: Context, id: string, dueDate = ""): Pedid
 
 // --- Services
 
-/** The lines under the ids that they have in all cycles, as the register knows them. */
+/** The wanted services as lines, with the ids that they have in all cycles, completed from the register. */
 function linesFrom(
   context: Context,
   order: PedidoJson,
@@ -94,7 +94,7 @@ function linesFrom(
   });
 }
 
-/** From today on the contract has other services; with another rhythm, from the next cycle on that can still have one. */
+/** The contract with other services from today on; with another rhythm, from the next open cycle on. */
 function changed(
   context: Context,
   order: PedidoJson,
@@ -112,7 +112,7 @@ function changed(
   const base = isOther
     ? withRhythm(facts, next.number, { recurrenceType: type, recurrenceIncrement: increment })
     : facts;
-  // What waits for its cycle is what is shown.
+  // If a change waits for a later cycle, the page shows that cycle's lines.
   const list = "cycle" in since ? cycles[since.cycle]! : shown;
   const wanted = linesFrom(context, order, lastingServices({ servicos: services }), contract, list);
   const goods = list.lines.filter(({ line }) => isProduct(line));
@@ -120,10 +120,7 @@ function changed(
   return { facts: agreed, orders: documents, cycles: cyclesFrom(agreed, documents, today()) };
 }
 
-/**
- * From today on the contract has other services. Open cycles change at once; what a paid one has too little or too much
- * goes to the next one.
- */
+/** The terms of a change that the user has seen, for comparison. */
 const termsOf = ({ services = [], recurrenceType, recurrenceIncrement }: ContractServicesChangeJson) => [
   services.map(({ servicoId, quantidade, valorUnitario }) => [
     servicoId,
@@ -134,7 +131,10 @@ const termsOf = ({ services = [], recurrenceType, recurrenceIncrement }: Contrac
   recurrenceIncrement,
 ];
 
-/** Services are sent whole: those that a colleague has agreed on since would go unseen. Done already, it may be asked again. */
+/**
+ * Refuses if a colleague has changed the services meanwhile, since the list is sent whole. A change that is made already
+ * succeeds again.
+ */
 function demandSeenTerms(order: PedidoJson, { seen, ...wanted }: ChangeContractServicesRequestJson): void {
   const now = termsOf(agreedOn(order));
   if (!seen || isAlike(now, termsOf(seen)) || isAlike(now, termsOf(wanted))) return;
@@ -153,7 +153,7 @@ export function changeServices(
   return context.transaction(() => {
     const order = demandContract(context, id);
     demandSeenTerms(order, request);
-    // What is charged once stays in its cycle.
+    // Services charged once stay in their cycle, so they do not keep a contract going.
     if (!lastingServices({ servicos: services }).length && !order.produtos?.some(({ comodato }) => !comodato))
       throw invalid("O contrato precisa de ao menos um serviço.", "services");
     const contract = contractOf(context, order);

@@ -40,7 +40,7 @@ import { renew } from "./shared/renewal.ts";
 
 // --- What a cycle holds
 
-/** Nobody but the gateway says these. */
+/** Members that only the gateway writes. */
 const ownMembers = [
   "status",
   "statusReason",
@@ -65,7 +65,7 @@ const dates = ["dueDate", "recurrenceDueDate"] as const satisfies (keyof Contrac
 
 const sameDay = (a?: string, b?: string) => (a ? dayOf(a) : "") === (b ? dayOf(b) : "");
 
-/** A customer's contracts are told apart by their numbers. One that has ended may be taken up again under its own. */
+/** Refuses a contract number that the customer has in another running contract. That of an ended one may be used again. */
 function demandOwnNumber(context: Context, { id, pessoa }: PedidoJson, number: string): void {
   const others = pessoa?.id
     ? orders(context).list({ match: { tipo: CONTRACT, "pessoa.id": pessoa.id, "contract.number": number } })
@@ -85,7 +85,7 @@ function demandOwnNumber(context: Context, { id, pessoa }: PedidoJson, number: s
     );
 }
 
-/** What a customer has taken out by himself begins with its first payment, also weeks later. */
+/** Starts a contract made in the customer portal with its first payment, which may be weeks later. */
 function begunByPayment(order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const { contract = {}, createdAt } = order;
   const isLate =
@@ -112,7 +112,7 @@ joinSales("contracts", {
       (sent.recurrenceIncrement || 1) !== (known.recurrenceIncrement || 1) ||
       !sameDay(sent.startDate, known.startDate);
     if (isBeingMade(stored)) {
-      // The due date follows the others, unless somebody types one, or has typed it.
+      // Work out the due date anew, unless somebody types one, or has typed it before.
       const isNew = hasNewRhythm || (sent.type ?? "") !== (known.type ?? "");
       const isAsBefore = sameDay(sent.dueDate, known.dueDate);
       if (!isNew && isAsBefore) return contract;
@@ -156,7 +156,7 @@ joinSales("contracts", {
     next.contract!.encargos = fromCents(lateChargesOf(context, next));
     return { ...next, divida: next.situacao === "PENDENTE" ? fromCents(owedCents(next)) : next.divida };
   },
-  /** The next cycle is what "copy" means for a contract. */
+  /** "Copy" makes the next cycle of a contract. */
   clone: (context, order, useCurrentPrices) => {
     demandRight(context, order, "cria");
     return renew(context, order.id!, { useCurrentPrices });
@@ -198,7 +198,7 @@ rule(
       const last = cyclesOf(context, order).findLast(isLatest) ?? order;
       const known = last.contract?.status ?? "CONTRACT_STATUS_ACTIVE";
       if (known === status) return { pedido: order };
-      // On a page that was opened before it ended.
+      // The page was opened before the contract ended.
       if (status === "CONTRACT_STATUS_SUSPENDED" && known !== "CONTRACT_STATUS_ACTIVE")
         throw new Refusal(
           409,
@@ -232,7 +232,7 @@ const noted = defineEvent({
   group: "vendas",
 });
 
-/** What was paid ahead is given back, while its note is still taxed: only people cancel notes. */
+/** Notifies the user of fiscal notes for refunded cycles, since only people cancel notes. */
 function tellNotes(context: Context, order: PedidoJson): void {
   const { user } = context.caller;
   const notes = cyclesOf(context, order)
@@ -253,14 +253,14 @@ function tellNotes(context: Context, order: PedidoJson): void {
 
 type Status = NonNullable<ContractJson["status"]>;
 
-/** Open cycles that have not begun are not owed; one that was paid in part is settled by people. */
+/** Cancels open cycles that have not begun. One that was paid in part is left for people to settle. */
 function takeBackComing(context: Context, cycles: readonly PedidoJson[], status: Status, why: string): PedidoJson[] {
   const coming = cycles.filter(
     (cycle) =>
       cycle.situacao === "PENDENTE" &&
       !paidCents(cycle) &&
       (periodOf(cycle)?.start ?? "") > today() &&
-      // While it is suspended, one with a note stays, and its days become a credit.
+      // When a contract is only suspended, a cycle with a fiscal note stays, and its days become a credit.
       (status === "CONTRACT_STATUS_CANCELED" || !sentNotes(cycle).length),
   );
   for (const cycle of coming.toReversed()) {
@@ -268,7 +268,7 @@ function takeBackComing(context: Context, cycles: readonly PedidoJson[], status:
       ({ situacao, contract }) => contract?.recurrenceCreatedId === cycle.id && situacao !== "USADO EM MESCLAGEM",
     );
     cancelOrder(context, cycle.id!, `Contrato ${words[status]}: ${why}`);
-    // With nothing before it, the contract is known by this one.
+    // Without an earlier cycle, this document represents the contract.
     const own: ContractJson = before ? { takenBack: true } : { comesBack: true };
     changeOrder(
       context,
@@ -290,7 +290,7 @@ function takeBackComing(context: Context, cycles: readonly PedidoJson[], status:
   return coming;
 }
 
-/** Says in its documents how the contract stands now: in the one that was asked, the open ones, and the last. */
+/** Writes the contract's status into its documents: the one in question, the open ones, and the last. */
 function mark(
   context: Context,
   cycles: readonly PedidoJson[],
@@ -329,22 +329,22 @@ function mark(
 
 // --- Contracts go on by themselves
 
-/** So many days before they begin, cycles that are paid in advance are there to be charged. */
+/** Days before its start at which the next cycle is made, so that it can be paid in advance. */
 const AHEAD = 15;
 
-/** Of the latest cycle: whether the next one is due to be made. One cycle at most is ahead of its time. */
+/** Whether the next cycle is due to be made. At most one is made ahead. */
 function isTime(order: PedidoJson, now: Day): boolean {
   const { start, end } = periodOf(order)!;
   return order.contract!.type === POST_PAID ? end <= now : start <= now && addDays(end, -AHEAD) <= now;
 }
 
-/** Taken out in the portal, where it begins with its first payment. */
+/** Whether a contract made in the portal still waits for its first payment. */
 const isUnbegun = ({ origem, situacao, divida, contract }: PedidoJson) =>
   origem === "portal" && situacao === "PENDENTE" && !contract?.renewalNumber && toCents(divida) > 0;
 
 interface Renewals {
   made: number;
-  /** One sentence for each contract that could not go on. */
+  /** Messages about contracts that could not be renewed. */
   problems: string[];
 }
 
@@ -357,7 +357,7 @@ const stopped = defineEvent({
 });
 const TOLD = "gateway.RenewalStopped";
 
-/** Nothing is charged any more: whoever made the contract hears of it once for each reason. */
+/** Notifies the contract's author that it could not be renewed, once for each reason. */
 function tellStopped(context: Context, order: PedidoJson, body: string): void {
   const { id = "", userId, pessoa } = order;
   if (context.store.get(TOLD, context.orgId, id)?.data.body === body) return;
@@ -366,7 +366,7 @@ function tellStopped(context: Context, order: PedidoJson, body: string): void {
   notifyKeeper(context, { event: stopped, title, body, actionUrl: documentPath(order) }, userId);
 }
 
-/** Several cycles may be missing after a time in which nothing ran. */
+/** Renews all due contracts; makes several cycles if the gateway was off for long. */
 export async function renewContracts(context: Context, until: Day = today()): Promise<Renewals> {
   closeGaps(context);
   const waiting = orders(context).list({
@@ -381,10 +381,10 @@ export async function renewContracts(context: Context, until: Day = today()): Pr
     waiting.filter(({ id }) => !merged.has(id!)),
     (found) => {
       try {
-        // Meanwhile somebody may have renewed or ended it.
+        // Read each contract again: somebody may have renewed or ended it.
         for (let last = orders(context).find(found.id!); last && isLatest(last);) {
           const { contract = {}, situacao } = last;
-          // A contract from the time in which cancelling a cycle ended it has no state of its own.
+          // Skip contracts whose last cycle was cancelled without a status.
           if (
             isHalted(contract) ||
             contract.status === "CONTRACT_STATUS_INACTIVE" ||
@@ -421,7 +421,7 @@ export async function renewContracts(context: Context, until: Day = today()): Pr
           result.made++;
         }
       } catch (failure) {
-        // One contract keeps no other from going on; it is tried again the next day.
+        // A refusal for one contract must not stop the others; it is tried again the next day.
         if (!(failure instanceof Refusal)) throw failure;
         result.problems.push(`${documentLabel(found)}: ${failure.message}`);
         tellStopped(context, found, failure.message);
@@ -432,7 +432,7 @@ export async function renewContracts(context: Context, until: Day = today()): Pr
   return result;
 }
 
-// New prices are decided before the cycles are made that take them.
+// Readjust prices before the next cycles are made.
 everyDay(readjustByPlan);
 everyDay(chargeLate);
 everyDay(async (context) => {

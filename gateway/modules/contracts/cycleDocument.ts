@@ -1,4 +1,4 @@
-/** A cycle's document, as it follows from its contract. */
+/** Builds the document of a cycle from its contract. */
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -11,7 +11,7 @@ import { newId } from "../../core/records.ts";
 import { numbered } from "../orders/shared/lines.ts";
 import { isSameLine, lineId } from "./facts.ts";
 
-/** Lines that stay keep all that the document knows of them. */
+/** Merges the contract's lines into those of the document, which keep their own data. */
 function agreed<L extends Line>(
   known: L[] | undefined,
   wanted: readonly { id: string; line: L }[],
@@ -29,7 +29,7 @@ function agreed<L extends Line>(
   });
   if (!lines.size && kept.length === (known?.length ?? 0) && kept.every((line, place) => line === known![place]))
     return known;
-  // What is lent stays the same piece, and left stock with the cycle in which it was entered.
+  // A lent item is the same piece in all cycles, and left stock with the first.
   const sameUnit = (id: string, line: L) =>
     "comodato" in line && line.comodato && { pedidoProdutoId: line.pedidoProdutoId || id, skipStockDecrease: true };
   const added = [...lines].map(([id, line]) => ({
@@ -53,7 +53,10 @@ export function withLinesOf(order: PedidoJson, { lines }: Pick<Cycle, "lines">):
   };
 }
 
-/** The document with the lines, days and total of its cycle. What the total has beside the lines and their discounts is `proporcional`. */
+/**
+ * The document with the lines, days and total of its cycle. `proporcional` is the difference between the total and the lines
+ * less discounts.
+ */
 export function withCycle(order: PedidoJson, cycle: Cycle): PedidoJson {
   const { start, end, due, full, total } = cycle;
   const next = withLinesOf(order, cycle);

@@ -1,4 +1,4 @@
-/** The recurring revenue: what contracts bring in a month, who stays, who pays in time. */
+/** The dashboard of contracts: monthly recurring revenue (MRR), churn, and late payments. */
 import { ContractDashboardService, type ContractShareJson } from "#schema/pedido/contract_dashboard_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { LoteSchema } from "#schema/readjustmentplan/readjustmentplan_pb.js";
@@ -42,14 +42,14 @@ const dueGroups: [days: number, key: string, label: string][] = [
   [Infinity, "later", "Depois"],
 ];
 
-/** What the cycles tell of money that came, and of money that is still to come. */
+/** Reads payments and open amounts from all cycles. */
 function readCycles(context: Context, now: Day, isWithin: (day: Day) => boolean) {
   const runs = new Map<string, Run>();
   const open: Entry[] = [];
   const late = new Set<string>();
   const punctuality = { paid: 0, onTime: 0 };
   const sold = { cents: 0, count: 0 };
-  /** Merged from contracts that had been renewed: nothing new was sold with them. */
+  /** Merged contracts that had been renewed before, and are no new sales. */
   const goingOn = new Set<string>();
 
   function countPaid(cycle: PedidoJson) {
@@ -65,7 +65,7 @@ function readCycles(context: Context, now: Day, isWithin: (day: Day) => boolean)
   }
 
   function countOpen(cycle: PedidoJson) {
-    // A credit has paid for it.
+    // A cycle paid by a credit owes nothing.
     if (!toCents(cycle.divida)) return;
     const days = daysBetween(now, dayOf(cycle.contract?.dueDate ?? cycle.createdAt!));
     if (days < 0) late.add(firstIdOf(cycle));
@@ -85,13 +85,13 @@ function readCycles(context: Context, now: Day, isWithin: (day: Day) => boolean)
   return { all: [...runs.values()], open, late, punctuality, sold };
 }
 
-/** What is left to be settled where no cycle will take it soon: more credit than the next one costs, or a contract that is over. */
+/** The balance of a contract that no cycle will use up soon: more credit than the next cycle costs, or a contract that has ended. */
 const balanceOf = ({ last: { contract = {} }, end, isMerged }: Run): Cents => {
   const cents = toCents(contract.balance);
   return !isMerged && (end || -cents > toCents(contract.fullPeriodTotal)) ? Math.abs(cents) : 0;
 };
 
-/** What somebody should do about which contracts. */
+/** Recommended actions, with their contracts. */
 function actionsFor(
   context: Context,
   all: readonly Run[],
@@ -105,7 +105,7 @@ function actionsFor(
     !isMerged && status === "CONTRACT_STATUS_INACTIVE" && end >= addMonths(now, -3);
   const hasNoPlan = ({ last: { contract } }: Run) => !contract?.readjustment?.planId && !contract?.courtesy;
   const isLate = ({ last }: Run) => late.has(firstIdOf(last));
-  /** What it brought in on its last day. */
+  /** The monthly value of a contract; of an ended one, on its last day. */
   const worth = (run: Run) => valueOn({ ...run, end: undefined }, run.end ? addDays(run.end, -1) : now);
   const monthly = [
     { key: "late", text: "Cobrar contratos em atraso", found: active.filter(isLate) },

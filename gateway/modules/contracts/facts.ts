@@ -1,4 +1,4 @@
-/** What was agreed on for a contract, and how each step changes it. Days and amounts follow from it by `cyclesFrom`. */
+/** The terms of a contract, and how each step changes them. Days and amounts are derived from them by `cyclesFrom`. */
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type {
   ContractFactsJson,
@@ -21,7 +21,7 @@ type Lines = Cycle["lines"];
 
 export const lineId = ({ contractLineId, id = "" }: Line): string => contractLineId || id;
 
-/** What makes a line cost what it costs; everything else belongs to the document in which it stands. */
+/** Members that decide the price of a line; all others belong to its document. */
 const priced = ["valorUnitario", "descontoValor", "acrescimoValor"] as const;
 const itemOf = (line: Line) =>
   isProduct(line)
@@ -31,11 +31,11 @@ export const priceOf = (line: Line): string =>
   JSON.stringify([itemOf(line), Number(line.quantidade ?? 1), ...priced.map((name) => toCents(line[name]))]);
 export const isSameLine = (a: Line, b: Line): boolean => priceOf(a) === priceOf(b);
 
-/** The lines of a document that its contract has in every cycle. */
+/** The recurring lines of a document. */
 export const linesOf = (order: PedidoJson): Lines =>
   [...(order.produtos ?? []), ...lastingServices(order)].map((line) => ({ id: lineId(line), line }));
 
-/** Without what belongs to the document alone from which it is taken. */
+/** A line without members that belong to its document only. */
 function asAgreed(line: Line): Pick<ContractLineJson, "service" | "product"> {
   if (!isProduct(line)) {
     const { descontoRateado: _1, comissaoValor: _2, numeroItem: _3, contractLineId: _4, ...service } = line;
@@ -54,14 +54,14 @@ function asAgreed(line: Line): Pick<ContractLineJson, "service" | "product"> {
   return { product };
 }
 
-/** The cycle whose lines somebody changes in the list of this one: once that is over, the one that runs now. */
+/** The cycle that a change in this one's list applies to: itself, or the current one if it is over. */
 export const changedCycle = (cycles: readonly Cycle[], number: number, day: Day): Cycle =>
   cycles.find((cycle) => cycle.number >= number && cycle.end > day) ?? cycles.at(-1)!;
 
-/** Where a change begins: on a day, or with a cycle. */
+/** Start of a change: a day, or a cycle. */
 export type Since = { from: Day } | { cycle: number };
 
-/** Other lines than were shown hold since then. Of two changes that begin together only the later one counts. */
+/** Changes the lines from then on. Of two changes with the same start only the later one counts. */
 export function withLines(
   facts: ContractFactsJson,
   shown: Lines,
@@ -90,7 +90,7 @@ export function withLines(
 
 // --- Beginning
 
-/** Since when a contract stands still, as its last document tells it. */
+/** The suspension or end of a contract, as stored in its last document. */
 function stopOf({ contract = {} }: PedidoJson, start: Day): ContractStopJson[] {
   const { status, statusChangedAt, statusReason: reason, recurrenceDueDate } = contract;
   if (!status || status === "CONTRACT_STATUS_ACTIVE" || status === "CONTRACT_STATUS_UNSPECIFIED") return [];
@@ -98,7 +98,7 @@ function stopOf({ contract = {} }: PedidoJson, start: Day): ContractStopJson[] {
   return [{ from: dayOf((isSince && statusChangedAt) || recurrenceDueDate || start), kind: status, reason }];
 }
 
-/** Of a contract that begins with this document. Dates that are the usual ones follow from the others. */
+/** The terms of a contract that begins with this document. Usual dates are left out, since they are derived. */
 export function newFacts(order: PedidoJson, last = order): ContractFactsJson {
   const { contract = {}, createdAt = "", id } = order;
   const { recurrenceType, recurrenceIncrement: increment, type } = contract;
@@ -133,7 +133,7 @@ export function withRhythm(
   return { ...facts, rhythms: isSame ? rhythms : [...rhythms, { cycle, type, increment }] };
 }
 
-/** A cycle is due on another day, and covers as many days more or less. */
+/** Moves the due date of a cycle, which then covers more or fewer days. */
 export function withDueDate(facts: ContractFactsJson, { number, due }: Cycle, wanted: Day): ContractFactsJson {
   const { dueDates = [] } = facts;
   const known = dueDates.find(({ cycle = 0 }) => cycle === number);
@@ -161,11 +161,11 @@ export const withRise = (facts: ContractFactsJson, rise: ContractRiseJson): Cont
 export const lastingStop = ({ stops = [] }: ContractFactsJson): ContractStopJson | undefined =>
   stops.find(({ until }) => !until);
 
-/** Of what begins until today, the cycle that runs, or ran last. */
+/** The cycle of a day, or the last one before it. */
 const runningCycle = (cycles: readonly Cycle[], day: Day): Cycle | undefined =>
   cycles.findLast(({ orderId, start }) => orderId && start <= day);
 
-/** A suspension holds at once; who cancels keeps the days of the running cycle, and owes them. */
+/** Stops a contract: a suspension at once, a cancellation with the end of the running cycle, which is still owed. */
 export function withStop(
   facts: ContractFactsJson,
   cycles: readonly Cycle[],
@@ -179,8 +179,8 @@ export function withStop(
 }
 
 /**
- * The contract goes on. What was missed while a whole period went by is neither charged nor made up for: the next cycle begins then.
- * Whoever renews by hand what would not have gone on by itself pays the whole of a period that has begun.
+ * Resumes a stopped contract. Whole missed periods are neither charged nor made up for: the next cycle begins now. If a
+ * contract that would have ended is renewed by hand, a period that has begun is charged in full.
  */
 export function withoutStop(facts: ContractFactsJson, orders: readonly PedidoJson[], day: Day): ContractFactsJson {
   const known = lastingStop(facts);

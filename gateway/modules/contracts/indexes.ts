@@ -33,7 +33,7 @@ const published: Record<Index, Record<number, number[]>> = {
 
 const TYPED = "gateway.IndexMonth";
 
-/** Months of an index by "2026-11". What the company typed in stands where nothing else is known. */
+/** Monthly values of an index, by months such as "2026-11". Published values come before those typed by the company. */
 function monthsOf({ store, orgId }: Context, indice: Index): Map<string, IndiceMesJson> {
   const typed = store
     .list(TYPED, orgId)
@@ -73,10 +73,10 @@ export function typeIndex(context: Context, { indice, mes = "", valor = 0 }: Ind
   });
 }
 
-/** An index is published up to six weeks after its month has ended. */
+/** Months by which the last published value may lie back: it appears up to six weeks after its month. */
 const LATEST = -2;
 
-/** What the last published months add up to, in percent with two decimals; refused while a newer one is missing here. */
+/** The accumulated change over the last months, in percent with two decimals; refused if a month is missing that should be published. */
 export function indexOver(context: Context, indice: IndiceJson | undefined, count: number): number {
   if (!indice || !Object.hasOwn(published, indice))
     throw invalid("Escolha o índice do plano.", "readjustmentPlan.indice");

@@ -1,4 +1,4 @@
-/** What it costs to pay a cycle late. */
+/** Fines and interest of contract cycles. */
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
@@ -12,10 +12,7 @@ import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { debtOn } from "../titles/shared/debt.ts";
 import { lateCharges, methodAt } from "../titles/shared/titles.ts";
 
-/**
- * The contract's own terms, else the mildest of those that the payment methods by which the cycle can be paid had when it was
- * made: nobody owes more of an old one because the company asks for more today.
- */
+/** Fine and interest rates: those of the contract, else the lowest of the payment methods for the cycle, as they were when it was made. */
 function ratesOf(context: Context, { contract = {}, transactionsOnline, createdAt }: PedidoJson) {
   const { multaPercentual, jurosMesPercentual } = contract;
   if (multaPercentual || jurosMesPercentual) return { multaPercentual, jurosMesPercentual };
@@ -30,10 +27,10 @@ function ratesOf(context: Context, { contract = {}, transactionsOnline, createdA
   return mildest && lateCharges(mildest);
 }
 
-/** Fine and interest that are owed of a cycle on a day, beside its own amount. */
+/** Fine and interest owed for a cycle on a day, in addition to its amount. */
 export function lateChargesOf(context: Context, order: PedidoJson, day: Day = today()): Cents {
   const { tipo, situacao, origem, contract = {}, valorTotal, pagamentos = [] } = order;
-  // What somebody takes out by himself begins with its first payment: nobody is late with it.
+  // A contract made in the portal begins with its first payment, which is therefore never late.
   const isUnbegun = origem === "portal" && !contract.renewalNumber;
   if (tipo !== CONTRACT || situacao !== "PENDENTE" || !contract.dueDate || dayOf(contract.dueDate) >= day) return 0;
   if (contract.courtesy || isUnbegun) return 0;
@@ -50,7 +47,7 @@ export function lateChargesOf(context: Context, order: PedidoJson, day: Day = to
   return Math.max(0, fine + interest - paidCharges(order));
 }
 
-/** Each day costs something: what is shown, asked for and paid follows. */
+/** Updates the late charges of overdue cycles each day. */
 export async function chargeLate(context: Context): Promise<void> {
   const late = orders(context).list({
     match: { tipo: CONTRACT, situacao: "PENDENTE" },

@@ -1,4 +1,4 @@
-/** Readjustment plans: which contracts rise, the batches in which they do, and the notices to customers. */
+/** Readjustment plans: which contracts are raised, the batches for that, and the notices to customers. */
 import { setImmediate as breath } from "node:timers/promises";
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import type { ContractReadjustmentAppliedJson } from "#schema/pedido/contract_pb.js";
@@ -55,7 +55,7 @@ guardRecords(LoteSchema, (context) => (context.demand("vendas.reajuste.consulta"
 
 restoresOneDefault(ReadjustmentPlanSchema, "padrao");
 
-/** There is one that new contracts follow. */
+/** Prepares a plan for storing: other plans are no longer the default, and an inactive plan loses its pending readjustments. */
 function kept(context: Context, plan: ReadjustmentPlanJson = {}): ReadjustmentPlanJson {
   if (plan.padrao) {
     for (const other of plans(context).list())
@@ -65,7 +65,7 @@ function kept(context: Context, plan: ReadjustmentPlanJson = {}): ReadjustmentPl
   return { ...plan, userId: context.user.id, userName: context.user.name };
 }
 
-/** What a plan was to raise stays as it is, once nobody goes by the plan any more, or once this contract does not. */
+/** Cancels a plan's pending readjustments, for all of its contracts or one that has left it. */
 function cancelWaiting(context: Context, planId: string | undefined, firstId?: string): void {
   const open = planId ? batches(context).list({ match: { planId } }) : [];
   for (const lote of open) {
@@ -83,7 +83,7 @@ function cancelWaiting(context: Context, planId: string | undefined, firstId?: s
   }
 }
 
-/** Whom the plan covers does not depend on what contracts say. */
+/** Whether the plan chooses its contracts itself, by criteria or by hand, whatever plan they name. */
 const isChosen = ({ abrangencia }: ReadjustmentPlanJson = {}) =>
   abrangencia === "ABRANGENCIA_CRITERIOS" || abrangencia === "ABRANGENCIA_MANUAL";
 
@@ -151,7 +151,7 @@ const isInForce = ({ contract = {}, situacao }: PedidoJson) =>
   contract.status === "CONTRACT_STATUS_ACTIVE" ||
   (!contract.status && situacao !== "CANCELADO");
 
-/** The latest cycles of all contracts that are still in force, and whose customers owe something. */
+/** The latest cycles of all contracts in force, and the contracts with overdue payments. */
 function running(context: Context): { contracts: PedidoJson[]; late: Set<string> } {
   const found = orders(context).list({ match: { tipo: CONTRACT, "contract.recurrenceCreatedId": undefined } });
   const open = orders(context).list({
@@ -213,7 +213,7 @@ function meets(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson, 
   return !situacoes.length || situacoes.some((state) => states.includes(state));
 }
 
-/** First cycles of contracts that wait for a readjustment already, by the batch in which they stand. */
+/** Contracts that are in a pending batch already, by their first cycle. */
 const waitingIn = (context: Context): Map<string, string> =>
   new Map(
     batches(context)
@@ -236,7 +236,7 @@ function covers(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson,
   return Boolean(plan.id) && order.contract?.readjustment?.planId === plan.id;
 }
 
-/** What a batch made now would hold. */
+/** Simulates a batch. */
 function simulate(context: Context, plan: ReadjustmentPlanJson, { todos = false } = {}): SimulaResponseJson {
   const { contracts, late } = isActive(plan) ? running(context) : { contracts: [], late: new Set<string>() };
   const waiting = waitingIn(context);
@@ -254,7 +254,7 @@ function simulate(context: Context, plan: ReadjustmentPlanJson, { todos = false 
       emAtraso++;
       continue;
     }
-    // Most contracts are far from it, and need no closer look.
+    // Calculate only contracts that are due soon.
     const change = todos || isNear(plan, order, riseDay(plan, order)) ? changeIn(context, plan, order) : undefined;
     const due = Boolean(change && isNear(plan, order, change.cycle.start));
     if (!due) naoVencidos++;
@@ -344,7 +344,7 @@ rule(ReadjustmentPlanService.method.geraLote, ({ id = "" }, context) =>
   }),
 );
 
-/** Readjustments that wait say from which day on they would hold if they were approved now. */
+/** Shows in pending batches from which day they would apply if approved now. */
 rule(ReadjustmentPlanService.method.listLotes, ({ planId }, context) => ({
   lotes: batches(context)
     .list({
@@ -359,10 +359,7 @@ rule(ReadjustmentPlanService.method.listLotes, ({ planId }, context) => ({
     ),
 }));
 
-/**
- * From which cycle on a contract rises. One that was made while the batch waited still does, unless it has begun or
- * something was paid of it.
- */
+/** The first cycle with the new price. One made while the batch was pending is included, unless it has begun or was partly paid. */
 function cycleFor(
   context: Context,
   { pedidoId = "", reajusteEm }: ItemLoteJson,
@@ -378,7 +375,7 @@ function cycleFor(
   return { order, cycle, begins: startOf(cycle.start) };
 }
 
-/** The contracts rise by what the batch has promised. */
+/** Applies the approved batch to its contracts. */
 const agree = (context: Context, lote: LoteJson): ItemLoteJson[] | undefined =>
   lote.itens?.map((item) => {
     const found = isWaiting(item) ? cycleFor(context, item) : undefined;
@@ -400,7 +397,7 @@ const agree = (context: Context, lote: LoteJson): ItemLoteJson[] | undefined =>
     return { ...item, reajusteEm: begins, aplicadoEm: begins };
   });
 
-/** What was to rise by this batch and has not yet stays as it is. */
+/** Cancels the readjustments of a batch that do not apply yet. */
 function withdraw(context: Context, { id, itens = [] }: LoteJson): void {
   for (const item of itens.filter(isWaiting)) {
     const order = orders(context).find(item.pedidoId!);
@@ -413,7 +410,7 @@ function withdraw(context: Context, { id, itens = [] }: LoteJson): void {
   }
 }
 
-/** How a document tells of its readjustment. */
+/** The readjustment as stored in the cycle's document. */
 function appliedIn({ facts, orders: made, cycles }: Contract, rise: ContractRiseJson): ContractReadjustmentAppliedJson {
   const [number, rises] = [rise.cycle ?? 0, facts.rises?.filter(({ batchId }) => batchId !== rise.batchId)];
   const { start, full } = cycles[number]!;
@@ -449,7 +446,7 @@ const decide = (context: Context, id: string, situacao: "SITUACAO_APROVADO" | "S
 
 rule(ReadjustmentPlanService.method.approveLote, async ({ id = "" }, context) => {
   decide(context, id, "SITUACAO_APROVADO");
-  // Time may have passed while it waited: whoever is to be told by now is told at once.
+  // Send due notices at once: the batch may have been pending for long.
   await sendNotices(new Context(context.store, { orgId: context.orgId }));
   return { lote: batches(context).get(id) };
 });
@@ -457,7 +454,7 @@ rule(ReadjustmentPlanService.method.cancelLote, ({ id = "" }, context) => ({
   lote: decide(context, id, "SITUACAO_CANCELADO"),
 }));
 
-/** With its cycle a readjustment is applied. Whoever chose the register's prices gets just those. */
+/** Marks a readjustment as applied when its first cycle is made. If the user has chosen the register's prices, those count. */
 beforeRenewing((context, next, last, byCatalogue) => {
   const agreed = context.records(ContractFactsSchema).find(firstIdOf(last));
   if (last.tipo !== CONTRACT || !agreed?.rises?.length) return next;
@@ -478,7 +475,7 @@ beforeRenewing((context, next, last, byCatalogue) => {
 
 // --- Notices
 
-/** What the batch has agreed on, as it holds for the contract by now: nothing for a customer who has left. */
+/** The coming readjustment of a contract, as it applies now; nothing if the contract has ended. */
 function comingRise(
   context: Context,
   lote: LoteJson,
@@ -542,7 +539,7 @@ async function tell(
   }
 }
 
-/** Each customer hears of it once, and where the plan says so, once more on the day itself. */
+/** Notifies each customer once, and again on the day itself if the plan says so. */
 async function sendNotices(clock: Context): Promise<void> {
   for (const lote of batches(clock).list({ match: { situacao: "SITUACAO_APROVADO" } })) {
     const plan = lote.plan ?? {};
@@ -556,7 +553,7 @@ async function sendNotices(clock: Context): Promise<void> {
         await breath();
         end = performance.now() + PORTION_MS;
       }
-      // While the one before was told, somebody else may have told this one, or have cancelled the batch.
+      // Read the batch again: it may have been cancelled, or this customer notified, while the last notice was sent.
       const now = batches(context).get(lote.id!);
       const item = now.itens?.find((one) => one.firstId === firstId);
       if (now.situacao !== "SITUACAO_APROVADO" || !item || item.canceladoEm) continue;
@@ -568,7 +565,7 @@ async function sendNotices(clock: Context): Promise<void> {
       const isFirst = !item.avisadoEm && addDays(day, -coming.days) <= today();
       const isReminder = !isFirst && plan.lembrete && !item.lembradoEm && day === today();
       if (!isFirst && !isReminder) continue;
-      // Kept before the message leaves: after a stop in between, nobody is told twice.
+      // Mark it before sending, so that a stop in between does not lead to a second notice.
       const mark = isFirst ? { avisadoEm: new Date().toISOString() } : { lembradoEm: new Date().toISOString() };
       batches(context).update(lote.id!, {
         ...now,
@@ -600,7 +597,7 @@ const waits = defineEvent({
 });
 const TOLD = "gateway.ReadjustmentStopped";
 
-/** Contracts that should have risen stay as they are: whoever keeps the plan hears of it once for each reason. */
+/** Notifies the plan's author of contracts that could not be raised, once for each reason. */
 function tellStopped(clock: Context, plan: ReadjustmentPlanJson, body: string): void {
   if (!plan.userId || clock.store.get(TOLD, clock.orgId, plan.id!)?.data.body === body) return;
   clock.store.put(TOLD, clock.orgId, { id: plan.id!, data: { body } });
@@ -608,7 +605,7 @@ function tellStopped(clock: Context, plan: ReadjustmentPlanJson, body: string): 
   notifyKeeper(clock, { event: stopped, title, body, actionUrl: "/contratos/reajustes" }, plan.userId);
 }
 
-/** Each night the contracts whose interval ends soon come into a batch of their plan, before their next cycles are made. */
+/** Puts contracts whose interval ends soon into a batch of their plan, each night before new cycles are made. */
 export async function readjustByPlan(clock: Context): Promise<void> {
   await inPortions(plans(clock).list().filter(isActive), (plan) => {
     try {

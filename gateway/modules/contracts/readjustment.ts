@@ -1,4 +1,4 @@
-/** What a plan makes of a contract's prices. */
+/** Calculates the readjustment of a contract's prices by its plan. */
 import type { ContractRiseJson } from "#schema/pedido/contract_facts_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ItemLoteJson, ReadjustmentPlanJson } from "#schema/readjustmentplan/readjustmentplan_pb.js";
@@ -13,12 +13,12 @@ import { withRise } from "./facts.ts";
 import { indexNames, indexOver } from "./indexes.ts";
 import { contractOf, type Contract } from "./shared/contract.ts";
 
-/** Once worked out, it stays what was approved, whatever becomes of plan and indexes. */
+/** A calculated readjustment; later changes to plan or indexes do not affect it. */
 export type Rise = Pick<
   ContractRiseJson,
   "percentual" | "valorFixo" | "itens" | "alvo" | "arredondamento" | "descricao"
 > & {
-  /** By the contract's own terms, and not by the plan's. */
+  /** Calculated by the contract's own terms instead of the plan's. */
   proprio: boolean;
 };
 
@@ -63,7 +63,7 @@ const ownRates = ({ percentuaisItens = [], teto = 0 }: ReadjustmentPlanJson): Re
     ]),
   );
 
-/** What a batch has promised. */
+/** The readjustment as fixed in a batch. */
 export const promisedRise = (
   plan: ReadjustmentPlanJson,
   { percentual = 0, valorFixo = 0, descricao = "", proprio = false }: ItemLoteJson,
@@ -77,36 +77,36 @@ export const promisedRise = (
   arredondamento: plan.arredondamento,
 });
 
-/** The day on which the contract's running interval ended, or ends. */
+/** The day on which the contract's current interval ends. */
 export function riseDay(plan: ReadjustmentPlanJson, { contract = {}, createdAt }: PedidoJson): Day {
   const months = contract.readjustment?.intervalMonths || plan.intervaloMeses || 12;
   const start = dayOf(contract.startDate ?? createdAt!);
   const last = contract.readjustmentApplied?.date ? dayOf(contract.readjustmentApplied.date) : start;
   if (plan.baseContagem === "BASE_CONTAGEM_ULTIMO_REAJUSTE") return addMonths(last, months);
   if (plan.baseContagem === "BASE_CONTAGEM_DATA_FIXA") {
-    // The first such day after the last readjustment from which its interval has passed as well.
+    // With a fixed month: the first such day after the last readjustment for which the interval has passed too.
     const earliest = contract.readjustmentApplied?.date ? addMonths(last, months - 1) : start;
     for (let year = Number(earliest.slice(0, 4)); ; year++) {
       const day = dayInMonth(`${year}-${String(plan.mesFixo || 1).padStart(2, "0")}-01`, plan.diaFixo || 1);
       if (day > earliest) return day;
     }
   }
-  // Anniversaries of the contract: the first one after the last readjustment. One that was applied late moves none of them.
+  // Otherwise the first anniversary of the contract after the last readjustment; one that was applied late moves none.
   let count = 1;
   while (addMonths(start, count * months) <= last) count++;
   return addMonths(start, count * months);
 }
 
-/** Cycles are made before they begin. By then their new prices have to be there, approved where the plan asks for it. */
+/** Days before a readjustment at which it is prepared, since cycles are made in advance; more if the plan needs an approval. */
 const [USUAL_LEAD, TO_APPROVE] = [31, 15];
 
-/** So near a readjustment is decided. */
+/** Whether a readjustment is due soon enough to be prepared. */
 export function isNear(plan: ReadjustmentPlanJson, { contract }: PedidoJson, day: Day): boolean {
   const notice = (contract?.readjustment?.noticeDays || plan.diasAviso || 0) + (plan.aprovacao ? TO_APPROVE : 1);
   return addDays(day, -Math.max(USUAL_LEAD, notice)) <= today();
 }
 
-/** The contract costs more with the first cycle that begins once its interval has ended. */
+/** The contract with its first cycle after the interval, from which it costs more. */
 export function changeIn(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson): Contract & { cycle: Cycle } {
   const ended = riseDay(plan, order);
   const contract = contractOf(context, order, ended > today() ? ended : today());
@@ -114,6 +114,6 @@ export function changeIn(context: Context, plan: ReadjustmentPlanJson, order: Pe
   return { ...contract, cycle };
 }
 
-/** What a full period comes to in that cycle once it has risen. */
+/** The price of a full period in that cycle after the readjustment. */
 export const risenTotal = ({ facts, orders, cycle }: Contract & { cycle: Cycle }, rise: Rise): Cents =>
   cyclesFrom(withRise(facts, { ...rise, cycle: cycle.number, batchId: "" }), orders, cycle.start)[cycle.number]!.full;

@@ -1,4 +1,4 @@
-/** What contracts bring in a month: each contract is one run over all of its cycles. */
+/** Monthly recurring revenue (MRR): each contract is one run over all of its cycles. */
 import type { MrrMonthJson } from "#schema/pedido/contract_dashboard_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -9,14 +9,14 @@ import type { Period } from "../../../src/modules/contracts/shared/cycles.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { firstIdOf } from "./shared/cycles.ts";
 
-/** Of a contract that comes back so often, the part of a month. */
+/** Factors that convert a price for each period to one for each month. */
 const perMonth: Record<string, number> = { DAILY: 365 / 12, WEEKLY: 52 / 12, MONTHLY: 1, YEARLY: 1 / 12 };
 const monthly = (
   total: number | undefined,
   { recurrenceType = "MONTHLY", recurrenceIncrement = 1, courtesy }: ContractJson,
 ) => (courtesy ? 0 : Math.round((toCents(total) * (perMonth[recurrenceType] ?? 1)) / Math.max(1, recurrenceIncrement)));
 
-/** From which day on a cycle brings in how much a month: of a paid one the services may have changed since. */
+/** Monthly values of a cycle with their start: the services of a paid cycle may have changed within it. */
 function stepsOf({ contract = {} }: PedidoJson, start: Day): Run["steps"] {
   const { servicesChange: change, fullPeriodTotal } = contract;
   const { since, newTotal, recurrenceType, recurrenceIncrement } = change ?? {};
@@ -30,15 +30,15 @@ function stepsOf({ contract = {} }: PedidoJson, start: Day): Run["steps"] {
 export interface Run {
   person: string;
   start: Day;
-  /** Nobody renews it any more. */
+  /** End of the contract. */
   end?: Day;
-  /** Suspended, it brings nothing in until it is taken up again. */
+  /** Start of a suspension, during which the contract counts nothing. */
   pausedAt?: Day;
   last: PedidoJson;
   status: string;
-  /** Another contract took it over. */
+  /** The contract was merged into another one. */
   isMerged: boolean;
-  /** What it brings in a month, from these days on. */
+  /** Monthly values, with the days from which they apply. */
   steps: { start: Day; value: Cents }[];
 }
 
@@ -51,23 +51,23 @@ export const paidDay = ({ pagamentos = [], dataHoraFechamento }: PedidoJson): Da
   return dayOf(last || dataHoraFechamento!);
 };
 
-/** The end of the cycle before, and never before the cycle's own due date: who pays afterwards is not late. */
+/** The last day on which a payment is in time: the due date, or the end of the previous cycle if that is later. */
 export const deadline = ({ contract = {} }: PedidoJson): Day => {
   const [due, start] = [contract.dueDate, contract.previousDueDate].map((moment) => (moment ? dayOf(moment) : ""));
   return due! > start! ? due! : start!;
 };
 
-/** What it brings in on a day; nothing before it begins, while it stands still, and after its end. */
+/** The monthly value on a day; 0 before the start, during a suspension, and after the end. */
 export const valueOn = ({ steps, start, end, pausedAt }: Run, day: Day): Cents =>
   start > day || (end && end <= day) || (pausedAt && pausedAt <= day)
     ? 0
     : (steps.findLast((step) => step.start <= day)?.value ?? steps[0]?.value ?? 0);
 
 const isLatest = ({ contract }: PedidoJson) => !contract?.recurrenceCreatedId;
-/** What was merged counts in the contract that took it over. */
+/** Whether the cycle was merged, and therefore counts in another contract. */
 const isMergedAway = ({ situacao }: PedidoJson) => situacao === "USADO EM MESCLAGEM";
 
-/** As the latest cycle says; those before it only stand for themselves. */
+/** The contract's status, as its latest cycle has it. */
 function statusOf(cycle: PedidoJson, known?: Run): string {
   if (isMergedAway(cycle)) return "CONTRACT_STATUS_INACTIVE";
   if (!isLatest(cycle)) return known?.status ?? "CONTRACT_STATUS_ACTIVE";
@@ -82,7 +82,7 @@ function endOf(cycle: PedidoJson, status: string, period: Period): Day | undefin
   return isOver ? (statusChangedAt ? dayOf(statusChangedAt) : period.end) : undefined;
 }
 
-/** The run with one more cycle, which comes after those that it has. */
+/** Adds the next cycle to a run. */
 export function withCycle(known: Run | undefined, cycle: PedidoJson, period: Period): Run {
   const { contract = {}, pessoa, createdAt = "" } = cycle;
   const status = statusOf(cycle, known);
@@ -101,7 +101,7 @@ export function withCycle(known: Run | undefined, cycle: PedidoJson, period: Per
 
 export const sumOn = (runs: readonly Run[], day: Day): Cents => runs.reduce((sum, run) => sum + valueOn(run, day), 0);
 
-/** What came, grew, shrank and went between two days. */
+/** New, increased, reduced and lost revenue between two days. */
 export function movementOf(runs: readonly Run[], from: Day, to: Day) {
   const movement = { before: 0, gained: 0, expansion: 0, contraction: 0, lost: 0, after: 0 };
   for (const run of runs) {
@@ -117,7 +117,7 @@ export function movementOf(runs: readonly Run[], from: Day, to: Day) {
   return movement;
 }
 
-/** At the end of this month and of the twelve before it. */
+/** The revenue at the end of this month and of the twelve before it. */
 export const trendOf = (runs: readonly Run[], now: Day): MrrMonthJson[] =>
   Array.from({ length: 13 }, (_, index) => {
     const month = addMonths(`${now.slice(0, 7)}-01`, index - 12);
@@ -130,7 +130,7 @@ export const trendOf = (runs: readonly Run[], now: Day): MrrMonthJson[] =>
     };
   });
 
-/** How long customers stay. One is lost with his last contract. */
+/** How long customers stay; one is lost when his last contract ends. */
 export function livesOf(runs: readonly Run[], customers: ReadonlySet<string>, now: Day) {
   const lives = [...Map.groupBy(runs, ({ person }) => person)].map(([person, own]) => {
     const start = own.reduce((earliest, run) => (run.start < earliest ? run.start : earliest), now);

@@ -20,11 +20,11 @@ leavesBehind((context, userId) => {
   return count ? `${countText(count, "atividade do CRM", "atividades do CRM")} por fazer` : "";
 });
 
-/** Whoever has the deal now does what is left to do about it, with the customer that it has now. */
+/** Passes open activities on to the deal's new seller, and updates their customer. */
 followDeals((context, { id = "", dealData = {} }, _change, before) => {
   const { responsibleId = "", responsibleName = "", personId = "" } = dealData;
   const was = before?.dealData ?? dealData;
-  // Without a seller, the former one still has it to do: nobody else would see it.
+  // If the deal has no seller any more, the former one keeps the activities, or nobody would see them.
   const isOthers = Boolean(was.responsibleId && responsibleId) && was.responsibleId !== responsibleId;
   const isAbout = Boolean(was.personId) && was.personId !== personId;
   if (!isOthers && !isAbout) return;
@@ -39,7 +39,7 @@ followDeals((context, { id = "", dealData = {} }, _change, before) => {
   }
 });
 
-/** What was still to be done about a deal that went into the bin: it alone comes back with it. */
+/** Notes which activities were deleted with their deal, to restore just those with it. */
 const GONE_WITH = "crm_activity.GoneWith";
 
 followDeals((context, { id = "" }, change) => {
@@ -60,7 +60,7 @@ beforeRestoring(MessageSchema, (context, { id = "", type }) => {
   store.remove(GONE_WITH, orgId, id);
 });
 
-/** What is still to be done comes first, by its time: boards ask for a part of the list only. */
+/** Open activities first, sorted by their time. */
 const usualOrder: OrderByJson[] = [{ fieldName: "completedAt" }, { fieldName: "dueAt" }];
 
 rule(ActivityService.method.list, ({ dueAtGte, dueAtLte, filter = {}, ...request }, context, generic) => {

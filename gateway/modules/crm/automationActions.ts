@@ -1,4 +1,4 @@
-/** What a rule does to a deal. Each action throws a refusal when it cannot be done; the run notes it and goes on. */
+/** Actions of automations on a deal. An action that cannot be done throws a refusal; the run notes it and goes on. */
 import type { DealOutcomeJson, MessageJson } from "#schema/apps/message/message_pb.js";
 import type { ActivityTypeJson } from "#schema/crm_activity/crm_activity_pb.js";
 import type { ActionJson } from "#schema/crm_automation/crm_automation_pb.js";
@@ -40,7 +40,7 @@ export function parametersOf({ configuration = "" }: ActionJson): Parameters {
 }
 const textOf = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 
-/** What stands for "{{deal.title}}" and the like. */
+/** Values of variables such as "{{deal.title}}". */
 function valuesOf(context: Context, deal: MessageJson): Record<string, string> {
   const data = deal.dealData ?? {};
   const org = context.orgs.find(context.orgId);
@@ -63,7 +63,7 @@ interface Mail {
   fromName: string;
 }
 
-/** Plain text keeps its lines; values of the deal never become markup. */
+/** Builds an e-mail. Line breaks of plain text are kept, and values of the deal are escaped. */
 function mailOf(context: Context, deal: MessageJson | undefined, parameters: Parameters): Mail {
   const subject = textOf(parameters.subject);
   const body = textOf(parameters.body);
@@ -71,7 +71,7 @@ function mailOf(context: Context, deal: MessageJson | undefined, parameters: Par
   const integrationId = textOf(parameters.integration_id);
   const from = textOf(parameters.from_email).toLowerCase();
   const account = integrationId ? context.records(IntegrationSchema).find(integrationId) : undefined;
-  // Nobody writes in the name of an address that is not his.
+  // The sender's address must belong to the account.
   const own = JSON.stringify([account?.name, account?.clientId, account?.basicFields]).toLowerCase();
   if (from && !(account && own.includes(`"${from}"`)))
     throw invalid(`O remetente "${from}" não é um endereço da conta de envio escolhida.`);

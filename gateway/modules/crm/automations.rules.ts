@@ -1,6 +1,6 @@
 /**
- * What funnels do by themselves. A deal that enters a stage leaves a task in the same step that moves it, so that each
- * rule acts once, also when the gateway stops in between. Rules on waiting days are looked after each hour.
+ * Automations of funnels. A deal that enters a stage leaves a task in the transaction that moves it, so that each rule acts
+ * exactly once, even if the gateway stops in between. Rules with waiting days are checked each hour.
  */
 import {
   PipelineAutomationSchema,
@@ -60,7 +60,7 @@ function prepared(
       throw invalid("Informe depois de quantos dias parada na etapa a regra age.", "rules");
     for (const action of entry.actions ?? [])
       if (!Object.hasOwn(actions, action.type ?? "")) throw invalid(`Não existe a ação "${action.type}".`, "rules");
-    // Whatever has waited longer already when a rule begins is left alone.
+    // A changed trigger starts anew, and ignores deals that have waited longer already.
     const isSame =
       old &&
       isActive(before!) &&
@@ -109,7 +109,7 @@ rule(method.listRuns, ({ automationId, pageSize }, context) => ({
   }),
 }));
 
-/** Filled from a deal that stands there, for whoever may see deals. */
+/** Sends a test e-mail with the data of a deal in that stage; the user must be allowed to see deals. */
 rule(method.sendTestEmail, ({ destination = "", configuration, pipelineId = "", stageId = "" }, context) => {
   context.demand("crm.deal.consulta");
   const match = { "dealData.pipelineId": pipelineId, status: "STATUS_OPEN", type: DEAL } as const;
@@ -123,37 +123,37 @@ rule(method.sendTestEmail, ({ destination = "", configuration, pipelineId = "", 
 
 // --- Tasks
 
-/** What a rule has to do for a deal. */
+/** A pending task of a rule for a deal. */
 interface Task {
   automationId: string;
   ruleId: string;
   dealId: string;
   stageId: string;
   triggerType: string;
-  /** Rules that led to this one: none of them acts again. */
+  /** Rules that led to this task and cannot act again, which prevents endless loops. */
   chain: string[];
   mark?: string;
   dueAt: string;
-  /** E-mails that wait for their hour belong to a run that has begun. */
+  /** Id of the run to which e-mails belong that wait for their hour. */
   runId?: string;
-  /** Where the deal stood once the rules had acted: they are sent while it still stands there. */
+  /** Stage of the deal after the rules had acted: e-mails are sent only while it is still there. */
   stands?: string;
-  /** Places of the actions that are left to do; missing: all. */
+  /** Indexes of the remaining actions; missing: all. */
   left?: number[];
 }
 const TASK = "crm.AutomationTask";
-/** Which rule has acted for which deal. */
+/** Marks which rule has acted for which deal. */
 const MARK = "crm.AutomationMark";
 interface Mark {
   at: string;
-  /** What the rule was when nothing of it worked. */
+  /** The rule as it was when all of its actions failed. */
   failed?: string;
-  /** Places of e-mails that were not sent, since the deal had gone on: they are due when it comes back. */
+  /** Indexes of e-mails that were not sent because the deal had moved on; they are sent when it comes back. */
   left?: number[];
 }
 const contentOf = ({ actions: todo }: RuleJson) => JSON.stringify(todo);
 
-/** Filled while a rule acts, so that a deal it moves knows where it comes from. */
+/** Rules that are acting now, to be noted in the tasks of deals that they move. */
 let chain: string[] = [];
 
 const standsAt = ({ status, dealData }: MessageJson, { triggerType }: Task): string =>
@@ -162,12 +162,12 @@ const standsAt = ({ status, dealData }: MessageJson, { triggerType }: Task): str
 const markOf = (entry: RuleJson, deal: MessageJson): string =>
   `${entry.id}|${deal.id}${entry.runOnEveryEntry ? `|${deal.dealData?.stageEnteredAt}` : ""}`;
 
-/** Within the transaction that moves the deal, or finds it waiting. */
+/** Leaves a task for a rule; call it in the transaction that moves the deal, or finds it waiting. */
 function leaveTask(context: Context, automation: PipelineAutomationJson, entry: RuleJson, deal: MessageJson): void {
   const { store, orgId } = context;
   const mark = markOf(entry, deal);
   const known = store.get(MARK, orgId, mark)?.data as unknown as Mark | undefined;
-  // What failed is tried again once the rule or the deal has changed.
+  // Try a failed rule again once rule or deal have changed.
   const isOver =
     known &&
     !known.left &&
@@ -195,7 +195,7 @@ function noteFailure({ store, orgId }: Context, { mark }: Task, entry: RuleJson,
 }
 
 const MOST_TRIED = 500;
-/** A rule that was mended acts for the deals that it has missed, as far as they still stand there. */
+/** Runs a corrected rule for deals for which it had failed, if they are still in the stage. */
 function tryAgain(context: Context, automation: PipelineAutomationJson): void {
   const failed = context.records(RunSchema).list({
     match: { automationId: automation.id, status: "failed", triggerType: ENTERED },
@@ -235,7 +235,7 @@ followDeals((context, deal, change, before) => {
   if (isDue) context.afterwards(() => runTasks(new Context(store, { orgId })));
 });
 
-/** Looks for deals that have stayed in a stage for the days of a rule, counted from when the rule began. */
+/** Finds deals that have stayed in a stage for a rule's number of days, counted from the rule's start. */
 export function findWaiting(context: Context, now = Date.now()): void {
   for (const automation of automations(context).list({ match: { status: "active" } })) {
     for (const entry of automation.rules ?? []) {
@@ -270,7 +270,7 @@ function statusOf(results: readonly ActionResultJson[]): string {
   return !failed ? "success" : failed === results.length ? "failed" : "partial";
 }
 
-/** One after the other; a refusal takes back that action alone. */
+/** Runs the actions in sequence; a refusal rolls back only its own action. */
 function act(
   context: Context,
   deal: MessageJson,
@@ -291,16 +291,16 @@ function act(
 
 const WAITING = "waiting";
 
-/** All that is due, each task in one step with the note of its run. */
+/** Runs all due tasks, each in one transaction with the record of its run. */
 export function runTasks(context: Context, now = Date.now()): void {
   const { store, orgId } = context;
-  // What a rule sets off joins the list; chains end, since each rule acts once in them.
+  // Actions may add further tasks; this ends, since each rule acts once in a chain.
   for (let isMore = true; isMore;) {
     const due = store.list(TASK, orgId).filter(({ data }) => Date.parse((data as unknown as Task).dueAt) <= now);
     isMore = due.length > 0;
     for (const { id, data } of due) context.transaction(() => runTask(context, id, data as unknown as Task, now));
   }
-  // Rules of one stage may close or move the deal themselves: what they have written goes out all the same.
+  // Other rules of the stage may close or move the deal themselves; e-mails are sent all the same.
   for (const { id, data } of store.list(TASK, orgId)) {
     const task = data as unknown as Task;
     const deal = task.runId && task.stands === undefined ? findDeal(context, task.dealId) : undefined;
@@ -308,7 +308,7 @@ export function runTasks(context: Context, now = Date.now()): void {
   }
 }
 
-/** The e-mails are not sent now, and go out when the deal enters the stage again. */
+/** Keeps e-mails for the case that the deal enters the stage again. */
 function leaveMails({ store, orgId }: Context, { mark }: Task, { actionResults = [] }: RunJson): void {
   const left = actionResults.flatMap(({ status }, place) => (status === WAITING ? place : []));
   if (mark) store.put(MARK, orgId, { id: mark, data: { at: new Date().toISOString(), left } });
@@ -332,7 +332,7 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
   if (!deal) return giveUp("A oportunidade foi excluída antes do envio.");
   if (!automation || !entry || !isActive(automation) || !isOn(entry))
     return giveUp("A regra foi desligada antes do envio.");
-  // An e-mail that waited for the morning is no longer meant for a deal that went on in the night.
+  // Do not send an e-mail that has waited over night if the deal has moved on.
   if (begun && task.stands !== undefined && standsAt(deal, task) !== task.stands) {
     leaveMails(context, task, begun);
     return giveUp(isOpenDeal(deal) ? "A oportunidade saiu da etapa antes do envio." : "A oportunidade já foi fechada.");
@@ -343,7 +343,7 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
   try {
     const fresh = () => findDeal(context, task.dealId) ?? deal;
     if (begun) {
-      // Somebody may have changed the rule in the night: what stands in the e-mail's place now has not waited, and must not act twice.
+      // The rule may have been changed over night: run only actions that were really waiting.
       const resumed = (result: ActionResultJson, place: number) => {
         const action = entry.actions?.[place];
         return action?.type === result.actionType

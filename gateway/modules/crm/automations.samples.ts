@@ -1,4 +1,4 @@
-/** Automations that have run for a while, and two addresses for leads. */
+/** Sample automations with their runs, and two webhooks for leads. */
 import {
   PipelineAutomationSchema,
   RunSchema,

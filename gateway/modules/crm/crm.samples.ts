@@ -1,4 +1,4 @@
-/** Two funnels with a year of deals, and what the team has to do about them. */
+/** Two funnels with a year of deals, and the team's activities for them. */
 import { MessageSchema, type MessageJson } from "#schema/apps/message/message_pb.js";
 import { ActivitySchema, type ActivityTypeJson } from "#schema/crm_activity/crm_activity_pb.js";
 import { PipelineSchema, type PipelineJson } from "#schema/crm_pipeline/crm_pipeline_pb.js";
@@ -39,7 +39,7 @@ const todo: [ActivityTypeJson, string][] = [
   ["ACTIVITY_TYPE_TASK", "Separar as amostras"],
   ["ACTIVITY_TYPE_CALL", "Retomar contato"],
 ];
-/** From long ago to far ahead, so that every group of the list has something. */
+/** Due dates of activities in days from today, one or more for each group of the list. */
 const dueIn = [-9, -3, -1, 0, 0, 1, 1, 3, 5, 12, 25];
 
 const stageIds = (name: string) => ({ id: `${name}-etapa`, reason: `${name}-motivo` });

@@ -84,7 +84,7 @@ rule(method.delete, ({ id = "", hard }, context) => {
   return { id };
 });
 
-/** A restored deal's stage may have left the funnel meanwhile: the deal stands in the first one then, where people see it, and nobody hears of it. */
+/** Moves a restored deal to the first stage if its own was deleted, without running automations or notices. */
 beforeRestoring(MessageSchema, (context, deal) => {
   if (deal.type !== DEAL || !isOpenDeal(deal)) return;
   const { stage } = placeOf(context, deal.dealData?.pipelineId, deal.dealData?.stageId);
@@ -100,7 +100,7 @@ rule(method.closeDeal, ({ id = "", outcome, lossReasonId, closeNotes: notes, clo
   context.transaction(() => {
     const wanted = outcomeOf(outcome);
     const isDone = ({ dealData }: MessageJson) => wanted !== OPEN && outcomeOf(dealData?.outcome) === wanted;
-    // What somebody else has won is not his as well, and what he writes about it would be lost.
+    // Refuse if a colleague has closed the deal already; a retry by the same user succeeds.
     if (isDone(getDeal(context, id))) {
       const state = wanted === "DEAL_OUTCOME_CONCLUDED" ? "ganha" : "perdida";
       demandOwnWork(context, MessageSchema, id, isDone, `A oportunidade já foi marcada como ${state}`);
@@ -110,7 +110,7 @@ rule(method.closeDeal, ({ id = "", outcome, lossReasonId, closeNotes: notes, clo
 );
 rule(method.reopenDeal, ({ id = "" }, context) => ({ deal: reopenDeal(context, id) }));
 
-/** As the form of quotes fills a new one for the deal. */
+/** The order for a deal, filled in like in the form of quotes. */
 export const orderOf = (deal: MessageJson, tipo: string): PedidoJson => {
   const { id, title, dealData: { personId, personName, responsibleId, responsibleName, currency } = {} } = deal;
   return {
@@ -125,7 +125,7 @@ export const orderOf = (deal: MessageJson, tipo: string): PedidoJson => {
   };
 };
 
-/** The deal stays open: an order may still fall through. Until then nobody makes a second one of it. */
+/** Makes an order from a deal, only once. The deal stays open, since the order may still fail. */
 rule(method.convertToOrder, ({ id = "", tipo = "ped" }, context) =>
   context.transaction(() => {
     const match = { origem: "crm.deal", origemId: id, tipo: tipo || "ped" };
@@ -145,7 +145,7 @@ rule(method.convertToOrder, ({ id = "", tipo = "ped" }, context) =>
     const deal = getDeal(context, id);
     const customerId = known?.pessoa?.id ?? "";
     const wasCustomer = ({ data }: { data: object }) => (data as MessageJson).dealData?.personId === customerId;
-    // The deal has another customer since: what the former one was offered is not sold to this one unseen.
+    // The deal's customer has changed: do not sell him what was offered to the former one without asking.
     if (customerId && customerId !== deal.dealData?.personId && messages(context).versions(id).some(wasCustomer))
       throw new Refusal(
         409,
@@ -171,7 +171,7 @@ rule(method.listInteractions, ({ dealId, pageSize = 0, pageToken }, context) => 
 
 const DAY = 86_400_000;
 
-/** How long the deal has been in each stage, from its history; today's stage knows since when. */
+/** The time that the deal spent in each stage, from its history; the present stage has its start stored. */
 function stagesOf(context: Context, deal: MessageJson, now = Date.now()): Map<string, number> {
   const stays = new Map<string, number>();
   const add = (stageId: string, time: number) => stays.set(stageId, (stays.get(stageId) ?? 0) + Math.max(0, time));

@@ -1,4 +1,4 @@
-/** Months, forecast, alerts and ages of the company's deals. */
+/** Reports about deals: by month, forecast, alerts and age. */
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { DealService } from "#schema/crm_deal/crm_deal_pb.js";
 import { exchange, isForeign, LOCAL } from "../../../src/core/money/currencies.ts";
@@ -13,7 +13,7 @@ import { pipelines } from "./shared/pipelines.ts";
 
 const { method } = DealService;
 
-/** Sums are in reais: what is agreed in another currency counts by the day's rate, and nothing before there is one. */
+/** Converts the deals' amounts to reais by today's rate; without a rate they count 0. */
 function* inReais(context: Context, deals: Iterable<MessageJson>): Generator<MessageJson> {
   for (const deal of deals) {
     const { currency, amount } = deal.dealData ?? {};
@@ -32,7 +32,7 @@ const openDeals = (context: Context): MessageJson[] => [
 rule(method.dashboard, ({ campaignId }, context) => {
   const first = `${lastMonths(new Date())[0]}-01`;
   const match = { type: DEAL, ...(campaignId && { "dealData.campaignId": campaignId }) } as const;
-  // What was closed in these months may have been made long before.
+  // Search by the date of closing too, since such deals may be much older.
   const orConditions = [
     { fieldName: "createdAt", operator: "GTE" as const, value: first },
     { fieldName: "resolvedAt", operator: "GTE" as const, value: first },

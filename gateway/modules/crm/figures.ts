@@ -1,4 +1,4 @@
-/** The figures of deals, as plain functions over them. Amounts are summed in cents and in reais. */
+/** Calculates figures of deals, as pure functions. Amounts are summed in cents of reais. */
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import type { ActivityJson } from "#schema/crm_activity/crm_activity_pb.js";
 import type {
@@ -20,7 +20,7 @@ const centsOf = ({ dealData }: MessageJson): number => toCents(dealData?.amount)
 const weightedCents = (deal: MessageJson): number =>
   Math.round((centsOf(deal) * Number(deal.dealData?.probability ?? 0)) / 100);
 
-/** "2026-12" and the eleven before it, the oldest first. */
+/** The last months such as "2026-12", the oldest first. */
 export function lastMonths(now: Date, count = 12): string[] {
   return Array.from({ length: count }, (_, place) =>
     dayOf(new Date(now.getFullYear(), now.getMonth() - count + 1 + place, 1, 12)).slice(0, 7),
@@ -92,7 +92,7 @@ export function forecastOf(open: readonly MessageJson[]): ForecastResponseJson {
   };
 }
 
-/** What needs somebody's attention, the largest amounts first. One deal may be there for several reasons. */
+/** Deals that need attention, the largest amounts first. A deal may appear for several reasons. */
 export function alertsOf(
   open: readonly MessageJson[],
   pending: ReadonlyMap<string, readonly ActivityJson[]>,
@@ -135,7 +135,7 @@ const bands = [
   [61, 0],
 ] as const;
 
-/** Open deals by the days since they were made. */
+/** Open deals grouped by their age in days. */
 export function agesOf(open: readonly MessageJson[], now = Date.now()): AgingBucketJson[] {
   return bands.map(([minDias, maxDias]) => {
     const deals = open.filter(({ createdAt }) => {

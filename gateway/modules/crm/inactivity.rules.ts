@@ -1,4 +1,4 @@
-/** Each morning, customers who stopped buying: one notice until they buy again. */
+/** Finds customers who have stopped buying, each morning; each is reported once until he buys again. */
 import {
   InactivityNoticeSchema,
   InactivityRuleSchema,
@@ -60,7 +60,7 @@ rule(method.listNotices, ({ ruleId, filter = {} }, context) => ({
   }),
 }));
 
-/** What was told of him since he last bought something, by this rule or by any. */
+/** Notices about the customer since his last purchase, by any rule. */
 const toldSince = (context: Context, { pessoaId, ultimaVenda = "" }: SimulaClienteSemComprarItemJson) =>
   notices(context)
     .list({ match: { personId: pessoaId! } })
@@ -100,7 +100,7 @@ function writeTo(context: Context, person: PersonJson): string {
   }
 }
 
-/** Notices and messages of these customers are one step, so that a stop in between tells nobody twice. */
+/** Stores notices and messages in one transaction, so that a stop in between repeats none. */
 function tell(context: Context, entry: InactivityRuleJson, found: SimulaClienteSemComprarItemJson[]): void {
   const people = context.records(PersonSchema);
   const isForSeller = entry.destinatario === "DESTINATARIO_VENDEDOR";
@@ -141,7 +141,7 @@ function tell(context: Context, entry: InactivityRuleJson, found: SimulaClienteS
   }
 }
 
-/** The first round of a rule may find thousands: nobody wants a notice for each, nor to wait for them all. */
+/** Customers reported together, in one notice and one transaction: the first run of a rule may find thousands. */
 const TOGETHER = 50;
 
 export async function findInactive(context: Context): Promise<void> {
@@ -155,7 +155,7 @@ export async function findInactive(context: Context): Promise<void> {
   }
 }
 
-/** Customers are written to as well: not at midnight, and not late in the evening where the gateway was off all day. */
+/** Hours between which customers get messages, also if the gateway was off in the morning. */
 const [FROM, UNTIL] = [9, 20];
 const RUNS = "gateway.InactivityRun";
 
@@ -168,7 +168,7 @@ everyMinute(async (store) => {
       await findInactive(new Context(store, { orgId }));
     } catch (error) {
       if (!store.isOpen) return;
-      // One company's fault keeps nobody else's customers from being found.
+      // A fault in one company must not stop the others.
       console.error(`Company ${orgId}:`, error);
     }
     store.put(RUNS, orgId, { id: "day", data: { day: dayOf(now) } });

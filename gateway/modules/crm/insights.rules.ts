@@ -1,4 +1,4 @@
-/** What an AI makes of a deal: a summary, and the next step. */
+/** Summary of a deal and its next step, written by an AI. */
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { DealService } from "#schema/crm_deal/crm_deal_pb.js";
 import { dealName } from "../../../src/modules/crm/shared/outcomes.ts";

@@ -1,4 +1,4 @@
-/** Funnels: a stage in which deals stand cannot go, and a new name reaches the deals. */
+/** Funnels: stages with deals cannot be deleted, and new names are copied to the deals. */
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { PipelineAutomationSchema } from "#schema/crm_automation/crm_automation_pb.js";
 import { LeadWebhookSchema } from "#schema/crm_leadwebhook/crm_leadwebhook_pb.js";
@@ -14,7 +14,7 @@ import { parametersOf } from "./automationActions.ts";
 import { DEAL, messages } from "./shared/deals.ts";
 import { pipelines } from "./shared/pipelines.ts";
 
-/** Whoever gives no name keeps the one that the form shows. */
+/** Fills in the names that the form shows for unnamed stages. */
 function prepared(pipeline: PipelineJson): PipelineJson {
   const stages = (pipeline.stages ?? []).map((stage, place) => ({
     ...stage,
@@ -48,7 +48,7 @@ const standing = (context: Context, pipelineId: string, stageId?: string): numbe
 
 const dealsText = (count: number) => (count === 1 ? "1 oportunidade aberta" : `${count} oportunidades abertas`);
 
-/** What automations do by themselves would fail unseen, deal by deal. */
+/** Refuses to delete stages that automations use, which would then fail unseen. */
 function demandUnused(context: Context, before: PipelineJson, after: PipelineJson): void {
   const gone = new Set(before.stages?.map(({ id }) => id));
   for (const { id } of after.stages ?? []) gone.delete(id);
@@ -100,7 +100,7 @@ rule(PipelineService.method.update, ({ id, pipeline = {}, updateMask }, context)
 const leadsInto = (context: Context, pipelineId: string) =>
   context.records(LeadWebhookSchema).list({ match: { pipelineId } });
 
-/** Deals carry the names of their funnel and stage, for lists and reports. */
+/** Copies new names of funnel and stages to the deals, for lists and reports. */
 function rename(context: Context, before: PipelineJson, after: PipelineJson): void {
   if (before.name !== after.name)
     for (const webhook of leadsInto(context, after.id!))
@@ -123,7 +123,7 @@ function rename(context: Context, before: PipelineJson, after: PipelineJson): vo
       pipelineName: after.name,
       stageName: renamed.get(deal.dealData!.stageId!) ?? deal.dealData!.stageName,
     };
-    // Nobody touched the deal: neither its history nor the day of its last change shall say so.
+    // Write without a version and without a new date, since no user has changed the deal.
     context.store.put(MessageSchema.typeName, context.orgId, {
       id: deal.id!,
       data: { ...deal, dealData } as JsonObject,

@@ -1,4 +1,4 @@
-/** Five hundred invented companies that could become customers, and the source that knows how to reach their people. */
+/** Prospecting: 500 made-up companies, and a simulated source of contacts. */
 import { ProspectService, type ProspectJson } from "#schema/crm_prospect/crm_prospect_pb.js";
 import { cnpjDigit, onlyNumber } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
@@ -166,7 +166,7 @@ rule(method.connectSource, ({ account = "", key = "" }, context) => {
   return { connected: true, account: account.trim() || "Conta principal" };
 });
 
-/** The source knows two of three people. */
+/** Looks up a person's contact data; the simulated source knows two of three. */
 rule(method.revealPerson, ({ name = "", companyName = "", companyDomain = "" }, context) => {
   if (!sourceOf(context))
     throw new Refusal(
@@ -194,7 +194,7 @@ rule(method.revealPerson, ({ name = "", companyName = "", companyDomain = "" }, 
 
 const MOST_SAVED = 200;
 
-/** Each row by itself: one that fails is named, and the others are stored. A second try makes nothing twice. */
+/** Saves companies as leads, each by itself: failures are reported, and a retry makes no duplicates. */
 rule(
   method.saveAsLeads,
   ({ prospects = [], createDeal, pipelineId, stageId, expectedValue, responsibleId, responsibleName }, context) => {

@@ -1,16 +1,16 @@
-/** What providers post, in their several forms, as one lead. Texts stay texts. */
+/** Reads leads from the formats of several providers. Values stay texts. */
 import type { JsonObject } from "../../core/protoJson.ts";
 import type { Lead } from "./shared/leads.ts";
 
 export interface PostedLead extends Lead {
-  /** As the provider knows it; a repeated post has the same. A mere "id" may be that of the form, and says nothing. */
+  /** The provider's id of the lead, the same in repeated posts. A mere "id" is not used, as it may be that of the form. */
   id: string;
   campaign: string;
   message: string;
 }
 
 const MOST = 1000;
-/** Of a longer number the last digits are lost: two leads would have one id. */
+/** Whether a number is exact: longer ids lose digits in JSON, so that two leads could get the same. */
 const isWhole = (value: unknown) => typeof value === "number" && Math.abs(value) <= Number.MAX_SAFE_INTEGER;
 const textOf = (value: unknown): string =>
   typeof value === "string" || isWhole(value)
@@ -24,7 +24,7 @@ const plain = (name: string) =>
     .replace(/[^a-z]/gi, "")
     .toLowerCase();
 
-/** "full_name" and "Nome completo" say the same. */
+/** Names of the fields, as providers write them; "full_name" and "Nome completo" mean the same. */
 const names: Record<keyof Omit<PostedLead, "notes" | "people">, string[]> = {
   id: ["leadid", "leadgenid", "eventid"],
   name: ["name", "fullname", "nome", "nomecompleto", "firstname", "contactname"],
@@ -36,7 +36,7 @@ const names: Record<keyof Omit<PostedLead, "notes" | "people">, string[]> = {
   message: ["message", "mensagem", "comments", "observacao", "texto"],
 };
 
-/** Providers put answers into lists of names and values. */
+/** Flattens nested objects and lists of name and value into one map. */
 function flat(value: unknown, into: Map<string, string>, level = 0): void {
   if (level > 10 || typeof value !== "object" || value === null || into.size > 200) return;
   if (Array.isArray(value)) return value.slice(0, 100).forEach((entry) => flat(entry, into, level + 1));

@@ -1,4 +1,4 @@
-/** What happened with a person: notes, which their authors alone change, and word of deals and activities. */
+/** The timeline of a person: notes, which only their authors change, and entries about deals and activities. */
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { TimelineEventSchema, TimelineService, type TimelineEventJson } from "#schema/crm_timeline/crm_timeline_pb.js";
 import { dealName, outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
@@ -15,7 +15,7 @@ const events = (context: Context) => context.records(TimelineEventSchema);
 const DEAL = "crm.deal";
 const ACTIVITY = "crm.activity";
 
-/** Notes go with the right to the person; what is said of deals and activities, with the right to those. */
+/** Entries about deals and activities need the permission for these; notes only that for the person. */
 const closedOrigins = (context: Context) => [DEAL, ACTIVITY].filter((origin) => !context.can(`${origin}.consulta`));
 const readable = (context: Context) =>
   closedOrigins(context).map((value) => ({ fieldName: "origin", value, not: true }));
@@ -82,7 +82,7 @@ rule(method.delete, (request, context, generic) => {
   return generic(request);
 });
 
-/** Deals speak on their customer's timeline. */
+/** Adds changes of deals to their customer's timeline. */
 followDeals((context, deal, change) => {
   const { personId, stageName, outcome, lossReasonName } = deal.dealData ?? {};
   const isTold = change === "created" || change === "closed" || change === "moved" || change === "reopened";
@@ -108,7 +108,7 @@ followDeals((context, deal, change) => {
   });
 });
 
-/** What was done about a customer stands on his timeline, as long as it counts as done. */
+/** Adds completed activities to the customer's timeline, and removes them if they are reopened. */
 export function noteActivity(context: Context, activity: ActivityJson, before?: ActivityJson): void {
   const { id = "", personId, completedAt, title } = activity;
   if (Boolean(completedAt) === Boolean(before?.completedAt)) return;

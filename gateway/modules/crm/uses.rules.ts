@@ -1,4 +1,4 @@
-/** Without its customer a deal can't be followed up, and without its seller nobody does. */
+/** Customers and sellers with open deals cannot be deleted. */
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { livesOn } from "../../core/uses.ts";

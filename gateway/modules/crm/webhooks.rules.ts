@@ -1,4 +1,4 @@
-/** Addresses that take in leads from outside, and a page that plays the providers. */
+/** Webhooks that receive leads, and a page that simulates the providers. */
 import { createHash, createHmac, timingSafeEqual } from "node:crypto";
 import {
   LeadWebhookSchema,
@@ -43,18 +43,18 @@ function prepared(context: Context, webhook: LeadWebhookJson): LeadWebhookJson {
 const newEndpoint = (context: Context, id: string): string =>
   publicAddress(`/api/public/leads/${makeLink(context, PURPOSE, { id }, { days: Infinity })}`);
 
-/** Whoever has read the address sends leads in anybody's name, also when he works here no more. */
+/** Replaces a webhook's secret address, since former employees may know the old one. */
 rule(method.renewAddress, ({ id = "", endpoint = "" }, context) =>
   context.transaction(() => {
     const stored = webhooks(context).get(id);
-    // Asked again after a lost answer, it is the new one.
+    // In a retry after a lost answer the address was replaced already.
     if (stored.endpoint !== endpoint) return { webhook: stored };
     endLink(context.store, endpoint.split("/").at(-1)!);
     return { webhook: webhooks(context).update(id, { ...stored, endpoint: newEndpoint(context, id) }) };
   }),
 );
 
-/** The address is random, and stands in the record so that it can be copied again. */
+/** Creates a webhook with a random address, which is stored in clear text so that it can be copied again. */
 rule(method.create, ({ webhook = {} }, context) =>
   context.transaction(() => {
     const id = newId();
@@ -103,7 +103,7 @@ function isSigned(secret: string, text: string, given = ""): boolean {
   return signature.length === expected.length && timingSafeEqual(signature, expected);
 }
 
-/** Counting is no change of the register's record. */
+/** Counts received leads, without a version in the history. */
 function count(context: Context, webhook: LeadWebhookJson, isTaken: boolean): void {
   const current = webhooks(context).get(webhook.id!);
   const member = isTaken ? "receivedCount" : "refusedCount";
@@ -115,14 +115,14 @@ function count(context: Context, webhook: LeadWebhookJson, isTaken: boolean): vo
   webhooks(context).update(webhook.id!, next, { version: false });
 }
 
-/** Providers try again for a day or two. After that, who fills in the same form says it anew. */
+/** Time for which received leads are remembered, since providers repeat a post for a day or two. Later, the same content is a new lead. */
 const TRIES = 3 * 86_400_000;
 
-/** A deal for whoever has none there; of the others, it is noted in theirs that they wrote again. */
+/** Creates a deal for the lead; if the person has an open one, notes there that he wrote again. */
 function enter(context: Context, webhook: LeadWebhookJson, lead: PostedLead): void {
   const { person, untold } = takeLead(context, lead);
   const told = untold && `Contato informado, que não está no cadastro: ${untold}`;
-  // A funnel that has gone since loses no lead.
+  // If the funnel was deleted, use the default one, so that no lead is lost.
   const { pipeline } = placeOf(context, pipelines(context).find(webhook.pipelineId ?? "")?.id);
   const isNew = dealForLead(context, person, {
     pipelineId: pipeline.id,
@@ -158,7 +158,7 @@ path(
       throw new Refusal(401, "BAD_SIGNATURE", "A assinatura deste envio não confere.");
     }
     const lead = readLead(body);
-    // Without an id of the provider's, the same content within the address is the same lead.
+    // The idempotency key of a post: the provider's id, else a digest of the content.
     const key = `${webhook.id}|${lead.id || createHash("sha256").update(text).digest("base64url")}`;
     try {
       return context.transaction(() => {
@@ -232,7 +232,7 @@ definePage("/leads", (store) => {
   });
 });
 
-/** For samples: what a webhook has received. */
+/** For sample data: a webhook with its counters. */
 export const madeWebhook = (context: Context, webhook: LeadWebhookJson): LeadWebhookJson => {
   const id = newId();
   return webhooks(context).create({ ...webhook, endpoint: newEndpoint(context, id) }, id);

@@ -1,4 +1,4 @@
-/** Lent equipment: who has it, and what became of it. A lent line is the same one through all cycles of its contract. */
+/** Custody of lent equipment: who has it, and what became of it. A lent line stays the same through all cycles of its contract. */
 import { isDeepStrictEqual } from "node:util";
 import {
   CustodiaSchema,
@@ -43,7 +43,7 @@ const ACTIVE: CustodiaStatusJson = "CUSTODIA_STATUS_ATIVA";
 
 // --- Where they come from
 
-/** So many pieces get a record each; more of one thing, such as cups, share one. */
+/** Most pieces of a line with a record each; larger numbers, such as of cups, share one record. */
 const MOST_PIECES = 50;
 
 const lineOf = (line: PedidoProdutoJson): string => line.pedidoProdutoId || line.id!;
@@ -59,11 +59,11 @@ function piecesOf(line: PedidoProdutoJson): Pick<CustodiaJson, "serialId" | "ser
   }));
 }
 
-/** Ended because the contract was corrected: the customer never had it. */
+/** Reason for custodies that end because the contract was corrected: the customer never had the item. */
 const TAKEN_OUT = "Retirado do contrato";
 const isMistake = ({ motivoBaixa, status }: CustodiaJson) => status !== ACTIVE && motivoBaixa === TAKEN_OUT;
 
-/** Who has the item, as the record keeps him. */
+/** The customer's members in a custody. */
 const clientOf = (pessoa: NonNullable<PedidoJson["pessoa"]>): CustodiaJson => ({
   clienteId: pessoa.id,
   clienteNome: pessoa.nome,
@@ -81,7 +81,7 @@ const clientOf = (pessoa: NonNullable<PedidoJson["pessoa"]>): CustodiaJson => ({
   clienteEndUf: pessoa.endUf,
 });
 
-/** The records of the contract's lent lines: those that are missing are made. */
+/** Makes missing custodies for the lent lines of a contract. */
 function fromContract(context: Context, order: PedidoJson): CreateCustodiaFromContratoResponseJson {
   const first = orders(context).find(firstIdOf(order)) ?? order;
   const made: CustodiaJson[] = [];
@@ -89,7 +89,7 @@ function fromContract(context: Context, order: PedidoJson): CreateCustodiaFromCo
   return context.transaction(() => {
     for (const line of (order.produtos ?? []).filter(({ comodato }) => comodato)) {
       const itemId = lineOf(line);
-      // One that was replaced goes on as its successor.
+      // Count replaced pieces through their successors.
       const all = custodies(context)
         .list({ match: { itemId } })
         .filter((custody) => !isMistake(custody));
@@ -97,7 +97,7 @@ function fromContract(context: Context, order: PedidoJson): CreateCustodiaFromCo
       known.push(...own);
       const serials = new Set(all.map(({ serialId }) => serialId).filter(Boolean));
       const pieces = piecesOf(line);
-      // A later cycle names only what is still out: a serial number that is new there is one more.
+      // A later cycle names only pieces that are still lent: a new serial number there is one more.
       const fresh = pieces.filter(({ serialId }) => serialId && !serials.has(serialId));
       const unnamed = own.filter(({ serialId }) => !serialId).length;
       const missing = [...fresh, ...pieces.filter(({ serialId }) => !serialId)].slice(
@@ -148,8 +148,8 @@ const holderOf = ({ numero, clienteId, clienteNome }: CustodiaJson) => ({
 });
 
 /**
- * So many pieces that had left with the line are lost or back, and it gives them back into stock now: a lost one is not there,
- * and one that came back has been counted already.
+ * Corrects the stock when a line gives pieces back that are lost or returned already: a lost one is not there, and a
+ * returned one was counted before.
  */
 function settleEnded(context: Context, line: PedidoProdutoJson, amount: number): void {
   const ended = custodies(context)
@@ -171,7 +171,7 @@ function settleEnded(context: Context, line: PedidoProdutoJson, amount: number):
   }
 }
 
-/** The customer of the contract has its equipment. */
+/** Moves custodies to the contract's present customer. */
 function followCustomer(context: Context, { pessoa = {}, produtos = [] }: PedidoJson): void {
   for (const line of produtos.filter(({ comodato }) => comodato)) {
     for (const custody of custodies(context).list({ match: { itemId: lineOf(line), status: ACTIVE } })) {
@@ -181,7 +181,7 @@ function followCustomer(context: Context, { pessoa = {}, produtos = [] }: Pedido
   }
 }
 
-/** Carries into the custodies what was corrected in a lent line: other units, fewer or more pieces, another value. */
+/** Updates custodies after a change of a lent line: other units, more or fewer pieces, another value. */
 function followLine(context: Context, was: PedidoProdutoJson, line: PedidoProdutoJson | undefined): void {
   const out = () => custodies(context).list({ match: { itemId: lineOf(was), status: ACTIVE } });
   const units = ({ serial }: PedidoProdutoJson) =>
@@ -201,7 +201,7 @@ function followLine(context: Context, was: PedidoProdutoJson, line: PedidoProdut
 
   const wanted = line ? Number(line.quantidade ?? 1) : 0;
   const fewer = Number(was.quantidade ?? 1) - wanted;
-  // Pieces that are lost or back are the first that the contract no longer names: the customer keeps what he has.
+  // Pieces no longer named by the contract are first those that are lost or returned.
   const held = out().reduce((sum, { quantidade = 1 }) => sum + quantidade, 0);
   let less = fewer > 0 ? Math.min(fewer, Math.max(0, held - wanted)) : fewer;
   if (was.stockDecreaseApplied) settleEnded(context, was, fewer - less);
@@ -209,14 +209,14 @@ function followLine(context: Context, was: PedidoProdutoJson, line: PedidoProdut
   for (const custody of out().toSorted((a, b) => rank(a) - rank(b) || Number(b.numero) - Number(a.numero))) {
     const { quantidade = 1 } = custody;
     if (less < 0 && line && piecesOf(line).length === 1) {
-      // One record stands for all of them.
+      // One record holds several pieces: reduce its quantity.
       custodies(context).update(custody.id!, { ...custody, quantidade: quantidade - less });
       break;
     }
     if (less <= 0) break;
     if (less < quantidade) custodies(context).update(custody.id!, { ...custody, quantidade: quantidade - less });
     else {
-      // What an earlier cycle has taken out of stock does not come back with this one's line.
+      // Return pieces to stock that left it with an earlier cycle, since this one's line does not.
       if (was.pedidoProdutoId) bringBack(context, custody);
       else if (custody.serialId) setSerialStatus(context, [custody.serialId], "SERIAL_STATUS_AVAILABLE");
       end(context, custody, "CUSTODIA_STATUS_DEVOLVIDA", { motivoBaixa: TAKEN_OUT });
@@ -230,7 +230,7 @@ function followLine(context: Context, was: PedidoProdutoJson, line: PedidoProdut
       custodies(context).update(custody.id!, { ...custody, valorReposicao: Number(valorReposicao ?? 0) });
 }
 
-/** A line that is moved anew takes its units out of stock again, also those that are elsewhere by now. */
+/** Lets a line be stored again without taking units out of stock that are elsewhere by now. */
 function keepUnits(context: Context, lines: readonly PedidoProdutoJson[]): () => void {
   const serials = context.records(SerialSchema);
   const before = lines
@@ -258,7 +258,7 @@ const factsOf = ({
   serial?.ids ?? [],
 ];
 
-/** Contracts became one: the equipment of each is that one's now. */
+/** Moves the custodies of merged contracts to the new one. */
 function followMerge(
   context: Context,
   sources: readonly PedidoJson[],
@@ -270,7 +270,7 @@ function followMerge(
       const next = merged.produtos?.find(({ id }) => id === idOf(source.id, line.id));
       const itemId = next ? lineOf(next) : lineOf(line);
       const own = custodies(context).list({ match: { itemId: lineOf(line) } });
-      // Under another id, the line has looked like one that was just lent.
+      // Under its new id the line has made a custody of its own: remove it.
       if (itemId !== lineOf(line))
         for (const { id = "" } of custodies(context).list({ match: { itemId } })) custodies(context).remove(id);
       for (const custody of own)
@@ -300,7 +300,7 @@ joinSales("custody", {
       restore();
       for (const line of changed) {
         const now = lent.get(lineOf(line));
-        // Another product is other equipment: the first one was never lent.
+        // Another product is other equipment, so end the custody as never lent.
         followLine(context, line, now && factsOf(now)[0] === factsOf(line)[0] ? now : undefined);
       }
       if ((order.pessoa?.id ?? "") !== (before.pessoa?.id ?? "")) followCustomer(context, order);
@@ -309,7 +309,7 @@ joinSales("custody", {
   },
 });
 
-/** The next cycle carries what the customer has by now: replaced pieces under their new numbers, and none that is back. */
+/** The next cycle names what the customer has now: replaced pieces with their new numbers, and no returned ones. */
 beforeRenewing((context, next) => ({
   ...next,
   produtos: next.produtos?.flatMap((line) => {
@@ -364,7 +364,7 @@ const documentOf = ({ id = "", numero, clienteId, clienteNome }: CustodiaJson) =
   pessoaNome: clienteNome,
 });
 
-/** The documents from which a contract's equipment may have left: all of its cycles, deleted ones too, and what was merged into it. */
+/** Documents with which a contract's equipment may have left stock: all of its cycles, deleted ones too, and contracts merged into it. */
 function lendersOf(context: Context, contratoId: string): string[] {
   const found = new Set([contratoId]);
   for (let firstIds = [contratoId]; firstIds.length;) {
@@ -379,9 +379,9 @@ function lendersOf(context: Context, contratoId: string): string[] {
   return [...found];
 }
 
-/** The product with which the unit has left stock under its contract; nothing where it never has. */
+/** The product under which the unit left stock for its contract; nothing if it never did. */
 function leftAs(context: Context, { itemId = "", contratoId = "", produtoId = "" }: CustodiaJson): string | undefined {
-  // The unit may have been lent in any cycle, and a deleted one leaves with the customer what he has.
+  // Include deleted cycles, since the customer still has what was lent with them.
   const lenders = lendersOf(context, contratoId);
   const line = lenders
     .flatMap((lenderId) => orders(context).find(lenderId)?.produtos ?? [])
@@ -392,7 +392,7 @@ function leftAs(context: Context, { itemId = "", contratoId = "", produtoId = ""
   return line || left ? left?.produtoId || line?.variationProductId || produtoId : undefined;
 }
 
-/** What left stock with the contract comes back into it, once. */
+/** Returns a piece to stock, once, if it left stock with the contract. */
 function bringBack(context: Context, custody: CustodiaJson): void {
   const { quantidade = 1, serialId, serialNumber = "" } = custody;
   const produtoId = leftAs(context, custody);
@@ -429,7 +429,7 @@ rule(method.devolver, ({ id = "", obs = "", condicaoDevolucao = "" }, context) =
   }),
 );
 
-/** Written off once, and charged once, however often it is asked for. */
+/** Writes a lost or broken piece off, and charges it, only once. */
 function writeOff(
   context: Context,
   { id = "", motivo = "", gerarContasReceber = false, valorCobradoReposicao = 0 }: MarcarPerdidoRequestJson,
@@ -483,7 +483,7 @@ rule(method.substituirEquipamento, ({ id = "", serialId = "", motivo = "", danif
     if (!serial || serial.productId !== custody.produtoId)
       throw invalid("Escolha outra unidade do mesmo produto.", "serialId");
     const produtoId = danificado ? leftAs(context, custody) : undefined;
-    // One goes out, one comes in: how many there are stays the same, unless the one that comes in can't go out again.
+    // An exchange leaves the stock as it is, unless the returned piece is damaged: then there is one less.
     if (produtoId)
       moveStock(context, documentOf(custody), [
         {
@@ -508,7 +508,7 @@ rule(method.substituirEquipamento, ({ id = "", serialId = "", motivo = "", danif
     const custodiaAntiga = end(context, custody, "CUSTODIA_STATUS_SUBSTITUIDA", {
       motivoBaixa: motivo.trim() || `Substituído pela série ${serial.serialNumber}`,
     });
-    // The note names the unit that has come back: the new one travels with its own.
+    // Drop the fiscal note of the returned unit; the new one gets its own.
     const {
       id: _1,
       encerradaEm: _2,
@@ -545,7 +545,7 @@ rule(method.reativar, ({ id = "", motivo = "" }, context) =>
       takeBackTitles(context, { origem: "CUSTODIA", origemId: id }, `Custódia reativada: ${motivo.trim()}`);
     if (custody.status === "CUSTODIA_STATUS_DEVOLVIDA") reverseStock(context, documentOf(custody), [id]);
     if (custody.serialId) setSerialStatus(context, [custody.serialId], "SERIAL_STATUS_LOANED", holderOf(custody));
-    // The custody's history keeps the former notes. What becomes of the unit next gets a note of its own.
+    // Drop former notes, which stay in the history, so that the next step gets a note of its own.
     const {
       encerradaEm: _1,
       contasReceberId: _2,
@@ -555,7 +555,7 @@ rule(method.reativar, ({ id = "", motivo = "" }, context) =>
       nfRetornoChave: returned,
       ...rest
     } = custody;
-    // With a valid note it has come back, and leaves with another one.
+    // With a valid return note the piece has come back, and leaves with a new note.
     const shipment = returned ? { nfRemessaId: "", nfRemessaChave: "" } : {};
     return {
       custodia: custodies(context).update(id, { ...rest, ...shipment, status: ACTIVE, motivoBaixa: motivo.trim() }),
@@ -579,7 +579,7 @@ function handOver(context: Context, custody: CustodiaJson): void {
 }
 beforeRestoring(CustodiaSchema, handOver);
 
-/** Made by hand: nobody but the gateway gives its number and state, and the customer is the one of the register. */
+/** Prepares a custody made by hand: number, status and the customer's data are set by the gateway. */
 function begun(context: Context, custody: CustodiaJson): CustodiaJson {
   const person = context.records(PersonSchema).find(custody.clienteId ?? "");
   const { produtoId: productId = "", serialNumber = "" } = custody;
@@ -600,7 +600,7 @@ function begun(context: Context, custody: CustodiaJson): CustodiaJson {
   return next;
 }
 
-/** Whoever deletes it would lose sight of a machine that the customer still has. */
+/** Refuses to delete a custody while the customer still has the equipment. */
 rule(method.delete, ({ id = "", hard }, context, generic) => {
   const { status, itemId, produtoNome, serialId } = custodies(context).get(id);
   if (status === ACTIVE && itemId)
@@ -647,7 +647,7 @@ const originOf = (id: string) => `${ORIGIN}${id}`;
 const isOutside = (context: Context, { endUf }: NfePessoaJson) =>
   Boolean(endUf) && endUf !== context.orgs.find(context.orgId)?.endUf;
 
-/** Custodies know the keys of their notes; one that is gone makes room for another. */
+/** Stores the keys of fiscal notes in their custodies; a cancelled note is removed. */
 followNotes((context, { id: noteId, origens = [], situacao = "", chave }) => {
   const isGone = ["", "CANCELADA", "INUTILIZADA"].includes(situacao);
   const key = situacao === "AUTORIZADA" ? chave : undefined;
@@ -662,7 +662,7 @@ followNotes((context, { id: noteId, origens = [], situacao = "", chave }) => {
   }
 });
 
-/** The note with which the contract's lent equipment leaves: for all that has none yet. */
+/** Issues the delivery note for all lent equipment of a contract that has none yet. */
 rule(method.emitirNfRemessa, ({ contratoId = "" }, context) => {
   context.demand("fiscal.nfe.cria");
   return context.transaction(() => {
@@ -758,7 +758,7 @@ const deliveryTerm = (first: CustodiaJson) => ({
   texto: `O cliente recebe em comodato${byContract(first)} os equipamentos abaixo. Eles continuam da empresa: o cliente os conserva, usa no endereço deste termo e devolve ao fim do contrato. Em caso de perda ou dano, vale o valor de reposição.`,
 });
 
-/** What both sides sign once the equipment is no longer with the customer, or is no longer what it was. */
+/** The text that both sides sign when the equipment was returned, lost or replaced. */
 function endTerm(first: CustodiaJson, list: readonly CustodiaJson[]): { titulo: string; texto: string } {
   const lent = `Os equipamentos abaixo, que estavam em comodato${byContract(first)}`;
   const reasons = [...new Set(list.flatMap(({ motivoBaixa }) => motivoBaixa || []))].join("; ");
@@ -783,7 +783,7 @@ function endTerm(first: CustodiaJson, list: readonly CustodiaJson[]): { titulo: 
   return { titulo: "Termo de devolução de equipamento", texto: `${lent} foram devolvidos${state}.` };
 }
 
-/** The custody that goes on with another unit. */
+/** The custody that replaces this one with another unit. */
 function successorOf(context: Context, { status, itemId, numero = 0, substituidaPorId }: CustodiaJson) {
   if (status !== "CUSTODIA_STATUS_SUBSTITUIDA") return undefined;
   if (substituidaPorId) return custodies(context).find(substituidaPorId);

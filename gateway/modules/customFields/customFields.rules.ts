@@ -1,4 +1,4 @@
-/** The company's own fields: which records take them, and the key under which records keep their values. */
+/** Custom fields of a company: which records have them, and the keys of their values. */
 import type { DescMessage } from "@bufbuild/protobuf";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { CustomFieldSchema, CustomFieldService, type CustomFieldJson } from "#schema/customfields/customfields_pb.js";
@@ -61,7 +61,7 @@ function check(field: CustomFieldJson, context: Context): CustomFieldJson {
 
 beforeRestoring(CustomFieldSchema, (context, field) => void check(field, context));
 
-/** A key that no field has, nor had: values of a field that was deleted must not come back under another name. */
+/** A new key, which no field has or had: values of a deleted field must not appear in another one. */
 function newKey(label: string, entityType: string | undefined, context: Context): string {
   const records = context.records(CustomFieldSchema);
   const all = [...records.list(), ...records.hidden().map(({ data }) => data)];
@@ -96,7 +96,7 @@ interface Renaming {
   names: Record<string, string>;
 }
 
-/** Records hold the text of an option: under its new one they would be in no list. */
+/** Renames an option in all records, which store its text. */
 const renameOptions = inPieces(
   "customOptions",
   "Troca de nome de uma opção",
@@ -112,7 +112,7 @@ const renameOptions = inPieces(
     },
 );
 
-/** An option that another one has taken the place of, where the rest stayed. */
+/** Finds renamed options: those replaced at the same place, if the number of options is unchanged. */
 function renamedIn({ options: before = [] }: CustomFieldJson, { options: after = [] }: CustomFieldJson) {
   const pairs = before.length === after.length ? before.map((text, index) => [text, after[index]!] as const) : [];
   return pairs.filter(([old, name]) => old !== name && !after.includes(old) && !before.includes(name));
@@ -120,7 +120,7 @@ function renamedIn({ options: before = [] }: CustomFieldJson, { options: after =
 
 rule(CustomFieldService.method.updateCustomField, async ({ id, customField = {}, updateMask }, context, generic) => {
   const stored = context.records(CustomFieldSchema).get(id || customField.id || "");
-  // Key and register say where the values stand; a change would lose them.
+  // Key and register cannot change, or stored values would be lost.
   const { key = "", entityType = "" } = stored;
   const { answer, rest } = context.transaction(() => {
     const answer = generic({

@@ -1,4 +1,4 @@
-/** The picture banks that the company has connected. Here they are played, with a few drawn pictures and videos. */
+/** Connected picture banks, simulated with a few drawn pictures and videos. */
 import {
   FileManagerService,
   type ExternalMediaJson,
@@ -66,7 +66,7 @@ rule(FileManagerService.method.listExternalMediaProviders, (_request, context) =
   providers: banks(context).map(toSource),
 }));
 
-/** The bank lets the company in, or says why not. */
+/** Signs in to a picture bank; refuses if its connection does not work. */
 async function enter(context: Context, id = ""): Promise<{ hasVideos: boolean }> {
   const bank = banks(context).find((one) => one.id === id);
   if (!bank) throw notFound("Esta fonte de imagens não está mais conectada.");
@@ -95,7 +95,7 @@ rule(FileManagerService.method.searchExternalMedia, async ({ providerId, query =
   };
 });
 
-/** What stands behind an item: its picture, or its video. */
+/** The content of an item: its picture or video. */
 function contentOf(mediaId: string): { media: ExternalMediaJson; bytes: Buffer; type: string } {
   const scene = findPicture(mediaId.replace(VIDEO, ""));
   const media = scene && mediaOf(scene, true).find(({ id }) => id === mediaId);

@@ -23,7 +23,10 @@ import {
 } from "./shared/contents.ts";
 import { demandOpenFiles, doorOf, mayUse } from "./shared/ownerFiles.ts";
 
-/** Files of a record go with the right to it; of all others everybody has his own, and colleagues' only by permission. */
+/**
+ * Whether the user may see or delete a file. Files of a record need the permission for that; of all others each user has his
+ * own, and needs a permission for colleagues'.
+ */
 function mayTouch(context: Context, file: FileJson, action: "consulta" | "exclui"): boolean {
   const door = doorOf(file.ownerResource);
   if (door) return door(context, file.ownerId ?? "");
@@ -31,7 +34,7 @@ function mayTouch(context: Context, file: FileJson, action: "consulta" | "exclui
   return file.fields?.userId === context.user.id || context.can(`sistema.arquivo.${action}`);
 }
 
-/** The same for the bin and the history. */
+/** The same check for deleted files and the history. */
 guardRecords(FileSchema, (context, right) => {
   const action = right === "consulta" ? "consulta" : "altera";
   const names = [...registers.values()]
@@ -50,12 +53,12 @@ guardRecords(FileSchema, (context, right) => {
   };
 });
 
-/** Whoever knows a file's id from a record can load its content; only restricted ones ask for more. */
+/** Whether the content is open to the user: anybody who knows the file's id can load it, unless it is restricted. */
 const isKnown = (context: Context, file: FileJson) => !file.restricted || mayTouch(context, file, "consulta");
 
 function findFile(context: Context, id: string, action: "consulta" | "exclui" = "consulta"): FileJson {
   const file = context.records(FileSchema).get(id);
-  // Another's file is answered like one that does not exist.
+  // Answer a file of another user as if it did not exist.
   if (!mayTouch(context, file, "consulta")) throw notFound();
   if (!mayTouch(context, file, action))
     throw forbidden("Este arquivo é de outra pessoa, ou de um cadastro que você não pode alterar.");
@@ -66,7 +69,7 @@ function findFile(context: Context, id: string, action: "consulta" | "exclui" = 
 const withLink = (file: FileJson): FileJson =>
   file.link || file.restricted ? file : { ...file, link: `/api/filemanager/${file.id}` };
 
-/** An owner is named by his own path, which asks for the right to him. */
+/** Drops a given owner: files of a record are uploaded by its own path, which checks the permission. */
 const ofNobody = ({ ownerId: _id, ownerResource: _resource, ...file }: FileJson): FileJson => file;
 
 rule(FileManagerService.method.create, async ({ file = {}, skipUpload }, context) => ({
@@ -79,7 +82,7 @@ rule(FileManagerService.method.batchSave, async ({ files = [], skipUpload }, con
 
 rule(FileManagerService.method.update, ({ id = "", file = {} }, context) => {
   const stored = findFile(context, id, "exclui");
-  // The content and whose it is stay; what people call it and where it is sorted may change.
+  // Only name and folder of a file can change, not its content or owner.
   const { name = stored.name, pathTable = stored.pathTable } = file;
   return { file: context.records(FileSchema).update(id, { ...stored, name, pathTable }) };
 });
@@ -131,13 +134,13 @@ rule(FileManagerService.method.getStorageUsage, (_request, context) => ({
   maxFileBytes: String(MAX_FILE),
 }));
 
-// Pictures in a page are asked for without a session, so the address itself is the secret: nobody can guess an id.
+// Contents are loaded without a session, as pictures in a page need it: the file's unguessable id is the secret.
 path(
   "GET",
   "/filemanager/{id}",
   ({ id, token, size }, { store }) => {
     const content = readContent(store, String(id), String(token ?? ""), size === "small");
-    // Small copies stand in lists.
+    // Do not count small copies, which lists show.
     if (token && size !== "small") noteDownload(store, String(id), String(token));
     return content;
   },
@@ -145,7 +148,7 @@ path(
 );
 
 const tidied = new WeakSet<Store>();
-// Once after each start.
+// Delete leftover files, once after each start.
 everyMinute((store) => {
   if (tidied.has(store)) return;
   tidied.add(store);

@@ -1,4 +1,4 @@
-/** Folders sort the records of all; nobody owns one. */
+/** Folders, which all users share. */
 import { FolderSchema } from "#schema/folder/folder_pb.js";
 import { openRecords } from "../../core/guards.ts";
 

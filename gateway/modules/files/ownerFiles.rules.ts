@@ -1,4 +1,4 @@
-/** Files of any register's record. An area whose record keeps more than a list of them brings calls of its own. */
+/** Generic calls for the files of a record. Modules with more than a list of files have their own. */
 import type { FileJson } from "#schema/filemanager/filemanager_pb.js";
 import type { Context } from "../../core/context.ts";
 import { forbidden } from "../../core/errors.ts";
@@ -19,7 +19,7 @@ function open(context: Context, body: JsonObject) {
   const { register } = findOwner(context, resource, id);
   if (!mayUse(context, resource, "altera")) throw forbidden();
   demandOpenFiles(context, { resource, id });
-  // The register's module key is what the file manager knows as the origin, such as "person".
+  // The file manager uses the register's module key, such as "person", as the origin.
   return { resource, id, pathTable: register.names[1] };
 }
 
@@ -27,7 +27,7 @@ const answer = (context: Context, id: string): JsonObject => ({
   record: { id, files: filesOf(context, id) as JsonObject[] },
 });
 
-// Some registers have an address of two parts, such as "crm/deals".
+// Routes for all registers; the path of some has two parts, such as "crm/deals".
 for (const address of ["/{resource}/{id}", "/{area}/{resource}/{id}"]) {
   path("POST", `${address}/files`, (body, context) => {
     const run = async () => {

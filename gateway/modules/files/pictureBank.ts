@@ -1,4 +1,4 @@
-/** A few drawn pictures, which stand in for a bank of photos: the picker can be tried without an account anywhere. */
+/** A simulated bank of photos with a few drawn pictures, so that the picker works without an account. */
 import { readFileSync } from "node:fs";
 import { mix, shapes, within, writePng, type Color, type Painter } from "../../core/samples/picture.ts";
 
@@ -7,7 +7,7 @@ export interface Scene {
   title: string;
   words: string;
   paint: Painter;
-  /** There is a moving one in the folder "videos". */
+  /** Whether the folder "videos" has a video of the scene. */
   hasVideo?: boolean;
 }
 
@@ -92,7 +92,7 @@ const scenes: Scene[] = [
 
 const fold = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 
-/** The pictures in whose words all typed ones are found; unknown words find nothing. */
+/** Finds pictures by their words, all of which must match. */
 export const searchPictures = (query: string): Scene[] =>
   scenes.filter(({ title, words }) =>
     fold(query)

@@ -1,4 +1,4 @@
-/** The program at the station that talks to pumps and gauges: how it proves itself, and what it said last. */
+/** The agent: the program at the station that controls pumps and gauges. How it authenticates, and its last state. */
 import { AgenteSchema, type AgenteJson, type PistaJson } from "#schema/pista/pista_pb.js";
 import { makeLink, openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
@@ -10,14 +10,14 @@ import type { Store } from "../../core/store.ts";
 
 const ID = "agente";
 const TOKEN = "forecourt-agent";
-/** The program at the pumps speaks at least every ten seconds; after so long a silence it is away. */
+/** Milliseconds without a message after which the agent counts as offline; it reports at least every ten seconds. */
 export const SILENT_AFTER = 30_000;
-/** States come every second: they are written down when the forecourt itself changes, or now and then. */
+/** Interval for storing the agent's state, which arrives every second; changes of the forecourt are stored at once. */
 const WRITE_AFTER = 60_000;
 
 const agents = (context: Context) => context.records(AgenteSchema);
 
-/** What was said since the last state that was written down. */
+/** States received since the last stored one, kept in memory. */
 const heard = new WeakMap<Store, Map<string, AgenteJson>>();
 
 export function agentOf(context: Context): AgenteJson | undefined {
@@ -34,14 +34,14 @@ function keep(context: Context, agent: AgenteJson): void {
   else agents(context).create(agent, ID);
 }
 
-/** The forecourt that this machine plays. */
+/** Name of the simulated forecourt. */
 export const PLAYED = "Pista simulada";
 
-/** The same for each pairing. */
+/** The agent's token, derived from its pairing. */
 export const tokenOf = (context: Context, { pareamentoId = "" }: AgenteJson): string =>
   makeLink(context, TOKEN, { pareamentoId }, { days: Infinity, same: pareamentoId });
 
-/** A new token; the one before is worth nothing from now on. */
+/** Pairs an agent: makes a new token, and revokes the former one. */
 export function pair(context: Context, nome: string): string {
   const pareamentoId = newId();
   const agent = {
@@ -68,7 +68,7 @@ const unpaired = () =>
     "Este agente não está pareado. Peça um novo código em Posto › Automação da pista.",
   );
 
-/** The company for which the calling program works. */
+/** The context of the company whose agent calls. */
 export function agentContext({ store, caller }: Context): Context {
   try {
     const { context, data } = openLink<{ pareamentoId: string }>(store, TOKEN, caller.token);
@@ -95,7 +95,7 @@ export function noteState(context: Context, aceitaComandos: boolean, pista: Pist
   tellBoards(context, "estado", { aceitaComandos, bicos: pista.bicos ?? [] });
 }
 
-/** Each message of the board's channel says what it is about. */
+/** Sends an event to the open boards of the forecourt. */
 export function tellBoards(
   context: Context,
   tipo: "estado" | "abastecimento" | "comando" | "bico",

@@ -1,4 +1,4 @@
-/** Fill-ups that were paid at the attendant's card machine, beside the pump: the company may have them sold at once. */
+/** Sells fill-ups automatically that were paid at the attendant's card machine, if the company wants that. */
 import type { AbastecimentoJson } from "#schema/abastecimento/abastecimento_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { VendaCartaoSchema, type VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
@@ -19,7 +19,7 @@ import { receivePayments } from "../orders/shared/receiving.ts";
 import { firstStage } from "../orders/shared/stages.ts";
 import { fillUps } from "./fillUps.ts";
 
-/** How long after the fill-up the customer pays at the latest. */
+/** Longest time between a fill-up and its card payment. */
 const SOON = 10 * 60_000;
 
 const near = (fieldName: string, from: number, until: number) => [
@@ -56,7 +56,7 @@ const unsold = defineEvent({
   hasGroups: true,
 });
 
-/** Nobody stands at the till to whom it could be said, and the customer would be asked to pay again. */
+/** Notifies the company of a paid fill-up that could not be sold, since the customer would be asked to pay again. */
 function tellUnsold(
   context: Context,
   { id = "", numBico, valorTotal, dataHora }: AbastecimentoJson,
@@ -74,7 +74,7 @@ function tellUnsold(
   });
 }
 
-/** The sale that the attendant would have made at the till. Where anything stands in its way, the fill-up waits there. */
+/** Makes the sale of a paid fill-up. If it is refused, the fill-up waits at the till. */
 function sell(context: Context, fillUp: AbastecimentoJson, card: VendaCartaoJson, withNote: boolean): void {
   const methods = context.records(PaymentMethodSchema).list({ match: { tipoPagamento: card.tipoPagamento } });
   const method =
@@ -108,7 +108,7 @@ function sell(context: Context, fillUp: AbastecimentoJson, card: VendaCartaoJson
         { right: null },
       );
       const pagamentoId = pagamentos[0]?.id ?? "";
-      // The card sale stands for this payment from now on, and pays no second fill-up of the same amount.
+      // Link the card sale to this payment, so that it pays no second fill-up of the same amount.
       const cards = context.records(VendaCartaoSchema);
       cards.update(card.id!, {
         ...cards.get(card.id!),
@@ -121,7 +121,7 @@ function sell(context: Context, fillUp: AbastecimentoJson, card: VendaCartaoJson
       return order.id!;
     });
     if (withNote) {
-      // A note that is refused waits with its sale, where those without one are found.
+      // Issue the fiscal note after the sale is stored; a refused one waits among the sales without a note.
       context.afterwards(
         () =>
           void apart(() => issueFromOrders(context, { ids: [id], tipo: "nfce" })).catch(
@@ -135,7 +135,7 @@ function sell(context: Context, fillUp: AbastecimentoJson, card: VendaCartaoJson
   }
 }
 
-/** Only what is beyond doubt: one fill-up, and one card sale. */
+/** Sells a fill-up if exactly one card sale fits it. */
 function settle(context: Context, fillUp: AbastecimentoJson | undefined, card: VendaCartaoJson | undefined): void {
   const choice = salesSettings(context).abastecimentoPagoNaMaquininha ?? "ABASTECIMENTO_PAGO_NA_MAQUININHA_NAO_VENDE";
   if (choice === "ABASTECIMENTO_PAGO_NA_MAQUININHA_NAO_VENDE") return;
@@ -153,7 +153,7 @@ followRecords((store, { typeName }, { org, id, action }) => {
   if (card.vendedorId && card.situacao === "SITUACAO_PENDENTE") settle(context, undefined, card);
 });
 
-/** The pump's report may come after the acquirer's. Asked only of fuel that nobody has sold by hand: its card has paid that sale. */
+/** Sells a fill-up whose card payment was reported before it. Not for fuel that was sold by hand, whose card has paid that sale. */
 export function sellIfPaid(context: Context, id: string): void {
   const fillUp = fillUps(context).get(id);
   if (fillUp.frentistaId && fillUp.situacao === "SITUACAO_PENDENTE" && !fillUp.bloqueio)

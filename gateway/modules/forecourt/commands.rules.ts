@@ -101,12 +101,12 @@ rule(ComandoService.method.pendentes, (_, caller) => {
   return { comandos: context.transaction(() => due(context)) };
 });
 
-/** The pump has the price: the nozzle takes it, and the fuel with the first of its nozzles. */
+/** Stores a price that the pump has taken: in the nozzle, and, with the first one, in the fuel. */
 function applyPrice(
   context: Context,
   { produtoId = "", numeroBico, precoAvista, precoAprazo, trocaId, enviadoEm = "" }: ComandoJson,
 ): void {
-  // Told late: what was sent to the pumps since then holds.
+  // Ignore late reports of prices that were replaced since.
   const isOld = (match: Partial<ComandoJson>) =>
     commands(context).exists({
       match: { ...match, tipo: "TIPO_PRECO", situacao: "SITUACAO_EXECUTADO" },
@@ -127,7 +127,7 @@ rule(ComandoService.method.resultado, ({ id = "", executado = false, erro = "" }
   return context.transaction(() => {
     const command = commands(context).find(id);
     if (!command) throw notFound("Este comando não existe.");
-    // Told again, or told late: what was done at the pump counts, whatever was thought of it meanwhile.
+    // Ignore repeated reports; but a command that was carried out counts, even if it was taken for failed.
     if (command.situacao === "SITUACAO_EXECUTADO" || (command.situacao === "SITUACAO_ERRO" && !executado))
       return { comando: command };
     const comando = changeCommand(context, command, {
@@ -140,7 +140,7 @@ rule(ComandoService.method.resultado, ({ id = "", executado = false, erro = "" }
   });
 });
 
-/** Done at the pumps already: it joins the history, and the boards show it. Told again, it is the same command. */
+/** Stores commands given at the pumps themselves, for history and boards. A repeated report adds nothing. */
 rule(ComandoService.method.registra, ({ comando: told = {} }, caller) => {
   const context = agentContext(caller);
   const { id = newId(), tipo, erro = "", numeroBico = 0, numeroBomba = "" } = told;

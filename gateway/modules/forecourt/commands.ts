@@ -1,10 +1,10 @@
-/** Orders for the pumps. One that comes late would serve whoever stands there then, so it ends by itself. */
+/** Commands for the pumps. They expire, since a late one would serve the next customer. */
 import { ComandoSchema, type ComandoJson } from "#schema/comando/comando_pb.js";
 import type { Context } from "../../core/context.ts";
 import { tellBoards } from "./agent.ts";
 import { nozzles } from "./shared/fuels.ts";
 
-/** How long a command for a pump may wait, and how long its result. */
+/** Seconds after which a command for a pump expires, before or after it was sent. */
 const PUMP_SECONDS = 30;
 const OPEN = ["SITUACAO_PENDENTE", "SITUACAO_ENVIADO"] as const;
 
@@ -19,7 +19,7 @@ export function changeCommand(context: Context, command: ComandoJson, change: Co
 const open = (context: Context): ComandoJson[] =>
   commands(context).list({ match: { situacao: [...OPEN] }, orderBy: [{ fieldName: "createdAt" }] });
 
-/** Pump commands that nobody fetched or answered in time. Price changes wait. */
+/** Ends expired commands; price changes wait. */
 export function endLate(context: Context): void {
   const limit = Date.now() - PUMP_SECONDS * 1000;
   for (const command of open(context)) {
@@ -42,7 +42,7 @@ export function endCommands(context: Context, erro: string): void {
 const end = (context: Context, command: ComandoJson, erro: string) =>
   changeCommand(context, command, { situacao: "SITUACAO_EXPIRADO", erro, concluidoEm: new Date().toISOString() });
 
-/** A price is one of a fuel: days may have passed since it was asked for, and a nozzle may sell another one by now. */
+/** Updates pending price changes when nozzles changed their fuel meanwhile. */
 function followFuel(context: Context): void {
   const prices = open(context).filter(({ tipo, aplicarEm }) => tipo === "TIPO_PRECO" && isDue(aplicarEm));
   if (!prices.length) return;
@@ -52,7 +52,7 @@ function followFuel(context: Context): void {
     if (nozzle?.produtoId !== command.produtoId)
       end(context, command, `O bico ${command.numeroBico} não vende mais ${command.produtoNome}.`);
   }
-  // Nozzles that sell the fuel only since then change with the others.
+  // Add nozzles that sell the fuel only since then.
   for (const [trocaId, [first]] of Map.groupBy(prices, (command) => command.trocaId)) {
     if (!first!.aplicarEm) continue;
     const named = new Set(
@@ -78,7 +78,7 @@ function followFuel(context: Context): void {
 
 const isDue = (aplicarEm: string | undefined): boolean => !aplicarEm || Date.parse(aplicarEm) <= Date.now();
 
-/** What the program should do now. Of several prices of a nozzle that are due, only the last one is sent. */
+/** The commands to send to the agent now; of several due prices of a nozzle only the last one. */
 export function due(context: Context): ComandoJson[] {
   endLate(context);
   followFuel(context);
@@ -94,7 +94,7 @@ export function due(context: Context): ComandoJson[] {
       end(context, command, "Um preço mais novo tomou o lugar deste.");
       return [];
     }
-    // A pump is not released twice. A price may be set again, and has to be: perhaps the answer was lost.
+    // Never send a pump command twice. A price is sent again, since the answer may have been lost.
     if (command.situacao === "SITUACAO_ENVIADO" && command.tipo !== "TIPO_PRECO") return [];
     return [
       command.situacao === "SITUACAO_ENVIADO"

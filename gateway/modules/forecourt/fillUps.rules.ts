@@ -41,11 +41,11 @@ const within = (fieldName: string, from: number, until: number) => [
 
 const isAlike = (line: PedidoProdutoJson, { volume, valorTotal }: AbastecimentoJson) =>
   litres3(Number(line.quantidade) - Number(volume)) === 0 || toCents(line.valorTotal) === toCents(valorTotal);
-/** Who types the amount that was asked for misses the last drops. */
+/** Whether a sale typed by hand has about the amount of the fill-up; the last drops are often missing. */
 const isNearly = (line: PedidoProdutoJson, { valorTotal }: AbastecimentoJson) =>
   Math.abs(toCents(line.valorTotal) - toCents(valorTotal)) <= SOME_CENTS;
 
-/** A sale by hand while the pump's report was still on its way: both are the same fuel. */
+/** Links a fill-up to a sale made by hand before the pump's report arrived. */
 function joinDirectSale(context: Context, fillUp: AbastecimentoJson): void {
   const at = Date.parse(fillUp.dataHora!);
   const { id, numBico } = fillUp;
@@ -56,7 +56,7 @@ function joinDirectSale(context: Context, fillUp: AbastecimentoJson): void {
       .hidden(nearby)
       .map(({ data }) => data),
   ];
-  // Fuel that came after the sale, and after another report, is the next car's, whatever became of that one.
+  // Fuel reported after the sale, with another fill-up between, belongs to the next car.
   const isLater = ({ dataHoraFechamento, updatedAt, createdAt }: PedidoJson) => {
     const since = Date.parse(dataHoraFechamento || updatedAt || createdAt!);
     return since < at && reported.some((one) => one.id !== id && Date.parse(one.createdAt!) >= since);
@@ -96,15 +96,15 @@ function joinDirectSale(context: Context, fillUp: AbastecimentoJson): void {
     }
 }
 
-/** Who has paid for it already: by a sale by hand, or at the attendant's card machine. */
+/** Finds a sale that has paid the fill-up already: one made by hand, or by the attendant's card machine. */
 function findSale(context: Context, fillUp: AbastecimentoJson): void {
   joinDirectSale(context, fillUp);
   sellIfPaid(context, fillUp.id!);
 }
 
 /**
- * Whether it was reported before, as it was then: somebody may have put it right or deleted it since. The number alone says
- * little, since another program, or a new counter, begins again at the first.
+ * Whether the fill-up was reported before, as far as it was not corrected or deleted since. The number alone is not enough,
+ * since another agent or a new counter starts at 1 again.
  */
 function isKnown(context: Context, origemId: string, { numBico, volume, dataHora }: AbastecimentoJson): boolean {
   const match = { origemId };
@@ -117,13 +117,13 @@ function isKnown(context: Context, origemId: string, { numBico, volume, dataHora
         (known) =>
           known.numBico === numBico &&
           litres3(Number(known.volume) - Number(volume)) === 0 &&
-          // The station's clock may have been set right between both reports.
+          // Allow for a corrected clock of the station.
           Math.abs(Date.parse(known.dataHora!) - Date.parse(dataHora!)) < HOUR,
       ),
   );
 }
 
-/** Typed while the pump was silent: its report, which comes late, is about the same fuel. */
+/** Finds a fill-up typed by hand while the pump was offline, whose report arrives late. */
 const typedBefore = (context: Context, sent: AbastecimentoJson): AbastecimentoJson | undefined => {
   const at = Date.parse(sent.dataHora!);
   const near = { match: { numBico: sent.numBico, marca: TYPED }, conditions: within("dataHora", at - HOUR, at + HOUR) };
@@ -132,7 +132,7 @@ const typedBefore = (context: Context, sent: AbastecimentoJson): AbastecimentoJs
     .find(
       ({ volume, valorTotal, encerranteFinal, createdAt }) =>
         !Number(encerranteFinal) &&
-        // Nobody types what the next car takes.
+        // A fill-up after it was typed is the next car's.
         at < Date.parse(createdAt!) + MINUTE &&
         (litres3(Number(volume) - Number(sent.volume)) === 0 ||
           Math.abs(toCents(valorTotal) - toCents(sent.valorTotal)) <= SOME_CENTS),
@@ -185,7 +185,7 @@ rule(AbastecimentoService.method.recebe, async ({ marca = "", abastecimentos = [
   const context = agentContext(caller);
   const aceitos: string[] = [];
   const recusas: { origemId: string; motivo: string }[] = [];
-  // After a night offline there are thousands, and each is known when it comes again.
+  // Thousands may arrive after a night offline; repeating the call is safe, since known ones are skipped.
   noteRest("again");
   await inPortions(abastecimentos, (sent) => {
     const named = isObject(sent) ? (sent.origemId ?? sent.origem_id) : "";
@@ -202,7 +202,7 @@ rule(AbastecimentoService.method.recebe, async ({ marca = "", abastecimentos = [
   return { aceitos, recusas };
 });
 
-/** One that the pump did not report. */
+/** Prepares a fill-up typed by hand. */
 function typed(context: Context, abastecimento: AbastecimentoJson): AbastecimentoJson | undefined {
   const { numBico = 0, volume = 0 } = abastecimento;
   const nozzle = nozzles(context).find(({ numero }) => numero === numBico);
@@ -234,7 +234,7 @@ rule(AbastecimentoService.method.create, ({ abastecimento = {} }, context) => ({
   abastecimento: typed(context, abastecimento),
 }));
 
-/** What people may put right of it. */
+/** Members of a fill-up that users may correct. */
 const correctable = [
   "numBico",
   "numBomba",
@@ -268,10 +268,10 @@ rule(AbastecimentoService.method.update, ({ id, abastecimento = {}, updateMask }
     const next = { ...stored, ...Object.fromEntries(correctable.map((name) => [name, sent[name]])) };
     if (!(Number(next.volume) > 0)) throw invalid("Informe os litros.", "abastecimento.volume");
     const isOther = (["volume", "precoUnitario"] as const).some((name) => next[name] !== stored[name]);
-    // Unless somebody says what the pump showed, it is litres × price.
+    // Calculate the total as litres × price, unless it was typed.
     if (isOther && next.valorTotal === stored.valorTotal)
       next.valorTotal = fromCents(lineTotal(next.precoUnitario, next.volume));
-    // What the nozzle was registered for then stays, unless it is another nozzle.
+    // Keep the fuel that the nozzle had then, unless the nozzle is changed.
     const corrected =
       next.numBico === stored.numBico ? next : completed(context, { ...next, numBomba: "", numTanque: "" });
     const kept = fillUps(context).update(stored.id!, corrected);
@@ -284,7 +284,7 @@ rule(AbastecimentoService.method.delete, ({ id, hard }, context) =>
   context.transaction(() => {
     const fillUp = demandWaiting(context, id);
     fillUps(context).delete(fillUp.id!, hard);
-    // Boards let go of whatever no longer waits.
+    // Tell the boards, which remove fill-ups that no longer wait.
     tellBoards(context, "abastecimento", {
       ...fillUp,
       situacao: "SITUACAO_AFERIDO",
@@ -294,7 +294,7 @@ rule(AbastecimentoService.method.delete, ({ id, hard }, context) =>
   }),
 );
 
-/** A nozzle that is registered now sells what it gave before. */
+/** Completes earlier fill-ups of a nozzle that is registered now. */
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== BicoSchema.typeName || !["CREATE", "UPDATE", "RESTORE"].includes(action)) return;
   const context = new Context(store, { orgId: org });
@@ -321,7 +321,7 @@ rule(AbastecimentoService.method.list, ({ filter = {}, ids = [] }, context) => {
 
 rule(AbastecimentoService.method.pendentes, (_, context) => {
   releaseForgotten(context);
-  // One after the other, and sorted here: among hundreds of thousands both at once are not found by their index.
+  // Query each state by itself and sort here: for both at once SQLite would not use the index.
   const found = (["SITUACAO_PENDENTE", "SITUACAO_EM_VENDA"] as const).flatMap((situacao) =>
     fillUps(context).list({ match: { situacao }, limit: MOST }),
   );
@@ -357,7 +357,7 @@ rule(AbastecimentoService.method.reserva, ({ id, frentistaId = "" }, context) =>
   }),
 );
 
-/** Marked or deleted by mistake, it waits for its sale again, unless that was made by hand meanwhile. */
+/** Makes a fill-up wait for its sale again, after it was marked or deleted by mistake, unless it was sold by hand meanwhile. */
 function waitAgain(context: Context, id = ""): AbastecimentoJson {
   const fillUp = changeFillUp(context, found(context, id), { situacao: "SITUACAO_PENDENTE", tipo: "TIPO_VENDA" });
   if (!fillUp.bloqueio) findSale(context, fillUp);
@@ -378,7 +378,7 @@ rule(AbastecimentoService.method.afericao, ({ id, desfaz }, context) =>
   }),
 );
 
-/** The pump's own figures stand on the line, whatever the page has sent: it gives the amount that the pump showed. */
+/** Takes quantity and price of a line from its fill-ups, not from the page. */
 function fromPump(context: Context, line: PedidoProdutoJson): PedidoProdutoJson {
   const list = (line.postoAbastecimentoIds ?? []).map((id) => found(context, id));
   const [first] = list;
@@ -413,7 +413,7 @@ function fromPump(context: Context, line: PedidoProdutoJson): PedidoProdutoJson 
   };
 }
 
-/** A deleted sale gives its fuel back; a restored one takes it again, when it is stored. */
+/** Releases the fill-ups of a deleted sale; a restored one takes them again when it is stored. */
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== PedidoSchema.typeName || (action !== "DELETE" && action !== "REMOVE")) return;
   const context = new Context(store, { orgId: org });
@@ -427,7 +427,7 @@ joinSales("fillUps", {
     if (isPumped(line)) return fromPump(context, line);
     const number = Number(line.postoNumBico);
     if (!number) return line;
-    // Sold by hand: what the pump or the nozzle's register asks is the list price.
+    // For a sale by hand, the list price is that of the nozzle.
     const nozzle = nozzles(context).find(({ numero, produtoId }) => numero === number && produtoId === line.produtoId);
     const live = agentOf(context)?.pista?.bicos?.find(({ numero }) => numero === number)?.preco;
     const prices = nozzle ? [nozzlePrice(nozzle), nozzle.precoAvista, nozzle.precoAprazo, live].map(Number) : [];
@@ -436,7 +436,7 @@ joinSales("fillUps", {
       : line;
   },
   stored: followSale,
-  /** The copy of a sale sells other fuel. */
+  /** A copied sale has no fill-ups. */
   copy: (_, order: PedidoJson) => ({
     ...order,
     produtos: order.produtos?.map((line) =>

@@ -1,4 +1,4 @@
-/** Each fill-up is sold once: who has it, and the way back when its sale ends otherwise. */
+/** Fill-ups and their sales: each is sold once, and released if its sale ends otherwise. */
 import { AbastecimentoSchema, type AbastecimentoJson } from "#schema/abastecimento/abastecimento_pb.js";
 import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { FrentistaSchema } from "#schema/frentista/frentista_pb.js";
@@ -37,7 +37,7 @@ const free = {
 } as const;
 export const release = (context: Context, fillUp: AbastecimentoJson) => changeFillUp(context, fillUp, free);
 
-/** Reserved for a sale that never took them. */
+/** Releases fill-ups that were reserved for a sale which was never stored. */
 export function releaseForgotten(context: Context): void {
   const forgotten = fillUps(context).list({
     match: { situacao: "SITUACAO_EM_VENDA", pedidoId: "" },
@@ -55,7 +55,7 @@ export function releaseForgotten(context: Context): void {
 
 const taken = (message: string) => new Refusal(409, "FILL_UP_TAKEN", message);
 
-/** Whether it can be sold by the caller now, in this sale or in a new one. */
+/** Refuses a fill-up that the caller cannot sell now, in this sale or a new one. */
 export function demandFree(context: Context, fillUp: AbastecimentoJson, orderId = ""): void {
   const { situacao, pedidoId, pedidoNumero, reservaUserId, reservaUserName, bloqueio } = fillUp;
   if (pedidoId && pedidoId === orderId) return;
@@ -67,7 +67,7 @@ export function demandFree(context: Context, fillUp: AbastecimentoJson, orderId 
   if (bloqueio) throw new Refusal(409, "FILL_UP_BLOCKED", bloqueio);
 }
 
-/** What the station knows of it: the fuel by its nozzle, the attendant by his code, the vehicle by its tag. */
+/** Completes a fill-up: the fuel by its nozzle, the attendant by his code, the vehicle by its tag. */
 export function completed(context: Context, fillUp: AbastecimentoJson): AbastecimentoJson {
   const nozzle = context.records(BicoSchema).first({ match: { numero: fillUp.numBico } });
   const fuel = nozzle && context.records(ProdutoSchema).find(nozzle.produtoId!);
@@ -92,10 +92,10 @@ export function completed(context: Context, fillUp: AbastecimentoJson): Abasteci
   };
 }
 
-/** Offers promise nothing that is in a car already. */
+/** Whether a document sells fill-ups; quotes cannot, since the fuel is in the car already. */
 const sells = ({ situacao, tipo }: PedidoJson) =>
   (situacao === "PENDENTE" || situacao === "FECHADO") && !documentType(tipo).isOffer;
-/** Fuel stays in the car: a return of the whole line says that it was sold to the wrong one. */
+/** Whether a whole line was returned, which means that the fuel was sold to the wrong customer. */
 const isReturned = ({ valorDevolvido }: PedidoJson, { id = "", valorTotal, descontoRateado }: PedidoProdutoJson) => {
   const returned = toCents(valorDevolvido?.[id]);
   return returned > 0 && returned >= toCents(valorTotal) - toCents(descontoRateado);
@@ -105,7 +105,7 @@ const idsIn = (order: PedidoJson | undefined): string[] =>
     ? (order.produtos ?? []).flatMap((line) => (isReturned(order, line) ? [] : (line.postoAbastecimentoIds ?? [])))
     : [];
 
-/** The fill-ups of a sale follow it: taken with their lines, sold when it is closed, and waiting again when they leave it. */
+/** Updates fill-ups with their sale: reserved by its lines, sold when it is closed, and released when they are removed. */
 export function followSale(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const list = idsIn(order);
   const [now, was] = [new Set(list), new Set(idsIn(before))];

@@ -1,4 +1,4 @@
-/** Fleet sales: what the till asks before it closes one, and what is tested when the agreement's money moves. */
+/** Fleet sales: the questions of the till, and the checks when a sale is paid by an agreement. */
 import { ConvenioSchema, type ConvenioJson } from "#schema/convenio/convenio_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -20,12 +20,12 @@ import { agreementOf, authorise, consumptionOf, saleTime } from "./shared/fleet.
 
 rule(VeiculoService.method.autoriza, ({ pedidoId = "" }, context) => authorise(context, readOrder(context, pedidoId)));
 
-/** Also when the agreement was switched off: whoever goes on paying that way is refused, and not freed of its limits. */
+/** Whether a payment uses the customer's agreement, also one that was switched off: it is refused then, not freed of its limits. */
 const byAgreement = (context: Context, { pessoa }: PedidoJson, { formaPagamentoId }: PedidoPagamentoJson): boolean =>
   Boolean(formaPagamentoId) && agreementOf(context, pessoa?.id)?.formaPagamentoId === formaPagamentoId;
 
 joinSales("fleet", {
-  /** What the agreement says when the sale is closed holds for its note, whatever it says later. */
+  /** Stores the agreement's terms in the sale when it is closed, for its fiscal note. */
   complete: (context, order, before) => {
     if (order.situacao !== "FECHADO" || before?.situacao === "FECHADO") return order;
     const isOnAccount = order.pagamentos?.some(
@@ -35,7 +35,7 @@ joinSales("fleet", {
     const agreement = isOnAccount && isSold && !order.importado ? agreementOf(context, order.pessoa?.id) : undefined;
     return { ...order, notaDoConvenioId: agreement?.nfeNaFatura ? agreement.id : "" };
   },
-  // These hooks run in the transaction that stores the payment: of two tills that share a limit, the second one sees the sale of the first.
+  // Check the limits in the transaction that stores the payment, so that two tills cannot both use the rest.
   paid: (context, order, payment) => {
     if (isEffective(payment) && order.situacao !== "FECHADO" && byAgreement(context, order, payment))
       authorise(context, order);
@@ -53,7 +53,7 @@ joinSales("fleet", {
 rule(VeiculoService.method.comprovante, async ({ pedidoId = "" }, context) => {
   const order = readOrder(context, pedidoId);
   const agreement = agreementOf(context, order.pessoa?.id);
-  // Who pays otherwise buys like anybody else.
+  // Limits apply only to payments by the agreement.
   const isOnAccount = Boolean(
     order.pagamentos?.some((payment) => isEffective(payment) && byAgreement(context, order, payment)),
   );
@@ -87,7 +87,7 @@ rule(VeiculoService.method.comprovante, async ({ pedidoId = "" }, context) => {
   };
 });
 
-/** Whoever would be refused at the till is not served: his fuel would be in the car. */
+/** Whether the agreement allows buying now: pumps must not serve customers whom the till would refuse. */
 function mayBuy(context: Context, agreement: ConvenioJson): boolean {
   if (!context.records(PersonSchema).find(agreement.pessoaId ?? "")) return false;
   try {
@@ -99,7 +99,7 @@ function mayBuy(context: Context, agreement: ConvenioJson): boolean {
   }
 }
 
-/** The vehicles that may fill up now, with what is left for them. */
+/** The tags of vehicles that may fill up now, with their remaining litres. */
 rule(VeiculoService.method.tags, (_, caller) => {
   const context = agentContext(caller);
   const agreements = new Map(
@@ -125,7 +125,7 @@ rule(VeiculoService.method.tags, (_, caller) => {
         [limits.limiteLitrosDia, litrosDia],
         [limits.limiteLitrosMes, litrosMes],
       ].flatMap(([limit, taken]) => (limit! > 0 ? limit! - taken! : []));
-      // 0 is no limit to a pump, so who has used his up is not on the list.
+      // Leave out vehicles without remaining litres, since pumps read 0 as "no limit".
       if (rest.some((litres) => litres <= 0)) return [];
       return {
         tag: vehicle.tag,

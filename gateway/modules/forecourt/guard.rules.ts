@@ -1,4 +1,4 @@
-/** Fill-ups and commands are what happened at the pumps: nobody brings a command back, and a fill-up only who may delete it. */
+/** Access to deleted records: commands cannot be restored, and fill-ups only with the permission to correct them. */
 import { AbastecimentoSchema } from "#schema/abastecimento/abastecimento_pb.js";
 import { ComandoSchema } from "#schema/comando/comando_pb.js";
 import { forbidden } from "../../core/errors.ts";

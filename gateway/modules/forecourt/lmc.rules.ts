@@ -1,4 +1,4 @@
-/** The fuel book: a sheet for each fuel and day. All sums are made here, at each save. */
+/** The fuel book (LMC): a sheet for each fuel and day. All sums are calculated here, at each save. */
 import { isDeepStrictEqual } from "node:util";
 import { AbastecimentoSchema } from "#schema/abastecimento/abastecimento_pb.js";
 import { LmcSchema, LmcService, type LmcEntradaJson, type LmcJson } from "#schema/lmc/lmc_pb.js";
@@ -34,7 +34,7 @@ function demandDay(data: string, what: string): Day {
   return data;
 }
 
-/** Fuel on the notes that were accepted on the day. */
+/** Deliveries of fuel: those on fiscal notes accepted on the day. */
 function receiptsOf(context: Context, data: Day, produtoId: string, tank: number): LmcEntradaJson[] {
   const notes = context.records(NfeSchema).iterate({
     match: { tipo: "nfeentrada", situacao: "ACEITA" },
@@ -73,7 +73,7 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
   const name = fuel.nome!;
   if (!tanks.length) avisos.push(`${name}: nenhum tanque cadastrado.`);
 
-  // The end of the day before is the start of this one.
+  // The last moment of the day before, whose closing stock is the opening stock.
   const beforeEnd = new Date(Date.parse(until) - 1).toISOString();
   const levels = tanks.map(({ numero = 0 }) => {
     const opening =
@@ -92,7 +92,7 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
     if (!opening && !isKnown) avisos.push(`${name}: o tanque ${numero} não tem medição de abertura.`);
   }
 
-  // What it gave then counts, whatever the nozzle is registered for by now.
+  // Use the fuel that the nozzles gave on that day, not their present one.
   const readings = readNozzles(
     context,
     own.map(({ numero }) => numero!),
@@ -116,7 +116,7 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
       conciliacao: closing?.volume,
     })),
     vendas: readings.map(({ numBico, numTanque, inicial, final, afericao, virada }) => {
-      // Where no program reads the nozzle, somebody types its readings: they go on from those of the day before.
+      // Without an agent people type the readings, which begin with those of the day before.
       const before = final
         ? 0
         : Number(yesterday?.vendas?.find(({ numeroBico }) => numeroBico === numBico)?.fechamento ?? 0);
@@ -133,7 +133,7 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
     estoqueFechamento: sum(levels.map(({ closing }) => closing?.volume)),
     semMedicao: !levels.length || levels.some(({ closing }) => !closing),
   });
-  // Some tanks alone say nothing of the whole.
+  // If one tank was not measured, the whole stock counts as unmeasured.
   const whole =
     lmc.semMedicao || levels.some(({ closing }) => !closing)
       ? settled({ ...lmc, estoqueFechamento: 0, semMedicao: true })
@@ -158,7 +158,7 @@ function complete(context: Context, sheet: LmcJson, stored?: LmcJson): LmcJson {
   });
 }
 
-/** One that was deleted, since its day or fuel was wrong, leaves its place in the book to the next of its day. */
+/** The sheet's number; that of a deleted sheet of the same day is used again. */
 function placeOf(context: Context, { produtoId, data }: LmcJson): number {
   const free = sheets(context)
     .hidden({ match: { produtoId, data } })
@@ -176,7 +176,7 @@ const isSame = (one: LmcJson, other: LmcJson): boolean =>
 const readingOf = ({ vendas = [] }: LmcJson, nozzle = 0): number =>
   Number(vendas.find(({ numeroBico }) => numeroBico === nozzle)?.fechamento ?? 0);
 
-/** The next day begins where this one ends, unless somebody typed another beginning there. */
+/** Copies the closing stock to the next day's sheet, unless an opening stock was typed there. */
 function carryOn(context: Context, before: LmcJson, sheet: LmcJson): void {
   const next = sheets(context).first({ match: { produtoId: sheet.produtoId, data: addDays(sheet.data!, 1) } });
   if (!next) return;
@@ -196,8 +196,8 @@ function carryOn(context: Context, before: LmcJson, sheet: LmcJson): void {
 }
 
 /**
- * With what pumps, gauges and notes have told since the sheet was saved. What people typed stays: receipts, remarks, another
- * closing stock than that of the gauges, and the readings of nozzles of which nothing new was heard.
+ * Updates a sheet with data that pumps, gauges and notes have reported since. Typed values stay: deliveries, remarks, a
+ * closing stock that differs from the gauges, and readings of nozzles without new data.
  */
 function refreshed(context: Context, sheet: LmcJson, now: LmcJson): LmcJson {
   const { data = "", produtoId } = sheet;
@@ -212,7 +212,7 @@ function refreshed(context: Context, sheet: LmcJson, now: LmcJson): LmcJson {
     ...lines(now.vendas, isNew),
   ].toSorted((a, b) => a.numeroBico! - b.numeroBico!);
 
-  // A receipt that somebody took off the sheet, or put on that of another day, stays where he wants it.
+  // Leave deliveries that somebody removed, or moved to another day's sheet.
   const settledNotes = new Set(
     [
       sheet,
@@ -238,7 +238,7 @@ function refreshed(context: Context, sheet: LmcJson, now: LmcJson): LmcJson {
   });
 }
 
-/** A day that is closed again: the sheet as it stands now, and what it still says otherwise than the pumps. */
+/** Closes a day again: answers its sheet, with warnings where it differs from the pumps. */
 function closeAgain(context: Context, known: LmcJson): { lmc: LmcJson; avisos: string[] } {
   const { lmc: now } = fill(context, known.data!, known.produtoId!);
   const next = refreshed(context, known, now);
@@ -269,7 +269,7 @@ const lateReport = defineEvent({
   hasGroups: true,
 });
 
-/** A pump that was silent tells of a day whose sheet is written: whoever keeps the book hears of the first such report. */
+/** Notifies the keeper of the book of the first late fill-up for a day whose sheet exists already. */
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== AbastecimentoSchema.typeName || action !== "CREATE") return;
   const context = new Context(store, { orgId: org });
@@ -299,7 +299,7 @@ rule(LmcService.method.update, (request, context, generic) =>
   context.transaction(() => {
     const stored = sheets(context).get(request.id || request.lmc?.id || "");
     const { lmc = {} } = generic(request);
-    // The number belongs to the fuel and its place in the book.
+    // Fuel and day of a sheet cannot change, since its number depends on them.
     if (lmc.produtoId !== stored.produtoId || lmc.data !== stored.data)
       throw invalid("O dia e o combustível de uma folha gravada não mudam. Exclua a folha e faça outra.", "lmc.data");
     const kept = sheets(context).update(lmc.id!, complete(context, lmc, stored), { version: false });
@@ -333,7 +333,7 @@ rule(LmcService.method.fechaDia, ({ data = "" }, context) => {
         produtoNome,
       ]),
     );
-    // One that nobody can sell any more holds up none of the others.
+    // Skip fuels that are no longer sold, so that they do not block the others.
     const inUse = [...fuels].flatMap(([produtoId, name]) => {
       if (!produtoId) return [];
       if (context.records(ProdutoSchema).find(produtoId)) return [produtoId];

@@ -66,7 +66,7 @@ rule(MedicaoService.method.recebe, async ({ leituras = [] }, caller) => {
       const { tanqueNumero = 0, dataHora } = leitura;
       const tank = tankOf(context, tanqueNumero);
       if (!tank) unknown.add(tanqueNumero);
-      // Sent again: the answer got lost.
+      // Skip measurements that were stored already: the agent repeats them if the answer was lost.
       else if (!dataHora || !measurements(context).exists({ match: { tanqueNumero, dataHora } })) {
         measurements(context).create({
           ...leitura,
@@ -82,7 +82,7 @@ rule(MedicaoService.method.recebe, async ({ leituras = [] }, caller) => {
   return { tanquesSemCadastro: [...unknown] };
 });
 
-/** The stock knows the fuel, not its tanks: what all of them held at that time is the count. */
+/** Adjusts the stock of a fuel to the sum of its tanks at the time of the measurement. */
 rule(MedicaoService.method.ajusta, async ({ id = "" }, context) => {
   context.demand("estoque.ajuste.cria");
   const ajusteId = context.transaction(() => {
@@ -118,7 +118,7 @@ rule(MedicaoService.method.ajusta, async ({ id = "" }, context) => {
     for (const level of levels) measurements(context).update(level!.id!, { ...level!, ajusteId: ajusteEstoque!.id });
     return ajusteEstoque!.id!;
   });
-  // A second call finds the adjustment, and books it only if a stop came between.
+  // A repeated call finds the same adjustment, and books it only if a stop prevented that.
   const { ajusteEstoque, avisos = [] } = await callRule(
     AjusteEstoqueService.method.finalizaAjuste,
     { ajusteId },

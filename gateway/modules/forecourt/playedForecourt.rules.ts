@@ -1,4 +1,4 @@
-/** The page "/pista": this machine plays pumps, gauges and the program that reports them. It uses that program's own calls. */
+/** The page "/pista" simulates pumps, gauges and the agent, by the agent's own calls. */
 import { readFileSync } from "node:fs";
 import { forbidden } from "../../core/errors.ts";
 import { Context } from "../../core/context.ts";
@@ -15,7 +15,7 @@ const fuels = [
   ["ETANOL COMUM", 4.299],
   ["DIESEL S10", 5.899],
 ] as const;
-/** What a new station finds: four pumps with two nozzles each, on three tanks. */
+/** Default equipment: four pumps with two nozzles each, on three tanks. */
 const usual = {
   bicos: Array.from({ length: 8 }, (_, index) => {
     const fuel = index % 4 === 3 ? 2 : index % 2;
@@ -48,7 +48,7 @@ const style = `
 `;
 
 definePage(PATH, (store, { headers }) => {
-  // The tokens of the played programs stand in the page, so it stays on this machine.
+  // The page holds the tokens of simulated agents, so it is refused through a proxy or tunnel.
   if (headers.forwarded || headers["x-forwarded-for"] || headers.via)
     throw forbidden("A pista simulada só aparece na própria máquina.");
   const stations = new Context(store).orgs.list().flatMap(({ id: orgId = "", orgCodinome, name }) => {

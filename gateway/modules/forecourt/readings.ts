@@ -1,4 +1,4 @@
-/** What the totaliser of a nozzle says of a period: litres that left it, and where its readings don't follow each other. */
+/** Readings of the nozzles' totalisers in a period: litres sold, and gaps between the readings. */
 import type { AbastecimentoJson, SaltoJson } from "#schema/abastecimento/abastecimento_pb.js";
 import { BombaSchema, type BombaJson } from "#schema/bomba/bomba_pb.js";
 import { formataNumero } from "../../../src/core/format/numbers.ts";
@@ -10,7 +10,7 @@ import { fillUps } from "./fillUps.ts";
 interface Intervention {
   numBico: number;
   at: string;
-  /** What somebody moved the totaliser by. */
+  /** Litres by which somebody has adjusted the totaliser. */
   shift: number;
 }
 
@@ -22,26 +22,26 @@ export interface Reading {
   vendidos: number;
   afericao: number;
   valor: number;
-  /** final - inicial + virada = litros. */
+  /** Correction for a totaliser that started again at 0: final - inicial + virada = litros. */
   virada: number;
   saltos: SaltoJson[];
 }
 
-/** The fuel that it gave, and from which tank; nothing where it gave none. */
+/** A reading with its fuel and tank; without them if nothing was sold. */
 export type FuelReading = Reading & Pick<AbastecimentoJson, "produtoId" | "produtoNome" | "numTanque">;
 
-/** Above the highest figure a totaliser goes on from 0. */
+/** Litres to add if the totaliser has passed its highest figure and started again at 0. */
 function rolledOver(from: number, to: number): number {
   const size = 10 ** String(Math.floor(from)).length;
   return to < from && from > size * 0.9 && to < size * 0.1 ? size : 0;
 }
 
-/** Typed by hand, or from a pump that tells no totals: the totaliser has gone on by its litres all the same. */
+/** Whether the fill-up has a reading. Those typed by hand and those of some pumps have none, but still move the totaliser. */
 const hasReadings = ({ encerranteFinal }: AbastecimentoJson): boolean => Number(encerranteFinal ?? 0) > 0;
 const litresOf = (list: readonly AbastecimentoJson[]): number =>
   list.reduce((sum, { volume }) => sum + Number(volume ?? 0), 0);
 
-/** Where the totaliser stood before these: the first reading less what left before it. */
+/** The totaliser's reading before these fill-ups, calculated from the first reading. */
 function firstReading(list: readonly AbastecimentoJson[]): number {
   const position = list.findIndex(hasReadings);
   return position < 0
@@ -49,7 +49,7 @@ function firstReading(list: readonly AbastecimentoJson[]): number {
     : Math.max(0, litres3(Number(list[position]!.encerranteInicial ?? 0) - litresOf(list.slice(0, position))));
 }
 
-/** Fill-ups of one nozzle in the order of time; `start` is the reading before them. */
+/** The reading of one nozzle from its fill-ups, sorted by time; `start` is the reading before them. */
 export function readNozzle(
   numBico: number,
   list: readonly AbastecimentoJson[],
@@ -113,7 +113,7 @@ function interventionsIn(pumps: BombaJson[], from: string, until: string): Inter
   );
 }
 
-/** The same fuel without a break. What came before the nozzle was registered names none. */
+/** Splits fill-ups into runs of the same fuel. Those from before the nozzle was registered name none. */
 function runsOf(list: readonly AbastecimentoJson[]): AbastecimentoJson[][] {
   const runs: AbastecimentoJson[][] = [];
   let fuel = "";
@@ -126,7 +126,7 @@ function runsOf(list: readonly AbastecimentoJson[]): AbastecimentoJson[][] {
   return runs;
 }
 
-/** One reading, or one for each fuel where the nozzle has changed it. */
+/** The readings of a nozzle, one for each fuel that it had. */
 function readFuels(
   numBico: number,
   list: readonly AbastecimentoJson[],
@@ -149,7 +149,7 @@ function readFuels(
   });
 }
 
-/** Of these nozzles, from a moment until before another one. */
+/** The readings of several nozzles from one moment until just before another. */
 export function readNozzles(context: Context, numbers: readonly number[], from: string, until: string): FuelReading[] {
   const byNozzle = Map.groupBy(
     fillUps(context).iterate({ conditions: between(from, until), orderBy: [{ fieldName: "dataHora" }] }),
@@ -162,7 +162,7 @@ export function readNozzles(context: Context, numbers: readonly number[], from: 
   );
 }
 
-/** Nozzles of which something was reported or put right after a moment, about an earlier period. */
+/** Nozzles whose fill-ups of an earlier period were reported or corrected after a moment. */
 export const nozzlesChanged = (context: Context, from: string, until: string, since: string): Set<number> =>
   new Set(
     fillUps(context)
@@ -175,7 +175,7 @@ export const nozzlesChanged = (context: Context, from: string, until: string, si
       .map(({ numBico }) => numBico ?? 0),
   );
 
-/** The totaliser of a nozzle at a moment, by what it gave before. */
+/** The reading of a nozzle at a moment, calculated from earlier fill-ups. */
 function readingAt(context: Context, numBico: number, at: string): number | undefined {
   const before = { fieldName: "dataHora", fieldType: "DATE_TIME", operator: "LT", value: at } as const;
   const last = fillUps(context).first({

@@ -24,7 +24,7 @@ import { completeRegister } from "./shared/register.ts";
 
 const trimmed = (text: unknown) => String(text ?? "").trim();
 
-/** Fuels and people are called what their own registers call them now. */
+/** Updates the names of fuels and people from their registers. */
 const named = <T extends { produtoId?: string; produtoNome?: string }>(context: Context, record: T): T => {
   const fuel = context.records(ProdutoSchema).find(record.produtoId ?? "");
   return fuel ? { ...record, produtoNome: fuel.nome } : record;
@@ -44,13 +44,13 @@ completeRegister<BicoJson>(BicoService, "bico", {
       numTanque: tankNumber(bico.numTanque),
       produtoNome: fuel.nome,
     };
-    // Another fuel brings its own prices, unless new ones were typed with it.
+    // Take over the prices of a new fuel, unless new ones were typed.
     const before = isNew ? undefined : context.records(BicoSchema).find(id ?? "");
     if (before && before.produtoId !== bico.produtoId) {
       if (Number(bico.precoAvista ?? 0) === Number(before.precoAvista ?? 0)) taken.precoAvista = fuel.valorUnitario;
       if (Number(bico.precoAprazo ?? 0) === Number(before.precoAprazo ?? 0)) taken.precoAprazo = fuel.precoVendaAprazo;
     }
-    // Without a price fuel would be given away.
+    // Use the product's price if none was typed, or fuel would be sold for nothing.
     if (!Number(taken.precoAvista)) taken.precoAvista = fuel.valorUnitario;
     if (isNew && !Number(bico.precoAvista) && !Number(bico.precoAprazo)) taken.precoAprazo = fuel.precoVendaAprazo;
     if (isNew) taken.tipoPreco ||= "avista";
@@ -59,7 +59,7 @@ completeRegister<BicoJson>(BicoService, "bico", {
   show: (context, bico) => withPrice(named(context, bico)),
 });
 
-/** Nozzles know their pump and their tank by the number, and follow it when it is put right. */
+/** Updates the number of a pump or tank in its nozzles, after it was changed. */
 function renumberNozzles(context: Context, member: "numBomba" | "numTanque", before: unknown, now: unknown): void {
   const nozzles = context.records(BicoSchema);
   if (before && now && String(before) !== String(now))
@@ -85,7 +85,7 @@ completeRegister<TanqueJson>(TanqueService, "tanque", {
   take(context, tanque, _isNew, id) {
     const before = context.records(TanqueSchema).find(id)?.numero;
     renumberNozzles(context, "numTanque", before, tanque.numero);
-    // What it held was measured under the old number. Nobody has changed the measurements themselves.
+    // Update the number in the tank's measurements too, without a version in their history.
     if (before && tanque.numero && before !== tanque.numero)
       for (const { id: own = "", ...measured } of context
         .records(MedicaoSchema)
@@ -98,7 +98,7 @@ completeRegister<TanqueJson>(TanqueService, "tanque", {
   show: (context, tanque) => ({ ...named(context, tanque), ultima: lastMeasurement(context, tanque.numero!) }),
 });
 
-/** The boards stay open all day: a nozzle that draws another fuel, or costs something else, is sold so at once. */
+/** Tell the open boards at once of changes in fuel or price of a nozzle. */
 followRecords((store, { typeName }, { org, id }) => {
   if (typeName === BicoSchema.typeName) tellBoards(new Context(store, { orgId: org }), "bico", { id });
 });
@@ -142,7 +142,7 @@ completeRegister<FrentistaJson>(FrentistaService, "frentista", {
   show: shownAttendant,
 });
 
-/** Deleted, his person and credential may have gone to somebody else. */
+/** Refuses to restore an attendant whose person or credential is used by another one now. */
 beforeRestoring(FrentistaSchema, (context, restored) => {
   for (const other of attendants(context).list()) {
     if (other.id === restored.id) continue;

@@ -5,7 +5,7 @@ import { litres3, soldBy } from "../../../src/modules/forecourt/shared/fuel.ts";
 export const sum = (values: unknown[]): number =>
   litres3(values.reduce<number>((total, value) => total + Number(value ?? 0), 0));
 
-/** A sheet of the fuel book with all that follows from its lines. */
+/** Calculates all sums of a sheet of the fuel book. */
 export function settled(given: LmcJson): LmcJson {
   const vendas = given.vendas?.map((line) => ({ ...line, vendasNoBico: soldBy(line) }));
   const sheet = {
@@ -16,7 +16,7 @@ export function settled(given: LmcJson): LmcJson {
   const estoqueEscritural = litres3(
     Number(sheet.estoqueAbertura ?? 0) + totalRecebido - Number(sheet.vendasDiaQtde ?? 0),
   );
-  // Typed where nobody had measured.
+  // No longer marked as unmeasured once a closing stock was typed.
   const semMedicao = Boolean(sheet.semMedicao) && !Number(sheet.estoqueFechamento);
   const perdaSobra = semMedicao ? 0 : litres3(Number(sheet.estoqueFechamento ?? 0) - estoqueEscritural);
   const valorPerdaSobra = fromCents(Math.sign(perdaSobra) * lineTotal(sheet.custoLitro, Math.abs(perdaSobra)));

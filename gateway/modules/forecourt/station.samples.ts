@@ -122,7 +122,7 @@ class Station {
     });
     this.staff = attendants.map((name, index) => {
       const person = context.records(PersonSchema).create({ name, tags: [{ value: "employee" }] });
-      // Each types the four digits that follow from his card.
+      // The attendant's four-digit code follows from his card.
       context.records(FrentistaSchema).create({
         pessoaId: person.id,
         pessoaNome: name,
@@ -245,7 +245,7 @@ class Station {
     });
   }
 
-  /** Stored as it stands: a version of each would double two months of data. */
+  /** Stores a record without history, which would double two months of data. */
   private keep(desc: typeof AbastecimentoSchema | typeof PedidoSchema, id: string, record: object): void {
     this.context.store.put(desc.typeName, this.context.orgId, {
       id,
@@ -254,7 +254,7 @@ class Station {
     noteExample(this.context.orgId, id, desc.typeName);
   }
 
-  /** One car at one nozzle, at a moment; `waits`: nobody has paid yet. */
+  /** A fill-up at a nozzle; `waits`: it is not paid yet. */
   private serve(index: number, at: number, waits = false): AbastecimentoJson {
     const { dice } = this;
     const { tank } = nozzles[index]!;
@@ -375,7 +375,7 @@ class Station {
       pagamentos: [payment],
     });
     this.keep(PedidoSchema, id, order);
-    // What was invoiced before is paid.
+    // Older invoices are paid.
     if (vehicle && Date.parse(createdAt!) > Date.now() - 8 * 24 * 60 * MINUTE) {
       const [title] = makeTitles(context, { tipo: "rec", origem: SALE, origemId: titleKey(payment, parcelas[0]!) }, [
         {
@@ -415,7 +415,7 @@ class Station {
     });
   }
 
-  /** A day from the first car to the last measurement; the book gets a sheet for each fuel. */
+  /** Makes a whole day: fill-ups, measurements, and a sheet for each fuel. */
   day(data: Day): void {
     const { dice } = this;
     const start = Date.parse(startOf(data));
@@ -429,7 +429,7 @@ class Station {
       })),
     );
     const served = cars.sort((a, b) => a.at - b.at).map(({ index, at }) => this.serve(index, at));
-    // Some of it evaporates.
+    // Some fuel evaporates each day.
     this.levels.forEach((level, index) => (this.levels[index] = level - dice.between(0, 9)));
     const closing = this.measure(start + (23 * 60 + 50) * MINUTE);
     for (const fuel of this.fuels) {
@@ -486,7 +486,7 @@ class Station {
     }
   }
 
-  /** The last cars have not been to the till yet. */
+  /** Makes fill-ups that still wait to be paid. */
   now(): void {
     [0, 2, 6, 2].forEach((index, place) => this.serve(index, Date.now() - (9 - place * 2) * MINUTE, true));
     this.measure(Date.now() - MINUTE);
@@ -500,7 +500,7 @@ const sample: Sample = (context) => {
   const configs = context.records(ConfigSchema);
   const config = configs.find(context.orgId);
   if (config) configs.update(context.orgId, { ...config, ramoAtividade: FUEL_STATION });
-  // With what its notes need.
+  // Data that fiscal notes need.
   context.orgs.update(context.orgId, {
     ...context.orgs.get(context.orgId),
     ie: "0623079040081",

@@ -22,7 +22,7 @@ interface SoldByHand {
   cents: number;
 }
 
-/** Fuel that was sold by hand, and for which no pump has reported a fill-up: by nozzle and fuel. */
+/** Fuel sold by hand without a reported fill-up, by nozzle and fuel. */
 function soldByHand(context: Context, from: string, until: string): SoldByHand[] {
   const sold = new Map<string, SoldByHand>();
   const conditions = [
@@ -50,7 +50,7 @@ function soldByHand(context: Context, from: string, until: string): SoldByHand[]
   return [...sold.values()];
 }
 
-/** Each nozzle with the fuel that it gave; the register tells only of those that gave none. */
+/** Lines of the summary by nozzle; the register adds those that sold nothing. */
 function linesOf(
   readings: readonly FuelReading[],
   byHand: readonly SoldByHand[],

@@ -1,4 +1,4 @@
-/** Nozzles know their tank and their pump by the number: fill-ups and the daily book take both from them. */
+/** Tanks and pumps with nozzles cannot be deleted: nozzles refer to them by number. */
 import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { BombaSchema, type BombaJson } from "#schema/bomba/bomba_pb.js";
 import { TanqueSchema, type TanqueJson } from "#schema/tanque/tanque_pb.js";

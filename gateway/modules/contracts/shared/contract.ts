@@ -1,6 +1,6 @@
 /**
- * A contract as a whole: what was agreed on, its documents, and the cycles that follow from both. Whatever changes one of
- * them ends here, so that all documents say the same.
+ * A contract as a whole: its terms, its documents, and the cycles derived from both. All changes go through here, which
+ * keeps the documents consistent.
  */
 import { isDeepStrictEqual } from "node:util";
 import type { ContractServicesChangeJson } from "#schema/pedido/contract_pb.js";
@@ -34,7 +34,7 @@ export interface Contract {
   cycles: Cycle[];
 }
 
-/** Contracts that came in by other ways than a document that is made, such as sample data, are as their documents say. */
+/** The contract's terms; for contracts without stored ones, such as sample data, they are read from the documents. */
 function factsOf(context: Context, firstId: string, orders: readonly PedidoJson[]): ContractFactsJson {
   const known = context.records(ContractFactsSchema).find(firstId);
   if (known) return known;
@@ -54,14 +54,14 @@ export function contractOf(context: Context, order: PedidoJson, until = today())
 }
 
 /**
- * What is still to be settled of an open cycle when the contract goes on in one with other days: up to the end of that one's
- * first cycle each day costs what it does here, and none is charged twice. There its lines cost a whole period.
+ * The balance that a contract brings into a merged one: until the end of that one's first cycle, each day is charged once,
+ * at this contract's price.
  */
 export function joinedCents(context: Context, order: PedidoJson, end: Day): Cents {
   const { facts, orders, cycles } = contractOf(context, order);
   const worthOf = (list: readonly Cycle[]) => list.reduce((sum, { worth }) => sum + worth, 0);
   const earlier = cycles.slice(0, numberOf(order));
-  // Where the cycle begins after that day, those before it have been charged for more already.
+  // If the cycle begins later, subtract what earlier ones were charged beyond that day.
   const until = cyclesFrom({ ...facts, stops: [...(facts.stops ?? []), { from: end }] }, orders, end);
   const lines = linesOf(order).reduce((sum, { line }) => sum + centsOf(line), 0);
   return (earlier.at(-1)?.left ?? toCents(facts.opening)) + worthOf(until) - worthOf(earlier) - lines;
@@ -69,7 +69,7 @@ export function joinedCents(context: Context, order: PedidoJson, end: Day): Cent
 
 // --- What a document says
 
-/** The running cycle tells that the contract goes on otherwise: with other services than it was paid for, or in another rhythm. */
+/** The coming change that the running cycle shows: other services or another rhythm. */
 function changeAhead(
   { facts, cycles }: Pick<Contract, "facts" | "cycles">,
   order: PedidoJson,
@@ -95,7 +95,7 @@ function changeAhead(
   };
 }
 
-/** What the contract has decided in a document. */
+/** The members of a document that are derived from its contract. */
 const decided = ({ produtos, servicos, contract = {} }: PedidoJson) => {
   const { previousDueDate, recurrenceDueDate, dueDate, servicesChange: change } = contract;
   const { services = [], since, ...rest } = change ?? {};
@@ -108,9 +108,9 @@ const decided = ({ produtos, servicos, contract = {} }: PedidoJson) => {
   ];
 };
 
-/** The document as its contract has it; the same one where it says so already. */
+/** The document, updated from its contract; the same object if nothing differs. */
 function following(contract: Pick<Contract, "facts" | "cycles">, order: PedidoJson, cycle: Cycle): PedidoJson {
-  // What lies behind stays as it was written, unless it costs something else by now.
+  // Past documents stay as they are, unless their price has changed.
   const isBehind = cycle.end <= today() && contract.cycles[cycle.number + 1]?.orderId;
   if (isBehind && (cycle.state !== "open" || toCents(order.valorTotal) === cycle.total)) return order;
   const settled = cycle.state === "open" ? withCycle(order, cycle) : order;
@@ -126,7 +126,7 @@ function following(contract: Pick<Contract, "facts" | "cycles">, order: PedidoJs
   return isDeepStrictEqual(decided(next), decided(order)) ? order : next;
 }
 
-/** What of a document has a say in its contract. */
+/** The members of a document that affect its contract, as text for a comparison. */
 const says = (order: PedidoJson): string => {
   const { situacao, descontoValor, acrescimoValor, valorFrete, contract = {}, pagamentos = [], servicos = [] } = order;
   const { type, courtesy, adjustmentsThisCycleOnly, startDate, dueDate, recurrenceDueDate } = contract;
@@ -144,12 +144,12 @@ const says = (order: PedidoJson): string => {
 
 // --- Writing
 
-/** Contracts whose documents are being written by what follows: these say nothing new. */
+/** Contracts whose documents are being written by `settleContract`, which must not trigger it again. */
 const settling = new Set<string>();
 
 /**
- * All documents of the contract say what follows from it. `change` answers what is agreed on from now on, and may write
- * documents before; where somebody `asks` for it, no cycle may come to cost less than was paid of it.
+ * Updates all documents of a contract. `change` answers the new terms, and may write documents before. If a user `asks` for
+ * it, no cycle may cost less than was paid for it.
  */
 export function settleContract(
   context: Context,
@@ -177,13 +177,13 @@ export function settleContract(
   });
 }
 
-/** What follows from a document that was stored. */
+/** Updates the contract after one of its documents was stored. */
 export function followDocument(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   if (!order.contract || settling.has(`${context.orgId} ${firstIdOf(order)}`)) return;
   if (!before?.contract || says(order) !== says(before)) settleContract(context, order);
 }
 
-/** Nobody gives money back for what a customer has paid of a cycle that is still open. */
+/** Refuses if an open cycle would cost less than was paid for it. */
 export function demandPaid({ cycles, orders }: Pick<Contract, "cycles" | "orders">): void {
   for (const { orderId, state, left, total } of cycles) {
     const order = state === "open" && left < 0 ? orders.find(({ id }) => id === orderId) : undefined;
@@ -193,7 +193,7 @@ export function demandPaid({ cycles, orders }: Pick<Contract, "cycles" | "orders
   }
 }
 
-/** Until something was paid or charged for it, the first cycle says what is agreed on, from its first day. */
+/** Whether the contract is still being made: until the first payment or charge, its first cycle defines the terms. */
 export const isBeingMade = (order: PedidoJson): boolean => {
   const { renewalNumber, recurrenceCreatedId, proporcional, servicesChange } = order.contract ?? {};
   return (
@@ -207,7 +207,7 @@ export const isBeingMade = (order: PedidoJson): boolean => {
   );
 };
 
-/** A cycle that is over keeps its services: what is typed now holds from today on, and belongs into the list that runs. */
+/** Refuses changes of services in a past cycle; they belong into the running one. */
 function demandRunning(order: PedidoJson, cycle: Cycle): void {
   if (cycle.state === "stands")
     throw invalid(
@@ -219,14 +219,14 @@ function demandRunning(order: PedidoJson, cycle: Cycle): void {
     );
 }
 
-/** The first due date lies at most a period away from its usual day. */
+/** Whether the first due date is at most one period away from the usual day. */
 export function isNearDue({ contract = {} }: Pick<PedidoJson, "contract">): boolean {
   const { previousDueDate, startDate, recurrenceDueDate, dueDate } = contract;
   const [start, end] = [dayOf((previousDueDate ?? startDate)!), dayOf(recurrenceDueDate!)];
   return Math.abs(daysBetween(dueDayOf(contract, start, end), dayOf(dueDate!))) <= daysBetween(start, end);
 }
 
-/** What somebody says of a contract that he is making. */
+/** The terms of a new contract, from its first document. */
 function begun(order: PedidoJson): ContractFactsJson {
   const { contract: { startDate, recurrenceDueDate } = {}, importado } = order;
   if (dayOf(recurrenceDueDate!) <= dayOf(startDate!))
@@ -237,8 +237,8 @@ function begun(order: PedidoJson): ContractFactsJson {
 }
 
 /**
- * A document of a contract before it is added up: what somebody has typed into its list becomes part of what was agreed
- * on, and its days and total follow.
+ * Updates a contract's document before its totals are calculated: typed lines become part of the terms, and its days and
+ * total follow from these.
  */
 export function laidOut(context: Context, sent: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   if (!sent.contract || sent.contract.takenBack || settling.has(`${context.orgId} ${firstIdOf(sent)}`)) return sent;
@@ -246,7 +246,7 @@ export function laidOut(context: Context, sent: PedidoJson, before: PedidoJson |
   const isOpen = sent.situacao === "PENDENTE" || (sent.situacao === "FECHADO" && !isCovered(sent));
   if (stored && (!isOpen || says(sent) === says(stored))) return sent;
   const number = numberOf(sent);
-  // Who says nothing else means that it begins when it is first due.
+  // By default a contract begins on its first due date.
   const { startDate = sent.contract.dueDate, ...terms } = sent.contract;
   const order =
     stored || number ? sent : { ...sent, contract: firstCycle({ ...sent, contract: { ...terms, startDate } }) };
@@ -264,7 +264,7 @@ export function laidOut(context: Context, sent: PedidoJson, before: PedidoJson |
     next = withLines(facts, stored ? linesOf(stored) : own.lines, linesOf(order), number, since);
     if (next !== facts && stored) demandRunning(order, own);
   }
-  // What is being paid now pays for the cycle as it is.
+  // Ignore payments that are being made now: they pay for the cycle as it is.
   const known = new Set(stored?.pagamentos?.filter(isEffective).map(({ id }) => id));
   const unpaid = { ...order, situacao: "PENDENTE", pagamentos: order.pagamentos?.filter(({ id }) => known.has(id)) };
   const asked = isOpen ? unpaid : order;
@@ -278,7 +278,7 @@ export function laidOut(context: Context, sent: PedidoJson, before: PedidoJson |
   );
 }
 
-/** While another rhythm waits for its cycle, what is typed holds from that one on: its prices are for other periods. */
+/** The start of a change of lines: today, or the cycle for which another rhythm is planned, whose prices are for other periods. */
 export function sinceOf({ rhythms = [] }: ContractFactsJson, cycles: readonly Cycle[]): Since {
   const waiting = cycles.find(({ number, start }) => start > today() && rhythms.some(({ cycle }) => cycle === number));
   return waiting?.number ? { cycle: waiting.number } : { from: today() };

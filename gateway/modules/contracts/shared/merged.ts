@@ -1,4 +1,4 @@
-/** Contracts that were merged go on in one contract alone. */
+/** Finds cycles that were replaced by a merged contract. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
 import type { Context } from "../../../core/context.ts";
@@ -13,8 +13,8 @@ const isOver = ({ situacao, contract: { status } = {} }: PedidoJson) =>
   (situacao === "CANCELADO" && !status);
 
 /**
- * Cycles whose days the customer pays in a merged contract, by their id, with the cycle into which theirs was merged.
- * Today a merged cycle names that one as its next. Before, it had none and was renewed beside it, again and again.
+ * Cycles that a merged contract has replaced, by their id, with the cycle into which their contract was merged. Today a
+ * merged cycle names that one as its next; formerly it had none, and was renewed beside it.
  */
 export function takenOver(context: Context, order?: PedidoJson): Map<string, PedidoJson> {
   const found = new Map<string, PedidoJson>();
@@ -24,10 +24,10 @@ export function takenOver(context: Context, order?: PedidoJson): Map<string, Ped
     const heir = recurrenceCreatedId === mesclagemId ? undefined : orders(context).find(mesclagemId);
     if (!heir) continue;
     const [, next] = followingCycles(context, heir);
-    // The merged contract took one cycle over, and goes on in the next one of a part: the others go on by themselves as well.
+    // The merged contract replaced only one cycle, and continues one of its parts; the others are renewed on their own.
     if (next && next.origemId !== heir.id && next.id !== heir.mesclagemId) continue;
     found.set(merged.id!, heir);
-    // Where nothing is left of it, nothing is paid twice.
+    // If the merged contract has ended, nothing is paid twice.
     if (isOver(followingCycles(context, heir).at(-1)!)) continue;
     for (const cycle of followingCycles(context, merged).slice(1)) {
       found.set(cycle.id!, heir);

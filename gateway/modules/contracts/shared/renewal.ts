@@ -1,4 +1,4 @@
-/** A contract goes on: each cycle has one successor, whoever asks for it and however often. */
+/** Renews contracts: each cycle has exactly one next cycle, however often it is asked for. */
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { startOf, today } from "../../../../src/core/money/days.ts";
@@ -18,23 +18,23 @@ import { lastingStop, lineId, rhythmOf, withoutStop } from "../facts.ts";
 import { contractOf, settleContract } from "./contract.ts";
 import { takenOver } from "./merged.ts";
 
-/** What the new cycle takes from elsewhere, such as prices that have risen. */
+/** Changes the new cycle before it is stored, such as to readjusted prices. */
 type Preparation = (context: Context, next: PedidoJson, last: PedidoJson, byCatalogue: boolean) => PedidoJson;
 const preparations: Preparation[] = [];
 export const beforeRenewing = (prepare: Preparation): void => void preparations.push(prepare);
 
 export interface Renewal {
-  /** Current prices of the register in place of the last cycle's; without it the company's setting decides. */
+  /** Use the register's current prices instead of the last cycle's; missing: as the settings say. */
   useCurrentPrices?: boolean;
 }
 
-/** Other documents that go on, each by its own calendar, such as membership cards. */
+/** Periods of other renewable documents, such as membership cards. */
 type Coming = (contract: ContractJson) => { begin: Day; end: Day; due?: Day };
 const calendars = new Map<string, Coming>();
 export const renewBy = (tipo: string, coming: Coming): void => void calendars.set(tipo, coming);
 export const renewedTypes = (): string[] => [CONTRACT, ...calendars.keys()];
 
-/** What is lent stays with the customer: the same units under the same first line, and nothing leaves stock again. */
+/** Lent items in the new cycle: the same units, linked to their first line, and without leaving stock again. */
 const goesOn = (copy: PedidoJson, { produtos: before = [] }: PedidoJson): PedidoJson["produtos"] =>
   copy.produtos?.map((line, index) => {
     const first = before[index]!;
@@ -59,7 +59,7 @@ function demandRenewable({ contract = {} }: PedidoJson): void {
   if (!contract.recurrenceDueDate) throw invalid("Este contrato não tem a data do próximo ciclo.");
 }
 
-/** The days of the next cycle, and in how many units it comes back. */
+/** Dates and rhythm of the next cycle. */
 type Terms = Pick<
   ContractJson,
   "previousDueDate" | "recurrenceDueDate" | "dueDate" | "recurrenceType" | "recurrenceIncrement"
@@ -85,7 +85,7 @@ function comingTerms({ id = "", contract = {} }: PedidoJson, own: Terms): Contra
   };
 }
 
-/** What the next document is made from: the last one, as the contract goes on. */
+/** The document from which the next one is copied, and its dates. */
 function nextOf(context: Context, order: PedidoJson): { source: PedidoJson; terms: Terms } {
   const { contract = {} } = order;
   const own = { ...order, servicos: lastingServices(order) };
@@ -95,7 +95,7 @@ function nextOf(context: Context, order: PedidoJson): { source: PedidoJson; term
     const dueDate = startOf(due ?? dueDayOf(contract, begin, end));
     return { source: own, terms: { previousDueDate: startOf(begin), recurrenceDueDate: startOf(end), dueDate } };
   }
-  // By hand it goes on where it had been left to end.
+  // A renewal by hand resumes a contract that was stopped.
   const known = contractOf(context, order);
   const { facts, cycles } = lastingStop(known.facts)
     ? settleContract(context, order, () => withoutStop(known.facts, known.orders, today()))
@@ -116,7 +116,7 @@ function nextOf(context: Context, order: PedidoJson): { source: PedidoJson; term
   };
 }
 
-/** From here on this cycle leads to the next one. */
+/** Links the cycle to the next one. */
 function leadTo(context: Context, id: string, made: PedidoJson): void {
   const { id: madeId, numero, createdAt: data, valorTotal: valor, situacao } = made;
   const link = { recurrenceCreatedId: madeId, recurrenceCreatedNumber: String(numero) };
@@ -134,9 +134,7 @@ function leadTo(context: Context, id: string, made: PedidoJson): void {
   );
 }
 
-/**
- * The cycle after this one: the one that it has, or a new one. Whether the user may renew contracts is asked before.
- */
+/** The next cycle: the existing one, or a new one. The caller checks the permission before. */
 export function renew(context: Context, id: string, { useCurrentPrices }: Renewal = {}): PedidoJson {
   return context.transaction(() => {
     const order = orders(context).get(id);
@@ -148,7 +146,7 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
     if (heir) return heir;
     demandRenewable(order);
 
-    // What has risen by a plan stays so, unless somebody chooses the register's prices himself.
+    // Readjusted prices stay, unless the user chooses those of the register.
     const usual =
       salesSettings(context).contractSettings?.renewPricingMode === "CONTRACT_RENEW_PRICING_CURRENT" &&
       !contract.readjustmentApplied;

@@ -6,7 +6,7 @@ import { findDeal } from "./deals.ts";
 
 export const activities = (context: Context) => context.records(ActivitySchema);
 
-/** The deal's customer and seller, where the activity names none; whoever writes it has it to do. */
+/** Fills in an activity's customer and seller from its deal; without a seller, its author is responsible. */
 export function completed(context: Context, activity: ActivityJson): ActivityJson {
   const data = findDeal(context, activity.dealId)?.dealData;
   const people = context.records(PersonSchema);
@@ -22,11 +22,11 @@ export function completed(context: Context, activity: ActivityJson): ActivityJso
   };
 }
 
-/** Something to do about a deal or a person; for other areas, too. */
+/** Creates an activity for a deal or person; for other modules too. */
 export const createActivity = (context: Context, activity: ActivityJson): ActivityJson =>
   activities(context).create(completed(context, activity));
 
-/** With the names of deal and person as they are now. */
+/** Adds the present names of deal and person. */
 export function labelled(context: Context, list: readonly ActivityJson[]): ActivityJson[] {
   const deals = new Map<string, string>();
   const people = new Map<string, string>();

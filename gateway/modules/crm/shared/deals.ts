@@ -1,7 +1,6 @@
 /**
- * Deals are read and changed through here, by their own calls, by automations, by leads that come in, and by the support
- * center. Stage, outcome and number are the gateway's: they change by a step of their own, and never because somebody
- * saves a form that he opened earlier.
+ * Reads and changes deals, for their own calls, automations, leads and the support center. Stage, result and number change
+ * only by steps of their own, never by saving a form.
  */
 import {
   MessageSchema,
@@ -24,7 +23,7 @@ import { pipelines, placeOf } from "./pipelines.ts";
 export const DEAL = "MESSAGE_TYPE_DEAL";
 const KEPT_EVENTS = 500;
 
-/** The register that deals share with all that was ever sent: always ask for them by `type`, or by what deals alone have. */
+/** The register of messages, which also holds deals: always filter by `type`, or by members that only deals have. */
 export const messages = (context: Context) => context.records(MessageSchema);
 
 export function getDeal(context: Context, id = ""): MessageJson {
@@ -38,7 +37,7 @@ export const findDeal = (context: Context, id = ""): MessageJson | undefined => 
   return deal?.type === DEAL ? deal : undefined;
 };
 
-/** A customer's deals that are neither won nor lost. */
+/** A customer's open deals. */
 export const openDealsOf = (context: Context, personId: string): MessageJson[] =>
   personId
     ? messages(context).list({ match: { "dealData.personId": personId, type: DEAL, status: "STATUS_OPEN" } })
@@ -48,7 +47,7 @@ type DealChange = "created" | "updated" | "moved" | "closed" | "reopened" | "del
 type DealFollower = (context: Context, deal: MessageJson, change: DealChange, before?: MessageJson) => void;
 const followers: DealFollower[] = [];
 
-/** Runs within the transaction that stores the change. */
+/** Registers work that runs in the transaction that changes a deal. */
 export const followDeals = (follower: DealFollower): void => void followers.push(follower);
 
 function tell(context: Context, deal: MessageJson, change: DealChange, before?: MessageJson): void {
@@ -75,17 +74,17 @@ function tell(context: Context, deal: MessageJson, change: DealChange, before?: 
   );
 }
 
-/** As a board shows it. */
+/** The deal without members that boards do not show. */
 const onBoard = ({ interactions: _1, content: _2, changeHistory: _3, ...deal }: MessageJson): MessageJson => deal;
 
 const nameOf = (context: Context, id: string | undefined, name = "") =>
   id ? (context.records(PersonSchema).find(id)?.name ?? name) : "";
 
-/** In the place asked for, with the names that people and stages have now. */
+/** Puts the deal into a funnel and stage, with the present names of these and of people. */
 function placed(context: Context, data: DealDataJson, before?: DealDataJson): DealDataJson {
   const { pipeline, stage } = placeOf(context, data.pipelineId, data.stageId);
   const isNew = stage.id !== before?.stageId || pipeline.id !== before?.pipelineId;
-  // Who sets a chance himself while he moves the deal means it.
+  // Keep a probability that was typed while the deal was moved.
   const isTyped = data.probability && data.probability !== before?.probability;
   return {
     ...data,
@@ -137,7 +136,7 @@ export function createDeal(context: Context, sent: MessageJson): MessageJson {
   });
 }
 
-/** `next` gets the stored deal, so that two people can change different things of it. */
+/** Changes a deal. `next` gets the stored one, so that two people can change different members. */
 function change(
   context: Context,
   id: string,
@@ -154,7 +153,7 @@ function change(
   });
 }
 
-/** What the form brings; what has steps of its own stays as it is stored. */
+/** Saves the form of a deal, without members that have steps of their own. */
 export function updateDeal(context: Context, id: string, merge: (deal: MessageJson) => MessageJson): MessageJson {
   const stored = getDeal(context, id);
   const merged = merge(stored);
@@ -180,7 +179,7 @@ export function updateDeal(context: Context, id: string, merge: (deal: MessageJs
       creatorName,
       createdAt,
       title: merged.title!.trim(),
-      // A closed deal keeps the names of its time, also where the funnel has changed since.
+      // A closed deal keeps the names of its funnel and stage from that time.
       dealData:
         isMoved || isOpenDeal(stored)
           ? placed(context, { ...merged.dealData, ...own }, stored.dealData)
@@ -236,7 +235,7 @@ export function closeDeal(
     context,
     id,
     (deal) => {
-      // Said again after a lost answer, it is done already.
+      // Closed already with this result, as in a retry after a lost answer.
       if (outcomeOf(deal.dealData?.outcome) === final) return undefined;
       demandOpenDeal(deal, "mudar o resultado");
       const reasons = pipelines(context).find(deal.dealData?.pipelineId ?? "")?.lossReasons ?? [];

@@ -16,7 +16,7 @@ export interface Lead {
   email?: string;
   phone?: string;
   notes?: string;
-  /** Others who are reached there; the staff alone adds them. */
+  /** Further contacts of the lead, added only by users. */
   people?: readonly Reached[];
 }
 
@@ -33,7 +33,7 @@ const contactOf = ({ name = "", email = "", phone = "" }: Reached): ContactJson 
   phone: isPhoneNumber(phone) ? phoneDigits(phone) : "",
 });
 
-/** With those of the others whom no contact names yet. */
+/** Adds people who are not among the contacts yet. */
 function withPeople(contacts: readonly ContactJson[], people: readonly Reached[] = []): ContactJson[] {
   const result = [...contacts];
   for (const contact of people.map(contactOf)) {
@@ -52,7 +52,7 @@ function knownPerson(context: Context, { document = "", email = "", phone = "" }
     const found = people.first({ match: { cpfCnpj: bare } });
     if (found) return found;
   }
-  // Two companies may have one accountant, and write his address: with another document it is somebody else.
+  // Different companies may share an address, such as their accountant's: a person with another CPF or CNPJ is not the same.
   const mayBe = ({ cpfCnpj = "" }: PersonJson) => !bare || !cpfCnpj || onlyCpfCnpj(cpfCnpj) === bare;
   const address = email.trim().toLowerCase();
   if (isEmailAddress(address)) {
@@ -65,7 +65,7 @@ function knownPerson(context: Context, { document = "", email = "", phone = "" }
     if (found) return found;
   }
   const digits = phoneDigits(phone);
-  // However it is written, its last digits stand together.
+  // Search by the last four digits, which stand together in every notation.
   if (isPhoneNumber(phone))
     return people
       .list({ main: digits.slice(-4), limit: 2000 })
@@ -76,13 +76,13 @@ function knownPerson(context: Context, { document = "", email = "", phone = "" }
 interface TakenLead {
   person: PersonJson;
   isNew: boolean;
-  /** Addresses of the lead that his record does not have. */
+  /** Addresses of the lead that are not in the person's record. */
   untold: string;
 }
 
 /**
- * The person behind a lead; nothing is taken away from one who is known. His addresses are those that the company knows:
- * passwords and bills are sent to them. So only the staff adds one, and what strangers say of him is left to the deal.
+ * Finds or creates the person of a lead, without overwriting data. Passwords and bills are sent to a person's addresses, so
+ * only users add one to a known person; those given by strangers are noted in the deal.
  */
 export function takeLead(context: Context, lead: Lead, { mayAdd = false } = {}): TakenLead {
   const name = (lead.companyName || lead.name).trim().slice(0, 120);
@@ -130,7 +130,7 @@ interface DealWish {
   campaignName?: string;
 }
 
-/** A person has one open deal in each funnel; nothing when there is one. */
+/** Creates a deal for a lead; nothing if the person has an open one in the funnel. */
 export function dealForLead(
   context: Context,
   person: PersonJson,

@@ -4,13 +4,13 @@ import { invalid } from "../../../core/errors.ts";
 
 export const pipelines = (context: Context) => context.records(PipelineSchema);
 
-/** The first one that can take a deal. */
+/** The first funnel with a stage, used by default. */
 function usualPipeline(context: Context): PipelineJson | undefined {
   const all = pipelines(context).list();
   return all.find(({ stages }) => stages?.length) ?? all[0];
 }
 
-/** The funnel and the stage in which a deal stands: the one asked for, else the funnel's first. */
+/** The given funnel and stage, else the first stage of the funnel. */
 export function placeOf(context: Context, pipelineId = "", stageId = ""): { pipeline: PipelineJson; stage: StageJson } {
   const pipeline = pipelineId ? pipelines(context).find(pipelineId) : usualPipeline(context);
   if (!pipeline)

@@ -1,4 +1,4 @@
-/** The company's own fields as filters of the records that carry them. */
+/** Filters for custom fields. */
 import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
 import type { OperatorJson } from "#schema/metadata/filter_pb.js";
 import { hasOptions } from "../../../../src/core/format/ownFields.ts";

@@ -1,4 +1,4 @@
-/** What stored files hold: files in the data folder, named by a secret that the address of each repeats. */
+/** Contents of stored files, in the data folder. Their names are random, and part of their address. */
 import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { Content } from "../../../core/content.ts";
@@ -11,7 +11,7 @@ import { followRecords, newId } from "../../../core/records.ts";
 import type { Store } from "../../../core/store.ts";
 import { seal, unseal } from "../../../core/vault.ts";
 
-/** What the address of a content needs to know; it asks for no company. */
+/** Record with the company and type of a content, which is loaded without naming a company. */
 const KIND = "filemanager.Content";
 
 export const MAX_FILE = 50 * 1024 * 1024;
@@ -21,23 +21,24 @@ const FOLDER = "files";
 const fileOf = (id: string) => `${FOLDER}/${id}`;
 const smallOf = (id: string) => `${fileOf(id)}.small`;
 
-/** Pictures only, and small ones. */
+/** Format of a small copy, which only pictures have. */
 const SMALL_COPY = /^data:(image\/(?:webp|png|jpeg));base64,(.+)$/;
 const MAX_SMALL = 1024 * 1024;
 
 function decode(base64: string): Buffer {
   const damaged = () => invalid("O conteúdo do arquivo não chegou inteiro.", "file.base64Content");
   const bytes = Buffer.from(base64, "base64");
-  // Node skips what is no base64; a damaged upload must not be kept as if it were whole. Four signs stand for three bytes.
+  // Node ignores characters that are no base64: check the length, so that a damaged upload is not stored. Four characters
+  // stand for three bytes.
   const signs = base64.length - (base64.endsWith("==") ? 2 : base64.endsWith("=") ? 1 : 0);
   if (!bytes.length || signs % 4 === 1 || bytes.length !== Math.floor((signs * 3) / 4)) throw damaged();
   return bytes;
 }
 
-/** How much a company's files take on the disk, those in the bin among them. */
+/** Record with the space that a company's files take on the disk, deleted ones included. */
 const SPACE = "filemanager.Space";
 
-/** What is stored of a file: nothing where its content lies elsewhere. Those of the first days do not tell. */
+/** The stored size of a file; 0 if its content lies elsewhere, or if its record has no size. */
 function bytesOf(store: Store, id: string): number {
   const content = store.get(KIND, "", id);
   return content ? Number(content.data.size ?? store.files.size(fileOf(id))) : 0;
@@ -55,7 +56,7 @@ const changeSpace = (store: Store, orgId: string, bytes: number): void =>
 
 export const usedBytes = ({ store, orgId }: Context): number => spaceOf(store, orgId);
 
-/** Where the company's space is full, the files that were deleted first end for good. */
+/** Frees space by removing the oldest deleted files for good. */
 function makeRoom(context: Context, bytes: number): void {
   const { store, orgId } = context;
   let missing = spaceOf(store, orgId) + bytes - MAX_TOTAL;
@@ -88,7 +89,7 @@ function keepContent(
 
 const sizeOf = (content: Uint8Array | Draft): number => (content instanceof Draft ? content.size : content.length);
 
-/** The content of an upload, if it may be kept. */
+/** Decodes an upload, and checks size and type. */
 function contentOf({ base64Content = "", fileName, name }: FileJson): Buffer {
   const bytes = decode(base64Content);
   if (bytes.length > MAX_FILE)
@@ -96,7 +97,7 @@ function contentOf({ base64Content = "", fileName, name }: FileJson): Buffer {
   return bytes;
 }
 
-/** Keeps a file of the company: its record, and its content unless that lies elsewhere. */
+/** Stores a company's file: its record, and its content unless that lies elsewhere. */
 export function storeFile(
   context: Context,
   file: FileJson,
@@ -128,16 +129,13 @@ export function storeFile(
     makeRoom(context, sizeOf(content) + (small?.length ?? 0));
     const { contentType = "", restricted = false } = given;
     keepContent(context, id, { contentType, fileName, restricted, ...(small && { smallType }) }, [content, small]);
-    // A restricted file is loaded from an address that is made for the moment.
+    // Restricted files get no permanent address, but signed ones that expire.
     const link = restricted ? "" : `/api/filemanager/${id}`;
     return records.create({ ...known, fileSize: sizeOf(content), path: id, link }, id);
   });
 }
 
-/**
- * What somebody uploads, all of it or nothing: nobody waits while large files go to the disk, nor until thousands of small
- * ones are stored.
- */
+/** Stores uploads, all or none, without holding up other calls while large or many files are written. */
 export async function storeUploads(
   context: Context,
   files: readonly FileJson[],
@@ -162,7 +160,7 @@ export async function storeUploads(
   }
 }
 
-/** The same file for another record, which keeps it whatever becomes of the first one. */
+/** Copies a file to another record, independent of the first one. */
 export function copyFile(context: Context, { id = "", ...file }: FileJson, ownerId: string): FileJson {
   const { store } = context;
   const records = context.records(FileSchema);
@@ -186,12 +184,12 @@ function dropContent(store: Store, orgId: string, id: string): void {
   for (const name of [fileOf(id), smallOf(id)]) store.files.remove(name);
 }
 
-// What a file holds ends with its record, whoever removes that.
+// Delete the content when its record is removed.
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName === FileSchema.typeName && action === "REMOVE") dropContent(store, org, id);
 });
 
-/** The files on the disk whose record was never stored, or is gone. */
+/** Deletes files on the disk that have no record. */
 export async function dropLeftovers(store: Store): Promise<void> {
   await inPortions(store.files.namesIn(FOLDER), (name) => {
     const id = /^files\/(\w+)/.exec(name)?.[1] ?? "";
@@ -207,7 +205,7 @@ export function removeFile(context: Context, id: string, hard = false): void {
 
 const MINUTES = 5;
 
-/** An address that leads to the content for five minutes. */
+/** A signed address for the content, valid for five minutes. */
 export function signedAddress({ store }: Context, id: string): string {
   const token = seal(store, "file", JSON.stringify({ id, until: Date.now() + MINUTES * 60_000 }));
   return `/api/filemanager/${id}?token=${encodeURIComponent(token)}`;
@@ -222,18 +220,18 @@ function isOpen(store: Store, id: string, token: string): boolean {
   }
 }
 
-/** What is known of a content. That of a deleted file waits for its return, and is out of reach until then. */
+/** Finds a content; that of a deleted file is kept, but cannot be loaded. */
 function findContent(store: Store, id: string) {
   const known = store.get(KIND, "", id);
   if (!known) return undefined;
-  // Contents of the first days do not name their company.
+  // Older records do not name their company, so look in all.
   const companies = known.data.orgId
     ? [String(known.data.orgId)]
     : store.list(OrgSchema.typeName, "").map((org) => org.id);
   return companies.some((orgId) => store.get(FileSchema.typeName, orgId, id)?.deletedAt) ? undefined : known;
 }
 
-/** One more download, for whoever came by an address that was made for it. */
+/** Counts a download by a signed address. */
 export function noteDownload(store: Store, id: string, token: string): void {
   if (!isOpen(store, id, token)) return;
   const orgId = String(store.get(KIND, "", id)?.data.orgId ?? "");
@@ -243,27 +241,27 @@ export function noteDownload(store: Store, id: string, token: string): void {
   store.put(FileSchema.typeName, orgId, { ...file, data: { ...file.data, downloadCount: downloadCount + 1 } });
 }
 
-/** The content for whoever knows its address; of a restricted file the address must be a fresh one. */
+/** Reads a content by its address; restricted files need a valid signed one. */
 export function readContent(store: Store, id: string, token = "", isSmall = false): Content {
   const known = findContent(store, id);
   if (!known) throw notFound("Arquivo não encontrado.");
   const { contentType, fileName, restricted, smallType } = known.data;
   if (restricted && !isOpen(store, id, token))
     throw notFound("Este endereço não vale mais. Baixe o arquivo de novo pelo sistema.");
-  // Files of the first days, and pictures that are small themselves, have no copy.
+  // Use the original if there is no small copy.
   const small = isSmall && smallType ? store.files.read(smallOf(id)) : undefined;
   const bytes = small ?? store.files.read(fileOf(id));
   if (!bytes?.length) throw notFound("O conteúdo deste arquivo se perdeu. Envie-o de novo.");
   return new Content(bytes, String(small ? smallType : contentType), String(fileName), restricted === true);
 }
 
-/** Whether everybody who knows the address can load the content. */
+/** Whether the content can be loaded without a signed address. */
 export function isOpenContent(store: Store, id: string): boolean {
   const known = findContent(store, id);
   return known !== undefined && !known.data.restricted && store.files.size(fileOf(id)) > 0;
 }
 
-/** Removes what a company has stored; its records of the files go elsewhere. */
+/** Deletes all contents of a company; the records are deleted elsewhere. */
 export function dropContents({ store }: Context, orgId: string): void {
   const files = [false, true].flatMap((deleted) => store.list(FileSchema.typeName, orgId, { deleted }));
   for (const { id } of files) dropContent(store, orgId, id);

@@ -1,4 +1,4 @@
-/** Files of a record, such as those of an order: whoever may see the record sees them, whoever may change it adds and removes. */
+/** Files of a record, such as an order: users who may read the record can read them, those who may change it add and remove them. */
 import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import type { Context } from "../../../core/context.ts";
@@ -16,7 +16,7 @@ export interface Owner {
   pathTable?: string;
 }
 
-/** Whether the user may look at the record's register, or change it. */
+/** Whether the user may read or change the register of the record. */
 export function mayUse(context: Context, resource: string, action: "consulta" | "altera"): boolean {
   const register = findRegister(resource);
   return register !== undefined && mayReach(context, register, action);
@@ -25,14 +25,14 @@ export function mayUse(context: Context, resource: string, action: "consulta" | 
 type Door = (context: Context, ownerId: string) => boolean;
 const doors = new Map<string, Door>();
 
-/** Files whose owner is no register: `opens` says who may see and change them, and nobody else does. */
+/** For owners without a register: `opens` decides who may see and change their files. */
 export const guardFiles = (resource: string, opens: Door): void => void doors.set(resource, opens);
 export const doorOf = (resource = ""): Door | undefined => doors.get(resource);
 
 type Lock = (context: Context, ownerId: string) => void;
 const locks = new Map<string, Lock>();
 
-/** Files are part of what a record says: where it may no longer change, `demand` refuses new ones and the loss of old ones. */
+/** Locks files of records that can no longer change: `demand` refuses adding and removing. */
 export const lockFiles = (resource: string, demand: Lock): void => void locks.set(resource, demand);
 export const demandOpenFiles: (context: Context, owner: { resource?: string; id?: string }) => void = (
   context,
@@ -42,23 +42,23 @@ export const demandOpenFiles: (context: Context, owner: { resource?: string; id?
 export const filesOf = (context: Context, ownerId: string): FileJson[] =>
   context.records(FileSchema).list({ conditions: [{ fieldName: "ownerId", value: ownerId }] });
 
-/** The files of a record that went into another one of its register. */
+/** Moves the files of a record to another one, such as after a merge. */
 export function passFiles(context: Context, from: string, to: string): void {
   for (const file of filesOf(context, from))
     context.records(FileSchema).update(file.id!, { ...file, ownerId: to }, { version: false });
 }
 
-/** Copies of a record's files for another one of its register, by the ids of the originals. */
+/** Copies a record's files to another one; answers them by the ids of the originals. */
 export const copyFiles = (context: Context, from: string, to: string): Map<string, FileJson> =>
   new Map(filesOf(context, from).map((file) => [file.id!, copyFile(context, file, to)]));
 
 const ownedBy = ({ resource, id, pathTable = "" }: Owner, files: readonly FileJson[]): FileJson[] =>
   files.map((file) => ({ ...file, pathTable: file.pathTable || pathTable, ownerId: id, ownerResource: resource }));
 
-/** Stored in one go: more would keep everybody waiting. */
+/** Most files stored in one call, which others have to wait for. */
 const MOST_AT_ONCE = 200;
 
-/** Stores files and gives the entries that the record keeps in its own list, if it has one. */
+/** Stores files of a record; answers the entries for the record's own list, if it has one. */
 export function addOwnerFiles(
   context: Context,
   owner: Owner,
@@ -69,7 +69,7 @@ export function addOwnerFiles(
   return context.transaction(() => ownedBy(owner, files).map((file) => storeFile(context, file, skipUpload)));
 }
 
-/** The same for what somebody uploads to a record that keeps no list: others get their turn between. */
+/** As `addOwnerFiles`, for uploads to records without a list; other calls run in between. */
 export const uploadOwnerFiles = (
   context: Context,
   owner: Owner,
@@ -77,13 +77,13 @@ export const uploadOwnerFiles = (
   skipUpload = false,
 ): Promise<FileJson[]> => storeUploads(context, ownedBy(owner, files), skipUpload);
 
-/** The files that went into the bin with their record: they alone come back with it. */
+/** Notes which files were deleted with their record, to restore just those with it. */
 const GONE_WITH = "filemanager.GoneWith";
 
-// Files go the way of their record, whoever deletes that.
+// Delete, restore and remove files together with their record.
 followRecords((store, { typeName }, { org, id, action, author }) => {
   if (typeName === FileSchema.typeName || !/^(DELETE|RESTORE|REMOVE)$/.test(action)) return;
-  // The records of all companies may have files in each of them.
+  // Records shared by all companies may have files in each of them.
   for (const orgId of org ? [org] : store.list(OrgSchema.typeName, "").map((entry) => entry.id)) {
     const files = new Records(store, FileSchema, orgId, author);
     if (action === "RESTORE") {
@@ -102,7 +102,7 @@ followRecords((store, { typeName }, { org, id, action, author }) => {
   }
 });
 
-/** Takes files away by id, or by path where an entry has no id. One that is gone already counts as removed. */
+/** Removes files by id, or by path for entries without one. Missing ones count as removed. */
 export function removeOwnerFiles(
   context: Context,
   owner: Owner,
@@ -113,10 +113,10 @@ export function removeOwnerFiles(
     if (fileIds.includes(id) || (path && paths.includes(path))) removeFile(context, id);
 }
 
-/** The register and the record behind a path of files. */
+/** Finds register and record for a path of files. */
 export function findOwner(context: Context, resource: string, id: string) {
   const register = findRegister(resource);
-  // One record may stand in several registers: a deal is a message, and not every message is a deal.
+  // Check the register's own list, since a message, for example, is not always a deal.
   const record =
     register && context.records(register.record).first({ ids: [id], ...reachable(context, register, "consulta") });
   if (!register || !record) throw notFound("O registro destes arquivos não existe mais.");

@@ -1,4 +1,4 @@
-/** Vehicles of customers with an agreement: what they took, and what they may still take. */
+/** Vehicles with an agreement: their consumption and their remaining limits. */
 import { ConvenioSchema, type ConvenioJson } from "#schema/convenio/convenio_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { VeiculoSchema, type VeiculoJson } from "#schema/veiculo/veiculo_pb.js";
@@ -37,11 +37,11 @@ const salesOf = (context: Context, vehicleIds: string[], period: Period = {}): P
       })
     : [];
 
-/** When a sale took place that is paid anew: the vehicle may have come back since. */
+/** The time of a sale's first payment; if it is paid again later, the vehicle may have been back since. */
 const firstPaid = ({ pagamentos = [], createdAt }: PedidoJson): string | undefined =>
   pagamentos.some(({ situacao }) => situacao === "CANCELADO") ? createdAt : undefined;
 
-/** The km of the last sale that stands: whoever corrects the sale corrects it. */
+/** The odometer reading of the vehicle's last valid sale. */
 export function lastKm(context: Context, vehicleId: string, order: PedidoJson = {}): number {
   const until = firstPaid(order);
   const last = context
@@ -79,7 +79,7 @@ export const vehiclesOf = (context: Context, pessoaId: string): VeiculoJson[] =>
     .map((vehicle) => withLastKm(context, vehicle));
 
 interface Fueling {
-  /** The sale that recorded it. */
+  /** Id of the sale. */
   pedidoId: string;
   numero?: number;
   data: string;
@@ -92,7 +92,7 @@ interface Fueling {
   produtoNome: string;
 }
 
-/** What a customer's vehicles took, the newest first, with both totals. Another customer's vehicle has none. */
+/** Fill-ups of a customer's vehicles, the newest first, with totals; none for vehicles of others. */
 export function fuelingsOf(
   context: Context,
   pessoaId: string,
@@ -138,7 +138,7 @@ type CustomerChange = Pick<
   "limiteLitrosAbastecimento" | "limiteValorAbastecimento" | "limiteLitrosDia" | "limiteLitrosMes" | "motoristas"
 >;
 
-/** The customer narrows what his vehicle may take. Beyond his agreement only the station's staff goes. */
+/** Changes a vehicle's limits by its customer, who cannot exceed his agreement. */
 export function changeByCustomer(
   context: Context,
   pessoaId: string,
@@ -179,7 +179,7 @@ export interface Consumption {
   litrosMes: number;
 }
 
-/** What a vehicle took on the day and in the month of a sale, in other ones; one that is not registered goes by its plate. */
+/** The vehicle's consumption on the day and in the month of a sale, without that sale. Unregistered vehicles are found by their plate. */
 export function consumptionOf(context: Context, order: PedidoJson): Consumption {
   const { id, postoVeiculoId, postoPlaca, pessoa } = order;
   const day = dayOf(firstPaid(order) ?? new Date());
@@ -193,7 +193,7 @@ export function consumptionOf(context: Context, order: PedidoJson): Consumption 
           .list({ match: { "pessoa.id": pessoa.id, situacao: "FECHADO" }, conditions: within(period) })
           .filter((sale) => plateOf(sale.postoPlaca) === plate)
       : [];
-  // What it took for the customer who had it before is not on this one's account.
+  // Leave out sales to the vehicle's former owner.
   const others = sales.filter((sale) => sale.id !== id && sale.pessoa?.id === pessoa?.id);
   const sum = (list: PedidoJson[]) => litres3(list.reduce((total, sale) => total + fuelLitres(sale), 0));
   return { litrosDia: sum(others.filter((sale) => dayOf(saleTime(sale)) === day)), litrosMes: sum(others) };
@@ -201,7 +201,7 @@ export function consumptionOf(context: Context, order: PedidoJson): Consumption 
 
 const plainName = (name = "") => name.normalize("NFD").replace(/\p{M}/gu, "").trim().replace(/\s+/g, " ").toLowerCase();
 
-/** A vehicle whose customer names its drivers is served to these alone. */
+/** Refuses a driver who is not on the vehicle's list, if it has one. */
 function demandDriver({ placa, motoristas = [] }: VeiculoJson, driver = ""): void {
   const names = motoristas.flatMap(({ nome }) => nome?.trim() || []);
   if (!names.length || names.some((name) => plainName(name) === plainName(driver))) return;
@@ -214,10 +214,7 @@ function demandDriver({ placa, motoristas = [] }: VeiculoJson, driver = ""): voi
   );
 }
 
-/**
- * Refuses a sale under an agreement that its vehicle may not make. Within the transaction that closes the sale, two
- * tills can't both take the rest.
- */
+/** Checks a sale against its agreement. Call it in the transaction that closes the sale, so that two tills cannot both use the rest. */
 export function authorise(context: Context, order: PedidoJson): Consumption & { veiculo?: VeiculoJson } {
   const { postoVeiculoId, pessoa } = order;
   const found = postoVeiculoId ? vehicles(context).find(postoVeiculoId) : undefined;

@@ -3,7 +3,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 
-/** The fuel that a nozzle or tank names; refused when it is none. */
+/** The fuel of a nozzle or tank; refuses other products. */
 export function demandFuel(context: Context, produtoId: string | undefined): ProdutoJson {
   const product = produtoId ? context.records(ProdutoSchema).find(produtoId) : undefined;
   if (!product) throw invalid("Escolha o combustível.", "produtoId");
@@ -12,7 +12,7 @@ export function demandFuel(context: Context, produtoId: string | undefined): Pro
   return product;
 }
 
-/** What a litre costs at the nozzle: the price of its list, else the cash price. */
+/** The nozzle's price for a litre: the credit price if it uses that, else the cash price. */
 export const nozzlePrice = ({ tipoPreco, precoAvista, precoAprazo }: BicoJson): number =>
   (tipoPreco === "aprazo" && Number(precoAprazo)) || Number(precoAvista ?? 0);
 

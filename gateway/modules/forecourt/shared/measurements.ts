@@ -1,7 +1,7 @@
 import { MedicaoSchema, type MedicaoJson } from "#schema/medicao/medicao_pb.js";
 import type { Context } from "../../../core/context.ts";
 
-/** How much a tank held last, at a moment or now. */
+/** The last measurement of a tank, up to a moment or now. */
 export const lastMeasurement = (
   context: Context,
   tanqueNumero: number,

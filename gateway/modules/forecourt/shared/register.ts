@@ -8,11 +8,11 @@ import { rule } from "../../../core/rules.ts";
 import { registers } from "../../../core/schema.ts";
 
 interface Ways<RecordType> {
-  /** The order of the list, where nobody asks for another. */
+  /** Member by which the list is sorted by default. */
   order: keyof RecordType & string;
-  /** What is sent, as it is kept. */
+  /** Prepares a sent record for storing. */
   take?: (context: Context, record: RecordType, isNew: boolean, id: string) => RecordType;
-  /** What each answer adds to the record. */
+  /** Completes a record in answers. */
   show?: (context: Context, record: RecordType) => RecordType;
 }
 
@@ -20,7 +20,7 @@ type Work = (request: JsonObject, context: Context, generic: (request: JsonObjec
 type Register = Record<"create" | "update" | "get" | "list", DescMethodUnary>;
 const work = (method: DescMethodUnary, run: Work) => rule(method, run as never);
 
-/** A register whose records are completed on their way in and out; all else is as in any other. */
+/** Adds such functions to a register's generic calls. */
 export function completeRegister<RecordType extends object>(
   service: { method: object },
   key: string,
@@ -41,7 +41,7 @@ export function completeRegister<RecordType extends object>(
     const id = String(request.id || sent?.id || "");
     return context.transaction(() => {
       if (!sent || !id) return generic(request);
-      // What is named in the mask goes into the stored record first: the result is what must be right.
+      // Apply the mask to the stored record first, since the whole result is checked.
       const stored = withoutSecrets(record, context.records(record).get(id) as JsonObject);
       const next = changed(record, stored, sent, updateMask as FieldMaskJson | undefined) as RecordType;
       return shown(context, generic({ ...request, id, [key]: take(context, next, false, id) as JsonObject }));

@@ -1,6 +1,6 @@
 import type { Context } from "../../../core/context.ts";
 
-/** As the company names its line of business. */
+/** The line of business of fuel stations, as in the company's record. */
 export const FUEL_STATION = "Posto de combustível";
 
 export const isFuelStation = (context: Context): boolean =>
