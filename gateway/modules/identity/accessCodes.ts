@@ -1,4 +1,4 @@
-/** The short code with which a user shows who he is at a shared terminal. Only what can check it is kept. */
+/** Short codes (PIN) by which users identify themselves at a shared terminal. Only digests are stored. */
 import type { UserJson } from "#schema/user/user_pb.js";
 import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
 import { invalid } from "../../core/errors.ts";
@@ -17,7 +17,7 @@ export function saveAccessCode(store: Store, userId: string, credential?: Creden
   else if (find(store, userId)) store.remove(ACCESS_CODE, "", userId);
 }
 
-/** The user behind e-mail and code. What was wrong is not told. */
+/** Finds the user by e-mail and code; a refusal does not tell which one was wrong. */
 export function identify(
   store: Store,
   email: string,

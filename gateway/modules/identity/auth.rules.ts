@@ -21,7 +21,7 @@ rule(AuthService.method.login, async ({ username = "", password = "", captchaTok
   const arrival = arrivalOf(sent);
   const { deviceId } = arrival;
   const assertion = readAssertion(password);
-  // The device has checked the person already, so a passkey needs no further proof.
+  // A passkey needs no second factor, since the device has verified the person.
   if (assertion) {
     return enter(context, context.users.get(checkPasskey(store, username, assertion)), arrival);
   }

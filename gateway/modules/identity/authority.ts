@@ -1,4 +1,4 @@
-/** Nobody hands out rights that he does not hold, or gets them by way of somebody who does. */
+/** Checks that users grant only permissions that they have themselves, also indirectly. */
 import type { UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { Context, groupOf as groupIn } from "../../core/context.ts";
@@ -7,7 +7,7 @@ import { forbidden, invalid } from "../../core/errors.ts";
 export const groupOf = (context: Context, user: UserJson): UserGroupJson | undefined =>
   groupIn(context.store, user, context.orgId);
 
-/** Refuses when the group holds more than the one who asks. */
+/** Refuses a group with more permissions than the caller has. */
 export function demandGroup(context: Context, group: UserGroupJson | undefined): void {
   if (!group || context.can("*")) return;
   const beyond = Object.keys(group.permissions ?? {}).find((key) => !context.can(key));
@@ -18,16 +18,16 @@ export function demandGroup(context: Context, group: UserGroupJson | undefined):
   );
 }
 
-/** Refuses changes to a colleague who may do more in the current company. */
+/** Refuses changes to a user who has more permissions in the current company. */
 export function demandOver(context: Context, user: UserJson): void {
   context.demand("sistema.usuario.altera");
   demandGroup(context, groupOf(context, user));
 }
 
-/** For what holds in all companies of a user, such as his password: whoever changes it needs the right in each. */
+/** Refuses changes to a user's account, such as his password, unless the caller may make them in all of the user's companies. */
 export function demandAccount(context: Context, user: UserJson): void {
   for (const [orgId, { status }] of Object.entries(user.orgs ?? {})) {
-    // Anybody can invite him, and must not take him out of his company's hands by that.
+    // Pending invitations do not count: anybody could send one, and so keep the user's company from managing his account.
     if (status === "USER_STATUS_PENDING") continue;
     if (!context.user.orgs?.[orgId]) {
       throw forbidden(`${user.name} também trabalha em outra empresa. Só ele pode mudar a segurança da própria conta.`);
@@ -36,7 +36,7 @@ export function demandAccount(context: Context, user: UserJson): void {
   }
 }
 
-/** Runs in the transaction of a change: without an administrator nobody could give the rights back. */
+/** Refuses a change that would leave the company without an administrator. Call it in the change's transaction. */
 export function keepAdministrator(context: Context): void {
   const administrators = context.users.list().filter((user) => {
     const isActive = user.orgs?.[context.orgId]?.status === "USER_STATUS_ACTIVE";

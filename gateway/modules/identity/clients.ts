@@ -1,15 +1,15 @@
-/** The companies that a reseller, or the maker, looks after, with what it has to know of each. */
+/** The clients of a reseller, or of the maker, with the data that it needs of them. */
 import type { LastAccessJson, OrgJson } from "#schema/org/org_pb.js";
 import type { Context } from "../../core/context.ts";
 import { accessesOf } from "../../core/access/devices.ts";
 import { looksAfter } from "../../core/access/support.ts";
 
-/** By company: when each of its people was last there, the latest first. */
+/** The last sign-in of each user, by company, the latest first. */
 function lastAccesses(context: Context): Map<string, LastAccessJson[]> {
   const byOrg = new Map<string, LastAccessJson[]>();
   for (const { id: userId = "", name: userName } of context.users.list()) {
     const seen = new Set<string>();
-    // The newest of a user comes first.
+    // Sign-ins are sorted, so the first one is the newest.
     for (const { orgId, datetime: lastDate } of accessesOf(context.store, userId)) {
       if (seen.has(orgId)) continue;
       seen.add(orgId);

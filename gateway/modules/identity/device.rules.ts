@@ -1,4 +1,4 @@
-/** Devices and sessions: a user sees and ends his own, the company's administrator decides from where his people enter. */
+/** Devices and sessions: users see and end their own, administrators decide which devices may enter the company. */
 import { AccessSchema, SecurityService, type AccessJson, type SessionJson } from "#schema/user/security_pb.js";
 import { DeviceSchema, type DeviceJson, type UserJson } from "#schema/user/user_pb.js";
 import { demandAccount, demandOver } from "./authority.ts";
@@ -12,7 +12,7 @@ import { dropPasskey } from "./passkeys.ts";
 import { rule } from "../../core/rules.ts";
 import { endSessions, sessionsOf } from "../../core/access/session.ts";
 
-/** The device as the current company sees it. */
+/** The device with the current company's decision. */
 function shown({ caller, orgId }: Context, user: UserJson, device: DeviceJson): DeviceJson {
   const decision = device.decisions?.[orgId];
   return {
@@ -27,7 +27,7 @@ function shown({ caller, orgId }: Context, user: UserJson, device: DeviceJson): 
 
 const own = (context: Context, userId?: string) => !userId || userId === context.user.id;
 
-/** The user named, when the one who asks may see what belongs to him. */
+/** The given user, if the caller may see his devices and sessions. */
 function subject(context: Context, userId?: string): UserJson {
   if (own(context, userId)) return context.user;
   context.demand("sistema.usuario.consulta");
@@ -40,7 +40,7 @@ function deviceOf(context: Context, user: UserJson, deviceId: string): DeviceJso
   return device;
 }
 
-/** Nobody lifts what was decided about his own devices, but for administrators: there is no one above them. */
+/** Refuses decisions about one's own devices, except by administrators, who have nobody above them. */
 function demandOther(context: Context, userId: string): void {
   if (userId === context.user.id && !context.can("*"))
     throw forbidden("Peça a um administrador: ninguém libera os próprios dispositivos.");
@@ -87,7 +87,7 @@ rule(SecurityService.method.revokeDevice, ({ deviceId = "", userId }, context) =
   const user = subject(context, userId);
   const device = deviceOf(context, user, deviceId);
   if (own(context, userId)) {
-    // What companies decided about the device stays: forgetting it would be a way around them.
+    // Keep the device with the companies' decisions, which deleting it would bypass.
     saveDevice(store, user.id!, { ...device, trusted: false });
     dropPasskey(store, user.id!, deviceId);
     if (deviceId !== context.caller.session?.deviceId) endSessionsAt(context, user.id!, deviceId);
@@ -118,7 +118,7 @@ rule(SecurityService.method.authorizeDevice, ({ deviceId = "", userId = "", alia
 rule(SecurityService.method.deleteDevice, ({ deviceId = "", userId = "" }, context) => {
   const user = colleague(context, userId);
   demandOther(context, userId);
-  // Other companies have decided on the device too.
+  // Deleting the device deletes the decisions of all companies, so it takes the permission in each.
   demandAccount(context, user);
   endSessionsAt(context, userId, deviceOf(context, user, deviceId).id!);
   dropPasskey(context.store, userId, deviceId);
@@ -132,7 +132,7 @@ rule(SecurityService.method.setRequireAuthorizedDevice, ({ userId = "", enabled 
   demandOther(context, user.id!);
   changeMembership(context, user.id!, { requireAuthorizedDevice: enabled });
   if (!enabled) return { msg: `${user.name} entra por qualquer dispositivo.` };
-  // Nobody is thrown out of his work: the devices in use stay, and the administrator takes away those that should not.
+  // Allow the devices in use, so that nobody is locked out when the check is switched on.
   const undecided = devicesOf(store, user.id!).filter(({ trusted, decisions }) => trusted && !decisions?.[orgId]);
   const approval = { authorizedByAdmin: true, authorizedBy: context.user.name, authorizedAt: new Date().toISOString() };
   for (const { id } of undecided) decide(store, user.id!, id!, orgId, approval);

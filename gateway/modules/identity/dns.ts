@@ -1,7 +1,4 @@
-/**
- * Stand-in for the DNS of the world: a page on which the records of a domain are written as at any provider, and the
- * place where the checks of domains look them up.
- */
+/** Simulated DNS: a page on which records of domains are edited, as at a provider, and the look-up for checks of domains. */
 import { createHash } from "node:crypto";
 import { invalid } from "../../core/errors.ts";
 import { clientSettings, definePage, demoPage, escapeHtml } from "../../core/pages.ts";
@@ -18,10 +15,10 @@ export const writeZone = (store: Store, text: string): void => store.put(ZONE, "
 
 const bare = (name: string) => name.toLowerCase().replace(/\.$/, "");
 
-/** One record a line: name, type and value, with or without a lifetime ("loja.exemplo.com.br 300 IN CNAME …"). */
+/** A line of a zone: name, type and value, with or without a TTL ("loja.exemplo.com.br 300 IN CNAME …"). */
 const LINE = /^(\S+)\s+(?:\d+\s+)?(?:IN\s+)?(TXT|CNAME)\s+(.+)$/i;
 
-/** The values of a name, as a resolver would answer them. */
+/** Looks up the values of a name. */
 export function lookUp(store: Store, type: "TXT" | "CNAME", name: string): string[] {
   return textOf(store)
     .split("\n")
@@ -40,7 +37,7 @@ interface DnsEntry {
 
 const digest = (text: string) => createHash("sha256").update(text).digest("hex").slice(0, 32);
 
-/** The domain that was registered: "serra.com.br" of "loja.serra.com.br". */
+/** The registered domain of a host name: "serra.com.br" for "loja.serra.com.br". */
 function zoneOf(hostname: string): string {
   const labels = bare(hostname).split(".");
   const isOfCountry = labels.at(-1)?.length === 2 && (labels.at(-2)?.length ?? 9) <= 4;
@@ -48,8 +45,8 @@ function zoneOf(hostname: string): string {
 }
 
 /**
- * What a provider writes for its customer: a record takes the place of the one with its name and type. It answers under which
- * ids zone and records can be found there.
+ * Writes records as a provider does for its customer, replacing those with the same name and type. Answers the ids of zone
+ * and records there.
  */
 export function writeRecords(
   store: Store,

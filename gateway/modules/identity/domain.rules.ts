@@ -1,4 +1,4 @@
-/** Host names of the companies' own, from the registration to the day on which they work. */
+/** Custom domains of companies, from their registration until they work. */
 import { randomBytes } from "node:crypto";
 import { DomainSchema, DomainService, type DomainJson } from "#schema/domain/domain_pb.js";
 import { domainRecords } from "../../../src/modules/identity/shared/domainRecords.ts";
@@ -17,8 +17,8 @@ import { slugOfStore } from "../store/shared/stores.ts";
 
 const now = () => new Date().toISOString();
 
-/** The record as somebody may write it: a real host name, new to the company, and what it leads to. */
-// Whoever looks after a store sees and chooses its address.
+/** Checks a domain before it is stored: a valid host name, new to the company, and its target. */
+// Users who manage a store may see domains, to choose its address.
 showOthers(DomainSchema, {
   permissions: ["sistema.dominio.consulta"],
   members: ["hostname", "usageType", "status", "enabled", "targetRef"],
@@ -47,7 +47,7 @@ function settle(context: Context, domain: DomainJson, id = ""): DomainJson {
   };
 }
 
-/** Nothing is proved yet. */
+/** The status of a domain that was not verified yet. */
 const unproved = (): DomainJson => ({
   status: "DOMAIN_STATUS_PENDING",
   dnsStatus: "DOMAIN_DNS_STATUS_PENDING",
@@ -71,7 +71,7 @@ const writtenByHand: DomainJson = {
   proxied: false,
 };
 
-/** Through the company's own account at the provider of the domain. */
+/** Writes the DNS records through the company's account at its provider. */
 function writeAtProvider(context: Context, domain: DomainJson): DomainJson {
   const domains = context.records(DomainSchema);
   if (!domain.autoConfigureDns)
@@ -119,7 +119,7 @@ rule(DomainService.method.update, ({ id, domain: changes = {}, updateMask }, con
 
 const off: DomainJson = { status: "DOMAIN_STATUS_INACTIVE", enabled: false };
 
-/** A domain that comes back from the deleted ones has to be switched on again: it may be another company's by then. */
+/** A deleted domain is switched off, so that a restored one is verified again: it may belong to another company by then. */
 rule(DomainService.method.delete, (request, context, generic) => {
   const records = context.records(DomainSchema);
   return context.transaction(() => {
@@ -135,7 +135,7 @@ interface Outcome {
   changes?: DomainJson;
 }
 
-/** Runs an action on a domain and keeps what came of it. */
+/** Runs an action on a domain, and stores its result. */
 function act(context: Context, id = "", action: (domain: DomainJson) => Outcome) {
   const records = context.records(DomainSchema);
   return context.transaction(() => {
@@ -145,13 +145,13 @@ function act(context: Context, id = "", action: (domain: DomainJson) => Outcome)
   });
 }
 
-/** The state of the certificate: asked for once the host name leads here, and there at the next look. */
+/** The certificate's next status: requested once the host name points here, issued at the next check. */
 function certificate({ sslStatus }: DomainJson, isReady: boolean): DomainJson["sslStatus"] {
   if (!isReady || sslStatus === "DOMAIN_SSL_STATUS_ISSUED") return sslStatus;
   return sslStatus === "DOMAIN_SSL_STATUS_PENDING" ? "DOMAIN_SSL_STATUS_ISSUED" : "DOMAIN_SSL_STATUS_PENDING";
 }
 
-/** Another company that has proved the same host name, and still can. One that cannot any more loses it. */
+/** Whether another company has verified the host name. If its DNS records are gone, it loses the domain. */
 function isTaken(context: Context, { hostname = "" }: DomainJson): boolean {
   const rivals = domainsNamed(context, hostname).filter(
     ({ orgId, domain }) => orgId !== context.orgId && domain.verifiedAt,
@@ -259,7 +259,7 @@ rule(DomainService.method.deactivateDomain, ({ id }, context) =>
   ),
 );
 
-/** Public, so it tells no more than a visitor of the address can see. */
+/** Finds the company of a host name. Public, so it answers only what a visitor can see anyway. */
 rule(DomainService.method.resolveDomain, ({ host = "" }, context) => {
   if (!host.trim()) throw invalid("Diga qual é o endereço.", "host");
   const { orgId, domain } = resolveHost(context, host) ?? {};

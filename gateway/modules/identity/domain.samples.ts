@@ -15,10 +15,10 @@ const working: DomainJson = {
   verifiedAt: daysAgo(60),
 };
 
-/** One domain on each step of the way. `zone`: the records that stand in the DNS. */
+/** Sample domains, one in each status. `zone`: their records in the simulated DNS. */
 const domains: (DomainJson & { zone?: ("TXT" | "CNAME")[] })[] = [
   {
-    // Browsers find it on this machine.
+    // Browsers resolve names below "localhost" to this machine.
     hostname: "clientes.localhost",
     description: "Portal em que os clientes veem seus pedidos",
     usageType: "DOMAIN_USAGE_TYPE_CUSTOMER_PORTAL",

@@ -1,11 +1,11 @@
-/** Which company a host name belongs to, and whether its DNS says the same. */
+/** Finds the company of a host name, and checks its DNS records. */
 import { DomainSchema, type DomainJson } from "#schema/domain/domain_pb.js";
 import { domainRecords } from "../../../src/modules/identity/shared/domainRecords.ts";
 import type { Context } from "../../core/context.ts";
 import { lookUp } from "./dns.ts";
 import type { Store } from "../../core/store.ts";
 
-/** Where the host names of companies lead. */
+/** Target of the CNAME records of companies' domains. */
 export const DNS_TARGET = "enderecos.orbiva.example";
 
 interface Owned {
@@ -23,10 +23,10 @@ export const domainsNamed = (context: Context, hostname: string): Owned[] =>
   );
 
 interface DnsState {
-  /** The company has written its token there. */
+  /** Whether the DNS holds the company's token. */
   isOwn: boolean;
   status: DomainJson["dnsStatus"];
-  /** What is missing or wrong, in words for the company; empty: nothing. */
+  /** What is wrong with the DNS records, for the user; empty: nothing. */
   fault: string;
 }
 
@@ -53,11 +53,11 @@ export function inspect(store: Store, domain: DomainJson): DnsState {
 export interface HostOwner {
   orgId?: string;
   domain?: DomainJson;
-  /** The address of a brand that is not in force now. */
+  /** The address belongs to a reseller's brand that is not active now. */
   blocked?: true;
 }
 
-/** The company that a visitor of this host name is with; nothing for an address of the system itself. */
+/** Finds the company of a host name; nothing for the system's own addresses. */
 export function resolveHost(context: Context, host: string): HostOwner | undefined {
   const hostname = host.toLowerCase().replace(/:\d+$/, "");
   if (!hostname) return undefined;

@@ -1,4 +1,4 @@
-/** A new e-mail for an account: its owner answers from both mailboxes, so that nobody takes an account over by a typo. */
+/** Changes the e-mail of an account: the owner confirms from both mailboxes, so that a typo cannot give the account to somebody else. */
 import {
   EmailChangeRequestSchema,
   UserService,
@@ -78,14 +78,14 @@ rule(UserService.method.requestEmailChange, ({ newEmail, confirmNewEmail }, cont
 
 function finish(context: Context, { newEmail = "" }: EmailChangeRequestJson): void {
   const user: UserJson = context.users.get(context.user.id!);
-  // Somebody may have signed up with it meanwhile.
+  // Check again: somebody may have signed up with this e-mail meanwhile.
   if (findUser(context.store, newEmail)) throw invalid("Este e-mail já é de outra conta.");
   const username = user.username === user.email ? newEmail : user.username;
   context.transaction(() => {
     context.users.update(user.id!, { ...user, email: newEmail, username });
-    // A link for a new password may lie in the mailbox that is his no longer.
+    // Revoke links for a new password that were sent to the old mailbox.
     dropTokens(context.store, NEW_PASSWORD, user.id!);
-    // Companies let the old address follow them as their accountant.
+    // End accesses as an accountant, which companies gave to the old address.
     endFollowing(context, user);
   });
   context.store.remove(KIND, "", user.id!);

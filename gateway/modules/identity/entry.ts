@@ -12,7 +12,7 @@ import { hasToken, makeToken, readToken } from "../../core/access/proofs.ts";
 import { looksAfter } from "../../core/access/support.ts";
 import { openSession, sessionId } from "../../core/access/session.ts";
 
-/** A company as the session of one user holds it. */
+/** The company's data for the session of a user. */
 export function loginModel(context: Context, user: UserJson, org: OrgJson): OrgLoginModelJson {
   const orgId = org.id!;
   const group = org.groupId ? context.records(OrgGroupSchema, "").find(org.groupId) : undefined;
@@ -32,14 +32,14 @@ export function loginModel(context: Context, user: UserJson, org: OrgJson): OrgL
   };
 }
 
-/** What every sign-in tells of where it comes from. */
+/** Data about the device and address of a sign-in. */
 export interface Arrival {
   deviceId?: string;
   machineId?: string;
   orgId?: string;
 }
 
-/** The company to begin with. A reseller's address opens the companies that it looks after to their own people. */
+/** The company that is opened after the sign-in. At a reseller's address, users of its clients start in their own company. */
 function chosen(
   context: Context,
   orgs: OrgJson[],
@@ -52,7 +52,7 @@ function chosen(
   return open.find(({ id }) => id === wanted) ?? (orgId && !isClients ? undefined : open[0]);
 }
 
-/** Opens a session for somebody who has shown who he is. */
+/** Opens a session for an authenticated user. */
 export function enter(context: Context, user: UserJson, arrival: Arrival): AuthLoginResponseJson {
   const { store } = context;
   const { deviceId = "", machineId, orgId = "" } = arrival;
@@ -85,7 +85,10 @@ function closedBecause(context: Context, user: UserJson, orgId: string, deviceId
 
 const WAITING = "TERMINAL_AWAITING_AUTHORIZATION";
 
-/** No company lets the user in, or not the one that he wants. Where an administrator only has to agree, he is asked. */
+/**
+ * The refusal if no company, or not the wanted one, is open to the user. If only the device has to be allowed, the
+ * administrator is asked.
+ */
 function reasonToStayOut(context: Context, user: UserJson, deviceId: string, orgId: string): Refusal {
   const candidates = orgId ? [orgId] : Object.keys(user.orgs ?? {});
   const reasons = candidates.map((id) => ({ id, reason: closedBecause(context, user, id, deviceId)! }));
@@ -110,7 +113,7 @@ const newDevice = defineEvent({
 const DEVICE_STATE = "device-state";
 const DAY_MINUTES = 24 * 60;
 
-/** The token in the answer lets the waiting page ask what was decided. */
+/** Asks the administrator to allow the device. With the token in the answer, the page polls for his decision. */
 function askAdministrator(context: Context, user: UserJson, orgId: string, deviceId: string): Refusal {
   const subject = JSON.stringify([user.id, orgId, deviceId]);
   const company = new Context(context.store, { orgId, user });
@@ -136,7 +139,7 @@ function askAdministrator(context: Context, user: UserJson, orgId: string, devic
   return new Refusal(403, WAITING, text, [{ reason: text, metadata: { token } }]);
 }
 
-/** What the administrator decided about the device of such a token. */
+/** The administrator's decision about the device of such a token. */
 export function stateOfDevice({ store, users }: Context, token: string): AuthDeviceStateResponse_StateJson {
   const facts = readToken(store, DEVICE_STATE, token);
   if (!facts) return "STATE_EXPIRED";

@@ -1,4 +1,4 @@
-/** The invitation page, whose visitor has no session yet, and the people whom a company invites or lets go. */
+/** Invitations: the public page for answering them, and inviting and removing users. */
 import { InvitationService, InviteSchema, type InviteStatusJson } from "#schema/org/invitation_pb.js";
 import { Context, groupOf } from "../../core/context.ts";
 import { invite, leaveCompany, openInvitation } from "./invitations.ts";
@@ -24,12 +24,12 @@ rule(InvitationService.method.listInviteUser, ({ userId = "" }, context) => {
 rule(InvitationService.method.getInvitation, ({ inviteId = "" }, context) => {
   const { invitation, user } = openInvitation(context, inviteId);
   const { orgId = "", orgName, invitedBy, name, email, status } = invitation;
-  // The invited user may have been put into another group since.
+  // Show the user's present group, which may have changed since.
   const groupName = (user && groupOf(context.store, user, orgId)?.name) || invitation.groupName;
   return { orgName, invitedBy, groupName, name, email, status, expired: false };
 });
 
-/** Answers an invitation. Asked for once more, the same answer changes nothing, and the other one comes too late. */
+/** Accepts or refuses an invitation. Repeating the answer changes nothing; another answer is refused. */
 function answer(context: Context, token: string, status: InviteStatusJson) {
   const { invitation, user } = openInvitation(context, token);
   const { id, orgId = "", orgName } = invitation;
@@ -42,7 +42,7 @@ function answer(context: Context, token: string, status: InviteStatusJson) {
   const { [orgId]: membership, ...others } = user.orgs!;
   const isAccepted = status === "INVITE_STATUS_ACCEPTED";
   const entered = { ...membership, status: "USER_STATUS_ACTIVE" as const, joinTime: new Date().toISOString() };
-  // Written in the name of the one who answers.
+  // Act as the invited user.
   const own = new Context(context.store, { ...context.caller, user, orgId });
   own.transaction(() => {
     own.records(InviteSchema).update(id!, { ...invitation, status });

@@ -1,4 +1,4 @@
-/** How people come into a company and leave it. The link that invites goes to their own e-mail. */
+/** Invitations to a company, sent by e-mail, and the end of memberships. */
 import { InviteSchema, type InviteJson } from "#schema/org/invitation_pb.js";
 import { ParceiroSchema } from "#schema/parceiro/parceiro_pb.js";
 import type { UserJson, UserOrgJson } from "#schema/user/user_pb.js";
@@ -19,7 +19,7 @@ const INVITATION = "invitation";
 const DAYS = 7;
 const MINUTES = DAYS * 24 * 60;
 
-/** Whoever is taken out may have invited himself under another address. */
+/** Invitations that the leaving user has sent: he may have invited himself under another address. */
 leavesBehind((context, userId) => {
   const open = context
     .records(InviteSchema)
@@ -33,7 +33,7 @@ leavesBehind((context, userId) => {
   return open.length ? `${count}, de ${open.map(({ email }) => email).join(", ")}` : "";
 });
 
-/** Invites somebody by e-mail, or once more who has not answered yet. Until then the membership is pending. */
+/** Invites somebody by e-mail, or sends a pending invitation again. Until he accepts, the membership is pending. */
 export function invite(context: Context, { name = "", email = "", groupId = "" }: InviteJson): UserJson {
   const address = email.trim().toLowerCase();
   if (!isEmail(address)) throw invalid("Informe um e-mail válido.", "user.email");
@@ -57,7 +57,7 @@ export function invite(context: Context, { name = "", email = "", groupId = "" }
       context.users.create({ name: name.trim() || address, email: address, username: address, defaultOrgId: orgId });
     const invites = context.records(InviteSchema);
     const content: InviteJson = {
-      // As it was typed: who is behind the address is told once he accepts.
+      // Use the typed name: the account's real name is shown only after he accepts.
       name: name.trim() || address,
       email: address,
       groupId,
@@ -87,7 +87,7 @@ function sendInvitation(
   context: Context,
   { id, name, email, orgId, orgName, groupName, invitedBy, userId }: InviteJson,
 ): void {
-  // One link answers for each membership: a new invitation makes the earlier one worthless.
+  // A new link replaces the earlier one of this membership.
   const token = makeToken(context.store, INVITATION, `${orgId} ${userId}`, MINUTES, { inviteId: id, orgId });
   sendMail(context, {
     to: email!,
@@ -99,7 +99,7 @@ function sendInvitation(
   });
 }
 
-/** What a link of an invitation is about. It stays good once it is answered, so that a lost answer can be had again. */
+/** The invitation of a link, which stays valid after the answer, so that a lost answer can be repeated. */
 export function openInvitation(context: Context, token: string): { invitation: InviteJson; user?: UserJson } {
   const { orgId, inviteId } = (readToken(context.store, INVITATION, token)?.data ?? {}) as Record<
     string,
@@ -107,13 +107,13 @@ export function openInvitation(context: Context, token: string): { invitation: I
   >;
   const invitation = orgId ? context.records(InviteSchema, orgId).find(inviteId!) : undefined;
   const user = invitation && context.users.find(invitation.userId!);
-  // Who has refused may have no account left.
+  // The account may be deleted after a refusal.
   if (!invitation || (!user && invitation.status !== "INVITE_STATUS_REJECTED"))
     throw invalid("Este convite venceu ou foi cancelado. Peça um novo a quem convidou você.");
   return { invitation, user };
 }
 
-/** Runs in a transaction. An account without any other company closes with its last membership, unless it is an accountant's. */
+/** Ends a membership; call it in a transaction. An account without other companies is closed, unless it is an accountant's. */
 export function endMembership(context: Context, user: UserJson, orgId: string, forGood = false): void {
   const { [orgId]: _left, ...orgs } = user.orgs!;
   const defaultOrgId = user.defaultOrgId === orgId ? (Object.keys(orgs)[0] ?? "") : user.defaultOrgId;

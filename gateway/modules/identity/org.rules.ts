@@ -16,7 +16,7 @@ import { openBooks } from "../cash/shared/standardChart.ts";
 import { doubtsAbout, noteAttempt, withNewDocument } from "./shared/signupTraces.ts";
 import { looksAfter } from "../../core/access/support.ts";
 
-/** What a user sees of a company of his that is closed to him now, so that he can tell why. */
+/** Members that a user still sees of a company that is closed to him, with the reason. */
 const cardOf = ({
   id,
   name,
@@ -66,7 +66,7 @@ rule(OrgService.method.listOrg, ({ ids = [], filter = {}, own = false }, context
   }),
 }));
 
-/** Who works in the company, for those who may see its users. */
+/** Adds the company's users, for callers who may see them. */
 function withUsers(context: Context, org: OrgJson): OrgJson {
   if (org.id !== context.orgId || !context.can("sistema.usuario.consulta")) return org;
   const members = context.users.list().filter(({ orgs }) => orgs?.[org.id!]?.status === "USER_STATUS_ACTIVE");
@@ -75,7 +75,7 @@ function withUsers(context: Context, org: OrgJson): OrgJson {
 
 rule(OrgService.method.getOrg, ({ id = "" }, context) => ({ org: withUsers(context, find(id, context)) }));
 
-/** The company as it is kept: its document bare and real, its names filled in. */
+/** Prepares a company for storing: checks its CPF or CNPJ, and fills in missing names. */
 const settle = (org: OrgJson): OrgJson => ({
   ...org,
   cpfCnpj: companyDocument(org.cpfCnpj, "org.cpfCnpj"),
@@ -93,7 +93,7 @@ rule(OrgService.method.createOrg, ({ org = {} }, context) => {
       ...given,
       id: undefined,
       orgCodinome: given.orgCodinome || given.name2 || given.name,
-      // The owner's reseller serves all of his companies.
+      // The new company gets the reseller of its owner's other companies.
       revendaId,
       revendaNome,
       ...(reasons.length && { signupReview: { reasons } }),
@@ -115,7 +115,7 @@ rule(OrgService.method.createOrg, ({ org = {} }, context) => {
   });
 });
 
-/** The code as it goes into links, when no other company has it. */
+/** Normalises a code for links; refuses one that another company has. */
 function freeAddress(context: Context, text: string, orgId: string, member: "identification" | "portalSlug"): string {
   const code = text.trim().toLowerCase();
   if (!/^[a-z0-9](?:[a-z0-9-]{1,58})[a-z0-9]$/.test(code)) {
@@ -129,12 +129,12 @@ function freeAddress(context: Context, text: string, orgId: string, member: "ide
 
 rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask }, context) => {
   const target = id || org.id || context.orgId;
-  // The permission was asked for the current company.
+  // The permission was checked for the current company only.
   if (target !== context.orgId && context.orgId !== MAKER)
     throw forbidden("Troque para a empresa que você quer alterar.");
   const before = find(target, context);
   const next = changed(OrgSchema, before, org, updateMask);
-  // A page that was opened before the settings were changed does not bring the former regime back.
+  // An older page must not restore a former tax regime.
   const read = updateMask?.paths?.length ? undefined : asRead(context, OrgSchema, before, org, "");
   if (read && Boolean(read.simples) === Boolean(next.simples)) next.simples = before.simples;
   if (context.orgId !== MAKER) Object.assign(next, { status: before.status, identification: before.identification });
@@ -149,7 +149,7 @@ rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask }, context) => {
   });
 });
 
-/** Notes go by the settings, where "Individual" has a place as well: both say the same. */
+/** Copies the tax regime to the settings, by which fiscal notes are issued. */
 function changeRegime(context: Context, orgId: string, isSimples: boolean): void {
   const settings = context.records(ConfigSchema, orgId);
   const config = settings.find(orgId);
@@ -158,7 +158,7 @@ function changeRegime(context: Context, orgId: string, isSimples: boolean): void
   context.afterwards(() => publish(channelAddress("settings", { org: orgId }), "changed", {}));
 }
 
-/** A company in another state. Only a blocked one says why, and who did it. */
+/** Changes a company's status; only a blocked one keeps the reason and who blocked it. */
 function withStatus(
   { user, orgId }: Context,
   org: OrgJson,
@@ -180,7 +180,7 @@ function withStatus(
   return { ...org, status, blockedReason: reason, blockedBy, blockedByOrgId, statusBeforeBlock };
 }
 
-/** A reseller lifts and rewrites its own blocks, and those of the reseller who handed the company on to it; the maker all. */
+/** Refuses a reseller that wants to lift or change a block by the maker. */
 function demandOwnBlock({ orgId }: Context, { status, blockedByOrgId }: OrgJson): void {
   if (orgId === MAKER || status !== "STATUS_BLOCKED" || blockedByOrgId !== MAKER) return;
   throw forbidden("Esta empresa foi bloqueada pela fabricante. Fale com ela para desbloquear.");

@@ -17,10 +17,10 @@ interface Signup {
   /** The CNPJ without its check digits. */
   root: string;
   ip: string;
-  /** Refused before a company came into being. */
+  /** Reason for which the sign-up was refused. */
   refused?: string;
   held?: string;
-  /** What happened since. */
+  /** Later changes of the company. */
   later?: OrgJson;
   accountBlocked?: string;
 }
@@ -112,7 +112,7 @@ function makeSignup(
   noteAttempt(context, { ...attempt, orgId: org.id, userId: user.id });
 }
 
-/** The two shops of one owner. What they had before is not alike yet. */
+/** A group of two companies with one owner, whose earlier records still differ. */
 function makeGroup(context: Context, orgIds: string[]): void {
   const group = context
     .records(OrgGroupSchema, "")
@@ -122,7 +122,7 @@ function makeGroup(context: Context, orgIds: string[]): void {
 
 export const demoOnly = true;
 
-/** The maker comes last, when the other companies are there. */
+/** Runs for the maker's organisation, which is made after all other companies. */
 const sample: Sample = (context) => {
   if (context.orgId !== MAKER) return;
   makeGroup(context, ["serra-azul", "serra-azul-automacao"]);

@@ -1,4 +1,4 @@
-/** The end of a company: asked for by its administrator, and confirmed by the link that he gets by e-mail. */
+/** Deletes a company: requested by an administrator, and confirmed by a link in his e-mail. */
 import { OrgService, type OrgJson } from "#schema/org/org_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { Context, MAKER } from "../../core/context.ts";
@@ -56,7 +56,7 @@ rule(OrgService.method.getOrgDeletion, ({ token = "" }, context) => {
   };
 });
 
-/** Runs in a transaction. */
+/** Deletes a company with all its data; call it in a transaction. */
 function deleteCompany(context: Context, { id: orgId = "" }: OrgJson): void {
   leaveGroup(context, orgId);
   for (const user of membersOf(context, orgId)) endMembership(context, user, orgId);
@@ -73,7 +73,7 @@ rule(OrgService.method.confirmOrgDeletion, ({ token = "" }, context) => {
   return context.transaction(() => {
     const { subject: orgId, data } = spendToken(store, DELETION, token, deadLink);
     const org = context.orgs.get(orgId);
-    // Whoever asked for the deletion may have lost the right since.
+    // Check again: the requesting user may be no administrator any more.
     demandAdministrator(context, context.users.get(String(data.userId)), orgId);
     deleteCompany(context, org);
     return { orgName: org.name };

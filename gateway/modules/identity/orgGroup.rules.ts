@@ -1,4 +1,4 @@
-/** The group of companies to which the current one belongs: who is in it, and which registers they share. */
+/** Groups of companies: their members, and the registers that they share. */
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { OrgGroupSchema, OrgGroupService, type OrgGroupJson } from "#schema/org/org_group_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
@@ -10,7 +10,7 @@ import { rule } from "../../core/rules.ts";
 
 const titleOf = ({ orgCodinome, name = "" }: OrgJson) => orgCodinome || name;
 
-/** What the members learn of each other. */
+/** Members of a company that others in the group see. */
 const cardOf = ({ id, name, name2, orgCodinome, cpfCnpj, status, groupId }: OrgJson): OrgJson => ({
   id,
   name,
@@ -23,7 +23,7 @@ const cardOf = ({ id, name, name2, orgCodinome, cpfCnpj, status, groupId }: OrgJ
 
 const companiesOf = (context: Context, ids: string[]): OrgJson[] => ids.flatMap((id) => context.orgs.find(id) ?? []);
 
-/** A group opens the registers of each company to all others, so it takes somebody who has the say in every one. */
+/** Refuses a group unless the user administers all of its companies, since each opens its registers to the others. */
 function demandEverywhere(context: Context, orgIds: string[]): void {
   const { store, user } = context;
   const closed = orgIds.filter((orgId) => {
@@ -46,7 +46,7 @@ function ownGroup(context: Context): OrgGroupJson {
   return group;
 }
 
-/** Writes into each company to which group it belongs. */
+/** Stores the group's id in its companies. */
 function assign(context: Context, groupId: string, orgIds: string[], before: string[] = []): void {
   for (const org of companiesOf(context, [...new Set([...before, ...orgIds])])) {
     const next = orgIds.includes(org.id!) ? groupId : "";
@@ -66,7 +66,7 @@ function checkGroup(context: Context, { id = "", orgIds = [], sync = [] }: OrgGr
 
 rule(OrgGroupService.method.get, (_request, context) => {
   const group = groupOfOrg(context.store, context.orgId);
-  // Who the others are, and what they set, is for those who configure the group.
+  // Show members and settings only to users who may configure the group.
   if (!context.can("sistema.config.altera"))
     return { group: group && { id: group.id, name: group.name, sync: group.sync } };
   return { group, orgs: companiesOf(context, group?.orgIds ?? []).map(cardOf) };
@@ -74,7 +74,7 @@ rule(OrgGroupService.method.get, (_request, context) => {
 
 rule(OrgGroupService.method.save, ({ group = {} }, context) => {
   const stored = groupOfOrg(context.store, context.orgId);
-  // Another user may have made, changed or undone the group since this page opened.
+  // Refuse if the group was changed since the page was opened.
   if ((group.id ?? "") !== (stored?.id ?? ""))
     throw invalid("O grupo desta empresa mudou. Recarregue a página.", "group.id");
   const next = { ...group, name: group.name?.trim(), orgIds: [...new Set(group.orgIds)] };
@@ -112,7 +112,7 @@ rule(OrgGroupService.method.verify, async ({ dryRun = false }, context) => {
   };
 });
 
-/** Takes a company out that ceases to exist. One company alone is no group. */
+/** Removes a deleted company from its group; a group of one is dissolved. */
 export function leaveGroup(context: Context, orgId: string): void {
   const group = groupOfOrg(context.store, orgId);
   if (!group) return;
@@ -126,7 +126,7 @@ export function leaveGroup(context: Context, orgId: string): void {
 settleCopies(PersonSchema, (person, { store, orgId }) => {
   const groups = new Context(store).records(GrupoPessoaSchema, orgId);
   const { cliente, grupoNome } = person;
-  // A customer's debt is that of each company, and so is what is left of his credit.
+  // Debt and remaining credit of a customer are those of each company.
   const creditoDisponivel = Number(cliente?.limiteCredito ?? 0) - Number(cliente?.saldoDevedor ?? 0);
   return {
     ...person,

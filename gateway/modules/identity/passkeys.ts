@@ -1,4 +1,4 @@
-/** Passkeys: a key pair in the user's device, whose public half is kept here (WebAuthn). */
+/** Passkeys (WebAuthn): a key pair in the user's device, whose public key is stored here. */
 import { createHash, createPublicKey, type KeyObject, randomBytes, verify } from "node:crypto";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -8,7 +8,7 @@ import type { Store } from "../../core/store.ts";
 const PASSKEY = "gateway.Passkey";
 const CHALLENGE = "passkey";
 const CHALLENGE_MINUTES = 5;
-/** Bits of the authenticator's report: somebody was there, and the device knew him. */
+/** Flags of the authenticator: the user was present, and was verified by the device. */
 const PRESENT_AND_VERIFIED = 0b101;
 
 interface Passkey {
@@ -16,11 +16,11 @@ interface Passkey {
   deviceId: string;
   publicKey: string;
   rpId: string;
-  /** Uses that the device has counted; 0 when it does not count. */
+  /** The device's signature counter; 0 if it does not count. */
   counter: number;
 }
 
-/** What a device must sign, and the token by which the answer refers to it. */
+/** A challenge for the device to sign, and the token that identifies it in the answer. */
 export function makeChallenge(store: Store, email: string): { challenge: string; token: string } {
   const challenge = randomBytes(32).toString("base64url");
   return { challenge, token: makeToken(store, CHALLENGE, challenge, CHALLENGE_MINUTES, { email }) };
@@ -29,7 +29,7 @@ export function makeChallenge(store: Store, email: string): { challenge: string;
 const decode = (text: string) => Buffer.from(text, "base64url");
 const sha256 = (data: string | Buffer) => createHash("sha256").update(data).digest();
 
-/** The e-mail for which the challenge was made, once the browser's own report fits it. */
+/** Checks the browser's report against the challenge, and answers the e-mail for which that was made. */
 function checkClientData(store: Store, token: string, clientData: string, type: string, rpId: string): string {
   const { subject: challenge, data } = spendToken(
     store,
@@ -55,7 +55,7 @@ function readKey(publicKey: string): KeyObject {
     const isKnown = key.asymmetricKeyType === "rsa" || key.asymmetricKeyDetails?.namedCurve === "prime256v1";
     if (isKnown) return key;
   } catch {
-    // Answered below: no key, or one of another kind.
+    // Refused below, like a wrong key.
   }
   throw invalid("O aparelho não entregou uma chave conhecida.", "publicKey");
 }
@@ -86,7 +86,7 @@ export function savePasskey(
   });
 }
 
-/** Forgets the passkey of one device, or all of the user's. */
+/** Deletes the passkey of one device, or all of the user's. */
 export function dropPasskey(store: Store, userId: string, deviceId?: string): void {
   for (const { id, data } of store.list(PASSKEY, "")) {
     if (data.userId === userId && (deviceId === undefined || data.deviceId === deviceId)) store.remove(PASSKEY, "", id);
@@ -100,7 +100,7 @@ interface Assertion {
   signature: string;
 }
 
-/** What a device signed, when that is what stands in the place of the password. */
+/** Reads a passkey's signature that was sent in place of a password. */
 export function readAssertion(text: string): Assertion | undefined {
   if (!text.startsWith("{")) return undefined;
   try {
@@ -112,7 +112,7 @@ export function readAssertion(text: string): Assertion | undefined {
   }
 }
 
-/** The id of the user whose device signed the challenge. */
+/** Verifies a passkey's signature, and answers the id of its user. */
 export function checkPasskey(store: Store, token: string, assertion: Assertion): string {
   const { credentialId, authenticatorData, clientDataJSON, signature } = assertion;
   const passkey = store.get(PASSKEY, "", credentialId)?.data as Passkey | undefined;
@@ -132,7 +132,7 @@ export function checkPasskey(store: Store, token: string, assertion: Assertion):
     (report[32] & PRESENT_AND_VERIFIED) === PRESENT_AND_VERIFIED &&
     verify("sha256", content, readKey(passkey.publicKey), decode(signature));
   const counter = isValid ? report.readUInt32BE(33) : 0;
-  // A count that does not grow means that the key was copied.
+  // If the counter does not grow, the key was copied.
   if (!isValid || (passkey.counter > 0 && counter <= passkey.counter)) {
     throw new Refusal(401, "INVALID_PASSKEY", "O aparelho não confirmou a digital. Entre com e-mail e senha.");
   }

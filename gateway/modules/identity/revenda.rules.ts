@@ -1,4 +1,4 @@
-/** Resellers: what their companies see of them, and the maker's word on it. */
+/** Resellers: what their clients see of them, and the approval of their brands by the maker. */
 import type { OrgJson, RevendaJson } from "#schema/org/org_pb.js";
 import { OrgService } from "#schema/org/org_pb.js";
 import { RevendaService, type WhiteLabelJson, type WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
@@ -26,7 +26,7 @@ const decided = defineEvent({
   group: "sistema",
 });
 
-/** Tells those who may change the company's settings. */
+/** Notifies users who may change the company's settings. */
 function tell(
   context: Context,
   orgId: string,
@@ -59,7 +59,7 @@ rule(RevendaService.method.updateSupport, ({ chatJavascriptCode, supportInfo }, 
 const isInForce = (brand?: WhiteLabelJson): boolean => brand?.status === "WHITE_LABEL_STATUS_ACTIVE";
 const isWaiting = (brand?: WhiteLabelJson): boolean => brand?.status === "WHITE_LABEL_STATUS_PENDING_APPROVAL";
 
-/** The brand or its edition, whichever had the last word said about it: that one tells the whole story. */
+/** The active brand or its pending edition, whichever was decided last and has the whole history. */
 function lastDecided({ whiteLabel, whiteLabelPending }: RevendaJson = {}): WhiteLabelJson | undefined {
   const steps = (brand?: WhiteLabelJson) => brand?.history?.length ?? 0;
   return steps(whiteLabelPending) > steps(whiteLabel) ? whiteLabelPending : whiteLabel;
@@ -74,7 +74,7 @@ rule(RevendaService.method.getWhiteLabel, (_request, context) => {
   };
 });
 
-/** The addresses stand in the pages of all companies, so only those of pictures and pages get in. */
+/** Checks a brand; its addresses appear in pages of all clients, so only links to pictures and pages are allowed. */
 function checkBrand(brand: WhiteLabelJson): WhiteLabelJson {
   const { systemName = "", domain = "", siteUrl = "" } = brand;
   if (!systemName.trim()) throw invalid("Informe o nome do sistema.", "systemName");
@@ -90,7 +90,7 @@ function checkBrand(brand: WhiteLabelJson): WhiteLabelJson {
   return { ...brand, systemName: systemName.trim(), domain: hostname, siteUrl: siteUrl.replace(/\/+$/, "") };
 }
 
-/** One more step in the brand's story, which goes on from one edition to the next. */
+/** Adds a step to the brand's history, which continues in its next edition. */
 function step(
   { user, orgId }: Context,
   { revenda }: OrgJson,
@@ -153,7 +153,7 @@ rule(
   },
 );
 
-/** A reseller hands a client on to another one, which it knows by its code: the list of all resellers is the maker's. */
+/** Moves a client to another reseller, named by its code, since only the maker may list all resellers. */
 rule(RevendaService.method.mudaRevenda, ({ orgId = "", revendaId = "" }, context) => {
   const org = context.orgs.find(orgId);
   if (!org || !looksAfter(context.orgId, org)) throw notFound("Esta empresa não está entre as que você atende.");
@@ -170,7 +170,7 @@ rule(RevendaService.method.mudaRevenda, ({ orgId = "", revendaId = "" }, context
   return { msg: `${org.orgCodinome || org.name} agora é atendida por ${name}.` };
 });
 
-/** Public: the sign-in page of a company's own address wears its brand. */
+/** The brand of a company; public, since the sign-in page at its own address shows it. */
 rule(OrgService.method.getOrgBranding, ({ orgId = "" }, context) => {
   const org =
     context.orgs.find(orgId) ??

@@ -1,4 +1,4 @@
-/** Second factor, passkey and password of an account, for its owner and for those who administer him. */
+/** Second factor, passkeys and password of an account, for its owner and for administrators. */
 import { SecurityService } from "#schema/user/security_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { demandAccount } from "./authority.ts";
@@ -20,7 +20,7 @@ rule(SecurityService.method.setTwoFactor, async ({ userId, enabled = false, pass
   if (userId && userId !== user.id) {
     const other = colleague(context, userId);
     demandAccount(context, other);
-    // Whoever lost his phone cannot switch off the app himself.
+    // Remove the authenticator app too, since a user who has lost his phone cannot.
     if (!enabled) dropTotp(store, userId);
     setEmailedCode(context, other, enabled);
     return {

@@ -36,7 +36,7 @@ const queryOf = (values: Record<string, string>) => new URLSearchParams(values).
 function companyOf(request: AuthRegisterRequestJson, context: Context): OrgJson {
   const { organization = {}, username, whatsapp, revenda, ramoAtividade, employees, currentSystem, goal } = request;
   const { razaoSocial = "", nomeFantasia = "", cpfCnpj, ie, simples, email } = organization;
-  // From a reseller's link comes its code, from its own address its id.
+  // A reseller's link has its code, its own address its id.
   const found = revenda
     ? [context.orgs.find(revenda), ...context.orgs.list({ match: { identification: revenda } })]
     : [];
@@ -150,12 +150,12 @@ function sendConfirmation(context: Context, user: UserJson): void {
   });
 }
 
-/** Sends a code again once the earlier one is no longer good. */
+/** Sends a new confirmation code if the earlier one has expired. */
 export function remindOfConfirmation(context: Context, user: UserJson): void {
   if (!hasCode(context.store, CONFIRMATION, user.id!)) sendConfirmation(context, user);
 }
 
-/** An unknown user fails like a wrong code. */
+/** Confirms the e-mail by a code; an unknown user is refused like a wrong code. */
 export function confirmEmail(context: Context, user: UserJson | undefined, code: string): void {
   spendCode(context.store, CONFIRMATION, user?.id ?? "", code);
   context.users.update(user!.id!, { ...user, pendingSignup: "" });
@@ -186,11 +186,11 @@ rule(AuthService.method.forgot, ({ username = "" }, context) => {
       action: { text: "Criar nova senha", path: `/nova-senha?${queryOf({ username: user.email!, token })}` },
     });
   }
-  // The same words for every address: nobody finds out here who has an account.
+  // The same answer for every address, so that nobody finds out who has an account.
   return { msg: "Se este e-mail tem uma conta, enviamos um link para criar uma nova senha." };
 });
 
-/** Whoever guesses here would hold up the owner at the sign-in. */
+/** Refuses further guesses of the current password, which would slow down the owner's sign-in. */
 function askForLink(): never {
   throw new Refusal(
     403,

@@ -1,4 +1,4 @@
-/** What the maker decides about new companies and suspicious accounts. */
+/** Reviews of new companies and suspicious accounts by the maker. */
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { SignupAttemptSchema, SignupService, type SignupAttemptJson } from "#schema/org/signup_pb.js";
 import { UserService } from "#schema/user/user_pb.js";
@@ -11,7 +11,7 @@ import { rule } from "../../core/rules.ts";
 
 const MOST = 500;
 
-/** The attempt with the state in which its company and its account are today. */
+/** The sign-up attempt with the present status of company and account. */
 function withState(context: Context, attempt: SignupAttemptJson): SignupAttemptJson {
   const org: OrgJson = context.orgs.find(attempt.orgId ?? "") ?? {};
   const user = context.users.find(attempt.userId ?? "");
@@ -67,7 +67,7 @@ rule(SignupService.method.releaseReview, ({ orgId = "" }, context) => {
   return {};
 });
 
-/** By hand alone: were wrong passwords enough, any stranger could shut others out. */
+/** Blocks a user. Never done automatically for wrong passwords, or any stranger could lock others out. */
 rule(UserService.method.blockUser, ({ id = "", reason = "" }, context) => {
   const blockedReason = reason.trim();
   if (!blockedReason) throw invalid("Informe o motivo do bloqueio.", "reason");

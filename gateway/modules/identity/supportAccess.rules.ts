@@ -1,4 +1,4 @@
-/** How support gets into a client's company: asked for, answered by the client, kept for all to see. */
+/** Support access to a client's company: requested by support, answered by the client, and recorded. */
 import { SupportAccessService, type SupportAccessJson } from "#schema/org/support_access_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { Context, groupOf } from "../../core/context.ts";
@@ -32,7 +32,7 @@ const waiver = defineEvent({
 
 const label = (org: { name?: string; orgCodinome?: string }) => org.orgCodinome || org.name;
 
-/** A client of the current company, open for work. */
+/** The client company; refuses one that is closed, or no client of the current company. */
 function clientOf(context: Context, orgId: string) {
   const org = context.orgs.find(orgId);
   if (!org || !looksAfter(context.orgId, org)) throw notFound("Esta empresa não está entre as que você atende.");
@@ -44,7 +44,7 @@ const isAdministrator =
   (user: UserJson) =>
     new Context(store, { user, orgId }).can("sistema.usuario.altera");
 
-/** Tells people of the client's company. */
+/** Notifies users of the client's company. */
 function tell(
   context: Context,
   orgId: string,
@@ -78,7 +78,7 @@ rule(
     const supporter = context.orgs.get(context.orgId);
     const records = accessRecords(context);
     const access = context.transaction(() => {
-      // One request of a person to a company at a time; the last one counts.
+      // A new request of a person replaces his earlier one for the same company.
       for (const open of accessesOf(context.store)) {
         if (open.userId === user.id && open.orgId === orgId && isOpen(open)) end(context, open);
       }
@@ -132,7 +132,7 @@ const end = (context: Context, access: SupportAccessJson): SupportAccessJson =>
     expiresAt: new Date().toISOString(),
   });
 
-/** Whoever looked after a company before has no business in it any more, also if it comes back to him one day. */
+/** Ends all accesses of a former reseller, also for the case that the company returns to it. */
 export function endVisits(context: Context, orgId: string, supportOrgId: string): void {
   for (const access of accessesOf(context.store))
     if (access.orgId === orgId && access.supportOrgId === supportOrgId && isOpen(access)) end(context, access);
@@ -165,7 +165,7 @@ rule(SupportAccessService.method.listTargets, ({ orgId = "" }, context) => {
       isBoss: isBoss(user),
       target: { id: user.id, name: user.name, groupName: groupOf(context.store, user, orgId)?.name },
     }))
-    // Users who may do most come first: support sees as much as they do.
+    // List users with most permissions first: support gets the permissions of the chosen user.
     .sort((a, b) => Number(b.isBoss) - Number(a.isBoss) || a.target.name!.localeCompare(b.target.name!));
   return { targets: targets.map(({ target }) => target) };
 });
@@ -182,7 +182,7 @@ rule(SupportAccessService.method.answer, ({ id, granted = false }, context) => {
   return { access: accessRecords(context).update(id!, { ...access, answeredAt, ...answer }) };
 });
 
-/** Client and reseller can end an access that they have agreed on; at the client's also whoever looks after its users. */
+/** Ends an access; both sides can, and at the client's also users who manage its users. */
 rule(SupportAccessService.method.end, ({ id }, context) => {
   const access = find(context, id);
   const isParty = [access.userId, access.targetUserId].includes(context.user.id);

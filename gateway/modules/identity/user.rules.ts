@@ -1,4 +1,4 @@
-/** The users of a company, and what a user keeps for himself. */
+/** The users of a company, and each user's own settings. */
 import { randomInt } from "node:crypto";
 import { AuthService } from "#schema/user/auth_pb.js";
 import { UserSchema, UserService, type UserJson } from "#schema/user/user_pb.js";
@@ -32,7 +32,7 @@ rule(UserService.method.listUser, ({ ids = [], nome, email, orgsIdentification =
   const conditions = [...(filter.conditions ?? [])];
   if (nome) conditions.push({ fieldName: "name", operator: "CONTAINS", value: nome });
   if (email) conditions.push({ fieldName: "email", operator: "EQUALS", value: email });
-  // Filtered as they are shown, so that a search tells nothing that the answer hides.
+  // Filter the records as the caller sees them, so that a search reveals no hidden members.
   const shown = orgsIdentification.length
     ? orgsIdentification.flatMap((orgId) => clientUsers(context, orgId))
     : listedUsers(context).map((user) => seenBy(context, user));
@@ -62,8 +62,8 @@ rule(UserService.method.getUser, ({ id = "" }, context) => {
 const secrets = UserSchema.fields.filter(isSecret).map((field) => field.jsonName);
 
 /**
- * A seller whose record names no user is known by his name, also to the limits of his discounts: nobody takes a colleague's for
- * himself, and whoever changes his own remains the same seller.
+ * Changes a user's name. Sellers without a linked user are found by their name, also for discount limits, so nobody may take
+ * a colleague's, and a renamed seller stays linked to his record.
  */
 function changeName(context: Context, before: UserJson, name = ""): void {
   const mayAny = context.can("sistema.usuario.altera");
@@ -77,7 +77,7 @@ function changeName(context: Context, before: UserJson, name = ""): void {
     if (isTaken && !isOwn && !mayAny) throw refuse(`"${name}" está no cadastro de vendedores.`);
     if (others.length && !mayAny && !others.every(({ usuarioId }) => usuarioId === before.id))
       throw refuse(`Há ${others.length + 1} vendedores com o nome "${before.name}" no cadastro.`);
-    // Who is given another seller's name sells as that one from now on.
+    // Keep his seller's record linked to him, unless he got the name of another seller, as whom he sells from now on.
     if (seller && !others.length && !isTaken) tieSeller(company, seller, { ...before, name });
   }
 }
@@ -87,7 +87,7 @@ rule(UserService.method.updateUser, ({ id, user = {}, updateMask }, context) => 
   if (userId !== context.user.id) demandOver(context, colleague(context, userId));
   if (user.confirmationCode) confirmEmail(context, colleague(context, userId), user.confirmationCode);
   const before = context.users.get(userId);
-  // Passwords and codes change through operations that ask who is there.
+  // Passwords and codes are changed by calls of their own, which ask for the current one.
   const given = Object.fromEntries(Object.entries(user).filter(([name]) => !secrets.includes(name)));
   const next = changed(UserSchema, before, given as UserJson, updateMask);
   return context.transaction(() => {
@@ -142,7 +142,7 @@ rule(UserService.method.removeAccessCode, ({ id = "" }, context) => {
   return {};
 });
 
-/** Somebody else than the caller shows who he is. That he may not come in ends nobody's session. */
+/** Checks that another user may enter here. A refusal must not end the caller's session. */
 function demandEntry({ store, orgId, caller }: Context, user: UserJson): void {
   try {
     enterOrg(store, user, orgId, caller.session?.deviceId);
@@ -164,7 +164,7 @@ rule(AuthService.method.verifyCredential, async ({ email = "", password = "", ac
   return { userId: user.id, userName: user.name };
 });
 
-/** The code opens nothing but the till at which its owner has signed in and not left. His session there is replaced. */
+/** Changes the operator of a till by his short code. It works only where he has signed in before, and replaces his session there. */
 rule(AuthService.method.changeOperator, async ({ userId = "", sessionId = "", accessCode = "" }, context) => {
   const { store, caller, orgId } = context;
   const deviceId = caller.session?.deviceId ?? "";
@@ -202,13 +202,13 @@ rule(UserService.method.confereSessoesDoTerminal, ({ sessoes = [], deviceId = ""
 }));
 
 const PREFERENCES = "gateway.Preferences";
-/** In characters: screens keep columns and filters there, and no data. */
+/** Most characters of a user's preferences: columns and filters of screens, no other data. */
 const MOST_PREFERENCES = 1_000_000;
 const preferences = ({ store, user }: Context) => (store.get(PREFERENCES, "", user.id!)?.data ?? {}) as JsonObject;
 
 path("GET", "/users/preferences", (_body, context) => preferences(context));
 
-/** Screens save one member each, also at the same time: the others stay. */
+/** Merges the sent preferences into the stored ones, since several screens save at the same time. */
 path("POST", "/users/preferences", (changes, context) => {
   const before = preferences(context);
   const screens = isObject(changes.screens)

@@ -1,4 +1,4 @@
-/** Groups of users: their members, what they may do, and what can be granted. */
+/** User groups: their members and permissions, and the list of all permissions. */
 import { UserGroupSchema, UserGroupService, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { demandGroup, keepAdministrator } from "./authority.ts";
@@ -13,7 +13,7 @@ import { registers } from "../../core/schema.ts";
 const membersOf = (context: Context, groupId: string): UserJson[] =>
   context.users.list().filter((user) => user.orgs?.[context.orgId]?.groupId === groupId);
 
-/** Who belongs to a group stands with the users, so it is put together for each answer. */
+/** Adds the group's members, which are stored with the users. */
 const withMembers = (context: Context, group: UserGroupJson): UserGroupJson => ({
   ...group,
   users: membersOf(context, group.id!).map((user) => {
@@ -44,10 +44,7 @@ rule(UserGroupService.method.create, (request, context, generic) => {
   });
 });
 
-/**
- * What a colleague has taken away since the page was read does not come back with what was changed there. Each key counts by
- * itself, also one that is granted without a condition and so holds nothing.
- */
+/** Merges permissions, so that those revoked by a colleague since the page was read are not granted again. Each key is merged by itself. */
 function withOthersGrants(context: Context, stored: UserGroupJson, sent: UserGroupJson): UserGroupJson {
   const read = sent.permissions && asRead(context, UserGroupSchema, stored, sent);
   if (!read) return sent;
@@ -98,7 +95,7 @@ rule(UserGroupService.method.removeUser, ({ groupId = "", userId = "" }, context
   return { userId, userGroup: groupWithMembers(context, groupId) };
 });
 
-/** What all companies share is written by the maker, so nobody else has this to grant. */
+/** Permissions for records shared by all companies, which only the maker can grant. */
 const makerPermissions = new Set(
   [...registers.values()]
     .filter(({ shared }) => shared)
@@ -122,7 +119,7 @@ rule(UserGroupService.method.getUserPermissions, ({ userId, modules = [], menuOn
   const asked = permissionCatalog
     .map(({ code }) => code!)
     .filter((key) => modules.length === 0 || modules.some((module) => key.startsWith(`${module}.`)))
-    // The menu shows what the user may at least look at.
+    // The menu needs only the permissions to read.
     .filter((key) => !menuOnly || key.endsWith(".consulta"));
   const permissionsByKey = Object.fromEntries(asked.map((key) => [key, theirs.can(key)]));
   return { permissionsByKey, permissions: asked.filter((key) => permissionsByKey[key]).join(",") };

@@ -1,4 +1,4 @@
-/** A small cloud drive behind each connected account: folders and files that can be brought into the company's own. */
+/** Simulated cloud drives of connected accounts, from which files and folders can be imported. */
 import { DriveService, type DriveItemJson } from "#schema/integrations/drives_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { categoryNumber, isOperational } from "../../../src/modules/integrations/shared/integrationEnums.ts";

@@ -1,4 +1,4 @@
-/** The company's connections. Their status, history and certificate data are written here alone. */
+/** The company's connections to outside services. Only this file writes their status, history and certificate data. */
 import { X509Certificate } from "node:crypto";
 import { IntegrationSchema, IntegrationsService, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { hasOwnName, withOwnName } from "../../../src/modules/integrations/shared/accountNames.ts";
@@ -42,12 +42,12 @@ const connections = IntegrationsService.method;
 
 // --- Finding
 
-/** Names and numbers under which the public knows an account. */
+/** Fields of an account that are public anyway. */
 const shownFields =
   /^(whatsapp_phone|(linkedin_?profile_?(id|name)|profile_?image_?url|measurement_?id|pixel_?id|page_?name)$)/i;
 const onPages = new Set(["PROVIDER_GOOGLE_ANALYTICS", "PROVIDER_META_PIXEL"]);
 
-// Many forms choose a connection: an account to send from, a gateway, an AI.
+// Users without the permission see only names, to choose a connection in forms.
 showOthers(IntegrationSchema, {
   permissions: ["sistema.integracao.consulta"],
   members: [
@@ -69,14 +69,14 @@ showOthers(IntegrationSchema, {
     },
     connectionFieldValues: (values) =>
       Object.fromEntries(Object.entries(values as JsonObject).filter(([name]) => shownFields.test(name))),
-    // Ids of counters stand in every page that they count.
+    // Ids of analytics are public, since they stand in every page.
     clientId: (id, { providerInfo }) =>
       onPages.has(String((providerInfo as JsonObject | undefined)?.provider)) ? id : undefined,
   },
 });
 
 rule(connections.list, ({ filter = {}, ids = [], channels = [], serviceName = [], status }, context) => {
-  // The whole list stands on the first page: there are some hundred at most, and screens choose among all of them.
+  // The first page has the whole list, some hundred at most, since screens choose among all of them.
   if ((filter.page ?? 1) > 1 || (filter.skip ?? 0) > 0) return { integrationList: [] };
   const { main, conditions, orConditions, orderBy, ids: others = [] } = filter;
   const wantedChannels = new Set(channels);
@@ -110,7 +110,7 @@ rule(connections.listAvailable, () => ({ integrations: providerCatalog }));
 
 // --- Writing
 
-/** What stands in the certificate, for those who look after its end. */
+/** Reads owner and expiry from the certificate. */
 function withCertificate(
   integration: IntegrationJson,
   { certificate, certificatePassword = "" }: Credentials,
@@ -147,7 +147,7 @@ rule(connections.create, async ({ integration = {} }, context) => {
   return context.transaction(() => {
     const now = new Date().toISOString();
     const { name } = context.user;
-    // One that works is the usual one even if nobody ever said so.
+    // The first connection becomes the default, unless another one works.
     const isFirst = !connectionsOf(context, whole.service).some((one) => one.isDefault || isOperational(one));
     const made = withEvent(
       context,
@@ -167,7 +167,7 @@ rule(connections.create, async ({ integration = {} }, context) => {
   });
 });
 
-/** Where the key goes, by whatever name the address is kept. With another one it would reach somebody else. */
+/** The addresses to which the key is sent. If they change, the key must be typed again, or somebody else would get it. */
 const addressesOf = (integration: IntegrationJson): string =>
   [fieldOf(integration, "base_url"), ...["host", "api_url"].map((name) => integration.connectionFieldValues?.[name])]
     .map((address) => address ?? "")
@@ -189,7 +189,7 @@ function demandKeyForNewAddress(
   }
 }
 
-/** With a key for tests, real payments would be refused or only played; with a real one, tests would charge people. */
+/** Refuses a change between test and real environment without a new key: real payments would fail, or tests charge people. */
 function demandKeyOfEnvironment(
   before: IntegrationJson,
   after: IntegrationJson,
@@ -213,19 +213,19 @@ function checkPacing({ providerInfo }: IntegrationJson): void {
     );
 }
 
-/** Changes after which nobody knows whether the connection still works. */
+/** Fields whose change does not affect the connection, so that it need not be tested again. */
 const quiet = /^(name|description|activation_status|is_default|webhooks|channel|provider_info\.config_whatsapp)\b/;
 
 rule(connections.update, async ({ id = "", integration, updateMask }, context) => {
   if (!integration) throw invalid("A chamada não traz a integração.", "integration");
   const named = updateMask?.paths ?? [];
   const isUpload = named.some((path) => /^certificate_config\.(certificate|private_key)$/.test(path));
-  // The password and the kind belong to the file.
+  // A new certificate file replaces password and type too.
   const paths = isUpload
     ? [...named, "certificate_config.certificate_password", "certificate_config.certificate_type"]
     : named;
   const records = context.records(IntegrationSchema);
-  // Others may save while the provider is asked: what this call changes is laid over what stands there then.
+  // Merge into the stored record after the provider has answered, since others may have saved meanwhile.
   const merge = () => {
     const before = records.get(id);
     const { integration: facts, brought } = partCredentials(changed(IntegrationSchema, before, integration, { paths }));
@@ -234,7 +234,7 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
     demandKeyForNewAddress(before, received.facts, kept, received.credentials);
     demandKeyOfEnvironment(before, received.facts, kept, received.credentials);
     const credentials = { ...kept, ...received.credentials };
-    // The name of another page, chosen at the provider, is nobody's own.
+    // A name that came with another page chosen at the provider was not typed by the user.
     const isRenamed = received.facts.name !== before.name && hasOwnName(received.facts);
     const after = complete(underBothNames({ ...received.facts, service: before.service }, before));
     checkPacing(after);
@@ -282,7 +282,7 @@ rule(connections.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const records = context.records(IntegrationSchema);
     const gone = records.get(id);
-    // The connection's key goes with it; whoever restores it connects it anew.
+    // Delete the key too; a restored connection has to be connected again.
     records.update(
       id,
       { ...gone, status: "INTEGRATION_STATUS_DISCONNECTED", isDefault: false, savedSecrets: [] },
@@ -291,7 +291,7 @@ rule(connections.delete, ({ id = "", hard }, context) =>
     dropCredentials(context, id);
     records.delete(id, hard);
     const others = gone.isDefault ? connectionsOf(context, gone.service) : [];
-    // A broken one only where there is no other.
+    // The next default: a working connection, if there is one.
     const next = others.find(({ status }) => status === "INTEGRATION_STATUS_CONNECTED") ?? others[0];
     if (next) records.update(next.id!, { ...next, isDefault: true });
     return { id };

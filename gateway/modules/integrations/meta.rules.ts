@@ -1,4 +1,4 @@
-/** Plays the lists of pages and pixels that the browser asks of Meta. */
+/** Simulates Meta's lists of pages and pixels, which the browser loads. */
 import { Refusal } from "../../core/errors.ts";
 import { clientSettings } from "../../core/pages.ts";
 import { path } from "../../core/rules.ts";

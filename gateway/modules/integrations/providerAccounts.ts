@@ -1,4 +1,4 @@
-/** Who is known at the played providers, and what their accounts hold: pages, pixels, properties. */
+/** Accounts at the simulated providers, with their pages, pixels and properties. */
 import type { OAuthAccountJson } from "#schema/integrations/integrations_pb.js";
 import { catalogEntry } from "../../../src/modules/integrations/shared/catalog.ts";
 
@@ -7,7 +7,7 @@ const people = [
   { id: "1002", given: "Caio", family: "Menezes", username: "serraazul.cafes", email: "caio@serraazul.example" },
 ];
 
-/** What a connection keeps of the profile, under the names that its provider uses. */
+/** The profile's data in the fields of the connection, named as by the provider. */
 function valuesOf(
   service: string,
   { id, given, family, username, email }: (typeof people)[number],
@@ -54,7 +54,7 @@ const pages: Record<string, [id: string, name: string][]> = {
   1002: [["503", "Cafés da Serra"]],
 };
 
-/** From what somebody chooses once he has signed in. */
+/** The pages or properties that a user can choose after signing in. */
 export function choicesOf(service: string, account: string): OAuthAccountJson[] {
   const own = pages[account] ?? [];
   if (service === "facebook")

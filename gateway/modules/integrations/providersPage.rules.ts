@@ -1,4 +1,4 @@
-/** The page on which the played providers hand out keys, ask for consent, withdraw it, and phones read codes. */
+/** The page of the simulated providers: for keys, consent and its withdrawal, and phones that scan codes. */
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { providerCatalog, providerLabel } from "../../../src/modules/integrations/shared/catalog.ts";
 import { invalid } from "../../core/errors.ts";
@@ -111,7 +111,7 @@ definePage(CONSENT, (_store, request) => {
     intro: `O sistema pede acesso à sua conta de ${name}: ler o perfil e publicar em seu nome. Escolha com qual conta.`,
     body: `${accounts.join("")}<p><button data-refuse>Recusar</button></p>`,
     style,
-    // As real providers do, the page cuts the tie to whoever opened it.
+    // Like real providers, the page cuts its link to the window that opened it.
     script: `window.opener = null;
       const query = new URLSearchParams(location.search);
       const back = (answer) => location.replace("/oauth/callback?" + new URLSearchParams({ ...answer, state: query.get("state") }));

@@ -1,6 +1,6 @@
 /**
- * Signing in at a provider. The state of a sign-in is random, belongs to the user and his company, serves once and ends after
- * ten minutes. The browser gets a receipt in place of the provider's token.
+ * OAuth sign-in at a provider. Its state is random, belongs to the user and his company, can be used once and expires after
+ * ten minutes. The browser gets a receipt instead of the provider's token.
  */
 import { createHash, randomBytes } from "node:crypto";
 import {
@@ -29,7 +29,7 @@ interface SignIn {
   service: string;
   verifier: string;
   until: number;
-  /** Of the account that said yes. */
+  /** Id of the account that has agreed. */
   account?: string;
   code?: string;
 }
@@ -78,7 +78,7 @@ const signInOf = (store: Store, state: string): SignIn | undefined => {
   return found && found.until > Date.now() ? found : undefined;
 };
 
-/** The provider's side: somebody says yes with one of his accounts. Answers the code that is exchanged for the token. */
+/** The provider's part: an account agrees. Answers the code that is exchanged for the token. */
 export function consent(store: Store, state: string, account: string, challenge: string): string {
   const signIn = signInOf(store, state);
   const chosen = accountsOf(signIn?.service ?? "").find(({ id }) => id === account);
@@ -113,7 +113,7 @@ rule(IntegrationsService.method.finishOAuth, ({ state = "", code = "" }, context
       until: Date.now() + 60 * MINUTE,
     };
     store.put(RECEIPT, "", { id: digest(receipt), data: kept as unknown as JsonObject });
-    // Pages and pixels are listed by the provider itself, to whom the receipt is as good as the token.
+    // Meta lists pages and pixels itself, and accepts the receipt in place of the token.
     const accounts: OAuthAccountJson[] = ["facebook", "metapixel"].includes(service)
       ? []
       : choicesOf(service, profile.id!);
@@ -127,7 +127,7 @@ export const accountBehind = (store: Store, receipt: string): string | undefined
   return found && found.until > Date.now() ? found.account : undefined;
 };
 
-/** Puts the provider's token where the browser has sent its receipt. */
+/** Replaces the receipt sent by the browser with the provider's token. */
 export function spendReceipt(
   { store, orgId, user }: Context,
   facts: IntegrationJson,

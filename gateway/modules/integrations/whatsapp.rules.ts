@@ -40,7 +40,7 @@ function phoneConnection(context: Context, id = ""): IntegrationJson {
 }
 
 const phoneOf = ({ connectionFieldValues }: IntegrationJson): string => connectionFieldValues?.whatsapp_phone ?? "";
-/** As the whole world dials it. */
+/** The number with its country code. */
 const withCountry = (phone: string) => (phone && phone.length <= 11 ? `55${phone}` : phone);
 const isLinked = (integration: IntegrationJson) =>
   integration.status === "INTEGRATION_STATUS_CONNECTED" && Boolean(phoneOf(integration));
@@ -57,11 +57,11 @@ const pairingOf = ({ store, orgId }: Context, id: string): Pairing | undefined =
   return found && found.until > Date.now() ? found : undefined;
 };
 
-/** How it stands with a phone beside what the connection says. */
+/** State of a linked phone that the connection does not show. */
 interface Device {
-  /** Without internet. */
+  /** Whether the phone is offline. */
   isOff?: boolean;
-  /** So long a lost phone is being called. */
+  /** Time until which a lost phone is being reconnected. */
   calledUntil?: number;
   reason?: string;
 }
@@ -70,7 +70,7 @@ const deviceOf = ({ store, orgId }: Context, id: string): Device => store.get(DE
 const keepDevice = ({ store, orgId }: Context, id: string, device: Device): void =>
   store.put(DEVICE, orgId, { id, data: device as JsonObject });
 
-/** What becomes of a call to a lost phone shows after a few seconds. */
+/** Updates the state of a phone that is being reconnected, which takes a few seconds. */
 function settle(context: Context, integration: IntegrationJson): IntegrationJson {
   const id = integration.id!;
   const { calledUntil, ...device } = deviceOf(context, id);
@@ -111,7 +111,7 @@ rule(connections.whatsAppWebQrCode, ({ integrationId = "" }, context) => {
   const integration = phoneConnection(context, integrationId);
   if (isLinked(integration)) return { status: "connected" };
   if (phoneOf(integration)) {
-    // The phone is known: it is called, and needs no new code.
+    // Reconnect a known phone, which needs no new code.
     keepDevice(context, integrationId, {
       ...deviceOf(context, integrationId),
       reason: "",
@@ -138,7 +138,7 @@ const lost = defineEvent({
   permission: "sistema.integracao.altera",
 });
 
-/** Tells that a connection was lost by itself: nobody would know before a customer asks why he gets no answer. */
+/** Notifies the company that a connection was lost, or it would notice only when customers complain. */
 function tellLost(context: Context, before: IntegrationJson, reason: string): void {
   if (!isLinked(before)) return;
   const title = `O WhatsApp "${before.name}" está desconectado`;
@@ -146,7 +146,7 @@ function tellLost(context: Context, before: IntegrationJson, reason: string): vo
   notify(context, { event: lost, title, body, actionUrl: "/integracoes", tag: `whatsapp-${before.id}` });
 }
 
-/** The phone is the company's no longer, whoever has ended it. */
+/** Unlinks the phone, whoever has ended the connection. */
 function unlink(context: Context, id: string, reason = ""): IntegrationJson {
   return context.transaction(() => {
     const before = phoneConnection(context, id);
@@ -191,7 +191,10 @@ export const phones = (
       .filter(({ phone, isWaiting }) => phone || isWaiting);
   });
 
-/** A phone reads the code. In two connections of a company it would send twice as many bulk messages a day as it may. */
+/**
+ * Links a phone that has scanned the code. Refused if another connection of the company has it, which would double its limit
+ * for bulk messages.
+ */
 export function linkPhone(store: Store, org: string, id: string, phone: string): void {
   const context = new Context(store, { orgId: org });
   const pairing = pairingOf(context, id);
@@ -229,7 +232,7 @@ export function linkPhone(store: Store, org: string, id: string, phone: string):
   });
 }
 
-/** What happens to a phone, or to the code that waits for it, without the company's doing. */
+/** Simulates events of a phone, or of its code, from outside. */
 export function changePhone(store: Store, org: string, id: string, what: string): void {
   const context = new Context(store, { orgId: org });
   if (what === "lapse") store.remove(PAIRING, org, id);
@@ -279,7 +282,7 @@ rule(connections.getWhatsAppPacing, ({ id = "" }, context) => {
   return { dailySendLimit, sendDelayMinSeconds, sendDelayMaxSeconds };
 });
 
-/** Whoever sends charges or campaigns may stop them. */
+/** Cancels queued messages; allowed for users who may send charges or campaigns. */
 rule(connections.clearWhatsAppQueue, ({ integrationId }, context) => {
   if (!stoppers.some((right) => context.can(right))) context.demand(stoppers[0]);
   return { cancelled: clearQueue(context, integrationId) };

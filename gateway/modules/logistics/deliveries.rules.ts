@@ -1,4 +1,4 @@
-/** What drivers and the office record of each delivery, and what customers may see of it. */
+/** Recording of deliveries by drivers and the office, and the customer's tracking page. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import {
@@ -50,7 +50,7 @@ const personIds = (context: Context): string[] => {
 const isOwn = (context: Context, { driverPersonId, carrierPersonId }: ShipmentJson): boolean =>
   personIds(context).some((id) => id === driverPersonId || id === carrierPersonId);
 
-/** What the road needs: the customer's code is for the customer. */
+/** The shipment as the driver sees it, without the customer's confirmation codes. */
 const forDriver = (shipment: ShipmentJson): ShipmentJson => ({
   ...shipment,
   orders: shipment.orders?.map(({ trackingCode: _code, noticeFailure: _failure, ...order }) => order),
@@ -86,7 +86,7 @@ function pictureOf(text: string, field: string): { contentType: string; base64Co
   return { contentType, base64Content };
 }
 
-/** What was asked for when he stood at the door: recorded without a connection, it can't be made up for. */
+/** Checks the proof of delivery, by the rules at the time of the delivery: if it was recorded offline, it cannot be made up for. */
 function demandProof(
   context: Context,
   { recipientName = "", recipientDocument = "", photo, signature, location }: UpdateOrderDeliveryStatusRequestJson,
@@ -152,7 +152,7 @@ rule(method.getTrackingLink, ({ id = "", orderId = "" }, context) => {
   return { link: deliveryTrackingLink(context, trackingCode) };
 });
 
-/** Nothing where the stage is gone, or nobody knows which one it was. */
+/** Moves the order back to a former stage; nothing if that is unknown or was deleted. */
 function earlierStage(context: Context, order: PedidoJson, id = ""): PedidoJson | undefined {
   try {
     return id ? inStage(context, order, { id }) : undefined;
@@ -162,7 +162,7 @@ function earlierStage(context: Context, order: PedidoJson, id = ""): PedidoJson 
   }
 }
 
-/** The order's own stage follows; a company without such a stage keeps the time alone. */
+/** Updates the order's stage; a company without such a stage stores only the time. */
 function markOrder(
   context: Context,
   shipment: ShipmentJson,
@@ -176,7 +176,7 @@ function markOrder(
   const reached = isDelivered && isBrought(context, order);
   const wasReached = !isDelivered && own.deliveryStatus === "DELIVERED";
   const isAtEnd = order.acompanhamento?.code === "ENTREGUE";
-  // Of several trucks, the last one has brought it to its end.
+  // With several shipments, the former stage is noted in the one that changed it.
   const stageBefore =
     own.stageBefore || (isAtEnd ? tripsOf(context, order.id!).find((one) => one.stageBefore)?.stageBefore : "");
   const move = (stored: PedidoJson): PedidoJson => {
@@ -185,7 +185,7 @@ function markOrder(
     if (!wasReached) return next;
     const { dataHoraEntrega: _time, ...undone } = next;
     const onRoad = earlierStage(context, next, stageBefore) ?? undone;
-    // What the office corrects after the trip is back in the house.
+    // After the end of the trip, undelivered goods count as returned.
     return shipment.dispatchStatus === "COMPLETED"
       ? backFromRoad(context, onRoad, shipment, own.stageBeforeDeparture)
       : onRoad;
@@ -194,7 +194,10 @@ function markOrder(
   return reached ? (order.acompanhamento?.id ?? "") : "";
 }
 
-/** Delivered or not: on the road by whoever drives, by the office later too, while the goods are on no other truck. */
+/**
+ * Refuses to record a delivery that is not on its way. The driver can record it during the trip, the office also later,
+ * unless the goods are in another shipment.
+ */
 function demandRecordable(context: Context, shipment: ShipmentJson, own: ShipmentOrderJson, isOffice: boolean): void {
   if (shipment.status === "CANCELLED") throw invalid(`O carregamento nº ${shipment.number} foi cancelado.`);
   if (shipment.dispatchStatus === "IN_TRANSIT") return;
@@ -220,7 +223,7 @@ function demandRecordable(context: Context, shipment: ShipmentJson, own: Shipmen
     );
 }
 
-/** Recorded without a connection, it happened before it was heard of; not before the departure, and not tomorrow. */
+/** The time of a delivery that was recorded offline: not before the departure, and not in the future. */
 function momentOf(
   { happenedAt = "" }: UpdateOrderDeliveryStatusRequestJson,
   { dispatchedAt = "" }: ShipmentJson,
@@ -229,7 +232,7 @@ function momentOf(
   return then <= now && then >= Date.parse(dispatchedAt) ? new Date(then).toISOString() : new Date(now).toISOString();
 }
 
-/** Who looks at an old screen learns what others recorded, before the customer hears two things. */
+/** Refuses if others have recorded something since the page was loaded, before the customer gets contradicting messages. */
 function demandCurrent(
   { seenAttempts }: UpdateOrderDeliveryStatusRequestJson,
   { orderNumber, attempts = [], deliveryStatus }: ShipmentOrderJson,
@@ -244,7 +247,7 @@ function demandCurrent(
   );
 }
 
-/** Customers read the words; without any, nobody is told. */
+/** Records a delivery or a failed attempt. The customer is notified if `words` are given. */
 export function recordDelivery(
   context: Context,
   request: UpdateOrderDeliveryStatusRequestJson,
@@ -261,7 +264,7 @@ export function recordDelivery(
     const own = shipment.orders?.find((one) => one.orderId === orderId);
     if (!own) throw invalid("Este pedido não está mais no carregamento.", "orderId");
     const answer = (stored: ShipmentJson) => ({ shipment: isOffice ? stored : forDriver(stored) });
-    // Two people may record one delivery: it happened once.
+    // Recorded already, perhaps by somebody else: change nothing.
     if (isDelivered && own.deliveryStatus === "DELIVERED") return answer(shipment);
     demandRecordable(context, shipment, own, isOffice);
     demandCurrent(request, own);
@@ -281,14 +284,14 @@ export function recordDelivery(
       events: [...(own.events ?? []), trackingEvent(newStatus, attemptedAt)],
     };
     const put = (entry: ShipmentOrderJson, version: boolean) => {
-      // The order's own change may have brought the shipment up to date.
+      // Read the shipment again, since the change of the order may have updated it.
       const fresh = shipments(context).get(id);
       const loaded = fresh.orders!.map((one) =>
         one.orderId === orderId ? { ...entry, orderStatus: one.orderStatus } : one,
       );
       return storeShipment(context, { ...fresh, orders: loaded }, { version });
     };
-    // First the truck, then its order: stock and stage follow from where the goods are.
+    // Store the shipment before the order, whose stock and stage depend on it.
     put(next, false);
     const stageBefore = markOrder(context, shipment, own, newStatus, attemptedAt);
     return answer(put({ ...next, stageBefore, noticeFailure: tellCustomer(context, next, words) }, true));
@@ -306,7 +309,7 @@ rule(method.trackByCode, ({ code = "" }, { store, caller }) => {
   try {
     const { context, data } = openLink<{ orderId: string }>(store, "tracking", code);
     const order = orders(context).find(data.orderId);
-    // Merged, it goes on with all that its customer gets.
+    // If the order was merged, show the one that it was merged into.
     const goesOn = order?.situacao === "USADO EM MESCLAGEM" ? orders(context).find(order.mesclagemId!) : undefined;
     const ids = [data.orderId, goesOn?.id];
     const trips = trucksOf(

@@ -1,4 +1,4 @@
-/** The commercial side of a shipment: its orders are closed, and its money is accounted for. */
+/** Closes the orders of a shipment, and sums up their payments. */
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import {
   ShipmentService,
@@ -18,14 +18,14 @@ import { shipments } from "./shipments.ts";
 
 const method = ShipmentService.method;
 
-/** Orders that were merged on the road are one now. */
+/** The orders of a shipment, with merged ones counted once. */
 const eachSale = (loaded: readonly ShipmentOrderJson[]): ShipmentOrderJson[] => [
   ...new Map(loaded.map((one) => [saleOnTruck(one), one])).values(),
 ];
 
-/** Payments that were entered and cover the order are made effective, which closes it; else it waits for its money. */
+/** Closes an order if its payments cover it; otherwise it waits for its money. */
 async function invoice(context: Context, one: ShipmentOrderJson): Promise<InvoiceOrderResultJson | undefined> {
-  // A merged one is closed as the order in which its goods went on.
+  // Use the order into which this one was merged.
   const orderId = saleOnTruck(one);
   const order = orders(context).find(orderId);
   const result: InvoiceOrderResultJson = {
@@ -59,7 +59,7 @@ rule(method.invoiceOrders, async ({ id = "" }, context) => {
   const { status, orders: loaded = [] } = shipments(context).get(id);
   if (status === "CANCELLED") throw invalid("O carregamento foi cancelado.");
   const results: InvoiceOrderResultJson[] = [];
-  // One after the other: each is stored by itself, and one that fails keeps no other from being closed.
+  // Close each order by itself, so that a refusal does not stop the others.
   for (const order of eachSale(loaded)) {
     const result = await invoice(context, order);
     if (result) results.push(result);
@@ -100,7 +100,7 @@ function chosen(context: Context, ids: readonly string[] = []) {
   return list;
 }
 
-/** What is taken from the shelves, over all orders. */
+/** The picking list: quantities by product over all orders. */
 function goodsOf(loaded: readonly ShipmentOrderJson[]): ShipmentOrderItemJson[] {
   const goods = new Map<string, ShipmentOrderItemJson>();
   for (const item of loaded.flatMap(({ items = [] }) => items)) {

@@ -32,14 +32,14 @@ export interface Words {
   channel: ChannelJson;
   subject: string;
   content: string;
-  /** Why this channel has none. */
+  /** Why there is no text for this channel. */
   failure?: string;
 }
 
 const ownText = (config: ShipmentConfigJson, kind: keyof typeof kinds, step: DeliveryStep): string =>
   String(config[`template${kinds[kind]}${ending[step]}`] ?? "").trim();
 
-/** What is to be said of a step, by channel. Read before anything is stored, since it may have to wait. */
+/** The texts of a delivery step, by channel. Load them before a transaction, since this may have to wait. */
 export async function wordsFor(context: Context, step: DeliveryStep): Promise<Words[]> {
   const config = configOf(context);
   if (!config.notifyRecipient || !config.notifyOnStatus?.includes(step)) return [];
@@ -50,7 +50,7 @@ export async function wordsFor(context: Context, step: DeliveryStep): Promise<Wo
     wanted.map(async (kind): Promise<Words> => {
       const channel: ChannelJson = kind === "WHATSAPP" ? whatsAppOf(context) : `CHANNEL_${kind}`;
       const own = ownText(config, kind, step);
-      // Meta takes its texts only as they were approved.
+      // Official WhatsApp allows only texts approved by Meta.
       if (own && channel !== "CHANNEL_WHATSAPP_OFFICIAL") {
         return {
           channel,
@@ -81,7 +81,7 @@ export function deliveryTrackingLink(context: Context, code: string): string {
   return own ? `${own}/${code}` : publicAddress(`/rastreio/${code}`);
 }
 
-/** Sends the notices about one order, and answers why one could not leave: the delivery itself stands all the same. */
+/** Notifies the customer of an order; answers why a message could not be sent, which does not stop the delivery. */
 export function tellCustomer(
   context: Context,
   { orderId = "", trackingCode = "", expectedDelivery }: ShipmentOrderJson,

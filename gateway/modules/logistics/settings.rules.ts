@@ -1,4 +1,4 @@
-/** How the company tells its customers of deliveries, and what proves one. */
+/** Settings for deliveries: messages to customers, and the required proofs. */
 import { ShipmentConfigSchema, ShipmentService, type ShipmentConfigJson } from "#schema/shipment/shipment_pb.js";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";

@@ -53,7 +53,7 @@ function demandLoading(shipment: ShipmentJson): void {
 }
 
 const isVoid = ({ situacao }: PedidoJson) => situacao === "CANCELADO" || situacao === "USADO EM MESCLAGEM";
-/** Why the order may not leave; empty when it may. */
+/** Why the order cannot be shipped; empty if it can. */
 function obstacle(order: PedidoJson): string {
   if (order.tipo && order.tipo !== "ped") return `${documentLabel(order)} não é um pedido de venda.`;
   if (isVoid(order))
@@ -70,7 +70,7 @@ function demandLoadable(order: PedidoJson): void {
 
 // --- The register
 
-/** The names that people read follow the people chosen. */
+/** Updates the names of driver and other people from their records. */
 function withPeople(context: Context, shipment: ShipmentJson): ShipmentJson {
   const nameOf = (id: string | undefined, typed: string | undefined) =>
     id ? (context.records(PersonSchema).find(id)?.name ?? typed) : "";
@@ -81,7 +81,7 @@ function withPeople(context: Context, shipment: ShipmentJson): ShipmentJson {
   };
 }
 
-/** Orders on a truck go with its carrier. */
+/** Copies the shipment's carrier to its orders. */
 function passCarrier(
   context: Context,
   { carrierPersonId = "", carrierName = "" }: ShipmentJson,
@@ -152,7 +152,7 @@ rule(method.list, (request, context, generic) => {
   const { ordersIds = [], ids = [] } = request;
   if (!ordersIds.length) {
     const answer = generic(request);
-    // A page of shipments with hundreds of orders each would weigh megabytes.
+    // Leave out the orders in long lists, which would be megabytes.
     return ids.length || request.filter?.ids?.length
       ? answer
       : {
@@ -189,7 +189,7 @@ const loadedOrder = (
   items,
 });
 
-/** Sets the quantities of these orders: one chosen again is not loaded twice. */
+/** Loads orders with the given quantities; an order that is loaded already is replaced, not added. */
 export function load(
   context: Context,
   id: string,
@@ -216,7 +216,7 @@ export function load(
           `Um item do ${documentLabel(order).toLowerCase()} foi excluído. Escolha o pedido de novo.`,
           "items",
         );
-      // What the page offers, and no more.
+      // Load at most what the page offers.
       const of = whereabouts(context, order, { exceptTruck: id, production });
       const loaded = lines.flatMap((line) => {
         const { toLoad: rest, made, returned } = of(line.id);
@@ -246,7 +246,7 @@ export function load(
       if (blocked) throw new Refusal(409, "LOTE_INDISPONIVEL", blocked);
       known.set(orderId, loadedOrder(context, order, loaded, before, at));
     }
-    // What was checked is no longer what is on the truck.
+    // Loading anything resets the check of the shipment.
     return storeShipment(context, { ...shipment, dispatchStatus: undefined, orders: [...known.values()] });
   });
 }
@@ -260,14 +260,14 @@ rule(method.removeOrders, ({ id = "", ordersIds = [] }, context) => ({
     const shipment = shipments(context).get(id);
     const gone = new Set(ordersIds);
     const kept = (shipment.orders ?? []).filter(({ orderId = "" }) => !gone.has(orderId));
-    // A repeated call finds them gone.
+    // The orders were removed already.
     if (kept.length === (shipment.orders ?? []).length) return shipment;
     demandLoading(shipment);
     return storeShipment(context, { ...shipment, dispatchStatus: undefined, orders: kept });
   }),
 }));
 
-/** Takes from the order that was loaded last, then from the one before. The sales orders keep their quantities. */
+/** Reduces a product in the shipment, beginning with the order loaded last. The sales orders keep their quantities. */
 rule(method.cutProduct, ({ id = "", productId = "", quantity = 0 }, context) => ({
   shipment: context.transaction(() => {
     const shipment = shipments(context).get(id);
@@ -305,7 +305,7 @@ rule(method.cutProduct, ({ id = "", productId = "", quantity = 0 }, context) => 
   }),
 }));
 
-/** Shipments of an outside system. One that is known by its code is not taken twice. */
+/** Imports shipments of another system; those with a known code are skipped. */
 rule(method.import, ({ shipments: given = [] }, context) => ({
   imported: context.transaction(
     () =>
@@ -330,7 +330,7 @@ rule(method.import, ({ shipments: given = [] }, context) => ({
 
 // --- On the road
 
-/** Why the order's goods can't leave as they were loaded; empty when they can. Of two trucks with too much, the first one leaves. */
+/** Why the order's goods cannot leave as loaded; empty if they can. If two shipments have too much of them, the first one may leave. */
 function excess(context: Context, order: PedidoJson, items: readonly ShipmentOrderItemJson[], asked: Asked): string {
   const of = whereabouts(context, order, asked);
   const item = items.find(({ orderItemId, quantity }) => rounded(Number(quantity)) > of(orderItemId).toLeave);
@@ -381,7 +381,7 @@ export const check = (context: Context, id: string): ShipmentJson =>
   });
 rule(method.check, ({ id = "" }, context) => ({ shipment: check(context, id) }));
 
-/** In the company's own city within minutes, elsewhere within days. */
+/** The expected time of arrival: minutes within the company's city, days elsewhere. */
 function expectedFor(context: Context, { city = "" }: ShipmentOrderJson, from: number): string | undefined {
   const { slaDeliveryMinutes = 0, slaLongHaulDays = 0 } = configOf(context);
   const plain = (text = "") => text.normalize("NFD").replace(/\p{M}/gu, "").trim().toLowerCase();
@@ -391,8 +391,8 @@ function expectedFor(context: Context, { city = "" }: ShipmentOrderJson, from: n
 }
 
 /**
- * The orders tell it too, in their stage as well; one that was cancelled meanwhile has nothing to tell. Answers where those
- * stood that have moved.
+ * Copies a step of the shipment to its orders and their stages, except cancelled ones. Answers the former stages of those
+ * that were moved.
  */
 function noteStep(
   context: Context,
@@ -419,17 +419,17 @@ function noteStep(
   return before;
 }
 
-/** Customers read the words; without any, nobody is told. */
+/** Sends a shipment off. Customers are notified if `words` are given. */
 export const depart = (context: Context, id: string, words: readonly Words[], now = Date.now()): ShipmentJson =>
   context.transaction(() => {
     const shipment = shipments(context).get(id);
-    // Clicked again, or asked for again after a lost answer.
+    // Departed already: a second click, or a retry after a lost answer.
     if (shipment.dispatchStatus === "IN_TRANSIT") return shipment;
     demandLoading(shipment);
     if (shipment.dispatchStatus !== "CHECKED") throw invalid("Confira o carregamento antes da saída.");
     demandReady(context, shipment);
     const dispatchedAt = new Date(now).toISOString();
-    // First the truck, then its orders: stock follows from where the goods are.
+    // Store the shipment before its orders, whose stock depends on it.
     const leaving = storeShipment(
       context,
       {
@@ -458,10 +458,7 @@ rule(method.startTransit, async ({ id = "" }, context) => {
   return { shipment: depart(context, id, words) };
 });
 
-/**
- * What was not delivered is back in the house. A customer at whose door nobody was still waits for his goods, and learns it now;
- * of an attempt he has heard.
- */
+/** Returns undelivered goods to the company. Customers without any attempt are told now that their goods will come later. */
 function bringBack(context: Context, ended: ShipmentJson, at: string, words: readonly Words[]): ShipmentJson {
   const loaded = ended.orders ?? [];
   const back = loaded.filter(({ deliveryStatus }) => deliveryStatus !== "DELIVERED" && deliveryStatus !== "RETURNED");
@@ -484,7 +481,7 @@ function bringBack(context: Context, ended: ShipmentJson, at: string, words: rea
   return shipments(context).get(stored.id!);
 }
 
-/** What was not delivered is back in the house, and may leave with another truck. */
+/** Ends a trip; undelivered goods can leave with another shipment. */
 export const complete = (
   context: Context,
   id: string,
@@ -531,7 +528,7 @@ rule(method.cancelDispatch, async ({ id = "", reason = "" }, context) => {
 const changedFacts = (order: PedidoJson, before: PedidoJson) =>
   JSON.stringify(factsOf(order)) !== JSON.stringify(factsOf(before));
 
-/** The goods of a merged order go on in another one: a truck that has left keeps the number of its papers, the others are checked again. */
+/** Updates shipments after orders were merged: those that have left keep the number on their papers, the others are checked again. */
 function followMerge(
   context: Context,
   sources: readonly PedidoJson[],
@@ -568,7 +565,10 @@ function followMerge(
 const isHandedOver = ({ dataHoraEntrega, confirmationReceipt }: PedidoJson): boolean =>
   Boolean(dataHoraEntrega || confirmationReceipt?.dateTime);
 
-/** Somebody said that the customer has his goods: then they are no longer on the truck, and its end brings nothing back. */
+/**
+ * Marks goods as delivered in their shipments if a user says that the customer has them, so that the end of the trip does
+ * not return them.
+ */
 function deliverByWord(context: Context, order: PedidoJson, before: PedidoJson): PedidoJson {
   if (isHandedOver(before) || !isHandedOver(order)) return order;
   const at = new Date().toISOString();
@@ -603,12 +603,12 @@ joinSales("shipments", {
   complete(context, order, before) {
     if (!before || isVoid(order)) return order;
     const told = deliverByWord(context, order, before);
-    // What was still to come is not wanted any more, or came back already: the customer has all the rest.
+    // The order is delivered if its remaining goods were cancelled or returned.
     const isDone =
       !told.dataHoraEntrega && (told !== order || keptOf(order) !== keptOf(before)) && isBrought(context, told);
     return isDone ? asDelivered(context, told, new Date().toISOString()) : told;
   },
-  // Also where the customer has moved house, or is another one: the driver goes where the truck says.
+  // Copy changes of address or customer to the shipment, by which the driver goes.
   stored: (context, order, before) => {
     if (!before || !changedFacts(order, before)) return;
     for (const shipment of trucksOf(context, [order.id!]))
@@ -616,7 +616,7 @@ joinSales("shipments", {
   },
 });
 
-/** Where it went stays as it was once the trip is over. */
+/** Updates the orders' data in a shipment; after the trip their addresses stay. */
 function withFacts(_context: Context, shipment: ShipmentJson, changed: readonly PedidoJson[]): ShipmentJson {
   const byId = new Map(changed.map((order) => [order.id, order]));
   const isOver = shipment.dispatchStatus === "COMPLETED" || shipment.status === "CANCELLED";
@@ -642,7 +642,7 @@ rule(method.synchronizeOrder, ({ id = "" }, context) => ({
   }),
 }));
 
-/** What has left needs its note, on the road and with the customer: afterwards a return takes its place. */
+/** Refuses to cancel a fiscal note whose goods have left: a return is needed instead. */
 beforeCancellingNote((context, note) => {
   for (const id of ordersOf(note)) {
     const order = orders(context).find(id);

@@ -14,9 +14,9 @@ export const after = ["person", "soldDocuments"];
 const HOUR = 3_600_000;
 interface Trip {
   count: number;
-  /** How long ago the truck left. */
+  /** Hours since the departure. */
   hours?: number;
-  /** The first ones have their goods already. */
+  /** Number of orders that are delivered already. */
   delivered?: number;
   end?: (context: Context, id: string, left: number) => void;
 }
@@ -48,7 +48,7 @@ const sample: Sample = (context, size) => {
       ({ status, tags = [] }) => status === "PERSON_STATUS_ACTIVE" && tags.some(({ value }) => value === role),
     );
   const [drivers, carriers] = [withRole("driver"), withRole("transporter")];
-  // The one whose truck is on the road signs in on his phone.
+  // The driver on the road has an account of his own.
   const account = context.users.list().find(({ name }) => name === DRIVER);
   const ON_ROAD = 1 % Math.max(1, drivers.length);
   if (account && drivers[ON_ROAD]) {
@@ -73,10 +73,10 @@ const sample: Sample = (context, size) => {
         !dataHoraEntrega &&
         !liberacaoNecessaria &&
         !liberacaoPendente &&
-        // Somebody has taken it along already.
+        // Leave out orders that are on their way already.
         acompanhamento?.code !== "EM_ROTA",
     );
-  // Whoever is in charge of the company sends its trucks out.
+  // Act as the company's administrator.
   const { store, orgId } = context;
   const office = context.users
     .list()

@@ -1,4 +1,4 @@
-/** Shipments as they are stored, and what they know of their orders. */
+/** Storing shipments, and the data of orders in them. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import {
   ShipmentConfigSchema,
@@ -22,7 +22,7 @@ export const CONFIG = "config";
 export const configOf = (context: Context): ShipmentConfigJson =>
   context.records(ShipmentConfigSchema).find(CONFIG) ?? {};
 
-/** Stores the shipment with other orders, or other states of them. */
+/** Stores a shipment, and derives its totals and status from its orders. */
 export function storeShipment(context: Context, shipment: ShipmentJson, { version = true } = {}): ShipmentJson {
   const { id = "", orders = [] } = shipment;
   const wanted = new Set(orders.flatMap((order) => [order.orderId!, saleOnTruck(order)]));
@@ -32,7 +32,7 @@ export function storeShipment(context: Context, shipment: ShipmentJson, { versio
   return shipments(context).update(id, { ...shipment, orderCount: orders.length }, { version });
 }
 
-/** What a shipment shows of an order. */
+/** The order's data as stored in a shipment. */
 export function factsOf({ id, numero, situacao, pessoa = {}, valorTotal, delivery }: PedidoJson): ShipmentOrderJson {
   const other = delivery?.address?.address ? delivery.address : undefined;
   const [street, number, complement, neighborhood, city, state] = other
@@ -63,7 +63,7 @@ export const trackingEvent = (
   eventAt = new Date().toISOString(),
 ): PublicTrackingEventJson => ({ eventAt, status, description: words[status] });
 
-/** The same steps in the order itself, for those who see no shipments. */
+/** Copies a delivery step to the order, for users who cannot see shipments. */
 export const withDeliveryStep = (
   order: PedidoJson,
   { number }: ShipmentJson,
@@ -80,9 +80,9 @@ export const withDeliveryStep = (
   },
 });
 
-/** In its stage of delivery; a company without one keeps the time alone. */
+/** The order as delivered: with the time, and in the stage for that if the company has one. */
 export function asDelivered(context: Context, order: PedidoJson, at: string): PedidoJson {
-  // Recorded without a connection, it was delivered before its stage changes.
+  // Set the time first: if recorded offline, the delivery was before the change of stage.
   const delivered = { ...order, dataHoraEntrega: order.dataHoraEntrega ?? at };
   try {
     return inStage(context, delivered, { code: "ENTREGUE" });
@@ -95,13 +95,13 @@ export function asDelivered(context: Context, order: PedidoJson, at: string): Pe
 const ON_ROAD = "EM_ROTA";
 export const intoRoad = (context: Context, order: PedidoJson): PedidoJson => movedOn(context, order, ON_ROAD);
 
-/** An order's goods on all trucks, the last truck first: the one that moved its stage knows where it stood before. */
+/** An order's data in all of its shipments, the last one first, which knows the stage before it. */
 export const tripsOf = (context: Context, orderId: string): ShipmentOrderJson[] =>
   trucksOf(context, [orderId])
     .toSorted((a, b) => Number(b.number) - Number(a.number))
     .flatMap(({ orders = [] }) => orders.filter((one) => saleOnTruck(one) === orderId));
 
-/** Undelivered, it stands again where it stood, unless somebody has moved it since or another truck is on its way with the rest. */
+/** Moves an undelivered order back to its former stage, unless somebody has moved it since or another shipment has the rest. */
 export function backFromRoad(context: Context, order: PedidoJson, { id }: ShipmentJson, ownStage = ""): PedidoJson {
   const isOnOther = () =>
     trucksOf(context, [order.id!]).some(
@@ -118,7 +118,7 @@ export function backFromRoad(context: Context, order: PedidoJson, { id }: Shipme
   try {
     return inStage(context, order, { id: stage });
   } catch (error) {
-    // The stage is gone.
+    // The former stage was deleted.
     if (error instanceof Refusal) return order;
     throw error;
   }

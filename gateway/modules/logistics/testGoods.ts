@@ -1,4 +1,4 @@
-/** For tests: a shop that sells, loads, delivers, takes back and issues notes, as its people do by calls. */
+/** For tests: a shop that sells, ships, delivers, takes returns and issues notes, by the same calls as users. */
 import "../../core/zone.ts";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
@@ -65,7 +65,7 @@ export async function openShop(): Promise<void> {
 }
 export const closeShop = () => shop.close();
 
-/** When goods leave stock that nobody carries away. */
+/** Sets when goods that are not shipped leave stock. */
 export function takeAt(moment: "item" | "closing"): void {
   const configs = ana.records(ConfigSchema);
   const { vendas, ...config } = configs.get("loja");
@@ -140,7 +140,7 @@ const say = (newStatus: "DELIVERED" | "DELIVERY_FAILED") => (truckId: string, or
 };
 export const [deliver, fail] = [say("DELIVERED"), say("DELIVERY_FAILED")];
 export const end = (truckId: string) => outcome(ask("POST", `/shipments/${truckId}/complete`));
-/** Loaded and gone; the truck's id. */
+/** Loads an order and sends it off; answers the shipment's id. */
 export async function send(orderId: string, quantity: number, line = 0): Promise<string> {
   const id = await truck();
   const said = [await load(id, orderId, quantity, line), await leave(id)];
@@ -150,11 +150,11 @@ export async function send(orderId: string, quantity: number, line = 0): Promise
 
 // --- Notes
 
-/** How the authority answers. */
+/** Sets how the simulated authority answers. */
 export const sefazIs = (mode: "ok" | "silent" | "down") => switchCounterpart(shop.store, "sefaz", { mode, seconds: 0 });
 
 export const readNote = async (id: string, tipo = "nfe") => (await ask<{ nfe: NfeJson }>("GET", `/${tipo}/${id}`)).nfe;
-/** Of sales; the note's id. */
+/** Issues a fiscal note for sales; answers its id. */
 export async function note(ids: string | string[], tipo: "nfe" | "nfce", apenasGerar = false): Promise<string> {
   const { pedido } = await ask("POST", "/pedidos/gera-nf", { ids: [ids].flat(), tipo, apenasGerar });
   return pedido[`${tipo}Id`]!;
@@ -162,7 +162,7 @@ export async function note(ids: string | string[], tipo: "nfe" | "nfce", apenasG
 export const issueDraft = (id: string) => outcome(ask("POST", `/nfe/${id}/emitir`));
 export const cancelNote = (id: string, tipo = "nfe") =>
   outcome(ask("POST", `/${tipo}/${id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" }));
-/** The full note for consumer notes; its id. */
+/** Issues an NF-e that replaces consumer notes; answers its id. */
 export const replace = async (...ids: string[]) =>
   (await ask<{ nfe: NfeJson }>("POST", "/nfce/reimpressao", { ids, pessoaCpfCnpj: rita.cpfCnpj })).nfe.id!;
 export async function returnNote(id: string, quantidadeDevolver: number, tipo = "nfe"): Promise<string> {

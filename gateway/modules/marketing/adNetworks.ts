@@ -1,6 +1,6 @@
 /**
- * Plays the ad networks: each connected account has campaigns, with new figures every hour. What is spent on a post at
- * /redes stands in a campaign of its own.
+ * Simulates ad networks: each connected account has campaigns with new figures every hour. Money spent on posts at /redes
+ * counts in a campaign of its own.
  */
 import {
   AdsCampaignSchema,
@@ -20,7 +20,7 @@ import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 
 const DAY = 86_400_000;
-/** A new connection brings its last days along. */
+/** Days for which a new connection has figures already. */
 const DAYS_KNOWN = 30;
 
 const platforms: Partial<Record<string, { platform: AdsPlatformJson; utmSource: string; campaigns: string[] }>> = {
@@ -36,7 +36,7 @@ const platformOf = ({ service }: IntegrationJson) => platforms[serviceKey(servic
 const adsOf = (context: Context) => context.records(AdsCampaignSchema);
 const tagOf = (name: string) => name.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase().replaceAll(" ", "-");
 
-/** The same figures whenever they are asked for; those of today grow with the day. */
+/** Figures of a day, always the same for one seed; today's grow during the day. */
 function figuresOf(seed: string, date: string, now: Date): AdsDayJson {
   const dice = makeDice(`${seed} ${date}`);
   const share = date === dayOf(now) ? (now.getHours() + 1) / 24 : 1;
@@ -65,7 +65,7 @@ function upToDate(campaign: AdsCampaignJson, now: Date): AdsCampaignJson {
   return { ...campaign, days: [...fresh, ...known] };
 }
 
-/** What the accounts of the company's working connections report now. */
+/** Loads the current figures of all connected accounts. */
 export function askAdNetworks(context: Context, now = new Date()): void {
   const accounts = context
     .records(IntegrationSchema)
@@ -105,7 +105,7 @@ export function askAdNetworks(context: Context, now = new Date()): void {
 
 const BOOSTS = "publicacoes";
 const BOOST = { spend: 50, impressions: 3200, clicks: 90, conversions: 4 };
-/** What each buyer has brought. */
+/** Revenue from each buyer. */
 const SALE = 45;
 
 export interface Boost {
@@ -118,7 +118,7 @@ export interface Boost {
   adsCampaignName: string;
 }
 
-/** Money for a post: what it has brought in all, or nothing where the company has no working account for it. */
+/** Promotes a post; answers the total result, or nothing without a working ad account. */
 export function boost(context: Context, before?: Boost): Boost | undefined {
   const account = context
     .records(IntegrationSchema)
@@ -133,7 +133,7 @@ export function boost(context: Context, before?: Boost): Boost | undefined {
       name: "Impulsionar publicações",
       platform: "ADS_PLATFORM_META",
       utmSource: "facebook",
-      // This campaign spends what is given to posts, and nothing by itself.
+      // The campaign itself is paused: only promoted posts spend money in it.
       status: "ADS_STATUS_PAUSED",
       accountName: account.name,
       objective: "Publicações",

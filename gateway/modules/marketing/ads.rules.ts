@@ -1,4 +1,4 @@
-/** Paid campaigns: what they cost by the day, and what the sales say to it. */
+/** Ad campaigns: daily costs, and the sales that they brought. */
 import {
   AdsCampaignSchema,
   AdsService,
@@ -75,7 +75,7 @@ rule(service.getDashboard, ({ dateFrom = "", dateTo = "" }, context) => {
   };
 });
 
-/** Sales name the source by which their buyer came; that of the chosen ads is asked for. */
+/** The return on investment: compares costs with sales by their UTM source. */
 rule(service.getROI, async ({ dateFrom = "", dateTo = "", platform, accountId, utmSource = "" }, context) => {
   demandPeriod(dateFrom, dateTo);
   const isNamed = platform && platform !== "ADS_PLATFORM_UNSPECIFIED";
@@ -89,7 +89,7 @@ rule(service.getROI, async ({ dateFrom = "", dateTo = "", platform, accountId, u
   );
   const { spend = 0 } = total(ads.flatMap((ad) => within(ad, dateFrom, dateTo)));
   const sources = source ? [source] : [...new Set(ads.flatMap((ad) => ad.utmSource || []))];
-  // Another account may bring buyers by the same source: then only the campaigns tell whose they are.
+  // If other accounts use the same source, only the campaigns tell whose buyers they are.
   const isShared = accountId && all.some((ad) => ad.accountId !== accountId && sources.includes(ad.utmSource ?? ""));
   const utmCampaigns = isShared ? ads.flatMap((ad) => ad.utmCampaign || []) : [];
   const byType = new Map<string, { orders: number; cents: number }>();

@@ -1,4 +1,4 @@
-/** Who stands behind a list or a segment, and who of them may be written to. */
+/** The contacts of lists and segments, and who of them may get mailings. */
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -39,7 +39,7 @@ export const companyOf = ({ cpfCnpj = "", name, name2 }: PersonJson): string =>
 const DAY = 86_400_000;
 const dayBefore = (days: number) => calendarDay(new Date(Date.now() - days * DAY));
 
-/** What a criterion asks of a record of its module. */
+/** Converts a criterion into a condition for its module's records. */
 function conditionOf({ field = "", value = "", operator, fieldType, label }: CriterionJson): FilterConditionJson {
   const passed = readDaysPassed(field);
   if (!passed) return { fieldName: field, value, operator, fieldType, label };
@@ -49,7 +49,7 @@ function conditionOf({ field = "", value = "", operator, fieldType, label }: Cri
   return { fieldName: passed, value: dayBefore(days), operator: "LT", fieldType: "DATE", label };
 }
 
-/** Criteria with alternatives beside them: every group has to hold, each by one of its members. */
+/** Groups criteria: each group must be fulfilled by at least one of its members. */
 function groupsOf(criteria: readonly CriterionJson[]): CriterionJson[][] {
   const groups: CriterionJson[][] = [];
   for (const criterion of criteria) {
@@ -73,7 +73,7 @@ const queryOf = (groups: readonly CriterionJson[][]): Query & { conditions: Filt
 
 const sells = (tipo: string) => documentTypes.some((type) => type.tipo === tipo && !type.isOffer);
 
-/** Whoever asks about sales must be allowed to see them; the system itself is. */
+/** Sales documents that the user may read; the system itself reads all. */
 function soldTypes(context: Context): string[] {
   if (!context.caller.user) return documentTypes.map(({ tipo }) => tipo).filter(sells);
   const types = permittedTypes(context).filter(sells);
@@ -81,7 +81,7 @@ function soldTypes(context: Context): string[] {
   return types;
 }
 
-/** Folded ids of those who have a sale for which all of this holds. */
+/** Customers with a sale that fulfils all conditions, by normalised id. */
 function buyers(context: Context, groups: readonly CriterionJson[][]): Set<string> {
   const { conditions, ...query } = queryOf(groups);
   const sales = orders(context).groupBy("valorTotal", ["pessoa.id"], {
@@ -94,7 +94,7 @@ function buyers(context: Context, groups: readonly CriterionJson[][]): Set<strin
 
 const notCancelled: FilterConditionJson = { fieldName: "situacao", value: "CANCELADO", not: true };
 
-/** Customers who have bought before, and not for so many days. */
+/** Customers who have bought before, but not within so many days. */
 function lostBuyers(context: Context, { value = "" }: CriterionJson): Set<string> {
   const days = Number(value);
   if (!(days >= 0 && days < 100_000)) throw invalid("Informe há quantos dias o cliente não compra.", "criteria");
@@ -111,7 +111,7 @@ function lostBuyers(context: Context, { value = "" }: CriterionJson): Set<string
 const isOfSales = ({ module, field }: CriterionJson) => module === SALES && field !== WITHOUT_SALE;
 const isLost = ({ field }: CriterionJson) => field === WITHOUT_SALE;
 
-/** A group that names people and sales stands for two: either is enough. */
+/** Splits groups that mix criteria for people and for sales, since these are queried apart. */
 function pure(groups: readonly CriterionJson[][]): CriterionJson[][][] {
   const kindOf = (criterion: CriterionJson) =>
     isLost(criterion) ? `lost ${criterion.value}` : isOfSales(criterion) ? "sales" : "people";
@@ -127,7 +127,7 @@ function pure(groups: readonly CriterionJson[][]): CriterionJson[][][] {
 
 const isUsable = ({ field, value }: CriterionJson) => Boolean(field && value?.trim());
 
-/** Without any criterion it stands for nobody: an empty form must not write to everybody. */
+/** The people who fulfil the criteria; nobody without any, so that an empty form does not write to everybody. */
 function peopleBy(context: Context, criteria: readonly CriterionJson[]): PersonJson[] {
   const usable = criteria.filter(isUsable);
   if (!usable.length) return [];
@@ -153,7 +153,10 @@ function peopleBy(context: Context, criteria: readonly CriterionJson[]): PersonJ
 
 // --- Lists
 
-/** Whoever wants no mailings stays out by each of his addresses, unless somebody has taken him in again since. */
+/**
+ * The contact with his present consent: one who has refused mailings is inactive by each of his addresses, unless a user has
+ * added him again since.
+ */
 export function asItStands(context: Context, contact: ContactJson): ContactJson {
   if (!isActive(contact)) return contact;
   const refusal = [contact.email, contact.phone]
@@ -163,18 +166,18 @@ export function asItStands(context: Context, contact: ContactJson): ContactJson 
   return { ...contact, status: "unsubscribed", unsubscribedAt: refusal.at, unsubscribeReason: refusal.reason };
 }
 
-/** Contacts that came from the register of people bear their ids. */
+/** Whether a contact is linked to the register of people, by the form of his id. */
 const isRegistered = (id = ""): boolean => /^[\da-f]{24}$/.test(id);
 
 /**
- * Who came from the register is reached where he is reached today; nothing for one who is inactive there, or deleted. Of
- * several addresses the list keeps its own.
+ * Updates a contact's addresses from the register of people; nothing if he is inactive or deleted there. If a person has
+ * several, the list's own stays.
  */
 export function asRegistered(context: Context, contact: ContactJson): ContactJson | undefined {
   if (!isRegistered(contact.id)) return contact;
   const person = context.records(PersonSchema).find(contact.id!);
   if (!person || person.status === "PERSON_STATUS_INACTIVE") return undefined;
-  // A company has the addresses of several people: one without an address in the list does not get another's.
+  // A company's record has addresses of several people, so do not fill in a missing one.
   const stays = (name: "email" | "phone") => {
     const own = addressKey(contact[name] ?? "");
     return !own || person.contacts?.some((one) => one[name] && addressKey(one[name]) === own);
@@ -188,13 +191,13 @@ export function asRegistered(context: Context, contact: ContactJson): ContactJso
   };
 }
 
-/** The contacts, each with an id: who came in by himself or from elsewhere may have none, and a list tells its contacts apart by it. */
+/** Gives each contact an id, which those from sign-ups or other sources may lack. */
 export const withIds = (contacts: readonly ContactJson[] = []): ContactJson[] =>
   contacts.map((contact) =>
     contact.id ? contact : { ...contact, id: contact.email?.toLowerCase() || contact.phone || contact.name || newId() },
   );
 
-/** The contacts that a list or a segment stands for now. */
+/** The present contacts of a list or segment. */
 export const contactsOf = (context: Context, { kind, criteria = [], contacts = [] }: SegmentJson): ContactJson[] =>
   (kind === "segment"
     ? peopleBy(context, criteria).map(toContact)
@@ -202,17 +205,17 @@ export const contactsOf = (context: Context, { kind, criteria = [], contacts = [
   ).map((contact) => asItStands(context, contact));
 
 interface Audience {
-  /** Each address once. */
+  /** Contacts without duplicates. */
   recipients: ContactJson[];
   leftOut: number;
-  /** With nobody to write to: what is missing. */
+  /** The reason if there is nobody to write to. */
   why: string;
 }
 
 export const addressOf = (channel: string, { email = "", phone = "" }: ContactJson): string =>
   channel === "email" ? email.trim().toLowerCase() : phoneDigits(phone);
 
-/** Each address once. Whoever has left stays out, also where another line of the list still has his address. */
+/** Contacts by address, without duplicates and without those who have refused, even if another line of the list has the same address. */
 function byAddress(contacts: readonly ContactJson[], channel: string): Map<string, ContactJson> {
   const left = new Map(
     contacts
@@ -247,7 +250,7 @@ function whyNobody(
     : `Os contatos ${of} que não se descadastraram não têm ${address}.`;
 }
 
-/** To whom something of the campaign has gone already: what was stopped in the queue never left. */
+/** Addresses that have got a message of the campaign; those stopped in the queue have not. */
 function reachedBy(context: Context, campaignId: string): Set<string> {
   const reached = new Set<string>();
   const match = { documentId: campaignId, type: "MESSAGE_TYPE_CAMPAIGN" } as const;
@@ -257,7 +260,7 @@ function reachedBy(context: Context, campaignId: string): Set<string> {
   return reached;
 }
 
-/** Whom a campaign by this channel reaches. `stoppedId`: it goes on where it was stopped. */
+/** The recipients of a campaign by this channel. `stoppedId`: a stopped campaign that goes on with the others. */
 export function audienceOf(context: Context, segment: SegmentJson, channel: string, stoppedId = ""): Audience {
   const contacts = contactsOf(context, segment);
   const reached = stoppedId ? reachedBy(context, stoppedId) : new Set<string>();
@@ -272,8 +275,8 @@ export function audienceOf(context: Context, segment: SegmentJson, channel: stri
 }
 
 /**
- * A sending may take days, in which people leave: by the link of a mailing, because somebody takes them off the list, or
- * because the register no longer has them at this address.
+ * Finds recipients who have left while a campaign is being sent, which may take days: by the link in a mailing, because they
+ * were taken off the list, or because their address in the register has changed.
  */
 export function leaversOf(
   context: Context,
@@ -290,17 +293,17 @@ export function leaversOf(
   return (contact) => {
     const address = addressOf(channel, contact);
     const current = asRegistered(context, contact);
-    // What was known at the beginning has been looked at then.
+    // Earlier refusals were considered at the start.
     const isWilling = isActive(asItStands(context, { ...contact, subscribedAt: dispatchStartedAt }));
     if (!current || addressOf(channel, current) !== address || !isWilling) return true;
     if (!still || still.has(address)) return false;
-    // The list may still have the address that the register had then.
+    // The list may have the former address of the register.
     const line = isRegistered(contact.id) ? lines!.get(contact.id) : undefined;
     return !line || !isActive(line) || addressOf(channel, line) === address;
   };
 }
 
-/** A segment of a large company reads tens of thousands of records. */
+/** Finds the audience in a thread, since segments of large companies read tens of thousands of records. */
 export const findAudience = inReaderThread(
   "campaign-audience",
   (context, { segment, channel, stoppedId }: { segment: SegmentJson; channel: string; stoppedId?: string }) =>

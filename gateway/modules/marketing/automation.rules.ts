@@ -1,4 +1,4 @@
-/** Journeys: each step that sends becomes a campaign, dated by the waits before it. */
+/** Marketing journeys: each step that sends becomes a campaign, whose date follows from the waits before it. */
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { CampaignSchema, type CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
@@ -34,7 +34,7 @@ const service = AutomationService.method;
 const journeys = (context: Context) => context.records(AutomationSchema);
 const labels: Record<string, string> = { active: "Ativa", paused: "Pausada", draft: "Rascunho" };
 const MOST_STEPS = 50;
-/** Which webhooks were called. A copied journey has steps of the same ids. */
+/** Marks webhooks that were called, by journey and step, since copied journeys have steps with the same ids. */
 const CALLED = "gateway.JourneyWebhook";
 const callId = ({ id: journey }: AutomationJson, { id: step }: AutomationStepJson) => `${journey} ${step}`;
 
@@ -45,7 +45,7 @@ function completed(context: Context, journey: AutomationJson, before: Automation
   const { steps: given = [], segmentId = "" } = journey;
   if (given.length > MOST_STEPS) throw invalid(`Uma jornada tem até ${MOST_STEPS} etapas.`, "steps");
   const known = new Map(before?.steps?.map((step) => [step.id, step]));
-  // Another beginning counts from itself.
+  // A new start date resets the delay.
   const delay = (journey.startsAt ?? "") === (before?.startsAt ?? "") ? {} : { delaySeconds: 0 };
   const steps = given.map((step): AutomationStepJson => {
     const old = known.get(step.id);
@@ -65,7 +65,7 @@ function completed(context: Context, journey: AutomationJson, before: Automation
     ...journey,
     steps,
     status,
-    // One that is gone meanwhile does not keep the others from being changed.
+    // Ignore a deleted segment, so that the journey can still be changed.
     segmentName: segmentId
       ? context.records(SegmentSchema)[segmentId === before?.segmentId ? "find" : "get"](segmentId)?.name
       : "",
@@ -90,7 +90,7 @@ const saysOther = (journey: AutomationJson, before: AutomationJson) => contentOf
 const startOf = ({ startsAt, createdAt }: AutomationJson) =>
   Date.parse(startsAt || createdAt || new Date().toISOString());
 
-/** Only those of an active journey leave by themselves; a paused one takes its plans back. */
+/** Schedules the campaigns of an active journey; a paused one is unscheduled. */
 function plan(context: Context, journey: AutomationJson, steps = journey.steps ?? []): void {
   const { user } = context.caller;
   for (const { campaignId = "" } of steps) {
@@ -118,13 +118,13 @@ function plan(context: Context, journey: AutomationJson, steps = journey.steps ?
   }
 }
 
-/** A look each minute is on time. */
+/** Delay within which a step counts as on time. */
 const ON_TIME = 10 * 60_000;
 
 /**
- * What a journey has missed, while it was paused or the gateway was off, must not reach people all at once: its next step
- * comes now, and the others after their waits. `stood`: it begins or goes on; else a single step that is late, such as one
- * that was put in afterwards, comes now and moves no other.
+ * Moves overdue steps, so that people do not get them all at once: the next one is due now, the others after their waits.
+ * `stood`: the journey starts or is resumed; otherwise only a single late step, such as a new one, is due now, and moves no
+ * other.
  */
 function catchUp(context: Context, journey: AutomationJson, stood: boolean): AutomationJson {
   const steps = journey.steps ?? [];
@@ -172,7 +172,7 @@ rule(service.create, ({ automation = {} }, context, generic) =>
   }),
 );
 
-/** A text that is gone would be missed only on the day on which its step comes. */
+/** Refuses a journey whose texts were deleted, which would show only on the day of the step. */
 function demandCreatives(context: Context, { steps = [] }: AutomationJson): void {
   for (const [index, step] of steps.entries()) {
     const { creativeId = "", creativeName } = readConfiguration(step);
@@ -207,14 +207,14 @@ rule(service.update, (request, context, generic) =>
     if (journey.status === "active" && (before.status !== "active" || saysOther(journey, before)))
       demandSender(context, "Uma jornada ativa envia mensagens");
     const stored = journeys(context).update(before.id!, journey, { version: false });
-    // A message that was taken out of the journey must not leave all the same.
+    // Unschedule the campaigns of removed steps.
     const kept = new Set(stored.steps?.map((step) => step.id));
     plan(context, { ...before, status: "draft", steps: before.steps?.filter((step) => !kept.has(step.id)) });
-    // An active journey sends what it shows, also where nobody has asked for its campaigns.
+    // Make the campaigns of an active journey, even if the user has not asked for it.
     const { journey: whole } =
       stored.status === "active" ? makeCampaigns(context, stored, before) : { journey: stored };
     const isNew = stored.status !== before.status;
-    // What somebody has called off stays so, although the journey is saved again.
+    // Campaigns cancelled by a user stay so when the journey is saved again.
     const made = new Set(stored.steps?.map(({ campaignId }) => campaignId));
     plan(context, whole, isNew ? whole.steps : whole.steps?.filter(({ campaignId }) => !made.has(campaignId)));
     return { automation: isNew && whole.status === "active" ? catchUp(context, whole, true) : whole };
@@ -231,7 +231,7 @@ rule(service.delete, (request, context, generic) =>
   context.transaction(() => {
     const journey = journeys(context).get(request.id!);
     plan(context, { ...journey, status: "draft" });
-    // Whoever takes it out of the bin again wants to see it: it would call its webhooks at once.
+    // Pause a deleted journey, so that a restored one does not call its webhooks at once.
     if (journey.status === "active")
       journeys(context).update(
         journey.id!,
@@ -243,7 +243,7 @@ rule(service.delete, (request, context, generic) =>
   }),
 );
 
-/** The text written in a step, as the creative that its campaign sends. */
+/** Stores the text of a step as the creative of its campaign. */
 function creativeFor(
   context: Context,
   journey: AutomationJson,
@@ -276,8 +276,8 @@ interface Made {
 }
 
 /**
- * A campaign for each step that sends. Those that are there and have not gone out are renewed. `before`: only with what has
- * changed since then, for somebody may have worked on the campaigns themselves.
+ * Makes or updates a campaign for each step that sends, unless it was sent. `before`: updates only what has changed since,
+ * as users may have edited the campaigns.
  */
 function makeCampaigns(context: Context, journey: AutomationJson, before?: AutomationJson): Made {
   const { id = "", segmentId, segmentName, steps = [] } = journey;
@@ -299,7 +299,7 @@ function makeCampaigns(context: Context, journey: AutomationJson, before?: Autom
       if (isOpen(known) && Object.keys(changes).length) keep(context, { ...known, ...changes });
       return step;
     }
-    // What went out never changes, and goes out no second time though somebody has thrown its campaign away.
+    // A sent campaign is never changed, nor sent again if it was deleted.
     if (
       known
         ? hasBegun(known)
@@ -378,7 +378,7 @@ const unheard = defineEvent({
   permission: "marketing.automacao.consulta",
 });
 
-/** Looked for anew before each call: others take their time, and meanwhile the journey may be paused or changed. */
+/** The next due webhook, searched anew before each call, since the journey may be paused or changed meanwhile. */
 function nextCall(context: Context, id: string): { journey: AutomationJson; step: AutomationStepJson } | undefined {
   const journey = journeys(context).find(id);
   if (journey?.status !== "active") return undefined;
@@ -399,7 +399,7 @@ export async function callDue(store: Store, post = publicWeb.post): Promise<void
     for (const { id = "" } of journeys(context).list({ match: { status: "active" } })) {
       for (let due = nextCall(context, id); due; due = nextCall(context, id)) {
         const { journey, step } = due;
-        // Noted first: a second call would do the other side's work twice.
+        // Mark it before the call, so that it is never called twice.
         store.put(CALLED, orgId, { id: callId(journey, step), data: { at: new Date().toISOString() } });
         const body = Buffer.from(
           JSON.stringify({
@@ -419,7 +419,7 @@ export async function callDue(store: Store, post = publicWeb.post): Promise<void
           notify(context, {
             event: unheard,
             title: `A jornada ${journey.name} chamou um webhook sem sucesso`,
-            // The rest of an address may be a secret.
+            // Show only the host, since the rest of the address may hold a secret.
             body: `${URL.parse(url)?.host ?? "O endereço"} ${status ? `respondeu com o erro ${status}` : "não respondeu"}. A chamada não é repetida: confira no outro sistema se ela chegou.`,
             actionUrl: `/automacoes?id=${journey.id}`,
           });

@@ -2,7 +2,7 @@ import { CampaignSchema, CampaignStatus } from "#schema/marketing/campaign/campa
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
 
-/** Lists and filters name a state by its name or by its number. */
+/** Converts a status number in a filter to its name. */
 export const withStatusName = (condition: FilterConditionJson): FilterConditionJson =>
   condition.fieldName === "status" && condition.value
     ? {

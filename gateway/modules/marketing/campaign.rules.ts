@@ -1,4 +1,4 @@
-/** Campaigns: what may change about them, how they look to a contact, and what became of each message. */
+/** The register of campaigns, their preview, and the state of each message. */
 import { MessageSchema, type MessageJson, type TrackingEventTypeJson } from "#schema/apps/message/message_pb.js";
 import {
   CampaignSchema,
@@ -51,7 +51,7 @@ rule(service.get, (request, context, generic) => {
   return generic(request);
 });
 
-/** The names that lists show, as they are now. */
+/** Adds the present names of audience and creative. */
 function withNames(context: Context, campaign: CampaignJson): CampaignJson {
   const { segmentId = "", creativeId = "" } = campaign;
   const segmentName = segmentId ? context.records(SegmentSchema).get(segmentId).name : "";
@@ -93,7 +93,7 @@ rule(service.update, (request, context, generic) =>
     const isMoved =
       before.status === "CAMPAIGN_STATUS_SCHEDULED" && named.scheduledAt && named.scheduledAt !== before.scheduledAt;
     if (isMoved && Date.parse(named.scheduledAt!) < Date.now()) throw invalid(PASSED, "scheduledAt");
-    // Without a date nothing is planned any more.
+    // Without a date the campaign is no longer scheduled.
     const isUnplanned = before.status === "CAMPAIGN_STATUS_SCHEDULED" && !named.scheduledAt;
     return { campaign: keep(context, isUnplanned ? { ...named, status: "CAMPAIGN_STATUS_DRAFT" } : named) };
   }),
@@ -105,7 +105,7 @@ rule(service.delete, (request, context, generic) => {
   if (status === "CAMPAIGN_STATUS_SENDING" || status === "CAMPAIGN_STATUS_PAUSED")
     throw invalid("Pare o envio antes de excluir a campanha.");
   return context.transaction(() => {
-    // Whoever takes it out of the bin again wants to see it, not to send it.
+    // Unschedule a deleted campaign, so that a restored one is not sent by itself.
     if (status === "CAMPAIGN_STATUS_SCHEDULED")
       keep(context, noted(context, { ...campaign, status: "CAMPAIGN_STATUS_DRAFT" }, "cancelled"));
     return generic(request);
@@ -194,7 +194,7 @@ const ofCampaign = (context: Context, id: string): Draft => {
   };
 };
 
-/** With what is typed and not saved yet. */
+/** The content of a creative, with unsaved changes. */
 function ofCreative(
   context: Context,
   {
@@ -314,7 +314,7 @@ const leftBy = (context: Context, campaignId: string): Left =>
       .map(({ email, at, reason }) => [email, { at, reason }]),
   );
 
-/** The furthest that it has come. */
+/** The last step that a message has reached. */
 function statusOfSend({
   unsubscribedAt,
   bouncedAt,
@@ -403,7 +403,7 @@ rule(service.listSends, (request, context) => {
     (!bounds.sentAtLte || (send.sentAt ?? "9") <= bounds.sentAtLte) &&
     (!bounds.openedAtGte || (send.firstOpenedAt ?? "") >= bounds.openedAtGte) &&
     (!bounds.clickedAtGte || (send.firstClickedAt ?? "") >= bounds.clickedAtGte);
-  // What the index can tell spares reading the others.
+  // Filter by the index where possible, instead of reading all messages.
   const states =
     wantsStatus === "CAMPAIGN_SEND_STATUS_FAILED" || wantsStatus === "CAMPAIGN_SEND_STATUS_BOUNCED"
       ? "STATUS_FAILED"

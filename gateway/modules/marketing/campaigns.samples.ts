@@ -90,7 +90,10 @@ const creatives: CreativeJson[] = [
   },
 ];
 
-/** Eight contacts: one refuses, one stays silent, the others open or click; one has left, one has no address, one stands there twice. */
+/**
+ * Eight contacts for each case: a refused address, a silent reader, openers and clickers, one who has left, one without an
+ * address, and a duplicate.
+ */
 const reading: ContactJson[] = [
   ["Bia Recusa", "bia@recusa.example"],
   ["Caio Quieto", "caio@quieto.example"],

@@ -1,4 +1,4 @@
-/** Plays a company's Canva account: designs in folders, and a page on which a design is changed. */
+/** Simulates a Canva account: designs in folders, and a page for editing them. */
 import type { CanvaDesignJson, CanvaFolderJson } from "#schema/socialpost/socialpost_pb.js";
 import { Content } from "../../core/content.ts";
 import { Context } from "../../core/context.ts";
@@ -72,7 +72,7 @@ function designs({ store, orgId }: Context): Design[] {
   return read(store, orgId);
 }
 
-/** A call over the network; whether the company has a connection is looked at each time. */
+/** The simulated service; each call checks that the company has a connection. */
 const canva = defineCounterpart({
   name: "canva",
   title: "Canva",
@@ -104,7 +104,7 @@ const shown = (context: Context, { id, title, type, pages, palette, updatedAt }:
   thumbnail_url: pictureOf(context.orgId, { id, palette }),
 });
 
-/** A page of them, and the token by which the next one is asked for. */
+/** A page of the items, with the token for the next one. */
 function pageOf<Item>(items: Item[], token = ""): { items: Item[]; continuation: string } {
   const start = token ? Number(Buffer.from(token, "base64url").toString()) : 0;
   if (!(start >= 0)) throw invalid("A página pedida não existe.", "continuation");
@@ -191,7 +191,7 @@ function draw({ id, palette }: Pick<Design, "id" | "palette">): Buffer {
   );
 }
 
-/** The design as a picture among the company's files. */
+/** Imports a design as a picture into the company's files. */
 export async function importDesign(context: Context, id: string) {
   await reach(context);
   const design = find(context, id);
@@ -207,7 +207,7 @@ export async function importDesign(context: Context, id: string) {
   return { file, title: design.title };
 }
 
-/** Makes a design of a picture, and answers where it is changed. */
+/** Makes a design from a picture, and answers the address for editing it. */
 export async function newDesign(context: Context, title: string) {
   await reach(context);
   const design: Design = {

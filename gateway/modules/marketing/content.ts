@@ -1,4 +1,4 @@
-/** What a campaign says to each of its recipients. */
+/** Builds the message of a campaign for each recipient. */
 import { createHash } from "node:crypto";
 import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
 import type { CampaignJson, UtmSettingsJson } from "#schema/marketing/campaign/campaign_pb.js";
@@ -28,12 +28,12 @@ const utmOf = ({ name = "", channel = "", settings }: Head): Required<UtmSetting
 
 export type Values = Record<string, string>;
 
-/** A variable in an address is filled as part of one: "João & Ana" would end it. */
+/** Prefix of variables within an address, whose values must be URL-encoded: "João & Ana" would end a parameter. */
 const IN_ADDRESS = "endereco.";
 const forAddresses = (values: Values): Values =>
   Object.fromEntries(Object.entries(values).map(([name, value]) => [IN_ADDRESS + name, encodeURIComponent(value)]));
 
-/** An address is written anew with its signs coded, which would hide its variables: letters stand in for them meanwhile. */
+/** Placeholders for variables while an address is parsed, which would encode them. */
 const PLACE = /qzv(\d+)vzq/g;
 const withPlaces = (address: string): string =>
   fillVariables(address, Object.fromEntries(variablesIn(address).map((name, index) => [name, `qzv${index}vzq`])));
@@ -42,7 +42,7 @@ function besideVariables(address: string, change: (address: string) => string): 
   return change(withPlaces(address)).replace(PLACE, (_, index: string) => `{{${IN_ADDRESS}${names[Number(index)]}}}`);
 }
 
-/** The address with what tells visits and sales where they come from. What the writer has set himself stays. */
+/** Adds UTM parameters to an address, so that visits and sales can be traced; those set by the author stay. */
 function marked(address: string, campaign: Head): string {
   if (!URL.canParse(address)) return address;
   const url = new URL(address);
@@ -60,7 +60,7 @@ function marked(address: string, campaign: Head): string {
   return url.href;
 }
 
-/** As people know the address: without the marks of mailings. */
+/** The address without UTM parameters. */
 export function bare(address = ""): string {
   if (!URL.canParse(address)) return address;
   const url = new URL(address);
@@ -80,7 +80,7 @@ function consistsOf(text: string, parts: readonly string[]): boolean {
   return at === text.length;
 }
 
-/** Where each reader had a link of his own, its clicks count together: under the link as it was written. */
+/** Finds the link as it was written for a recipient's own one, so that clicks are counted together. */
 export function writtenLink(campaign: Head, { htmlContent = "", textContent = "" }: Content, address: string): string {
   const isMail = campaign.channel === "email";
   let found = address;
@@ -92,7 +92,7 @@ export function writtenLink(campaign: Head, { htmlContent = "", textContent = ""
   return found;
 }
 
-/** What the texts can say to a contact. What nobody knows of him stays out of them: no customer should read a variable. */
+/** Values of the variables for a contact; unknown ones are empty, so that no customer reads a variable's name. */
 export function valuesIn(context: Context, { senderName }: Head): (contact: ContactJson) => Values {
   const { orgCodinome, name: orgName = "" } = context.orgs.get(context.orgId);
   const people = context.records(PersonSchema);
@@ -120,13 +120,13 @@ export interface Rendered {
   missing: string[];
 }
 
-/** Pictures among the company's files: a mail program knows no server of ours. */
+/** Makes the addresses of pictures absolute, as mail programs need them. */
 const withWholeAddresses = (html: string): string =>
   html.replace(/<img\b[^<>]*>/gi, (tag) =>
     tag.replace(/(\ssrc=")(\/[^/"][^"]*)/i, (_, start: string, path: string) => start + publicAddress(path)),
   );
 
-/** Unknown variables, such as mistyped ones, stay out of what customers read; the preview names them. */
+/** Compiles a text with variables. Unknown ones, such as mistyped names, are left out; the preview reports them. */
 export function writer(campaign: Head, { htmlContent = "", textContent = "" }: Content): (values: Values) => Rendered {
   const isMail = campaign.channel === "email";
   const subject = isMail ? (campaign.subject ?? "") : "";
@@ -147,30 +147,30 @@ export function writer(campaign: Head, { htmlContent = "", textContent = "" }: C
   };
 }
 
-/** A text written for e-mail says nothing by WhatsApp, and nobody should get an empty message. */
+/** Refuses a text that is empty for the channel, such as one written only for e-mail. */
 export function demandText(channel = "", { htmlContent, textContent }: Content): void {
   const text = channel === "email" ? htmlContent || textContent : textContent;
   if (!text?.trim()) throw invalid("O criativo escolhido não tem mensagem para este canal.", "creativeId");
 }
 
-/** In whose name an e-mail goes out, and where its answers go. */
+/** Sender and reply address of an e-mail. */
 export const envelopeFields = ({ senderName, senderEmail }: CampaignJson): Record<string, string> => ({
   ...(senderName && { senderName }),
   ...(senderEmail && { replyTo: senderEmail }),
 });
 
-/** Changes with the text: whoever sends it says which one he has read. */
+/** Fingerprint of the text: whoever sends it confirms which version he has read. */
 export const textRevision = ({ htmlContent = "", textContent = "" }: Content): string =>
   createHash("sha256")
     .update(JSON.stringify([htmlContent, textContent]))
     .digest("base64url")
     .slice(0, 16);
 
-/** Numbers are kept as digits, as whoever answers is known by them. */
+/** The recipient's address; phone numbers as digits only, by which replies are matched. */
 const addressOf = (channel: string | undefined, { email = "", telefone = "" }: Values): string =>
   channel === "email" ? email : phoneDigits(telefone) || telefone;
 
-/** Makes the message for each contact. */
+/** Compiles a function that makes the message for each contact. */
 export function composer(
   context: Context,
   campaign: CampaignJson,
@@ -196,7 +196,7 @@ export function composer(
       creatorId: user?.id,
       creatorName: user?.name,
       documentId: campaign.id,
-      // The contact may ask for no more mailings, or leave the register, before his message leaves.
+      // Keep the contact's id and e-mail, to check before sending whether he has left.
       customFields:
         campaign.channel === "email"
           ? envelopeFields(campaign)

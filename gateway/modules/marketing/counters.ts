@@ -1,4 +1,4 @@
-/** What has become of a campaign's messages, kept with the campaign as it happens. */
+/** Counters of a campaign's messages, updated as events arrive. */
 import type { TrackingEventJson } from "#schema/apps/message/message_pb.js";
 import {
   CampaignSchema,
@@ -15,18 +15,18 @@ import { followRefusals } from "../privacy/shared/subscriptions.ts";
 import { bare, writtenLink } from "./content.ts";
 import { whileRunning } from "../../core/starting.ts";
 
-/** Who is still to get a message: the recipients, and in a record of its own, how many have theirs. */
+/** Kind of record with the recipients of a campaign being sent; another record holds the progress. */
 export const PLAN = "gateway.CampaignPlan";
 export const PLACE = "gateway.CampaignPlace";
 
-/** More links than this no mailing has; what comes beyond is counted, and not listed. */
+/** Most links that are listed; clicks on others are only counted. */
 const MOST_LINKS = 100;
 const MOST_STEPS = 50;
 
 export const keep = (context: Context, campaign: CampaignJson): CampaignJson =>
   context.records(CampaignSchema).update(campaign.id!, campaign, { version: false });
 
-/** Adds a step to what can be read below the campaign. */
+/** Adds an entry to the campaign's log. */
 export function noted(context: Context, campaign: CampaignJson, stage: string, message = ""): CampaignJson {
   const step: DispatchEventJson = {
     at: new Date().toISOString(),
@@ -48,14 +48,14 @@ const stages: Partial<Record<NonNullable<CampaignJson["status"]>, string>> = {
   CAMPAIGN_STATUS_PAUSED: "paused",
 };
 
-/** Open pages hear of it once a second, of its end at once, and then of who opens it every few seconds: each time they read it anew. */
+/** Tells open pages of the progress at most once a second, of the end at once, and of opened messages every few seconds (throttle). */
 export function tellProgress(context: Context, campaign: CampaignJson, isNews = true): void {
   const { id = "", status } = campaign;
   const stage = stages[status!] ?? "sending";
   const now = Date.now();
   const isSending = stage === "sending";
   const last = lastTold.get(id);
-  // That a campaign stands still, or goes on, is told at once.
+  // Tell at once when a campaign is paused or resumed.
   const isTurn = last !== undefined && last.stage !== stage;
   if ((isSending || !isNews) && !isTurn && now - (last?.at ?? 0) < (isSending ? SECOND : 5 * SECOND)) return;
   lastTold.set(id, { at: now, stage });
@@ -73,7 +73,7 @@ export function tellProgress(context: Context, campaign: CampaignJson, isNews = 
   context.afterwards(() => publish(channelAddress("campaign-dispatch", { org: context.orgId }), "progress", progress));
 }
 
-/** Where the campaign stands after some of its messages have left or were given up. */
+/** Updates a campaign's status after some of its messages were sent or given up. */
 export function settled(context: Context, campaign: CampaignJson): CampaignJson {
   const {
     id = "",
@@ -94,12 +94,12 @@ export function settled(context: Context, campaign: CampaignJson): CampaignJson 
       status: isOut ? "CAMPAIGN_STATUS_COMPLETED" : "CAMPAIGN_STATUS_FAILED",
       dispatchFinishedAt: now,
       completedAt: isOut ? now : undefined,
-      // What held it back holds no longer.
+      // Clear the reason of a pause that is over.
       errorMessage: campaign.dispatchLastError || (status === "CAMPAIGN_STATUS_PAUSED" ? "" : campaign.errorMessage),
     };
     return noted(context, ended, isOut ? "completed" : "failed", ended.errorMessage);
   }
-  // Somebody is stopping it: the rest is being given up.
+  // The campaign is being stopped, and the rest is given up.
   if (campaign.dispatchLastError) return next;
   const why = whyWaiting(context, integrationId);
   const isPaused = status === "CAMPAIGN_STATUS_PAUSED";
@@ -156,7 +156,7 @@ function counted(context: Context, campaign: CampaignJson, { message, left, even
       next.clickedLinks = withClick(next.clickedLinks, link, isFirst(type, bare(url)));
     }
     if (type !== "TRACKING_EVENT_TYPE_FAILED") continue;
-    // Given up before it left, such as when somebody has stopped the sending.
+    // The message was given up in the queue, as when the sending is stopped.
     if (source === "queue") next.dispatchProgressFailed = plus(next.dispatchProgressFailed);
     if (source !== "queue" && campaign.channel === "email") next.totalBounced = plus(next.totalBounced);
     else next.totalFailed = plus(next.totalFailed);
@@ -164,7 +164,7 @@ function counted(context: Context, campaign: CampaignJson, { message, left, even
   return next;
 }
 
-/** Whoever wants no opens of his e-mails counted gets none; other channels tell it by themselves. */
+/** Whether opened messages are counted: for e-mails only if the campaign says so. */
 export const seesOpens = ({ channel, trackOpens }: CampaignJson): boolean => channel !== "email" || Boolean(trackOpens);
 
 followMessages((context, news) => {
@@ -183,7 +183,7 @@ followMessages((context, news) => {
   }
 });
 
-// An account is offline, or goes on: what waits for it says so.
+// Show in campaigns that their account is offline, or works again.
 followQueue((context, integrationId) => {
   const waiting = context
     .records(CampaignSchema)
@@ -195,7 +195,7 @@ followQueue((context, integrationId) => {
   }
 });
 
-/** Who leaves by the link of a campaign counts there once; his reason may follow. */
+/** Count each recipient who unsubscribes by a campaign's link once; his reason may follow later. */
 followRefusals((company, _email, { before, now }) => {
   const campaign = now?.campaignId ? company.records(CampaignSchema).find(now.campaignId) : undefined;
   if (!campaign) return;

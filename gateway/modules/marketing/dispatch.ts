@@ -1,6 +1,6 @@
 /**
- * The sending of campaigns: in the background, a few messages at a time, each recipient once. How far it has come is
- * stored with the messages themselves, so that a stop of the gateway loses none and repeats none.
+ * Sends campaigns in the background, in small batches and once to each recipient. The progress is stored with the messages,
+ * so that a stop of the gateway neither loses nor repeats any.
  */
 import { setTimeout as pause } from "node:timers/promises";
 import { CampaignSchema, type CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
@@ -22,7 +22,7 @@ import { findAudience, leaversOf } from "./audience.ts";
 import { composer, demandText, textRevision } from "./content.ts";
 import { keep, noted, PLACE, PLAN, settled, tellProgress } from "./counters.ts";
 
-/** So many milliseconds others wait for a piece, and so many they have until the next one. */
+/** Longest time of a batch in milliseconds, and of the pause after it, in which other calls run. */
 const TURN = 60;
 const REST = 25;
 const AT_ONCE = 20;
@@ -30,7 +30,7 @@ const AT_ONCE = 20;
 interface Plan {
   userId?: string;
   recipients: ContactJson[];
-  /** As it was when the sending began: the last ones read what the first ones did. */
+  /** The text as it was at the start, so that all recipients get the same. */
   creative?: CreativeJson;
 }
 
@@ -54,7 +54,7 @@ const running = whileRunning(new Set<string>());
 export const hasBegun = ({ status }: CampaignJson): boolean =>
   status === "CAMPAIGN_STATUS_SENDING" || status === "CAMPAIGN_STATUS_PAUSED" || status === "CAMPAIGN_STATUS_COMPLETED";
 
-/** Somebody has stopped it after some had their message: it can go on with the others. */
+/** Whether a campaign was stopped after some messages, so that it can be resumed for the others. */
 export const isStopped = ({ status, dispatchLastError }: CampaignJson): boolean =>
   status === "CAMPAIGN_STATUS_COMPLETED" && Boolean(dispatchLastError);
 
@@ -83,7 +83,7 @@ export function demandComplete(
   demandText(channel, creative);
 }
 
-/** What decides who gets what, and when. */
+/** Members that cannot change once the campaign is being sent. */
 export const fixed = [
   "segmentId",
   "channel",
@@ -100,13 +100,13 @@ const valueOf = (campaign: CampaignJson, name: (typeof fixed)[number]) =>
 export const isSameMailing = (one: CampaignJson, other: CampaignJson): boolean =>
   fixed.every((name) => valueOf(one, name) === valueOf(other, name));
 
-/** What the sender has before his eyes. */
+/** The campaign as the user sees it on his page. */
 export interface Seen {
   seen?: CampaignJson;
   textRevision?: string;
 }
 
-/** Whoever says "send" means what he sees, and not what a colleague has made of it since. */
+/** Refuses to send a campaign that a colleague has changed since the page was loaded. */
 export function demandAsSeen(context: Context, campaign: CampaignJson, { seen, textRevision: text }: Seen): void {
   const creative = context.records(CreativeSchema).find(campaign.creativeId ?? "") ?? {};
   if ((!seen || isSameMailing(seen, campaign)) && (!text || text === textRevision(creative))) return;
@@ -117,13 +117,13 @@ export function demandAsSeen(context: Context, campaign: CampaignJson, { seen, t
   );
 }
 
-/** What is planned goes out by itself: what it says, and to whom, is for those who may send it. */
+/** Refuses changes to a scheduled campaign by users who may not send it. */
 export function demandSender(context: Context, what = "A campanha está programada"): void {
   if (!context.can("marketing.campanha.cria"))
     throw forbidden(`${what}: só quem pode enviar campanhas muda o que vai sair.`);
 }
 
-/** Hands messages over until the turn is over, and says where to go on. */
+/** Sends one batch, and answers where to go on. */
 function sendPiece(context: Context, id: string, { recipients, creative }: Plan, from: number): number {
   const campaign = context.records(CampaignSchema).get(id);
   const compose = composer(context, campaign, creative ?? context.records(CreativeSchema).get(campaign.creativeId!));
@@ -152,7 +152,7 @@ function sendPiece(context: Context, id: string, { recipients, creative }: Plan,
   return next;
 }
 
-// By WhatsApp the last ones leave days after the first: whoever has left the list by then hears nothing more.
+// Check each message again before it is sent, which by WhatsApp may be days later: the recipient may have left the list.
 lookAgain((context, { type, documentId = "", participantIds: [phone] = [], customFields }) => {
   const campaign = type === "MESSAGE_TYPE_CAMPAIGN" ? context.records(CampaignSchema).find(documentId) : undefined;
   const { contactId, contactEmail } = customFields ?? {};
@@ -161,7 +161,7 @@ lookAgain((context, { type, documentId = "", participantIds: [phone] = [], custo
     : undefined;
 });
 
-/** Within the piece's transaction: what is left to do, or the end. */
+/** Stores the progress in the batch's transaction, or ends the campaign. */
 function keepPlace(context: Context, id: string, done: number, total: number): void {
   const { store, orgId } = context;
   if (done < total) return void store.put(PLACE, orgId, { id, data: { done } });
@@ -170,7 +170,7 @@ function keepPlace(context: Context, id: string, done: number, total: number): v
   tellProgress(context, keep(context, settled(context, campaign)));
 }
 
-/** Something is in the way, such as an account that was disconnected: the rest waits for it. */
+/** Pauses a campaign that cannot go on, such as for a disconnected account. */
 function pauseFor(context: Context, id: string, reason: string): void {
   const campaign = context.records(CampaignSchema).find(id);
   if (!campaign || (campaign.status === "CAMPAIGN_STATUS_PAUSED" && campaign.errorMessage === reason)) return;
@@ -194,7 +194,7 @@ async function goOn(store: Store, orgId: string, id: string): Promise<void> {
     const context = new Context(store, { user, orgId });
     for (let isOpen = true; isOpen;) {
       await pause(REST);
-      // Somebody may have stopped it meanwhile.
+      // Check again whether the campaign was stopped meanwhile.
       isOpen = context.transaction(() => {
         const place = store.get(PLACE, orgId, id);
         if (!place) return false;
@@ -222,7 +222,7 @@ async function goOn(store: Store, orgId: string, id: string): Promise<void> {
   }
 }
 
-/** Starts the sending; the first messages leave at once, so that what is wrong shows at once. */
+/** Starts sending; the first batch is sent at once, so that faults show immediately. */
 export async function startDispatch(
   context: Context,
   id: string,
@@ -230,7 +230,7 @@ export async function startDispatch(
   seen: Seen = {},
 ): Promise<CampaignJson> {
   const campaigns = context.records(CampaignSchema);
-  // Messages whose time has come have left.
+  // Update the queue first, since due messages have been sent.
   followUp(context);
   const asked = campaigns.get(id);
   demandUnsent(asked);
@@ -243,7 +243,7 @@ export async function startDispatch(
     const campaign = campaigns.get(id);
     demandUnsent(campaign);
     demandAsSeen(context, campaign, seen);
-    // Whom it reaches was found for what it was then.
+    // Check again, since the audience was found for the earlier version.
     demandAsSeen(context, campaign, { seen: asked });
     if (isStopped(campaign) !== Boolean(stoppedId)) throw invalid("Esta campanha já está sendo enviada.");
     const { totalSent = 0, totalFailed = 0, dispatchProgressFailed = 0 } = stoppedId ? campaign : {};
@@ -257,7 +257,7 @@ export async function startDispatch(
       dispatchMode: mode,
       totalRecipients: total,
       totalSent,
-      // Contacts who were given up get their message now.
+      // Contacts given up before get their message now.
       totalFailed: totalFailed - dispatchProgressFailed,
       sentAt: now,
       sentBy: user?.id,
@@ -284,7 +284,7 @@ export async function startDispatch(
   return campaigns.get(id);
 }
 
-/** Gives up what has no message yet, and answers how many those are. */
+/** Drops the remaining recipients, and answers how many there are. */
 function dropPlan(context: Context, id: string): number {
   const { store, orgId } = context;
   const plan = store.get(PLAN, orgId, id)?.data as unknown as Plan | undefined;
@@ -303,11 +303,11 @@ function dropPlan(context: Context, id: string): number {
 const stopped = (context: Context, count: number) =>
   `Envio parado por ${context.caller.user?.name ?? "outra pessoa"}: ${count === 1 ? "1 mensagem não saiu" : `${count} mensagens não saíram`}.`;
 
-/** What went out stays out; the others count as failed. */
+/** Stops a campaign; messages not sent yet count as failed. */
 export function stopDispatch(context: Context, id: string): CampaignJson {
   const campaigns = context.records(CampaignSchema);
   return context.transaction(() => {
-    // Messages whose time has come have left: what is told counts the others.
+    // Update the queue first, since due messages have been sent.
     followUp(context);
     const dropped = dropPlan(context, id);
     const campaign = campaigns.get(id);
@@ -323,7 +323,7 @@ export function stopDispatch(context: Context, id: string): CampaignJson {
   });
 }
 
-// "Parar envios" of an account stops the campaigns, too, that are still being handed to it.
+// "Parar envios" of an account also stops campaigns that are still being queued.
 stopWithQueue((context, account) =>
   context.store.list(PLAN, context.orgId).reduce((sum, { id }) => {
     const campaign = context.records(CampaignSchema).find(id);
@@ -335,7 +335,7 @@ stopWithQueue((context, account) =>
   }, 0),
 );
 
-/** What was planned for now, also while the gateway was off. Whoever planned it must still be allowed to send it. */
+/** Starts a scheduled campaign, also a late one, if its author may still send it. */
 async function startPlanned(store: Store, orgId: string, campaign: CampaignJson): Promise<void> {
   const user = new Context(store).users.find(campaign.sentBy ?? "");
   const context = new Context(store, { user, orgId });
@@ -345,7 +345,7 @@ async function startPlanned(store: Store, orgId: string, campaign: CampaignJson)
     context.demand("marketing.campanha.cria");
     await startDispatch(context, campaign.id!, campaign.automationId ? "automation" : "scheduled");
   } catch (error) {
-    // Somebody was just changing it: it goes out a minute later, as it is then.
+    // The campaign was just being changed: try again in a minute.
     if (error instanceof Refusal && error.code === "CHANGED_MEANWHILE") return;
     if (!(error instanceof Refusal)) console.error(error);
     const errorMessage = error instanceof Refusal ? error.message : "A campanha não saiu por uma falha do sistema.";
@@ -374,7 +374,7 @@ async function startPlanned(store: Store, orgId: string, campaign: CampaignJson)
 }
 
 const preparations: ((context: Context) => void)[] = [];
-/** Whoever plans several mailings for the same people looks after their dates before they go. */
+/** Registers work that runs before due campaigns are started, such as moving their dates. */
 export const beforeDue = (prepare: (context: Context) => void): void => void preparations.push(prepare);
 
 export async function startDue(store: Store): Promise<void> {

@@ -1,4 +1,4 @@
-/** Records bear the names of their folder, audience and text, as lists show and search them: a new name reaches them. */
+/** Updates copied names of folders, audiences and texts after a change. */
 import { FolderSchema } from "#schema/folder/folder_pb.js";
 import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
@@ -22,7 +22,7 @@ followRecords((store, desc, { org, id }) => {
     if (!name) continue;
     for (const bearer of bearers) {
       const found = context.records(bearer).list({ match: { [`${member}Id`]: id } }) as JsonObject[];
-      // Nobody has changed these records themselves: neither their date nor their history tells of it.
+      // Write without a version and without a new date, since no user has changed these records.
       for (const record of found)
         if (record[`${member}Name`] !== name)
           store.put(bearer.typeName, org, { id: String(record.id), data: { ...record, [`${member}Name`]: name } });

@@ -1,4 +1,4 @@
-/** Plays the social networks: what was posted stands at /redes, where people like, comment, click, or take it down. */
+/** Simulates social networks: posts appear at /redes, where people can like, comment, click, or delete them. */
 import type { SocialNetworkJson } from "#schema/socialpost/socialpost_pb.js";
 import { getNetworkInfo } from "../../../src/modules/marketing/shared/networks.ts";
 import { Context } from "../../core/context.ts";
@@ -63,7 +63,7 @@ export const networkPost = (store: Store, id: string): NetworkPost | undefined =
 const all = (store: Store): NetworkPost[] =>
   store.list(POSTS, "").map(({ id, data }) => ({ ...data, id }) as unknown as NetworkPost);
 
-/** For sample data: what is on the networks already. */
+/** For sample data: adds an existing post. */
 export const putOnNetwork = (store: Store, post: NetworkPost): void => void keep(store, post);
 
 export const networks = defineCounterpart({
@@ -101,7 +101,7 @@ const readings = defineCounterpart({
   refusals: { LIMITE: "A rede aceita poucas consultas por hora. Tente mais tarde." },
   decide: (_: object) => ({ ok: true }),
 });
-/** The figures of posts can be read now, or nobody should be told that they are up to date. */
+/** Checks that the figures of posts can be loaded; otherwise refuses. */
 export async function reachFigures(context: Context): Promise<void> {
   try {
     const { refused } = await readings.ask(context, newId(), {});

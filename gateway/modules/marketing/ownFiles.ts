@@ -1,4 +1,4 @@
-/** Files that were made for the media of a post go with them, unless another record shows them too. */
+/** Deletes files that were made for a post together with it, unless another record uses them. */
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { EcommerceSchema } from "#schema/ecommerce/ecommerce_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
@@ -9,7 +9,7 @@ import { SocialPostSchema, type SocialMediaJson } from "#schema/socialpost/socia
 import type { Context } from "../../core/context.ts";
 import { removeFile } from "../files/shared/contents.ts";
 
-/** Chosen from the company's files, or shown from outside: these were there before. */
+/** Sources of media that existed before the post, and are never deleted with it. */
 const foreign = new Set(["gallery", "external_url"]);
 
 function isShownElsewhere(context: Context, id: string): boolean {
@@ -20,7 +20,7 @@ function isShownElsewhere(context: Context, id: string): boolean {
     context.records(ProdutoSchema).exists(contains("media[*].fileId")) ||
     context.records(ServicoSchema).exists(contains("ecommerce.media[*].fileId")) ||
     context.records(CategoriaSchema).exists(contains("imageUrl")) ||
-    // Banners, logos and slides, by the address that somebody has copied.
+    // Banners, logos and slides may use the file by its address.
     context
       .records(EcommerceSchema)
       .list()
@@ -28,7 +28,7 @@ function isShownElsewhere(context: Context, id: string): boolean {
   );
 }
 
-/** Called once the post is stored without them. */
+/** Deletes unused files; call it after the post was stored without them. */
 export function dropOwnFiles(
   context: Context,
   before: readonly SocialMediaJson[] = [],

@@ -1,4 +1,4 @@
-/** Posts: what of them may be changed by whom, approval, and their way onto the networks and off them. */
+/** Posts: changes, approval, publishing and deleting on the networks. */
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import {
   PublicationSchema,
@@ -44,13 +44,13 @@ import {
 import { toTimestampText } from "./times.ts";
 
 const service = SocialPostService.method;
-// Publications and their states have rules of their own.
+// Publications are merged by rules of their own.
 tellsWriters(SocialPostSchema, "publications");
 const DAY = 86_400_000;
 
 // --- Saving
 
-/** "queue": ten in the morning of the next day without a post. "smartq": at the hour that brings most interactions. */
+/** The proposed time. "queue": at ten on the next day without a post; "smartq": at the hour with most interactions. */
 function timeFor(context: Context, mode: string): string {
   const taken = new Set(
     postsOf(context)
@@ -80,7 +80,7 @@ function timeFor(context: Context, mode: string): string {
   return (+at(0, best) > Date.now() ? at(0, best) : at(1, best)).toISOString();
 }
 
-/** States and figures are the gateway's own; a page that was opened earlier brings old ones. */
+/** Takes over a sent publication, but not its status and figures, which may be outdated on the page. */
 function takenPublication(
   context: Context,
   given: PublicationJson,
@@ -97,7 +97,7 @@ function takenPublication(
   const isPlanned = Boolean(scheduledAt || publishNow);
   const isAsBefore =
     before && (before.scheduledAt ?? "") === (scheduledAt ?? "") && Boolean(before.publishNow) === Boolean(publishNow);
-  // One that has failed waits until somebody gives it another time.
+  // A failed publication waits for a new date.
   const next =
     isOver({ status }) || (status === "PUBLICATION_STATUS_FAILED" && isAsBefore)
       ? status
@@ -124,7 +124,7 @@ function takenPublications(
   const named = new Set(given.map(({ id }) => id));
   if (new Set(given.map(({ network }) => network)).size < given.length)
     throw invalid("Cada rede pode estar uma vez no post.", "publications");
-  // What is on a network does not vanish from its post because an old page does not know of it.
+  // Keep published entries that an older page does not know.
   return [
     ...given.map((publication) => takenPublication(context, publication, known.get(publication.id))),
     ...before.filter((publication) => isLocked(publication) && !named.has(publication.id)),
@@ -134,7 +134,7 @@ function takenPublications(
 const takenMedia = (medias: readonly SocialMediaJson[] = []): SocialMediaJson[] =>
   medias.map((media, index) => ({ ...media, id: media.id || newId(), position: index + 1 }));
 
-/** What a reader would see, and under whose name: whoever approved it has seen this. */
+/** The public content of a post with its accounts, as text for comparing it with the approved version. */
 const seen = ({ content = "", hashtags = [], medias = [], publications = [] }: SocialPostJson): string =>
   JSON.stringify([
     content,
@@ -151,7 +151,7 @@ const seen = ({ content = "", hashtags = [], medias = [], publications = [] }: S
       .toSorted(),
   ]);
 
-/** Whatever changes what readers see waits for approval again, whether somebody has typed it or Canva has drawn it. */
+/** Resets the approval if the public content has changed, by a user or by Canva. */
 function reviewed(next: SocialPostJson, before: SocialPostJson): SocialPostJson {
   if (seen(before) === seen(next)) return next;
   const isJudged = before.approvalStatus !== "APPROVAL_STATUS_PENDING";
@@ -181,7 +181,7 @@ function completed(context: Context, post: SocialPostJson, before: SocialPostJso
   return changed;
 }
 
-/** With a date, or "as soon as approved", an approved post goes out by itself: that is publishing it. */
+/** Whether an approved post is scheduled anew, which takes the permission to publish. */
 function isPlannedAnew({ publications = [] }: SocialPostJson, before: SocialPostJson): boolean {
   const known = new Map(before.publications?.map((publication) => [publication.id, publication]));
   return publications.some(({ id, status, scheduledAt, publishNow }) => {
@@ -229,7 +229,7 @@ rule(service.delete, (request, context, generic) => {
   const { publications = [] } = post;
   if (publications.some(isLocked)) throw invalid("Este post está no ar. Despublique-o das redes antes de excluir.");
   return context.transaction(() => {
-    // Whoever takes it out of the bin again wants to see it, not to publish it.
+    // Unschedule a deleted post, so that a restored one is not published by itself.
     const unplanned = publications.map((one): PublicationJson =>
       one.status === "PUBLICATION_STATUS_SCHEDULED"
         ? { ...one, status: "PUBLICATION_STATUS_DRAFT", scheduledAt: undefined, publishNow: false }
@@ -318,7 +318,7 @@ rule(service.review, async ({ id = "", approvalStatus, note = "", revision }, co
       approvalAt: new Date().toISOString(),
     });
   });
-  // What was to go out at once has waited for this.
+  // Publish now what was waiting for the approval.
   if (isGood) await publishDue(context, id);
   return { socialPost: postsOf(context).get(id) };
 });

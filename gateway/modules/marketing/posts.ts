@@ -1,4 +1,4 @@
-/** Posts for social networks: how they stand, when they go out, and what their figures say. */
+/** Posts for social networks: their status, publishing, and figures. */
 import { DomainSchema } from "#schema/domain/domain_pb.js";
 import {
   SocialPostSchema,
@@ -103,7 +103,7 @@ const goals: Record<string, { name: string; of: (post: SocialPostJson) => number
 
 const percent = (share: number) => `${(share * 100).toLocaleString("pt-BR", { maximumFractionDigits: 1 })} %`;
 
-/** The goal's rate beside the company's average of the last 90 days: 50 is the average. */
+/** Scores a post by its goal, compared with the company's average of the last 90 days, which is 50. */
 export function scored(post: SocialPostJson, others: readonly SocialPostJson[]): SocialPostJson {
   const goal = goals[post.intelligenceGoal || "engajamento"] ?? goals.engajamento!;
   const own = goal.of(post);
@@ -150,7 +150,7 @@ export const recentPosts = (context: Context): SocialPostJson[] =>
     ],
   });
 
-/** What follows from the publications. */
+/** Derives the post's status and totals from its publications. */
 export function settledPost(post: SocialPostJson): SocialPostJson {
   const publications = post.publications ?? [];
   const dates = publications
@@ -187,7 +187,7 @@ function demandReady(context: Context, post: SocialPostJson, publication: Public
     throw invalid(`A conta "${publication.accountName}" do ${network?.text ?? "rede"} está desconectada.`);
 }
 
-/** Links to the company's own pages tell from which network a buyer came; where they would not fit, they stay as they are. */
+/** Adds UTM parameters to links to the company's own pages, unless the text becomes too long. */
 function outgoingText(context: Context, post: SocialPostJson, publication: PublicationJson): string {
   const text = publishedContentFor(post, publication);
   const own = new Set(
@@ -207,7 +207,7 @@ function outgoingText(context: Context, post: SocialPostJson, publication: Publi
 
 const askNetwork = (context: Context, post: SocialPostJson, publication: PublicationJson) =>
   networks.askOnce(context, publication.id!, () => {
-    // The post may have been changed while the answer was missing.
+    // Check again, since the post may have been changed before this retry.
     demandReady(context, post, publication);
     return {
       network: publication.network!,
@@ -225,7 +225,7 @@ const unsent = defineEvent({
   permission: "social.post.consulta",
 });
 
-/** Where nobody stands at the screen, whoever wrote the post hears of it. */
+/** Stores why publishing failed, and notifies the author if it ran in the background. */
 function keepFailure(context: Context, postId: string, publicationId: string, errorMessage: string): SocialPostJson {
   return context.transaction(() => {
     const changes = { status: "PUBLICATION_STATUS_FAILED", publishNow: false, errorMessage } as const;
@@ -247,7 +247,7 @@ function keepFailure(context: Context, postId: string, publicationId: string, er
   });
 }
 
-/** The network decides once; an answer that got lost is asked for again until it is known. */
+/** Publishes with an idempotency key; if the answer is lost, it is asked for again until it is known. */
 async function finish(
   context: Context,
   postId: string,
@@ -261,7 +261,7 @@ async function finish(
     told = await askNetwork(context, post, publication);
   } catch (error) {
     if (!(error instanceof NoAnswer || error instanceof Refusal)) throw error;
-    // Whether it went out nobody knows yet: the next look tells. Only a network that was off at the first call has nothing.
+    // The result is unknown, and is asked for later; only if the network was down at the first call, nothing was published.
     if (error instanceof NoAnswer && !(isFirst && error.reason === "down")) return postsOf(context).get(postId);
     return keepFailure(context, postId, publicationId, error.message);
   }
@@ -304,7 +304,7 @@ const wants = (post: SocialPostJson, now: string) =>
       status === "PUBLICATION_STATUS_SCHEDULED" && (publishNow ? isApproved(post) : scheduledAt && scheduledAt <= now),
   );
 
-/** Sends what is due of a post. What nobody has approved by then never goes out. */
+/** Publishes due entries of a post, if they are approved. */
 export async function publishDue(context: Context, postId: string): Promise<void> {
   const now = new Date().toISOString();
   for (const { id = "" } of wants(postsOf(context).get(postId), now)) {
@@ -339,7 +339,7 @@ export async function publishAllDue(store: Store): Promise<void> {
 }
 everyMinute(publishAllDue);
 
-/** Looks after publications whose answer got lost, when somebody looks at the post. */
+/** Asks for lost answers of publications when the post is opened. */
 export async function settleOpen(context: Context, post: SocialPostJson): Promise<SocialPostJson> {
   let now = post;
   for (const { id, status, updatedAt = "" } of post.publications ?? []) {
@@ -349,7 +349,7 @@ export async function settleOpen(context: Context, post: SocialPostJson): Promis
   return now;
 }
 
-/** The figures as the networks tell them; what is gone there says so. */
+/** Loads the figures from the networks, and marks posts deleted there. */
 export function withFigures(context: Context, post: SocialPostJson): SocialPostJson {
   const publications = (post.publications ?? []).map((publication): PublicationJson => {
     if (!isLive(publication) || !publication.externalPostId) return publication;

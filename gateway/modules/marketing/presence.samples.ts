@@ -123,7 +123,7 @@ function pictures(context: Context): SocialMediaJson[] {
 const at = (days: number, hour: number) =>
   new Date(new Date(Date.now() + days * DAY).setHours(hour, 0, 0, 0)).toISOString();
 
-/** Forty of them: most are out, some wait, some need a hand. */
+/** States of the forty sample posts: most are published, some wait, some have failed. */
 const stateFor = (index: number) =>
   index < 26
     ? "live"
@@ -278,7 +278,7 @@ function makePosts(context: Context, dice: Dice): void {
       );
 }
 
-/** What the ads cost is a quarter of what their buyers brought in the last 30 days. */
+/** Makes ads whose costs are a quarter of their revenue in the last 30 days. */
 function makeAds(context: Context, dice: Dice): void {
   const orders = context.records(PedidoSchema);
   const since = new Date(Date.now() - 29 * DAY).setHours(0, 0, 0, 0);
@@ -454,7 +454,7 @@ const sample: Sample = (context, size) => {
   connect(further);
   makePosts(context, dice);
   makeAds(context, dice);
-  // The ad accounts find their campaigns there, and go on with them.
+  // Connect the ad accounts, which continue these campaigns.
   connect([
     ["meta-1", "Serra Azul (Meta)", "metaads"],
     ["google-1", "Serra Azul (Google)", "googleads"],

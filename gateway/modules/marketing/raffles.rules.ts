@@ -1,4 +1,4 @@
-/** Raffles: sales earn coupons when they close, and lose them when they are undone. */
+/** Raffles: sales get coupons when they are closed, and lose them when they are reopened or cancelled. */
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { CupomSchema, SorteioSchema, SorteioService, type SorteioJson } from "#schema/sorteio/sorteio_pb.js";
@@ -19,7 +19,7 @@ import { finishedReturnsOf, returns } from "../policies/shared/returns.ts";
 const service = SorteioService.method;
 const coupons = (context: Context) => context.records(CupomSchema);
 
-/** A coupon a cent would never end. */
+/** Most coupons of one sale. */
 const MOST_COUPONS = 1000;
 
 const runs = ({ inicio = "", fim = "" }: SorteioJson, day: string) =>
@@ -61,7 +61,7 @@ function lose(context: Context, order: PedidoJson): PedidoJson {
   return { ...order, cuponsSorteios: [] };
 }
 
-/** Goods that came back have earned nothing: the last coupons of their sale go, and are there again if the return is undone. */
+/** Withdraws the last coupons of a sale after a return, and gives them back if the return is undone. */
 function followReturn(context: Context, orderId: string): void {
   const order = orders(context).find(orderId);
   const earned = coupons(context).list({ match: { pedidoId: orderId }, orderBy: [{ fieldName: "numero" }] });
@@ -70,7 +70,7 @@ function followReturn(context: Context, orderId: string): void {
     (cents, { total }) => cents - toCents(total),
     toCents(order.valorTotal),
   );
-  // Coupons of an earlier closing, which was undone, are no longer the sale's.
+  // Leave out coupons of an earlier closing, which was undone.
   const own = new Set(order.cuponsSorteios?.map(({ cupomId }) => cupomId));
   const places = new Map<string, number>();
   for (const coupon of earned.filter(({ id }) => own.has(id))) {
@@ -96,11 +96,11 @@ joinSales("raffles", {
     for (const coupon of coupons(context).list({ match: { pedidoId: order.id! } }))
       coupons(context).update(coupon.id!, { ...coupon, pessoaNome: order.pessoa?.nome });
   },
-  // Runs at each change of a sale: only the moment of closing and that of its undoing count.
+  // Act only when the sale is closed or reopened.
   complete: (context, order, before) => {
     const [is, was] = [order.situacao === "FECHADO", before?.situacao === "FECHADO"];
     if (is !== was && !documentType(order.tipo).isOffer) return is ? earn(context, order) : lose(context, order);
-    // A copy of a sale has not earned its coupons, and an old page does not take them away.
+    // Take the coupons from the stored sale: a copy has none, and an older page must not remove them.
     return order.cuponsSorteios || before?.cuponsSorteios
       ? { ...order, cuponsSorteios: before?.cuponsSorteios ?? [] }
       : order;
@@ -112,7 +112,7 @@ const demandDays = ({ inicio = "", fim = "" }: SorteioJson = {}) => {
 };
 rule(service.create, (request, _context, generic) => (demandDays(request.sorteio), generic(request)));
 rule(service.update, (request, _context, generic) => (demandDays(request.sorteio), generic(request)));
-/** Customers hold its coupons until it is over. */
+/** Refuses to delete a raffle before its end, since customers have coupons. */
 rule(service.delete, (request, context, generic) => {
   const { id = "", fim = "" } = context.records(SorteioSchema).get(request.id!);
   const held = coupons(context).count({ match: { sorteioId: id, anuladoEm: undefined } });
@@ -143,7 +143,7 @@ const layout: Layout = {
   ],
 };
 
-/** Whoever may see sales prints what they earned. */
+/** Prints coupons, for users who may see sales. */
 rule(service.imprimir, ({ id = "", cuponsIds = [] }, context) => {
   if (!["vendas.sorteio.consulta", "vendas.pedido.consulta", "vendas.pdv.consulta"].some((right) => context.can(right)))
     context.demand("vendas.sorteio.consulta");

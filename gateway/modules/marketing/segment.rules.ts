@@ -1,4 +1,4 @@
-/** Lists and segments: whom they stand for, and who has left them. */
+/** The register of lists and segments, with their contacts and those who have left. */
 import {
   SegmentSchema,
   SegmentService,
@@ -14,7 +14,7 @@ import { asItStands, asRegistered, contactsOf, isActive, withIds } from "./audie
 
 const service = SegmentService.method;
 
-/** What is written on a contact follows from his record, and from what he has asked for himself. */
+/** A contact with data from the register of people and his present consent. */
 const known = (context: Context, contact: ContactJson): ContactJson =>
   asItStands(context, asRegistered(context, contact) ?? contact);
 
@@ -28,7 +28,7 @@ function completed(context: Context, segment: SegmentJson): SegmentJson {
   };
 }
 
-/** Who comes back is back in every list that had closed him for his refusal. Whom the staff took off stays off. */
+/** Reactivates a contact in all lists that he has left himself, when he subscribes again; not where a user removed him. */
 followRefusals((company, email, { before, now }) => {
   if (!before || now) return;
   const times = [before.at, ...(before.earlier ?? [])];
@@ -37,7 +37,7 @@ followRefusals((company, email, { before, now }) => {
     !isActive(contact) &&
     times.includes(contact.unsubscribedAt ?? "");
   const lists = company.records(SegmentSchema);
-  // Numbers are written in many ways.
+  // Only e-mails can be searched; phone numbers are written in many ways.
   const conditions = email.includes("@") ? [{ fieldName: "contacts[*].email", value: email }] : [];
   const known = lists.list({ conditions });
   for (const list of known) {
@@ -56,10 +56,10 @@ const shown = (context: Context, segment: SegmentJson): SegmentJson =>
     ? segment
     : { ...segment, contacts: withIds(segment.contacts).map((contact) => known(context, contact)) };
 
-/** Everybody of a list at once: that closes the list, and is nobody's own wish. */
+/** Reason used when a user unsubscribes a whole list, which is no wish of the contacts. */
 const ALL_AT_ONCE = "Desinscrição em massa pelo administrador";
 
-/** Whom the staff takes off because he asks for it gets nothing by other lists either, until they take him in again. */
+/** When a user unsubscribes a contact at his request, applies that to all lists until a user adds him again. */
 function noteWishes(context: Context, before: readonly ContactJson[], contacts: readonly ContactJson[]): void {
   const earlier = new Map(before.map((contact) => [contact.id, contact]));
   for (const contact of contacts) {
@@ -91,13 +91,13 @@ rule(service.update, (request, context, generic) =>
 
 rule(service.get, (request, context, generic) => ({ segment: shown(context, generic(request).segment!) }));
 
-/** A list of audiences needs no addresses, but tells how many there are. */
+/** Adds the number of contacts in place of the contacts themselves, for lists. */
 function counted(context: Context, segment: SegmentJson): SegmentJson {
   let contacts: ContactJson[] = [];
   try {
     contacts = contactsOf(context, segment);
   } catch (error) {
-    // One that asks for what the user may not see, or for a field that is gone, must not hide the others.
+    // A segment that fails, such as for a deleted field, must not hide the others.
     if (!(error instanceof Refusal)) throw error;
   }
   const active = contacts.filter(isActive);

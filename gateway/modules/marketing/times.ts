@@ -1,3 +1,3 @@
-/** A moment as records keep it, so that it can be compared as text. */
+/** Converts a time to the stored format, which can be compared as text. */
 export const toTimestampText = (value?: string): string | undefined =>
   value ? new Date(value).toISOString() : undefined;

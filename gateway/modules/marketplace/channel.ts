@@ -1,4 +1,4 @@
-/** Plays the sales channel: its categories, its ads, and the people who buy there. */
+/** Simulates the sales channel: its categories, ads and buyers. */
 import { createHash } from "node:crypto";
 import type { CategoryAttributeJson } from "#schema/marketplace/marketplace_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -112,11 +112,11 @@ export function attributesOf(categoryId: string): CategoryAttributeJson[] {
 }
 
 interface AdRequest extends Omit<Ad, "id" | "org"> {
-  /** Of a listing that is there already. */
+  /** Id of an existing ad. */
   externalId?: string;
   categoryId: string;
   attributes: Record<string, string>;
-  /** Missing where only the quantity is told. */
+  /** Updates only the stock. */
   isStockOnly?: boolean;
 }
 
@@ -126,7 +126,7 @@ export const adNamed = (store: Store, id: string): Ad | undefined =>
   store.get(AD, "", id)?.data as unknown as Ad | undefined;
 export const keepAd = (store: Store, ad: Ad) => store.put(AD, "", { id: ad.id, data: ad as unknown as JsonObject });
 
-/** One listing is always the same ad, however often it is sent. */
+/** The ad's id, derived from the listing: sent again, it is the same ad. */
 const adIdOf = (org: string, listingId: string) =>
   `MLB${parseInt(createHash("sha256").update(`${org} ${listingId}`).digest("hex").slice(0, 11), 16)
     .toString()
@@ -177,7 +177,7 @@ const buyers = [
   { name: "Rafael Nunes", cpfCnpj: "11144477735" },
 ];
 
-/** Somebody buys there; the company learns of it when it asks. */
+/** Makes a sale at the channel; the company learns of it when it asks. */
 export function buy(store: Store, adId: string, quantity: number): MarketSale {
   const ad = adNamed(store, adId)!;
   const count = store.list(SALE, "").length;

@@ -34,7 +34,7 @@ const { method } = MarketplaceService;
 const listings = (context: Context) => context.records(ListingSchema);
 const MOST_LISTED = 5000;
 
-/** Callers that name products get all of their listings; others a page of the register. */
+/** Lists ads: all of the given products, or a page of the register. */
 rule(method.list, ({ ids = [], produtoIds = [], channel, status, filter = {} }, context, generic) => {
   const match = {
     ...(produtoIds.length && { produtoId: produtoIds }),
@@ -63,7 +63,7 @@ livesOn({
 
 const accountOf = ({ connectionFieldValues }: IntegrationJson = {}): string => connectionFieldValues?.profileId ?? "";
 
-/** The connection by which an account is reached now: its own, or one that was made for the same account since. */
+/** The working connection for an account: the stored one, or a newer one for the same account. */
 function reaching(context: Context, id = ""): IntegrationJson | undefined {
   const working = connectionsOf(context, CHANNEL).filter(isOperational);
   const own = working.find((one) => one.id === id);
@@ -93,7 +93,7 @@ function completed(context: Context, listing: ListingJson): ListingJson {
 }
 
 rule(method.create, ({ listing = {} }, context) => {
-  // What only the channel knows begins empty.
+  // New ads have no data from the channel yet.
   const {
     externalId: _id,
     permalink: _link,
@@ -110,7 +110,7 @@ rule(method.update, (request, context, generic) => {
   const before = listings(context).get(request.id || request.listing?.id || "");
   return context.transaction(() => {
     const { listing } = generic(request);
-    // Whoever buys there pays for what the channel shows.
+    // The product of a published ad cannot change, since buyers pay for what the channel shows.
     if (before.externalId && listing!.produtoId !== before.produtoId)
       throw invalid(
         `O anúncio está no canal com "${before.produtoNome}". Para vender outro produto, faça um anúncio novo.`,
@@ -125,7 +125,7 @@ rule(method.delete, ({ id = "", hard }, context) => {
     throw invalid(
       "O anúncio está no ar. Encerre-o no canal, ou deixe o produto inativo e sincronize o estoque, antes de excluí-lo aqui.",
     );
-  // What was sold by it may still have to come in.
+  // Keep the record of a published ad, whose sales may still have to be imported.
   listings(context).delete(id, hard && !externalId);
   return { id };
 });
@@ -140,7 +140,7 @@ const DAY = 86_400_000;
 const SINCE = "gateway.MarketSince";
 const TAKEN = "gateway.MarketTaken";
 
-/** From when on sales may be missing here: a week before they were brought in last, and whatever could not come in since. */
+/** Start of the period whose sales are imported: a week before the last import, or earlier if some failed. */
 function openSince({ store, orgId }: Context): number {
   const known = Number(store.get(SINCE, orgId, CHANNEL)?.data.time);
   return known ? Math.min(known, Date.now() - 7 * DAY) : Date.now() - MOST_DAYS * DAY;
@@ -148,20 +148,20 @@ function openSince({ store, orgId }: Context): number {
 
 const openSales = (context: Context) => salesOf(context.store, context.orgId, openSince(context));
 
-/** The ad of this company, also where it was deleted here. */
+/** The company's ad, including deleted ones. */
 function listingOf(context: Context, externalId: string): ListingJson | undefined {
   const query = { match: { externalId } };
   return listings(context).first(query) ?? (listings(context).hidden(query)[0]?.data as ListingJson | undefined);
 }
 
-/** A sale comes in once, whatever has become of its order since. */
+/** Whether the sale was imported before, whatever became of its order. */
 function isTaken(context: Context, { id }: MarketSale): boolean {
   if (context.store.get(TAKEN, context.orgId, id)) return true;
   const query = { match: { externalReference: id, origem: SOURCE } };
   return orders(context).exists(query) || orders(context).hidden(query).length > 0;
 }
 
-/** What is sold there already and still counts as stock here, by product: offered again, it would be sold twice. */
+/** Quantities sold at the channel but not imported yet, by product; they must not be offered again. */
 function soldThere(context: Context): Map<string, number> {
   const sold = new Map<string, number>();
   for (const { adId, quantity } of openSales(context)
@@ -173,26 +173,26 @@ function soldThere(context: Context): Map<string, number> {
   return sold;
 }
 
-/** The ads of a product that offer it, or are about to. */
+/** Ads that offer the product now, or will after this update. */
 const offering = (context: Context, produtoId: string, sent: ReadonlySet<string>): ListingJson[] =>
   listings(context)
     .list({ match: { produtoId, channel: CHANNEL } })
     .filter(({ id = "", status }) => status === "ACTIVE" || (status !== "CLOSED" && sent.has(id)))
     .sort((a, b) => (a.id! < b.id! ? -1 : 1));
 
-/** Each piece is offered once: ads of one product share what is there. */
+/** The ad's share of the stock: ads of one product share it, so that nothing is offered twice. */
 function shareOf(ads: readonly ListingJson[], id: string, pieces: number): number {
   const place = ads.findIndex((ad) => ad.id === id);
   return place < 0 ? pieces : Math.floor(pieces / ads.length) + (place < pieces % ads.length ? 1 : 0);
 }
 
 interface Sending {
-  /** What is to be sent along with it. */
+  /** Ids of all ads that are sent in this update. */
   sent: ReadonlySet<string>;
   sold: Map<string, number>;
 }
 
-/** Sends one listing to the channel and keeps what came of it. Answers why it failed, or nothing. */
+/** Sends an ad to the channel and stores the result; answers the fault, or nothing. */
 async function send(context: Context, id: string, isStockOnly: boolean, { sent, sold }: Sending): Promise<string> {
   const listing = listings(context).find(id);
   if (!listing) return "O anúncio não existe mais.";
@@ -209,7 +209,7 @@ async function send(context: Context, id: string, isStockOnly: boolean, { sent, 
     keep({ lastError, ...(listing.externalId ? {} : { status: "ERROR" }) });
     return lastError;
   };
-  // The company has taken it off the air: neither its stock nor a new price brings it back.
+  // A closed ad is not reopened by a new stock or price.
   if (listing.status === "CLOSED") return fail("O anúncio está encerrado. Copie-o para anunciar de novo.");
   if (listing.channel !== CHANNEL) return fail("Por enquanto, apenas o Mercado Livre está disponível.");
   if (!connection) return fail("A conta do canal está desconectada. Conecte-a em Integrações.");
@@ -219,7 +219,7 @@ async function send(context: Context, id: string, isStockOnly: boolean, { sent, 
     : product.situacao === "INATIVO"
       ? "O produto está inativo."
       : "";
-  // What is no longer sold is offered no more; anything else about it may wait.
+  // An ad for a deleted or inactive product is not published.
   if (gone && !listing.externalId) return fail(gone);
   if (pieces && !quantity && !listing.externalId)
     return fail("As últimas peças deste produto já estão em outro anúncio.");
@@ -270,7 +270,7 @@ async function sendAll(
   const sent = new Set(ids);
   for (const id of sent) {
     if (performance.now() > end) {
-      // Thousands of ads take their time: others work between, and may sell meanwhile.
+      // Let other calls run between the ads.
       await breath();
       sold = soldThere(context);
       end = performance.now() + PORTION_MS;
@@ -278,7 +278,7 @@ async function sendAll(
     const message = await send(context, id, isStockOnly, { sent, sold });
     if (message) errors.push({ listingId: id, produtoNome: listings(context).find(id)?.produtoNome ?? "", message });
   }
-  // What others of the same product offer changes with it; one that could not be sent has no part after all.
+  // Update the other ads of the same products too, whose share of the stock has changed.
   const productOf = (id = "") => listings(context).find(id)?.produtoId ?? "";
   const failed = new Set(errors.map(({ listingId }) => productOf(listingId)));
   for (const produtoId of new Set([...sent].map(productOf)))
@@ -308,7 +308,7 @@ function buyerOf(context: Context, { buyer }: MarketSale) {
 
 const METHOD = "gateway.MarketMethod";
 
-/** The company may call it as it likes. */
+/** The payment method for sales of the channel, which may have been renamed. */
 function channelMethod(context: Context): PaymentMethodJson {
   const { store, orgId } = context;
   const methods = context.records(PaymentMethodSchema);
@@ -322,20 +322,20 @@ function channelMethod(context: Context): PaymentMethodJson {
   return method;
 }
 
-/** The order as it was sold: the channel's prices stand, it is paid, and its goods leave. */
+/** Imports a sale as a paid order with the channel's prices, and takes its goods from stock. */
 function takeIn(context: Context, sale: MarketSale): void {
   const lines = sale.items.map((item) => {
     const listing = listingOf(context, item.adId);
     if (!listing?.produtoId)
       throw invalid(`O anúncio ${item.adId} ("${item.title}") não está ligado a nenhum produto.`);
-    // What was deleted since was sold all the same; there is no stock of it any more.
+    // A deleted product was sold all the same, but has no stock.
     const isThere = Boolean(context.records(ProdutoSchema).find(listing.produtoId));
     const { quantity: quantidade, price: valorUnitario, title: nome } = item;
     return isThere ? { produtoId: listing.produtoId, quantidade, valorUnitario } : { nome, quantidade, valorUnitario };
   });
   const base = {
     tipo: "ped",
-    // The buyer bought there, and signed in nowhere here.
+    // The buyer's data come from the channel, not from a customer account.
     pessoa: { ...customerOf(buyerOf(context, sale)), digitado: true },
     externalReference: sale.id,
     origem: SOURCE,
@@ -346,7 +346,7 @@ function takeIn(context: Context, sale: MarketSale): void {
     valorUnitario: line.valorUnitario,
     precoManual: true,
   }));
-  // The buyer has paid this price: there is nothing left to consent to, whoever brings the sale in.
+  // No approval is needed for the discount, since the buyer has paid this price.
   const liberacao = { ...termsOf({ ...base, produtos }), userName: "Mercado Livre" };
   const order = createOrder(context, { ...base, produtos, liberacao });
   const { id: formaPagamentoId } = channelMethod(context);
@@ -360,7 +360,7 @@ function takeIn(context: Context, sale: MarketSale): void {
 }
 
 rule(method.pullOrders, ({ channel = CHANNEL, daysBack = 0 }, context) =>
-  // Two people who ask at once bring each order in once.
+  // Mutex, so that parallel imports take each order once.
   oneByOne(context, "marketplace orders", async () => {
     await Promise.resolve();
     if (channel && channel !== CHANNEL)
@@ -368,7 +368,7 @@ rule(method.pullOrders, ({ channel = CHANNEL, daysBack = 0 }, context) =>
     if (!workingConnection(context, CHANNEL)) throw invalid("Nenhuma conta do Mercado Livre está conectada.");
     const begun = Date.now();
     const since = daysBack ? begun - Math.min(MOST_DAYS, daysBack) * DAY : openSince(context);
-    // What could not come in is looked for again, as long as the channel may still know of it.
+    // Sales that failed are tried again, as long as the channel still lists them.
     let next = begun;
     const errors: PullOrderErrorJson[] = [];
     const counts = { imported: 0, skipped: 0 };

@@ -34,7 +34,7 @@ const sample: Sample = (context, size) => {
       ({ situacao, valorUnitario, codigoBarra, variations }) =>
         situacao !== "INATIVO" && Number(valorUnitario) > 0 && codigoBarra && !Object.keys(variations ?? {}).length,
     );
-  // No ad goes on air without a photo.
+  // Ads need a photo.
   const pictured = offered.filter(({ primaryMedia }) => primaryMedia?.url);
   const products = pictured
     .filter((_, index) => index % Math.max(1, Math.floor(pictured.length / 20)) === 0)
@@ -75,7 +75,7 @@ const sample: Sample = (context, size) => {
     });
     live.push(externalId);
   }
-  // Five orders wait; one of them is for an ad that nobody knows here.
+  // Five sales to import, one of them for an unknown ad.
   const sales = live.slice(0, 5).map((id, index) => buy(context.store, id, (index % 2) + 1));
   const last = sales.at(-1);
   if (last)

@@ -1,4 +1,4 @@
-/** The channel as buyers see it. */
+/** The simulated channel's page for buyers. */
 import { notFound, invalid } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
 import { path } from "../../core/rules.ts";

@@ -1,4 +1,4 @@
-/** Membership cards as sales documents: how they are numbered, how long they are good, and how they go on. */
+/** Membership cards as sales documents: their numbers, validity and renewal. */
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import { PedidoSchema, type PedidoFileJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
@@ -22,7 +22,7 @@ import { changeOrder, demandRight, orders } from "../orders/shared/orders.ts";
 import { isOtherCustomer } from "../people/shared/otherCustomer.ts";
 import { lastCardOf, renewCard } from "./shared/cards.ts";
 
-/** What the staff writes into a card; all else follows from its cycles. */
+/** Members of a card that users can change; all others follow from its cycles. */
 const typed = [
   "number",
   "recurrenceType",
@@ -31,7 +31,7 @@ const typed = [
   "dueDate",
 ] as const satisfies (keyof ContractJson)[];
 
-/** Of two holders with one number nobody at a counter could tell who stands there. The card's own cycles go over with it. */
+/** Whether another holder has this card number; the card's own cycles may share it. */
 const isTaken = (context: Context, order: PedidoJson, number: string): boolean =>
   orders(context)
     .list({ match: { tipo: CARD, "contract.number": number } })
@@ -42,7 +42,7 @@ const isTaken = (context: Context, order: PedidoJson, number: string): boolean =
         firstIdOf(other) !== firstIdOf(order),
     );
 
-/** Another holder is not to be seen on it. */
+/** Marks a copied photo as rejected, since the new holder is another person. */
 const withoutFace = (file: PedidoFileJson): PedidoFileJson =>
   file.pathTable === PHOTO_FOLDER
     ? {
@@ -62,13 +62,13 @@ function freeNumber(context: Context, order: PedidoJson): string {
   }
 }
 
-/** A cycle that begins later is to be paid by then; one that begins late, today. */
+/** Period and due date of a renewal: due at its start, or today if that is over. */
 renewBy(CARD, (contract) => {
   const { begin, end } = nextPeriod(contract, contract.recurrenceDueDate);
   return { begin, end, due: begin > today() ? begin : today() };
 });
 
-/** Taken out in the portal and paid days later, the year begins with the payment; so does a renewal whose own is spent. */
+/** Whether the period begins with the payment, as for cards from the portal, and for renewals paid after their period. */
 function beginsWithPayment({ origem, contract = {}, createdAt }: PedidoJson): boolean {
   const { renewalNumber, startDate, previousDueDate, recurrenceDueDate } = contract;
   if (!renewalNumber) return origem === "portal" && dayOf(startDate ?? createdAt!) < today();
@@ -86,7 +86,7 @@ beforeRestoring(PedidoSchema, (context, order) => {
 joinSales("membershipCards", {
   of: [CARD],
   terms: ({ contract = {} }, { id, situacao, contract: known = {} }) => {
-    // A card that is paid says what it said when it was paid.
+    // A paid card cannot change.
     if (id && situacao !== "PENDENTE") return known;
     return { ...known, ...Object.fromEntries(typed.map((name) => [name, contract[name]])) };
   },
@@ -131,7 +131,7 @@ joinSales("membershipCards", {
     if (order.situacao === "CANCELADO") throw invalid("Esta carteirinha foi cancelada. Faça uma nova para o titular.");
     return renewCard(context, order.id!, { useCurrentPrices });
   },
-  /** A renewal that nobody wants any more leaves the card before it free to be renewed; a cancelled card is not renewed. */
+  /** If a renewal is cancelled, the card before it can be renewed again; if a card is cancelled, so is its unpaid renewal. */
   changed: (context, { id, tipo, situacao, origemId = "", contract }, formerly) => {
     const next = contract?.recurrenceCreatedId;
     if (tipo === CARD && situacao === "CANCELADO" && formerly?.situacao !== "CANCELADO" && next) {

@@ -1,4 +1,4 @@
-/** Messages: the register that tells where each one is, what people note on them, and the sending over each channel. */
+/** The register of messages with their status and notes, and sending by each channel. */
 import {
   MessageSchema,
   MessageService,
@@ -16,7 +16,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { followUp, send, whatsAppOf, withdraw } from "./shared/sending.ts";
 
-/** A page of a list, and the token by which the next one is asked for. */
+/** A page of items, with the token for the next one. */
 function page<Item>(items: Item[], size = 0, token = ""): { items: Item[]; nextPageToken: string } {
   const start = Number.parseInt(token || "0");
   if (!(start >= 0)) throw invalid("A página pedida não existe.", "pageToken");
@@ -24,7 +24,7 @@ function page<Item>(items: Item[], size = 0, token = ""): { items: Item[]; nextP
   return { items: items.slice(start, end), nextPageToken: end < items.length ? String(end) : "" };
 }
 
-/** Deals are messages too, with a register, steps and permissions of their own: here they are read at most. */
+/** Deals are stored as messages, but have permissions of their own: here they can only be read. */
 const DEAL = "MESSAGE_TYPE_DEAL";
 const notDeals = { fieldName: "type", value: DEAL, not: true };
 const SEE_DEALS = "crm.deal.consulta";
@@ -64,7 +64,7 @@ rule(MessageService.method.get, ({ id = "" }, context) => {
   return { message: readable(context, id) };
 });
 
-/** What proves later who was told what, and by which way. */
+/** Members that prove what was sent to whom, and therefore cannot change. */
 const proof: (keyof MessageJson)[] = [
   "type",
   "title",
@@ -180,7 +180,7 @@ function dispatch(context: Context, messages: MessageJson[], attachments: Attach
   };
 }
 
-/** On its way, or there: only what came back goes out a second time. */
+/** States of messages that were sent; only failed ones can be sent again. */
 const gone: MessageJson["status"][] = ["STATUS_PENDING", "STATUS_SENT", "STATUS_DELIVERED", "STATUS_READ"];
 
 rule(MessageService.method.send, ({ messageIds = [], messages = [] }, context) => {
@@ -192,7 +192,7 @@ rule(MessageService.method.send, ({ messageIds = [], messages = [] }, context) =
   return dispatch(context, [...stored, ...given]);
 });
 
-/** Each number once, however often and in whatever form it is named. */
+/** Phone numbers without duplicates, in whatever form they were typed. */
 const numbersOf = (to: readonly string[]) => [...new Map(to.map((text) => [phoneDigits(text) || text, text])).values()];
 
 rule(MessageService.method.sendSms, ({ to = [], content, integrationId, type }, context) =>

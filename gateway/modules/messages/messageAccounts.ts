@@ -1,7 +1,7 @@
-/** Which account sends the messages of an event on a channel: the choice belongs to both together, not to one template. */
+/** The account that sends the messages of an event by a channel; stored by event and channel, not by template. */
 import type { Context } from "../../core/context.ts";
 
-/** An event and a channel. */
+/** Event and channel of a message. */
 interface MessageUse {
   eventType?: string;
   channel?: string;

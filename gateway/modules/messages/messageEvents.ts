@@ -1,4 +1,4 @@
-/** What customers are told about, the variables that each message knows, and the system's own words for it. */
+/** The events about which customers are notified, with their variables and default texts. */
 import type { EventTypeJson, VariableJson } from "#schema/message_template/message_template_pb.js";
 
 type Variable = [name: string, text: string, example: string];
@@ -38,13 +38,13 @@ interface MessageEvent {
   group: string;
   variables: Variable[];
   subject: string;
-  /** One paragraph a line. */
+  /** The text, one paragraph in each line. */
   text: string;
 }
 
 export const messageEvents: MessageEvent[] = [
   {
-    // Written by a user to one customer.
+    // A message from a user to one customer.
     id: "pessoas.contato",
     name: "Mensagem ao cliente",
     group: "Pessoas",
@@ -235,11 +235,11 @@ export const eventTypes: EventTypeJson[] = messageEvents.map(({ id, name, group,
 
 export const eventOf = (id = ""): EventTypeJson | undefined => eventTypes.find((event) => event.id === id);
 
-/** The system's own text of an event on a channel. */
+/** The default text of an event for a channel. */
 export function systemText({ subject, text }: MessageEvent, channel: string): { subject: string; content: string } {
   const lines = text.split("\n");
   if (channel === "CHANNEL_EMAIL") {
-    // Not every mailbox turns an address into a link by itself.
+    // Some mail programs do not turn an address into a link.
     const linked = lines.map((line) => line.replace(/\{\{(\w+\.link)\}\}/g, '<a href="{{$1}}">{{$1}}</a>'));
     const paragraphs = ["Olá, {{cliente.nome}}!", ...linked, "{{empresa.nome}}"];
     return { subject, content: paragraphs.map((line) => `<p>${line}</p>`).join("") };

@@ -1,4 +1,4 @@
-/** Message templates: the system's texts and the company's own, which of them is in use, and what Meta says of them. */
+/** Message templates: default texts and the company's own, which of them is used, and their approval by Meta. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import {
@@ -28,7 +28,7 @@ import { rule } from "../../core/rules.ts";
 import { accountTemplates, REFUSED, reviewOf, type AccountTemplate } from "./shared/metaTemplates.ts";
 import { sendTest } from "./shared/sending.ts";
 
-/** The system's texts. They have no records: a new version brings new ones. */
+/** The default texts. They are not stored, so that they change with new versions. */
 const systemTemplates: MessageTemplateJson[] = messageEvents.flatMap((event) =>
   TEMPLATE_CHANNELS.map(({ value: channel }) => ({
     id: `sistema.${event.id}.${channel}`,
@@ -40,13 +40,13 @@ const systemTemplates: MessageTemplateJson[] = messageEvents.flatMap((event) =>
   })),
 );
 
-/** All templates that the company can see, each with whether it is in use and which account sends it. */
+/** All templates for the company, with the information which are in use and which account sends them. */
 export function allTemplates(context: Context, event = ""): MessageTemplateJson[] {
   const own = context.records(MessageTemplateSchema).list();
   const isReplaced = new Set(own.filter(({ isDefault }) => isDefault).map(useKey));
   return [
     ...own,
-    // Meta has approved no text of the system's.
+    // Default texts have no approval by Meta.
     ...systemTemplates.map((template) => ({
       ...template,
       isDefault: template.channel !== OFFICIAL && !isReplaced.has(useKey(template)),
@@ -92,7 +92,7 @@ function check({ eventType, channel, subject, content }: MessageTemplateJson): v
 const mayBeUsed = ({ channel, whatsappOfficial }: MessageTemplateJson) =>
   channel !== OFFICIAL || whatsappOfficial?.status === "APPROVED";
 
-/** One text for each event and channel: the others go out of use. */
+/** Only one template is in use for each event and channel. */
 function retireOthers(context: Context, template: MessageTemplateJson): void {
   const records = context.records(MessageTemplateSchema);
   for (const other of records.list()) {
@@ -118,7 +118,7 @@ rule(MessageTemplateService.method.create, ({ messageTemplate = {} }, context) =
   return { messageTemplate: write(context, template) };
 });
 
-/** Meta approved a text, not the template: a new text must go there again. */
+/** A changed text has to be approved by Meta again. */
 const afterChange = ({ status, approved, ...rest }: WhatsAppOfficialJson): WhatsAppOfficialJson => ({
   ...rest,
   status: "",
@@ -150,7 +150,7 @@ rule(MessageTemplateService.method.delete, (request, context, generic) => {
   return context.transaction(() => {
     const records = context.records(MessageTemplateSchema);
     const template = records.get(id);
-    // Whoever brings it back finds another text in use.
+    // A restored template must not replace the one in use by then.
     if (template.isDefault) records.update(id, { ...template, isDefault: false });
     return generic(request);
   });
@@ -166,7 +166,7 @@ rule(MessageTemplateService.method.setDefault, ({ id }, context) => {
 
 // --- Looking at it and trying it
 
-/** The template as a customer would get it, with the examples of its event and the company's own name. */
+/** The template with example values and the company's name. */
 function render(context: Context, template: MessageTemplateJson) {
   const { eventType, channel, subject = "" } = template;
   const content = contentToSend(template);
@@ -267,7 +267,7 @@ rule(MessageTemplateService.method.listMetaTemplates, ({ integrationId = "" }, c
   };
 });
 
-/** Whichever of the company's accounts has it. */
+/** Finds a Meta template in any of the company's accounts. */
 const metaTemplate = (context: Context, id = ""): AccountTemplate | undefined =>
   context
     .records(IntegrationSchema)

@@ -5,7 +5,7 @@ import type { Sample } from "../../core/samples/samples.ts";
 const OFFICIAL = "CHANNEL_WHATSAPP_OFFICIAL";
 const atMeta = { language: "pt_BR", submittedAt: "2026-01-12T13:00:00Z" };
 
-/** The company's own texts, one in each state that a template can have. */
+/** Sample templates, one in each state. */
 const templates: MessageTemplateJson[] = [
   {
     name: "Pedido pronto, com horário da loja",

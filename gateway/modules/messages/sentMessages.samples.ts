@@ -31,7 +31,7 @@ const written = [
   "Conferimos a sua troca: o crédito já está no cadastro.",
 ];
 
-/** Later than this the shop sends nothing. */
+/** Hour after which the shop sends no messages. */
 const CLOSING = 19;
 
 function sentAt(dice: Dice, daysAgo: number): number {
@@ -43,7 +43,7 @@ function sentAt(dice: Dice, daysAgo: number): number {
 function compose(dice: Dice, { name = "", contacts = [] }: PersonJson, channel: ChannelJson): MessageJson | undefined {
   const isMail = channel === "CHANNEL_EMAIL";
   const address = isMail ? contacts[0]?.email : contacts[0]?.phone;
-  // A few go to numbers that cannot take them, as happens when nobody looks.
+  // Some messages go to invalid numbers, as in real life.
   if (!address || (!isMail && !isMobileNumber(address) && dice.chance(0.85))) return undefined;
   const event = dice.pick(messageEvents);
   const examples = Object.fromEntries(event.variables.map(([variable, , example]) => [variable, example]));
@@ -132,7 +132,7 @@ const sample: Sample = (context, size) => {
     const message = compose(dice, dice.pick(people), dice.pick(routes));
     if (message) accept(context, [{ ...message, createdAt: new Date(time).toISOString() }], time);
   }
-  // Sent while the account was offline: they wait.
+  // Messages that wait because the account was offline.
   for (const person of people.slice(20, 23)) {
     const message = compose(dice, person, "CHANNEL_WHATSAPP");
     if (message) accept(context, [message], Date.now() + DAY);

@@ -1,9 +1,9 @@
-/** The brand under which the people of a company see the system. */
+/** The brand (white label) that the users of a company see. */
 import type { OrgJson } from "#schema/org/org_pb.js";
 import type { WhiteLabelJson } from "#schema/org/white_label_pb.js";
 import type { Context } from "../../../core/context.ts";
 
-/** What its companies may know of a brand; the talk of reseller and maker about it stays with them. */
+/** Public members of a brand, without the messages between reseller and maker. */
 const shown = [
   "systemName",
   "logoUrl",

@@ -1,2 +1,2 @@
-/** For pages that look different under an address of a company's own. */
+/** Finds the company of a host name, for pages that look different on its own address. */
 export { resolveHost, type HostOwner } from "../domains.ts";

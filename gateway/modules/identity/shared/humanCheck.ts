@@ -1,4 +1,4 @@
-/** Stand-in for the human-verification service: whoever ticks its box gets a token that serves once. */
+/** Simulated captcha: ticking its box gives a token that can be used once. */
 import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { clientSettings, definePage } from "../../../core/pages.ts";
@@ -14,7 +14,7 @@ path("POST", "/public/human-check", (_body, { store }) => ({ token: makeToken(st
   public: true,
 });
 
-/** True once for each token. */
+/** Whether the captcha was solved; each token counts once. */
 export function isHuman(store: Store, token = ""): boolean {
   if (!readToken(store, HUMAN, token)) return false;
   spendToken(store, HUMAN, token);

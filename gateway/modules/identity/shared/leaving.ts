@@ -1,6 +1,6 @@
 /**
- * What would wait for somebody who leaves the company, or may no longer sign in. Each area tells its own, so that whoever
- * takes him out learns it before: `leavesBehind((context, userId) => "3 conversas em aberto")`.
+ * Lists open work of a user who leaves the company, or is blocked, so that the one who removes him knows of it. Each module
+ * adds its own: `leavesBehind((context, userId) => "3 conversas em aberto")`.
  */
 import type { Context } from "../../../core/context.ts";
 
@@ -15,7 +15,7 @@ export const leftBy = (context: Context, userId: string): string[] =>
 type End = (context: Context, userId: string) => void;
 const ends: End[] = [];
 
-/** What ends for good with somebody's place in the company: it does not come back with him. `context` is the company's. */
+/** Registers work that runs when a membership ends; what it ends does not come back with the user. `context` is the company's. */
 export const endsWithLeaving = (end: End): void => void ends.push(end);
 
 export const endWith = (context: Context, userId: string): void => ends.forEach((end) => end(context, userId));

@@ -12,7 +12,7 @@ import { publish } from "../../../core/realtime.ts";
 import { looksAfter } from "../../../core/access/support.ts";
 import { hasTotp } from "./totp.ts";
 
-/** Of another company's users not even the existence is told. Who is invited goes by the id of his invitation. */
+/** A user whom the current company may see; others are answered like missing ones. An invited user has the id of his invitation. */
 export function listedUser(context: Context, id: string): UserJson {
   if (id === context.user.id) return context.user;
   const invitation = context.records(InviteSchema).find(id);
@@ -21,7 +21,7 @@ export function listedUser(context: Context, id: string): UserJson {
   return user;
 }
 
-/** Anybody can be invited, so until he accepts, his account is none of the company's business. */
+/** Whether the user has not accepted yet: until then the company may not see his account. */
 const isInvited = (context: Context, user: UserJson): boolean =>
   user.orgs?.[context.orgId]?.status === "USER_STATUS_PENDING";
 
@@ -39,7 +39,7 @@ export const listedUsers = (context: Context): UserJson[] =>
 export const colleagues = (context: Context): UserJson[] =>
   listedUsers(context).filter((user) => !isInvited(context, user));
 
-/** The users of a company that the current one looks after: who they are there, and no more. */
+/** Users of a client company, with just enough data to identify them. */
 export function clientUsers(context: Context, orgId: string): UserJson[] {
   const org = context.orgs.find(orgId) ?? context.orgs.first({ match: { identification: orgId } });
   if (!org || !looksAfter(context.orgId, org)) throw forbidden("Você não tem acesso a esta empresa.");
@@ -48,7 +48,7 @@ export function clientUsers(context: Context, orgId: string): UserJson[] {
   return listedUsers(client).map((user) => ({ ...cardOf(client, user), ...membershipOf(client, user) }));
 }
 
-/** Who a user is to the company. Before he accepts, it knows its invitation alone, and nothing of the account behind it. */
+/** The short form of a user. Before he accepts, it has only the data of the invitation. */
 export function cardOf(context: Context, user: UserJson): UserJson {
   const { id, name, email, avatarLink } = user;
   if (!isInvited(context, user)) return { id, name, email, avatarLink };
@@ -58,7 +58,7 @@ export function cardOf(context: Context, user: UserJson): UserJson {
     : { id, name: email, email };
 }
 
-/** What a company knows of its own user. */
+/** The user's membership in the current company, and his last access there. */
 function membershipOf(context: Context, user: UserJson): Pick<UserJson, "org" | "lastAccess"> {
   const membership = user.orgs?.[context.orgId];
   return {
@@ -67,7 +67,7 @@ function membershipOf(context: Context, user: UserJson): Pick<UserJson, "org" | 
   };
 }
 
-/** What one user may know of another: the card, and with the permission all that belongs to the current company. */
+/** A user as the caller may see him: the short form, or with the permission all data of the current company. */
 export function seenBy(context: Context, user: UserJson): UserJson {
   const { id, orgs = {}, securitySettings } = user;
   const isOwn = id === context.user.id;
@@ -84,11 +84,11 @@ export function seenBy(context: Context, user: UserJson): UserJson {
   };
 }
 
-/** Open pages then ask again what their user may do. */
+/** Tells open pages to load their user's permissions again. */
 export const tellPermissions = (context: Context): void =>
   context.afterwards(() => publish(channelAddress("permissions", { org: context.orgId }), "changed", {}));
 
-/** Writes a user's membership in the current company. */
+/** Changes a user's membership in the current company. */
 export function changeMembership(context: Context, userId: string, change: UserOrgJson): UserJson {
   const user = listedUser(context, userId);
   demandOver(context, user);
@@ -105,7 +105,7 @@ export function changeMembership(context: Context, userId: string, change: UserO
   return result;
 }
 
-/** A user belongs to one group of each company; without any he may only look at his own profile. */
+/** Moves a user to a group; without one he can only see his own profile. */
 export function joinGroup(context: Context, userId: string, groupId: string): UserJson {
   if (!context.can("*") && userId === context.user.id) throw invalid("Você não pode mudar o seu próprio grupo.");
   const group = groupId ? context.records(UserGroupSchema).get(groupId) : undefined;

@@ -21,9 +21,9 @@ interface Client {
   city: [name: string, uf: string];
   owner: string;
   email: string;
-  /** Days since somebody was there; missing: nobody ever was. */
+  /** Days since the last visit; missing: there was none. */
   lastVisit?: number;
-  /** A line of business with goods and sales of its own; the others are only names. */
+  /** Line of business, for clients with goods and sales; the others have no data. */
   ramoAtividade?: string;
   later?: OrgJson;
 }
@@ -121,7 +121,7 @@ const brand = (systemName: string, status: WhiteLabelJson["status"], more: White
   ...more,
 });
 
-/** The reseller has a brand in force, and a new edition of it waits for the maker. */
+/** Makes the reseller, with an active brand and a pending edition. */
 function makeReseller(context: Context, id: string): OrgJson {
   const approved = {
     at: before(90 * DAY),
@@ -148,7 +148,7 @@ function makeReseller(context: Context, id: string): OrgJson {
   });
 }
 
-/** Another one, whose brand the maker has refused. */
+/** Makes another reseller, whose brand was refused. */
 function makeRival(context: Context): void {
   const id = "vale-sistemas";
   const refusal = {
@@ -178,7 +178,7 @@ function makeRival(context: Context): void {
   context.orgs.update(id, { ...org, revenda: { whiteLabelPending } });
 }
 
-/** A person, and the company for which he acts. */
+/** A user with his company. */
 interface Member {
   org: OrgJson;
   user: UserJson;
@@ -231,7 +231,7 @@ const asked = ({ user }: { user: UserJson }): SupportAccessJson => ({
   targetUserName: user.name,
 });
 
-/** The reseller is in one company just now, and was refused by another. */
+/** Sample accesses of the reseller's support: one active, one refused. */
 function supportClients(context: Context, agent: Member, clientOf: (codinome: string) => Member): void {
   const bakery = clientOf("Pão da Serra");
   noteSupport(context, bakery.org, agent, {
@@ -253,7 +253,7 @@ function supportClients(context: Context, agent: Member, clientOf: (codinome: st
   });
 }
 
-/** The first company is nobody's client; the maker itself gives it support. */
+/** Sample accesses of the maker's support in the first company, which has no reseller. */
 function supportFirstCompany(context: Context, staff: Member, customer: { orgId: string; user: UserJson }): void {
   const shop = context.orgs.get(customer.orgId);
   noteSupport(context, shop, staff, {
@@ -276,12 +276,12 @@ function supportFirstCompany(context: Context, staff: Member, customer: { orgId:
     ...asked(customer),
     reason: "Ver com você o fechamento do caixa de ontem, que não bateu",
     status: "SUPPORT_ACCESS_STATUS_PENDING",
-    // Long enough to be found by whoever tries the system.
+    // Valid long enough for people who try the system.
     expiresAt: before(-7 * DAY),
   });
 }
 
-/** Everybody here has the first user's password. */
+/** Makes the clients; all users have the first user's password. */
 export function makeClients(
   store: Store,
   resellerId: string,

@@ -64,13 +64,13 @@ const browsers = {
   },
 };
 
-/** Shipments of the samples find him by his name. */
+/** Name of the sample driver, by which sample shipments find him. */
 export const DRIVER = "Jonas Teles";
 
 interface Colleague extends UserJson {
   group: string;
   status?: UserOrgJson["status"];
-  /** Where from, and how many days ago. */
+  /** Visits: the browser, and how many days ago. */
   visits?: [place: keyof typeof browsers, daysAgo: number][];
 }
 

@@ -1,4 +1,4 @@
-/** What a sign-in asks beyond the password, whichever door it opens. */
+/** The second factor of a sign-in, for all kinds of sessions. */
 import type { UserJson } from "#schema/user/user_pb.js";
 import { describeBrowser, isTrusted, trustDevice } from "../../../core/access/devices.ts";
 import { findUser, NEW_PASSWORD } from "../../../core/access/passwords.ts";
@@ -10,7 +10,7 @@ import { hasSecondFactor, hasTotp, isTotpCode } from "./totp.ts";
 
 const SECOND_FACTOR = "second-factor";
 const CODE_MINUTES = 10;
-/** A code counts only on the device on which the password was right. */
+/** Key of a code: it is valid only on the device on which the password was right. */
 const codeSubject = (user: UserJson, deviceId: string) => `${user.id} ${deviceId}`;
 
 function sendDeviceCode(context: Context, user: UserJson, deviceId: string): void {
@@ -24,12 +24,12 @@ function sendDeviceCode(context: Context, user: UserJson, deviceId: string): voi
   });
 }
 
-/** A device that the user has not used before needs more than the password. */
+/** Refuses an untrusted device until the second factor is confirmed. */
 export function demandSecondFactor(context: Context, user: UserJson, deviceId: string): void {
   const { store } = context;
   if (!hasSecondFactor(store, user) || isTrusted(store, user.id!, deviceId)) return;
   if (hasTotp(store, user.id!)) {
-    // Nobody reads this one: it opens the time and the attempts for the app's code.
+    // This code is never sent: it only limits time and attempts for the app's code.
     makeCode(store, SECOND_FACTOR, codeSubject(user, deviceId), CODE_MINUTES);
     throw new Refusal(403, "TWOFA_REQUIRED_TOTP", "Informe o código do aplicativo autenticador.");
   }
@@ -37,7 +37,7 @@ export function demandSecondFactor(context: Context, user: UserJson, deviceId: s
   throw new Refusal(403, "TWOFA_REQUIRED", "Enviamos um código de verificação para o seu e-mail.");
 }
 
-/** Somebody else chose the password that the user has now. */
+/** Refuses to go on while the user has a password chosen by somebody else. */
 export function demandOwnPassword({ store }: Context, user: UserJson): void {
   if (!user.passwordChangeRequired) return;
   const text = "Defina uma nova senha para continuar.";
@@ -45,7 +45,7 @@ export function demandOwnPassword({ store }: Context, user: UserJson): void {
   throw new Refusal(403, "PASSWORD_CHANGE_REQUIRED", text, [{ reason: text, metadata: { token } }]);
 }
 
-/** The user whose code is right; his device is spared the next one. */
+/** Checks the code and trusts the device, so that it needs no further one. */
 export function confirmDevice(context: Context, username: string, code: string, deviceId: string): UserJson {
   const { store } = context;
   const user = findUser(store, username);
@@ -54,7 +54,7 @@ export function confirmDevice(context: Context, username: string, code: string, 
   }
   const isRight = hasTotp(store, user.id!) ? () => isTotpCode(store, user.id!, code) : undefined;
   spendCode(store, SECOND_FACTOR, codeSubject(user, deviceId), code, { isRight, person: user.id });
-  // Also when the company is still to be chosen: the code has done its part.
+  // Trust the device even if no company was chosen yet.
   trustDevice(store, user, { ...context.caller, deviceId });
   return user;
 }

@@ -1,23 +1,23 @@
 /**
- * New companies leave a trace, and the maker looks at doubtful ones before they may work. So he does when a company comes to
- * another CNPJ later: a CNPJ is only typed, and whoever has signed up with his own could go on with somebody else's.
+ * Notes sign-ups of companies; doubtful ones are reviewed by the maker before they may work. So are later changes of the
+ * CNPJ, since it is only typed: somebody could sign up with his own and go on with another's.
  */
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { SignupAttemptSchema, type SignupAttemptJson } from "#schema/org/signup_pb.js";
 import { groupOf, MAKER, type Context } from "../../../core/context.ts";
 import { registeredFacts } from "../../../core/federalRegister.ts";
 
-/** Whether the user administers the company: then he may add it again, such as for a second store. */
+/** Whether the user administers the company, and may therefore add it again, such as for a second store. */
 const administers = ({ store, caller: { user } }: Context, orgId: string): boolean =>
   user?.orgs?.[orgId]?.status === "USER_STATUS_ACTIVE" && Boolean(groupOf(store, user, orgId)?.administrator);
 
-/** Why somebody should look at a company with this document. */
+/** Reasons for a review of a company with this CPF or CNPJ. */
 export const doubtsAbout = ({ id, cpfCnpj }: OrgJson, context: Context): string[] =>
   context.orgs.list({ match: { cpfCnpj } }).some((other) => other.id !== id && !administers(context, other.id!))
     ? ["CNPJ ou CPF já usado por outra empresa"]
     : [];
 
-/** Keeps an attempt; the reasons decide between accepted and held, unless the result is given. */
+/** Stores a sign-up attempt; with reasons for a review it is held, unless the result is given. */
 export function noteAttempt(context: Context, attempt: SignupAttemptJson): void {
   const result = attempt.reasons?.length ? "SIGNUP_ATTEMPT_RESULT_HELD" : "SIGNUP_ATTEMPT_RESULT_ACCEPTED";
   context
@@ -25,7 +25,7 @@ export function noteAttempt(context: Context, attempt: SignupAttemptJson): void 
     .create({ createdAt: new Date().toISOString(), ip: context.caller.ip, result, ...attempt });
 }
 
-/** The company as it is kept with another document than it had. Runs in the transaction that stores it. */
+/** The company with a changed CPF or CNPJ, held for review if needed. Call it in the transaction that stores it. */
 export function withNewDocument(context: Context, org: OrgJson): OrgJson {
   const { id: orgId, name: companyName, cpfCnpj } = org;
   const next = { ...org, ...registeredFacts(cpfCnpj) };

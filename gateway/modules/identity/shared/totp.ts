@@ -9,7 +9,7 @@ const TOTP = "gateway.Totp";
 const STEP_SECONDS = 30;
 const ALPHABET = "ABCDEFGHIJKLMNOPQRSTUVWXYZ234567";
 
-/** Base32, the form in which apps take a key that is typed. */
+/** Encodes a key as base32, as authenticator apps expect it. */
 function toBase32(bytes: Uint8Array): string {
   const bits = [...bytes].map((byte) => byte.toString(2).padStart(8, "0")).join("");
   return bits
@@ -23,7 +23,7 @@ function fromBase32(text: string): Buffer {
   return Buffer.from(bits.match(/.{8}/g)!.map((byte) => parseInt(byte, 2)));
 }
 
-/** The code that an app shows in a step of 30 seconds. */
+/** The code for a time step of 30 seconds. */
 export function totpCode(secret: string, step: number): string {
   const counter = Buffer.alloc(8);
   counter.writeBigUInt64BE(BigInt(step));
@@ -36,9 +36,9 @@ export const currentStep = (): number => Math.floor(Date.now() / 1000 / STEP_SEC
 
 interface Enrolment {
   secret: string;
-  /** The app has shown a right code. */
+  /** The app was confirmed by a valid code. */
   confirmed: boolean;
-  /** The last step whose code was taken: none serves twice. */
+  /** The last time step whose code was used, since no code can be used twice. */
   lastStep: number;
 }
 
@@ -52,11 +52,11 @@ const save = (store: Store, userId: string, enrolment: Enrolment) =>
 
 export const hasTotp = (store: Store, userId: string): boolean => find(store, userId)?.confirmed === true;
 
-/** Whether the user's new devices need more than the password: a code of the app, or one by e-mail. */
+/** Whether new devices need a second factor: a code of the app, or one by e-mail. */
 export const hasSecondFactor = (store: Store, user: UserJson): boolean =>
   user.securitySettings?.twoFactorAuthEnabled === true || hasTotp(store, user.id!);
 
-/** A new key for the user's app, which lists it under the issuer's name. It counts once `confirmTotp` has seen a code of it. */
+/** Makes a key for the user's app, which shows it under the issuer's name. `confirmTotp` activates it by a first code. */
 export function startTotp(store: Store, user: UserJson, issuer = "Orbiva"): { secret: string; url: string } {
   if (hasTotp(store, user.id!)) {
     throw new Refusal(409, "TOTP_ACTIVE", "O aplicativo autenticador já está ativo. Desative-o antes de trocar.");
@@ -70,7 +70,7 @@ export function startTotp(store: Store, user: UserJson, issuer = "Orbiva"): { se
   };
 }
 
-/** Whether the app shows this code now. Its clock may be a step off, and no code serves twice. */
+/** Uses a code up, if it is valid. The app's clock may differ by one step. */
 function take(store: Store, userId: string, enrolment: Enrolment | undefined, typed: string): boolean {
   const code = typed.replace(/\D/g, "");
   const now = currentStep();

@@ -1,4 +1,4 @@
-/** Conversations with a real model, in the form that most AI providers take. Nothing goes out without a key that somebody typed. */
+/** Chat completions of a real model, in the format that most AI providers accept. Sends nothing without a typed key. */
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { catalogEntry } from "../../../../src/modules/integrations/shared/catalog.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -30,7 +30,7 @@ export interface ChatSettings {
   seconds?: number;
 }
 
-/** Whose address it is; the AI providers kept it under other names before. */
+/** The connection's address or model, also from fields with former names. */
 export function fieldOf(
   { service = "", connectionFieldValues: values = {} }: IntegrationJson,
   field: "base_url" | "model",
@@ -41,8 +41,8 @@ export function fieldOf(
 }
 
 /**
- * A model on the server itself is reached where the installation's settings name its address. What companies type must not
- * open the other services there, whose answers would stand in the connection's history.
+ * Whether the address is a model on this server, as set for the installation. Addresses typed by companies must not reach
+ * other local services, whose answers would appear in the connection's history.
  */
 const isOwnModel = ({ href }: URL): boolean =>
   (process.env.ORBIVA_LOCAL_AI ?? "")
@@ -86,10 +86,10 @@ function bodyOf(text: string): Body {
   }
 }
 
-/** The provider can't answer now, which says nothing about key and address. */
+/** Status for a provider that is unavailable, which does not mean that key or address are wrong. */
 export const AWAY = 503;
 
-/** Why the provider refused, in words for whoever asked. */
+/** The message for a refusal by the provider. */
 function refusalOf(status: number, { error }: Body, name: string): Refusal {
   const reason = (typeof error === "string" ? error : error?.message) ?? "";
   const told =
@@ -109,11 +109,11 @@ interface Asked {
   messages: ChatLine[];
   temperature?: number;
   max_tokens?: number;
-  /** As newer models call it. */
+  /** The same limit under the name that newer models use. */
   max_completion_tokens?: number;
 }
 
-/** The same question without the setting that the model does not take; nothing when the refusal is about something else. */
+/** The request without a setting that the model has refused; nothing if it was refused for another reason. */
 function withoutRefused(body: Asked, status: number, answer: string): Asked | undefined {
   if (status !== 400) return undefined;
   if (body.max_tokens && answer.includes("max_tokens")) {

@@ -1,4 +1,4 @@
-/** What a connection goes through: how it is tested, what its history tells, and which one of a provider is the usual one. */
+/** Connections: their tests, history, and the default one of each provider. */
 import {
   IntegrationSchema,
   type HistoryEntryJson,
@@ -21,12 +21,12 @@ import { AWAY, completeChat } from "./chatCompletions.ts";
 import { keyOf, type Credentials } from "./credentials.ts";
 import { isPlayedKey, playedProviders } from "./playedProviders.ts";
 
-/** What a history entry tells of. */
+/** Types of history entries. */
 export const event = { made: 1, changed: 2, on: 3, off: 4, passed: 5, failed: 6, renewed: 7 } as const;
 
 const MOST_EVENTS = 100;
 
-/** What happens by itself has nobody's name. */
+/** Adds an entry to the history; automatic ones have no user. */
 export function withEvent(
   { caller }: Context,
   integration: IntegrationJson,
@@ -46,7 +46,7 @@ export interface Check {
   status: IntegrationStatusJson;
   message: string;
   milliseconds: number;
-  /** The provider was not there, which says nothing about the account. */
+  /** The provider did not answer, which says nothing about the account. */
   isUnanswered?: boolean;
 }
 
@@ -59,10 +59,10 @@ async function ask(
 ): Promise<Omit<Check, "milliseconds">> {
   const service = serviceKey(integration.service);
   const name = providerLabel(service);
-  // A user's own application there has a secret, which opens nothing before somebody has signed in.
+  // With OAuth the secret is that of an application, and useless before a user has signed in.
   const isSignIn = integration.authenticationType === "AUTHENTICATION_TYPE_OAUTH2";
   const key = isSignIn ? (credentials.accessToken ?? "") : keyOf(credentials);
-  // The phone tells by itself whether it is linked.
+  // The status comes from the linked phone.
   if (service === "velquor") {
     const isLinked = Boolean(integration.connectionFieldValues?.whatsapp_phone);
     return {
@@ -95,7 +95,7 @@ async function ask(
   }
 }
 
-/** A call over the network: outside of any transaction. */
+/** Tests a connection at its provider; call it outside of transactions. */
 export async function checkConnection(
   context: Context,
   integration: IntegrationJson,
@@ -105,7 +105,7 @@ export async function checkConnection(
   return { ...(await ask(context, integration, credentials)), milliseconds: Date.now() - start };
 }
 
-/** Without an answer an account stays as it was known. */
+/** The connection after a test; without an answer its status stays. */
 export const checked = (
   context: Context,
   integration: IntegrationJson,
@@ -124,7 +124,7 @@ export const connectionsOf = (context: Context, service = ""): IntegrationJson[]
     .list()
     .filter((one) => serviceKey(one.service) === serviceKey(service));
 
-/** The company's working connection to a provider: the one named, else the usual one. */
+/** The company's working connection to a provider: the given one, else the default. */
 export function workingConnection(context: Context, service: string, id = ""): IntegrationJson | undefined {
   const working = connectionsOf(context, service).filter(isOperational);
   return id ? working.find((one) => one.id === id) : (working.find(({ isDefault }) => isDefault) ?? working[0]);
@@ -132,18 +132,18 @@ export function workingConnection(context: Context, service: string, id = ""): I
 
 type Follower = (context: Context, before: IntegrationJson, after: IntegrationJson) => void;
 const followers: Follower[] = [];
-/** Runs within the transaction that changes a connection. */
+/** Registers work that runs in the transaction that changes a connection. */
 export const followConnections = (follower: Follower): void => void followers.push(follower);
 export const tellChange: Follower = (context, before, after) =>
   followers.forEach((follow) => follow(context, before, after));
 
-/** The provider's own facts, where the caller leaves them out. */
+/** Converts a name from snake_case to camelCase. */
 const camel = (name: string) => name.replace(/_([a-z])/g, (_, letter: string) => letter.toUpperCase());
 
-/** Known under two names, and read by either. */
+/** Fields that are stored in snake_case and camelCase, since both are read. */
 const TWICE = ["measurement_id", "pixel_id", "phone_number_id", "business_account_id"];
 
-/** Whichever of the two names has brought a new value, both answer it; so does what is derived from it. */
+/** Copies a changed value to the other name of its field, and to what is derived from it. */
 export function underBothNames(integration: IntegrationJson, before: IntegrationJson = {}): IntegrationJson {
   const values = { ...integration.connectionFieldValues };
   const old = before.connectionFieldValues ?? {};
@@ -165,7 +165,7 @@ export function underBothNames(integration: IntegrationJson, before: Integration
             ? config![other]
             : values[name] || values[other] || config?.[other];
     if (!value && !isCleared) continue;
-    // The account shows it as its identifier.
+    // Update the account's identifier too, if it shows this value.
     if (clientId && [old[name], old[other], values[other], values[name]].includes(clientId)) clientId = value;
     Object.assign(values, { [name]: value ?? "", [other]: value ?? "" });
     if (service === "whatsapp")
@@ -197,7 +197,7 @@ export function complete(integration: IntegrationJson): IntegrationJson {
   };
 }
 
-/** Keeps one usual connection for each provider. */
+/** Makes a connection the only default of its provider. */
 export function makeUsual(context: Context, chosen: IntegrationJson): void {
   const records = context.records(IntegrationSchema);
   for (const other of connectionsOf(context, chosen.service)) {

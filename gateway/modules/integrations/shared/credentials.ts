@@ -1,6 +1,6 @@
 /**
- * The keys with which the company's connections reach their providers. They stand sealed beside the connections, never in
- * them: no answer, version or export of a connection holds one.
+ * Credentials of the company's connections. They are encrypted and stored apart, so that no answer, version or export of a
+ * connection contains one.
  */
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { isSecretField } from "../../../../src/modules/integrations/shared/catalog.ts";
@@ -9,7 +9,7 @@ import { seal, unseal } from "../../../core/vault.ts";
 
 const KIND = "gateway.IntegrationSecrets";
 
-/** By name: "accessToken", "secretId" and the like, and the keys of the provider's own fields. */
+/** Credentials by name: "accessToken", "secretId" and the like, and secret fields of the provider. */
 export type Credentials = Record<string, string>;
 
 export function credentialsOf({ store, orgId }: Context, id: string): Credentials {
@@ -27,7 +27,7 @@ export const dropCredentials = ({ store, orgId }: Context, id: string): void => 
 /** The key with which calls to the provider are signed. */
 export const keyOf = ({ accessToken, secretId }: Credentials): string => accessToken || secretId || "";
 
-/** Parts the connection from the secrets that came with it; empty ones say nothing. */
+/** Separates the credentials from a sent connection; empty ones change nothing. */
 export function partCredentials(record: IntegrationJson): { integration: IntegrationJson; brought: Credentials } {
   const {
     secretId,
@@ -65,7 +65,7 @@ export function partCredentials(record: IntegrationJson): { integration: Integra
   return {
     integration: {
       ...rest,
-      // People type a token into the field of the identifier.
+      // Remove a token that was typed into the field for the identifier.
       clientId: rest.clientId && rest.clientId === token ? "" : rest.clientId,
       connectionFieldValues: values,
       ...(tokenInfo && { tokenInfo: tokenFacts }),

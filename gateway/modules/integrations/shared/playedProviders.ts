@@ -1,6 +1,6 @@
 /**
- * Plays the providers that companies connect. Each has a key of its own, and two accounts that can be opened by signing in;
- * the page /provedores shows them. Nothing leaves this machine.
+ * Simulates the providers that companies connect. Each has a key, and two accounts for signing in; the page /provedores
+ * shows them. Nothing leaves this machine.
  */
 import { createHash, randomBytes } from "node:crypto";
 import { catalogEntry, providerLabel } from "../../../../src/modules/integrations/shared/catalog.ts";
@@ -10,7 +10,7 @@ import type { JsonObject } from "../../../core/protoJson.ts";
 import type { Store } from "../../../core/store.ts";
 import { secretFor } from "../../../core/vault.ts";
 
-/** What somebody at a provider has allowed us. */
+/** Access that a provider's user has granted. */
 export interface Access {
   service: string;
   account: string;
@@ -21,7 +21,7 @@ export interface Access {
 
 const ACCESS = "gateway.ProviderAccess";
 
-/** With it a connection to a played provider works. */
+/** The valid key of a simulated provider. */
 export const playedKey = (store: Store, service: string): string =>
   `teste-${service}-${secretFor(store, ["provider-key", service])
     .replace(/[^a-z\d]/gi, "")
@@ -51,7 +51,7 @@ export function withdrawAccess(store: Store, id: string): void {
 const accessBehind = (store: Store, token: string): Access | undefined =>
   store.get(ACCESS, "", digest(token))?.data as Access | undefined;
 
-/** Whether a played provider lets in who brings this key, or this access. */
+/** Whether a simulated provider accepts the key or access token. */
 export function isPlayedAccess(store: Store, service: string, key: string): boolean {
   if (key === playedKey(store, service)) return true;
   const access = key ? accessBehind(store, key) : undefined;
@@ -63,7 +63,7 @@ interface Question {
   key: string;
 }
 
-/** What they say to a key; the page /servicos-externos makes them slow or absent. */
+/** The providers' answers to a key; the page /servicos-externos makes them slow or silent. */
 export const playedProviders = defineCounterpart({
   name: "provedores",
   title: "Provedores conectados",

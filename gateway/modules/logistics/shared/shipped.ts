@@ -1,4 +1,4 @@
-/** Which sales wait for a truck. */
+/** Finds sales that wait for a shipment. */
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { saleOnTruck } from "../../../../src/modules/stock/shared/whereabouts.ts";
 import type { Context } from "../../../core/context.ts";
@@ -12,7 +12,7 @@ const waiting: FilterConditionJson[] = [
   { fieldName: "dataHoraEntrega", operator: "NULL" },
 ];
 
-/** What an order has to be to go onto this shipment: it waits, and other trucks have left something of it. */
+/** Conditions for orders that can be loaded: they wait, and other shipments have left some of their goods. */
 export function loadableFor(context: Context, shipmentId: string): FilterConditionJson[] {
   const underWay = shipments(context).list({
     conditions: [{ fieldName: "dispatchStatus", operator: "IN", value: "COMPLETED,CANCELLED", not: true }],

@@ -5,7 +5,7 @@ import { sendMail } from "../../../core/outbox.ts";
 import { refusesMailings, unsubscribePath } from "../../privacy/shared/subscriptions.ts";
 
 interface Source {
-  /** Tells the list again, also after somebody has renamed it. */
+  /** Key by which the list is found again, even if it was renamed. */
   key: string;
   name: string;
   description: string;
@@ -13,7 +13,7 @@ interface Source {
 
 const DAY_IN_MINUTES = 24 * 60;
 
-/** The page behind the link takes him in again; asked for again and again, it is sent once a day. */
+/** Sends a link for subscribing again, at most once a day. */
 function inviteBack(context: Context, email: string): void {
   if (!isWithinPace(`back to mailings ${context.orgId} ${email}`, 1, { minutes: DAY_IN_MINUTES })) return;
   const { orgCodinome, name } = context.orgs.get(context.orgId);
@@ -26,8 +26,8 @@ function inviteBack(context: Context, email: string): void {
 }
 
 /**
- * Somebody asks to hear from the company himself: he joins the contact list of this place. Anybody can type an address, so
- * whoever had left stays out until he has answered by a link that is sent to him.
+ * Adds a contact who subscribes himself to the list of this source. Anybody can type an address, so one who had unsubscribed
+ * must confirm by a link in his e-mail first.
  */
 export function joinList(
   context: Context,
@@ -52,7 +52,7 @@ export function joinList(
       email,
       name: name || before?.name,
       status: "active",
-      // Later than his leaving, it would count more.
+      // A date after his refusal would override it.
       subscribedAt: hasLeft ? "" : new Date().toISOString(),
     },
   ];

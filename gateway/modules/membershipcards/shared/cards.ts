@@ -18,15 +18,15 @@ export const cardsOf = (context: Context, personId: string): PedidoJson[] =>
       })
     : [];
 
-/** The holder's last card that counts. */
+/** The holder's latest valid card. */
 export const lastCardOf = (context: Context, personId: string, except = ""): PedidoJson | undefined =>
   cardsOf(context, personId).find(({ id, situacao }) => id !== except && situacao !== "CANCELADO");
 
-/** Whether somebody may use his card today. */
+/** Whether the person has a card that is valid today. */
 export const hasValidCard = (context: Context, personId: string): boolean =>
   cardsOf(context, personId).some((card) => isValid(card));
 
-/** The next cycle of a card: the one that it has, or a new one. The holder's photo goes along, with the verdict about it. */
+/** Renews a card: answers the existing next cycle, or a new one with the holder's photo and its approval. */
 export function renewCard(context: Context, id: string, renewal: Renewal = {}): PedidoJson {
   return context.transaction(() => {
     const next = renew(context, id, renewal);

@@ -1,4 +1,4 @@
-/** The text with which a message goes, buttons included: the chosen one, else the one in use for its event and channel. */
+/** The template for a message: the chosen one, else the one in use for its event and channel. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { MessageTemplateService, type MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
 import { contentToSend, WHATSAPP_OFFICIAL } from "../../../../src/modules/messages/shared/templateTexts.ts";
@@ -11,7 +11,7 @@ interface TemplateChoice {
   eventType: string;
   channel: ChannelJson;
   id?: string;
-  /** As Meta knows it, for the official WhatsApp. */
+  /** Name of the template at Meta, for official WhatsApp. */
   name?: string;
   language?: string;
 }
@@ -19,7 +19,7 @@ interface TemplateChoice {
 export const templateFor = async (context: Context, choice: TemplateChoice): Promise<MessageTemplateJson> =>
   templateNow(context, choice);
 
-/** The same within a transaction. */
+/** Finds the template synchronously, for use in transactions. */
 export function templateNow(
   context: Context,
   { eventType, channel, id, name, language }: TemplateChoice,
@@ -31,7 +31,7 @@ export function templateNow(
   const list = byName
     ? found.filter(({ whatsappOfficial: meta }) => meta?.name === name && (!language || meta.language === language))
     : found;
-  // Meta lets no other text pass.
+  // Official WhatsApp needs a text approved by Meta.
   const usable = isOfficial ? list.filter(({ whatsappOfficial }) => whatsappOfficial?.status === "APPROVED") : list;
   const template = usable.find(({ isDefault }) => isDefault) ?? usable[0];
   if (template) return { ...template, content: contentToSend(template) };
@@ -47,7 +47,7 @@ export function templateNow(
 
 const LINK = "financeiro.cobranca.link";
 
-/** The text of a charge: a reminder until it is due, another one afterwards, and a plain link where nothing is due on a day. */
+/** The template for a charge: a reminder before the due date, another one after it, and a plain link without a due date. */
 export function chargeTemplate(
   context: Context,
   { dueDate, ...choice }: Omit<TemplateChoice, "eventType"> & { dueDate?: string },
@@ -62,7 +62,7 @@ export function chargeTemplate(
   try {
     return templateNow(context, { ...choice, eventType });
   } catch (refusal) {
-    // Meta may have approved the plain link alone.
+    // Fall back on the plain link, which may be the only approved text.
     if (eventType === LINK) throw refusal;
     return templateNow(context, { ...choice, eventType: LINK });
   }

@@ -1,6 +1,6 @@
 /**
- * Links of campaigns lead through the gateway, which counts who follows them. Where they go is sealed in the address:
- * nobody can make one that leads somewhere else in the company's name.
+ * Click tracking: links of campaigns go through the gateway, which counts them. The target is encrypted in the link, so that
+ * nobody can forge one in the company's name (open redirect).
  */
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { makeLink, openLink } from "../../../core/access/links.ts";
@@ -19,7 +19,7 @@ interface Target {
   url: string;
 }
 
-/** What the recipient of a campaign gets. The stored message keeps the addresses as people know them. */
+/** Replaces the links in the sent text by tracked ones; the stored message keeps the originals. */
 export function withCountedLinks(
   context: Context,
   { id: messageId, type, channel, content = "" }: MessageJson,
@@ -28,7 +28,7 @@ export function withCountedLinks(
   const { store, orgId } = context;
   const isMail = channel === "CHANNEL_EMAIL";
   return withLinks(content, isMail, (url) => {
-    // Short messages are paid by their length, so the target of theirs stays here.
+    // Text messages need short links, so their target is stored here.
     const token = isMail
       ? `m${Buffer.from(seal(store, PURPOSE, JSON.stringify([PURPOSE, orgId, messageId, url])), "base64").toString("base64url")}`
       : `t${makeLink(context, PURPOSE, { messageId, url }, { days: Infinity, same: `${messageId} ${url}` })}`;
@@ -38,7 +38,7 @@ export function withCountedLinks(
 
 const isOfWeb = (url: string) => URL.canParse(url) && /^https?:$/.test(new URL(url).protocol);
 
-/** Where a link leads, and whose it was. Nothing: we have not made it. */
+/** Target and message of a tracked link; nothing if it is not ours. */
 export function targetOf(store: Store, link: string): Target | undefined {
   const [kind, token] = [link[0], link.slice(1)];
   try {

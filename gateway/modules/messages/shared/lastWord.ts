@@ -1,13 +1,13 @@
-/** When somebody outside last wrote to one of the company's accounts: for a day after that, Meta lets free text through. */
+/** Notes when a contact last wrote to one of the company's accounts: for 24 hours after that, Meta allows free text. */
 import { phoneDigits } from "../../../../src/modules/messages/shared/addresses.ts";
 import type { Context } from "../../../core/context.ts";
 
 const KIND = "messages.LastWord";
 
-/** How long free text may follow a customer's message on the official WhatsApp, Instagram and Facebook. */
+/** Time after a customer's message in which free text is allowed on official WhatsApp, Instagram and Facebook. */
 const OPEN_FOR = 24 * 3_600_000;
 
-/** An address as accounts know it, however it was typed. */
+/** Normalises an address, however it was typed. */
 export const addressKey = (address: string): string => {
   const text = address.trim().toLowerCase();
   return text.includes("@") || /[a-z]/.test(text) ? text : phoneDigits(text) || text;
@@ -25,6 +25,6 @@ export function noteWord(context: Context, accountId: string, address: string, a
 export const lastWordOf = ({ store, orgId }: Context, accountId: string, address: string): string | undefined =>
   store.get(KIND, orgId, idOf(accountId, address))?.data.at as string | undefined;
 
-/** Whether free text still gets through to the address. */
+/** Whether free text can be sent to the address now. */
 export const isWindowOpen = (context: Context, accountId: string, address: string, now = Date.now()): boolean =>
   now - Date.parse(lastWordOf(context, accountId, address) ?? "1970-01-01") < OPEN_FOR;

@@ -1,6 +1,6 @@
-/** Changes the addresses to which a message leads. Only those of the web are links: nothing else is touched. */
+/** Changes the web links in a message; other addresses stay. */
 export function withLinks(content: string, isMail: boolean, change: (address: string) => string): string {
-  // A full stop behind an address ends the sentence.
+  // Leave out punctuation after an address, which ends the sentence.
   if (!isMail) return content.replace(/https?:\/\/[^\s<>"]*[^\s<>".,;:!?)]/gi, (address) => change(address));
   return withAnchors(content, (tag) =>
     tag.replace(
@@ -11,6 +11,6 @@ export function withLinks(content: string, isMail: boolean, change: (address: st
   );
 }
 
-/** Changes the tags of a mail's links, which are found in one pass, however they end. */
+/** Changes the link tags of an HTML text in one pass. */
 export const withAnchors = (html: string, change: (tag: string) => string): string =>
   html.replace(/<a\b[^<>]*>/gi, change);

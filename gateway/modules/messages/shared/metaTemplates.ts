@@ -1,4 +1,4 @@
-/** The templates that an official WhatsApp account has at Meta, which is played here. */
+/** Simulates Meta's approval of templates for official WhatsApp accounts. */
 import type { WhatsAppTemplateJson } from "#schema/integrations/integrations_pb.js";
 import {
   MessageTemplateSchema,
@@ -12,12 +12,12 @@ import { newId } from "../../../core/records.ts";
 
 const KIND = "gateway.MetaTemplates";
 
-/** How long Meta takes here: long enough to see the template under analysis. */
+/** Milliseconds until a template is approved, long enough to see it under review. */
 const REVIEW = 8000;
 const OUTER_VARIABLE = /^\s*\{\{|\}\}\s*$/;
 export const REFUSED = "O texto não pode começar nem terminar com uma variável.";
 
-/** What Meta says of a text that was sent in at that time. */
+/** Meta's decision about a text, by the time since it was submitted. */
 export function reviewOf(text = "", sentAt = 0): "PENDING" | "APPROVED" | "REJECTED" {
   if (Date.now() - sentAt < REVIEW) return "PENDING";
   return OUTER_VARIABLE.test(text) ? "REJECTED" : "APPROVED";
@@ -25,7 +25,7 @@ export function reviewOf(text = "", sentAt = 0): "PENDING" | "APPROVED" | "REJEC
 
 export type AccountTemplate = WhatsAppTemplateJson & Pick<MetaTemplateJson, "buttonDetails">;
 
-/** Every account has these from before it was connected. */
+/** Templates that every account has from the start. */
 const earlier: AccountTemplate[] = [
   {
     id: "meta-1001",
@@ -84,7 +84,7 @@ const ofCompany = (context: Context) =>
     .list()
     .filter(({ whatsappOfficial }) => whatsappOfficial?.name && whatsappOfficial.status && !whatsappOfficial.metaId);
 
-/** The account's templates, those among them that the company has sent in from its message templates. */
+/** All templates of an account, including those submitted by the company. */
 export function accountTemplates(context: Context, account: string): AccountTemplate[] {
   const { made, deleted } = keptOf(context, account);
   const sent = ofCompany(context).map(
@@ -109,7 +109,7 @@ export function accountTemplates(context: Context, account: string): AccountTemp
   return [...own, ...sent, ...earlier.filter(({ name = "" }) => !deleted.includes(name))];
 }
 
-/** The templates that may be sent, each as the company calls it. */
+/** Approved templates, with the company's names for them. */
 export function approvedTemplates(context: Context, account: string): (AccountTemplate & { title: string })[] {
   const names = new Map(
     context
@@ -145,7 +145,7 @@ export function sendToMeta(context: Context, account: string, template: WhatsApp
   return accountTemplates(context, account).find(({ id }) => id === made.id)!;
 }
 
-/** The company's own text stays, and has to be approved again before it can be used. */
+/** Deletes a template at Meta; the company's text stays, but has to be approved again. */
 export function deleteAtMeta(context: Context, account: string, name: string): void {
   if (!accountTemplates(context, account).some((template) => template.name === name))
     throw notFound("Este modelo já foi excluído.");

@@ -1,6 +1,6 @@
 /**
- * Plays the outside channels. What is sent stands in the outbox page at once; its states follow as time goes by, and
- * some messages are refused, as they are in life.
+ * Simulates the channels: sent messages appear in the outbox page, and change their status over time; some are refused, as
+ * in real life.
  */
 import { setTimeout as pause } from "node:timers/promises";
 import {
@@ -41,18 +41,18 @@ import { isWindowOpen } from "./lastWord.ts";
 const SECOND = 1000;
 const MINUTE = 60 * SECOND;
 
-/** What is still to happen to a message, in its order. Tens of thousands wait there after a campaign. */
+/** Kind of record with the coming events of each message; after a campaign there are tens of thousands. */
 const COURSE = MessageCourseSchema.typeName;
 const follow = ({ store, orgId }: Context, id: string, events: readonly TrackingEventJson[]) =>
   store.put(COURSE, orgId, { id, data: { nextAt: events[0]!.occurredAt, events } as unknown as JsonObject });
-/** Whatever has come by now. */
+/** The upper bound for events that are due now. */
 const until = (now: number) => new Date(now + 1).toISOString();
 
 const phoneChannels: ChannelJson[] = ["CHANNEL_WHATSAPP", "CHANNEL_WHATSAPP_OFFICIAL", "CHANNEL_SMS"];
 
 export const isWorking = (account: IntegrationJson): boolean => isOperational(account);
 
-/** The account that a message names, else the company's own for the channel. */
+/** The account of a message, else the company's default for the channel. */
 function accountFor(context: Context, channel: ChannelJson, id = ""): IntegrationJson {
   const name = channels[channel]?.text ?? "mensagens";
   if (channel === "CHANNEL_EMAIL" && id === SYSTEM_SENDER.id) return { ...SYSTEM_SENDER };
@@ -73,7 +73,7 @@ function accountFor(context: Context, channel: ChannelJson, id = ""): Integratio
   throw invalid(`Nenhuma conta de envio de ${name} está conectada.`, "integrationId");
 }
 
-/** The WhatsApp channel of an account, official or not: where people choose an account, both go by one name. */
+/** The WhatsApp channel of an account, official or not; users choose between accounts only. */
 export const whatsAppOf = (context: Context, integrationId = ""): ChannelJson =>
   context.records(IntegrationSchema).find(integrationId)?.channel === "CHANNEL_WHATSAPP_OFFICIAL"
     ? "CHANNEL_WHATSAPP_OFFICIAL"
@@ -84,7 +84,7 @@ const excuses: Partial<Record<ChannelJson, string[]>> = {
   CHANNEL_SMS: ["Aparelho fora de alcance."],
 };
 
-/** Why no message of the channel reaches this address, or nothing. */
+/** Why the address cannot be reached by the channel, or nothing. */
 function unreachable(channel: ChannelJson, address: string): string | undefined {
   if (channel === "CHANNEL_EMAIL") return isEmailAddress(address) ? undefined : "Este e-mail não existe.";
   if (!phoneChannels.includes(channel) || isMobileNumber(address)) return undefined;
@@ -94,7 +94,7 @@ function unreachable(channel: ChannelJson, address: string): string | undefined 
 const refusal = (channel: ChannelJson, dice: Dice): string | undefined =>
   dice.chance(0.04) ? dice.pick(excuses[channel] ?? ["Bloqueada pelo destinatário."]) : undefined;
 
-/** Recipients at these addresses do what the name says, within seconds; all others act by chance. */
+/** Test addresses whose recipients behave as named, within seconds; all others act at random. */
 const characters: Record<string, { refuses?: true; opens?: true; clicks?: true }> = {
   "abre.example": { opens: true },
   "clica.example": { opens: true, clicks: true },
@@ -102,7 +102,7 @@ const characters: Record<string, { refuses?: true; opens?: true; clicks?: true }
   "quieto.example": {},
 };
 
-/** Free text reaches by the official WhatsApp only those who wrote in the last 24 hours; nobody has asked for a campaign. */
+/** Refuses free text by official WhatsApp to contacts who have not written within 24 hours. */
 function unaskedFor(
   context: Context,
   { type, channel, integrationId = "", participantIds = [] }: MessageJson,
@@ -114,7 +114,7 @@ function unaskedFor(
 }
 export const OFFICIAL_REFUSAL = "Sem conversa nas últimas 24 horas: por aqui só saem modelos aprovados.";
 
-/** What happens to a message, each step some time after the one before. */
+/** Makes the coming events of a message, with the time between them. */
 function courseOf(
   { channel = "CHANNEL_UNSPECIFIED", content = "", participantIds = [] }: MessageJson,
   from: number,
@@ -153,7 +153,7 @@ function courseOf(
     return events;
   }
   if (dice.chance(0.95)) events.push(event("TRACKING_EVENT_TYPE_DELIVERED", SECOND, 6 * SECOND));
-  // A text message does not tell that it was read.
+  // SMS has no read receipts.
   if (events.length > 1 && channel !== "CHANNEL_SMS" && dice.chance(0.7)) {
     events.push(event("TRACKING_EVENT_TYPE_READ", 5 * SECOND, 20 * MINUTE));
     if (url && dice.chance(0.4))
@@ -170,19 +170,19 @@ const statusAfter: Partial<Record<NonNullable<TrackingEventJson["type"]>, Status
   TRACKING_EVENT_TYPE_FAILED: "STATUS_FAILED",
 };
 
-/** `left`: these are on their way now. Else these events happened to them. */
+/** News about a message: `left` if it was just sent, else the events that happened to it. */
 export type MessageNews = { message: MessageJson; left?: true; events?: readonly TrackingEventJson[] };
 type NewsFollower = (context: Context, news: readonly MessageNews[]) => void;
 const newsFollowers: NewsFollower[] = [];
 
-/** Hears of what becomes of the messages, within the transaction that stores it; each thing is told once. */
+/** Registers a function that gets news of messages, each once, in the transaction that stores it. */
 export const followMessages = (follower: NewsFollower): void => void newsFollowers.push(follower);
 const tell = (context: Context, news: readonly MessageNews[]) =>
   void (news.length && newsFollowers.forEach((follow) => follow(context, news)));
 
-/** So many at once, so that nobody waits long for a company that has sent thousands; the rest follows in the background. */
+/** Most events processed at once, so that other calls need not wait; the rest follows in the background. */
 const MOST_COURSES = 50;
-/** So many milliseconds others have between. */
+/** Pause between these batches in milliseconds, for other calls. */
 const REST = 30;
 const following = new WeakMap<Store, Set<string>>();
 
@@ -201,7 +201,7 @@ async function followRest(context: Context): Promise<void> {
   }
 }
 
-/** Brings the messages of the company to where they would be by now, and answers with how many of them something had happened. */
+/** Processes due events of the company's messages; answers how many messages were changed. */
 export function followUp(context: Context): number {
   letGo(context);
   const { store, orgId } = context;
@@ -221,19 +221,19 @@ export function followUp(context: Context): number {
       const due = events.filter(isDue);
       const entry = store.get(MessageSchema.typeName, orgId, id);
       const message = (entry?.data ?? {}) as MessageJson;
-      // Whose link somebody has followed has arrived.
+      // A clicked message must have arrived.
       const told =
         message.status === "STATUS_READ" ? due.filter(({ type }) => type !== "TRACKING_EVENT_TYPE_FAILED") : due;
       const last = told.at(-1);
       if (entry && last) {
         const changed: MessageJson = {
           ...message,
-          // Whoever has followed a link already has read it.
+          // Keep "read" if a click has shown that already.
           status: message.status === "STATUS_READ" ? message.status : statusAfter[last.type!],
           trackingEvents: [...(message.trackingEvents ?? []), ...told],
           updatedAt: last.occurredAt,
         };
-        // No version of its history: the record did not change by anybody's hand.
+        // Write without a version, since no user has changed the message.
         store.put(MessageSchema.typeName, orgId, { ...entry, data: changed as JsonObject });
         news.push({ message: changed, events: told });
       }
@@ -246,10 +246,10 @@ export function followUp(context: Context): number {
   return courses.length;
 }
 
-/** Some programs open the links of a mail again and again. */
+/** Most events stored for a message, since some programs open its links again and again. */
 const MOST_EVENTS = 100;
 
-/** The recipient has followed a link of the message, so he has read it too. */
+/** Notes a click on a link, which also marks the message as read. */
 export function noteClick(context: Context, id: string, url: string): void {
   const { store, orgId } = context;
   store.transaction(() => {
@@ -280,21 +280,18 @@ export function noteClick(context: Context, id: string, url: string): void {
 const orUsual = <Code extends string>(code: Code | undefined, usual: Code): Code =>
   !code || code.endsWith("_UNSPECIFIED") ? usual : code;
 
-/** The message is on its way: from now on it can arrive, or come back. */
+/** Schedules the coming events of a sent message. */
 const setOut = (context: Context, message: MessageJson, from: number): void =>
   follow(context, message.id!, courseOf(message, from, unaskedFor(context, message)));
 
-/**
- * Accepts messages for sending. `from` is when their way begins: now, or earlier for sample data. Those that wait for
- * their turn begin theirs when they leave.
- */
+/** Stores messages for sending. `from` is the time of sending: now, or earlier for sample data. "later": they wait in the queue. */
 export function accept(context: Context, messages: MessageJson[], from: number | "later" = Date.now()): MessageJson[] {
   const records = context.records(MessageSchema);
   return context.transaction(() =>
     messages.map((message) => {
       const { channel = "CHANNEL_UNSPECIFIED", participantIds = [] } = message;
       if (!channels[channel]) throw invalid("A mensagem não diz por qual canal vai.", "channel");
-      // What is posted on a profile has no recipient.
+      // Posts on a profile have no recipient.
       if (participantIds.length === 0 && channel !== "CHANNEL_X")
         throw invalid("A mensagem não tem destinatário.", "participantIds");
       const account = accountFor(context, channel, message.integrationId);
@@ -316,10 +313,10 @@ export function accept(context: Context, messages: MessageJson[], from: number |
   );
 }
 
-/** What stands below a message's own text, such as the way out of mailings. */
+/** Makes the footer of a message, such as the link for unsubscribing. */
 type Foot = (message: MessageJson) => Mail["action"];
 
-/** Mailings may have a place of their own for the way out: a link with this mark. Then there is none at the foot. */
+/** Mark of an unsubscribe link within the text; the footer then has none. */
 const OWN_WAY_OUT = /\sdata-link="unsubscribe"/i;
 
 function withWayOut(html: string, action: Mail["action"]): Pick<Mail, "html" | "action"> {
@@ -334,7 +331,7 @@ function withWayOut(html: string, action: Mail["action"]): Pick<Mail, "html" | "
   return isOwn ? { html: changed } : { html, action };
 }
 
-/** By which account an e-mail leaves, under the name that its writer has chosen; the system's own account is nobody's. */
+/** The sender of an e-mail: its account, with the name chosen by the author. */
 function envelopeOf({ integrationId, integrationName = "", customFields = {} }: MessageJson): Partial<Mail> {
   const plain = (text = "") => text.replace(/[\s<>"]+/g, " ").trim();
   const account = integrationId === SYSTEM_SENDER.id ? "" : plain(integrationName);
@@ -365,7 +362,7 @@ function show(context: Context, messages: MessageJson[], footOf: Foot = () => un
   sendMail(context, ...mails);
 }
 
-/** Accepts messages for sending, and shows them in the outbox page. Files go with e-mails. */
+/** Sends messages, which appear in the outbox page. Files are attached to e-mails only. */
 export function send(context: Context, messages: MessageJson[], footOf?: Foot, files?: MailFile[]): MessageJson[] {
   const sent = accept(context, messages);
   show(context, sent, footOf, files);
@@ -376,13 +373,13 @@ export function send(context: Context, messages: MessageJson[], footOf?: Foot, f
 
 const QUEUE = WaitingMessageSchema.typeName;
 const PACE = "gateway.MessagePace";
-/** Hours of the day: nobody is woken by a campaign. What is left over goes on in the next morning. */
+/** Hours between which bulk messages are sent; the rest waits until the next morning. */
 const MORNING = 8;
 const EVENING = 20;
 
 const morningAfter = (time: Date, days: number) =>
   new Date(time.getFullYear(), time.getMonth(), time.getDate() + days, MORNING);
-/** The moment itself, or the next morning. */
+/** The given time, or the next morning if it is at night. */
 const byDay = (time: Date): Date =>
   time.getHours() < MORNING ? morningAfter(time, 0) : time.getHours() >= EVENING ? morningAfter(time, 1) : time;
 
@@ -390,11 +387,11 @@ interface Waiting {
   at: number;
   account: string;
   action?: Mail["action"];
-  /** The message's time came while the account was offline. */
+  /** The message became due while the account was offline. */
   isHeld?: true;
 }
 
-/** What has left the account on the day on which it last sent something. */
+/** Number of messages sent by the account on its last day of sending. */
 interface Pace {
   last: number;
   count: number;
@@ -428,8 +425,8 @@ const paceOf = ({ store, orgId }: Context, account: string): Pace =>
   (store.get(PACE, orgId, account)?.data as unknown as Pace | undefined) ?? { last: 0, count: 0 };
 
 /**
- * When the account may send its next messages, one after the other: after those that wait, or all of them `anew`. What
- * somebody sends to one customer need not wait for the morning, if nothing else has to leave before it.
+ * Generates the sending times of an account's next messages (rate limit): after those in the queue, or for all of them if
+ * `anew`. A single message to one customer need not wait for the morning, unless others are queued before it.
  */
 function turnsOf(
   context: Context,
@@ -447,7 +444,7 @@ function turnsOf(
     limit: 1,
   });
   let last = anew ? left : Math.max(left, latest?.at ?? 0);
-  // Whatever follows comes after all that wait, so that only the last day may be full.
+  // New messages come after all queued ones, so only the last day can be full.
   const first = new Date(Math.max(last, Date.now()));
   const dawn = new Date(first.getFullYear(), first.getMonth(), first.getDate()).toISOString();
   const counts = new Map([[dayOf(new Date(left)), count]]);
@@ -473,7 +470,7 @@ function turnsOf(
   };
 }
 
-/** When the last of so many messages would leave, if they were handed over now. */
+/** The time at which the last of so many messages would be sent, if they were queued now. */
 export function lastTurn(context: Context, integrationId: string, count: number): string {
   const account = context.records(IntegrationSchema).find(integrationId);
   if (!account || count < 1) return "";
@@ -483,7 +480,7 @@ export function lastTurn(context: Context, integrationId: string, count: number)
   return new Date(last).toISOString();
 }
 
-/** Charges and campaigns: by WhatsApp they leave at the account's pace, the first one at once. Files go with e-mails. */
+/** Sends charges and campaigns: by WhatsApp at the account's rate limit, the first message at once. Files are attached to e-mails only. */
 export function sendInTurn(
   context: Context,
   messages: MessageJson[],
@@ -521,12 +518,12 @@ function hasLeft(context: Context, account: string, at: number): void {
   context.store.put(PACE, context.orgId, { id: account, data: { last: at, count: isSameDay ? count + 1 : 1 } });
 }
 
-/** Why a message that has waited is no longer to leave, such as a charge that was paid meanwhile. */
+/** Checks a queued message again before it is sent; answers why it must not be, such as for a charge paid meanwhile. */
 type Second = (context: Context, message: MessageJson) => string | undefined;
 const secondLooks: Second[] = [];
 export const lookAgain = (look: Second): void => void secondLooks.push(look);
 
-/** A message that did not leave says so: nobody may believe that the customer knows. */
+/** Marks a queued message as not sent, with the reason. */
 function keepBack(context: Context, id: string, reason: string): void {
   const { store, orgId } = context;
   store.remove(QUEUE, orgId, id);
@@ -559,7 +556,7 @@ const clock = new Intl.DateTimeFormat("pt-BR", {
   minute: "2-digit",
 });
 
-/** Why what waits for the account does not leave today, or nothing. */
+/** Why the account's queue is not sent today, or nothing. */
 export function whyWaiting(context: Context, account: string): string {
   const [next] = waitingOf(context, {
     match: { integrationId: account },
@@ -582,10 +579,10 @@ export function whyWaiting(context: Context, account: string): string {
   return `${why} O restante sai a partir de ${clock.format(next.at)}.`;
 }
 
-/** `messages`: the ids of those that wait for the account. `why` is empty once they go on. */
+/** Gets news of an account's queue. `messages`: ids of the waiting ones; `why`: what holds them back, empty once they go on. */
 type QueueFollower = (context: Context, account: string, why: string, messages: readonly string[]) => void;
 const queueFollowers: QueueFollower[] = [];
-/** Hears when something holds back what waits for an account, and when it goes on; the same may be told again. */
+/** Registers a function that is called when an account's queue is held back or goes on; calls may repeat. */
 export const followQueue = (follower: QueueFollower): void => void queueFollowers.push(follower);
 
 function tellQueue(context: Context, account: string): void {
@@ -595,19 +592,19 @@ function tellQueue(context: Context, account: string): void {
   queueFollowers.forEach((follower) => follower(context, account, why, waiting));
 }
 
-// An account goes offline, or is back.
+// Tell followers when an account goes offline or is back.
 followRecords((store, { typeName }, { org, id }) => {
   if (typeName === IntegrationSchema.typeName) tellQueue(new Context(store, { orgId: org }), id);
 });
 
-/** What an account could not send while it was offline leaves at its pace again, not all at once. */
+/** Reschedules messages that waited while the account was offline, at its rate limit instead of all at once. */
 function planAnew(context: Context, account: IntegrationJson): void {
   const turn = turnsOf(context, account, true);
   const waiting = waitingOf(context, { match: { integrationId: account.id }, orderBy: [{ fieldName: "leavesAt" }] });
   for (const { id, ...one } of waiting) wait(context, id, { ...one, at: turn(true), isHeld: undefined });
 }
 
-/** Lets those go whose time has come. */
+/** Sends queued messages that are due. */
 function letGo(context: Context): void {
   const { store, orgId } = context;
   const now = Date.now();
@@ -624,7 +621,7 @@ function letGo(context: Context): void {
       .list()
       .map((account) => [account.id, account]),
   );
-  // Also where the gateway itself was off until the evening.
+  // Wait for the morning too if the gateway was off until the night.
   const isLate = ({ at }: Waiting) => +byDay(new Date(now)) > now && now - at > 10 * MINUTE;
   const isBack = (one: Waiting) =>
     (one.isHeld || isLate(one)) && accounts.has(one.account) && isWorking(accounts.get(one.account)!);
@@ -665,7 +662,7 @@ function letGo(context: Context): void {
   });
 }
 
-/** Takes one message out of the queue: whoever follows it hears that it did not leave. */
+/** Cancels a queued message, and tells its followers. */
 export function withdraw(context: Context, id: string, reason: string): void {
   context.transaction(() => {
     if (context.store.get(QUEUE, context.orgId, id)) keepBack(context, id, reason);
@@ -674,12 +671,12 @@ export function withdraw(context: Context, id: string, reason: string): void {
 
 type Stopper = (context: Context, account: string) => number;
 const stoppers: Stopper[] = [];
-/** Whoever is still handing bulk messages over stops too, and says how many will not follow. */
+/** Registers a function that stops a sender who is still queuing bulk messages; it answers how many will not follow. */
 export const stopWithQueue = (stopper: Stopper): void => void stoppers.push(stopper);
 
-/** Cancels what still waits, of one account or for one document, and answers how many messages that were. */
+/** Cancels queued messages of one account or document, and answers their number. */
 export function clearQueue(context: Context, account = "", documentId = ""): number {
-  // Messages whose time has come have left.
+  // Send due messages first, so that only the others are cancelled.
   letGo(context);
   const { store, orgId } = context;
   const isMeant = (entry: Waiting & { id: string }) =>
@@ -699,7 +696,7 @@ everyMinute((store) => {
     letGo(new Context(store, { orgId }));
 });
 
-/** Sends a message that leaves no record, and says at once why it cannot go. */
+/** Sends a test message without storing it; refuses at once if it cannot be sent. */
 export function sendTest(context: Context, { channel = "CHANNEL_UNSPECIFIED", ...message }: MessageJson): void {
   const { id: integrationId, name: integrationName } = accountFor(context, channel, message.integrationId);
   const reason = unreachable(channel, message.participantIds?.[0] ?? "");
