@@ -189,7 +189,7 @@ const reasonOf = (error: unknown): string => {
   return "Não consegui concluir a resposta. Tente de novo.";
 };
 
-/** The place after a question and its reply; later questions get replies of their own. */
+/** The place after a question, where its reply is inserted. */
 const placeOf = (messages: ChatMessageJson[], questionId: string) =>
   messages.findIndex(({ id }) => id === questionId) + 1 || messages.length;
 

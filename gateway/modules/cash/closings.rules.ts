@@ -141,8 +141,9 @@ function sortMovements(movements: Iterable<MovimentoCaixaJson>): { entries: Sort
   const [entries, exits]: Sorted[][] = [[], []];
   for (const movement of movements) {
     const cents = toCents(movement.valor);
-    // Not counted: change returned by a rejected closing, if another turn had taken it already; and sales on credit that
-    // were paid in the same turn or changed to another payment type, which came in once.
+    // These reduce the entries instead of counting as exits: change returned by a rejected closing, if another turn had
+    // taken it already; and sales on credit that were paid in the same turn or changed to another payment type, which came
+    // in once.
     const isEntry =
       movement.source === "ABERTURA" ||
       movement.sourceKey?.includes(`:${OTHER_KIND}`) ||

@@ -10,7 +10,7 @@ import { rule } from "../../core/rules.ts";
 
 const titleOf = ({ orgCodinome, name = "" }: OrgJson) => orgCodinome || name;
 
-/** Members of a company that others in the group see. */
+/** Data of a company that the others in its group see. */
 const cardOf = ({ id, name, name2, orgCodinome, cpfCnpj, status, groupId }: OrgJson): OrgJson => ({
   id,
   name,

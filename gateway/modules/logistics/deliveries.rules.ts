@@ -185,7 +185,7 @@ function markOrder(
     if (!wasReached) return next;
     const { dataHoraEntrega: _time, ...undone } = next;
     const onRoad = earlierStage(context, next, stageBefore) ?? undone;
-    // After the end of the trip, undelivered goods count as returned.
+    // After the end of the trip, undelivered goods are back in the company.
     return shipment.dispatchStatus === "COMPLETED"
       ? backFromRoad(context, onRoad, shipment, own.stageBeforeDeparture)
       : onRoad;

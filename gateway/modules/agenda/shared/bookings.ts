@@ -230,7 +230,7 @@ const resourcesText = ({ resources = [] }: EventJson) =>
     .toSorted()
     .join();
 
-/** Keeps single days that were changed apart from their series, under the ids that match the series' new hour. */
+/** Gives single changed days new ids, after their series got another day or hour. */
 function moveChangedDays({ store, orgId }: Context, series: EventJson, starts: readonly string[]): void {
   const kind = EventSchema.typeName;
   const moved = (series.changedDays ?? []).flatMap((old, place) => {

@@ -37,7 +37,7 @@ const salesOf = (context: Context, vehicleIds: string[], period: Period = {}): P
       })
     : [];
 
-/** The time of a sale's first payment; if it is paid again later, the vehicle may have been back since. */
+/** The time of a sale that is being paid again, since the vehicle may have been back meanwhile; otherwise nothing. */
 const firstPaid = ({ pagamentos = [], createdAt }: PedidoJson): string | undefined =>
   pagamentos.some(({ situacao }) => situacao === "CANCELADO") ? createdAt : undefined;
 
