@@ -30,13 +30,13 @@ import { knownPerson } from "./modules/ai/shared/documents.ts";
 import { valuesFor } from "./modules/signatures/texts.ts";
 import { keyFor } from "./modules/transport/testing.ts";
 
-/** Of the company that others take for their own. */
+/** CNPJ of a company that others try to take over. */
 const CNPJ = "12345678000195";
 let companies: TestCompanies;
 let boss: Context;
 const call: TestCompanies["call"] = (...given) => companies.call(...given);
 
-/** Somebody of the shop who may do this and nothing else. */
+/** A user of the shop with these permissions only. */
 function someone(name: string, ...permissions: string[]): Context {
   const { system, as } = companies;
   const group = system.records(UserGroupSchema, "loja").create({
@@ -220,14 +220,14 @@ describe("a filter beyond all measure", () => {
   });
 });
 
-/** What a form would send that was filled in without a thought. */
+/** Careless entries in a form. */
 const entries = [
   { number: 1, text: "1", time: "2026-12-24T10:00:00Z" },
   { number: -1, text: "-1", time: "0001-01-01T00:00:00Z" },
   { number: 2_000_000_000, text: "2026-13-45", time: "9999-12-31T23:59:59Z" },
 ];
 
-/** The same entry in every member. */
+/** A request with the same entry in every member. */
 function filled({ fields }: DescMessage, entry: (typeof entries)[number], depth = 3): JsonObject {
   const one = ({ name, enum: choices, message, scalar }: DescField): Json => {
     if (choices) return (choices.values[1] ?? choices.values[0]).name;
@@ -293,7 +293,7 @@ describe("one request that stops everybody else", () => {
       });
     const large = zipSync({ "nota.xml": new Uint8Array(6 * 1024 * 1024) });
     expect(await outcome(take(large, "zip"))).toContain("nota.xml do ZIP passa do limite");
-    // Gone through anew for each beginning, this would take hours.
+    // With a slow pattern this would take hours.
     expect((await take("<NFSe >".repeat(600_000), "xml")).mensagens).toEqual([expect.stringContaining("XML")]);
   });
 
@@ -576,7 +576,7 @@ describe("a user without a single right", () => {
     expect(notify(boss, notice, [nobody.user.id!, seller.user.id!])).toBe(1);
     notify(boss, notice);
     expect([nobody, seller].map((context) => inboxOf(context, context.user.id!).length)).toEqual([0, 2]);
-    // What he looked after before his rights went is told to who has them.
+    // After he has lost his permissions, those who have them are notified.
     notifyKeeper(boss, notice, nobody.user.id);
     notifyKeeper(boss, notice, boss.user.id);
     expect([nobody, seller].map((context) => inboxOf(context, context.user.id!).length)).toEqual([0, 3]);

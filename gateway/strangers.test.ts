@@ -1,4 +1,4 @@
-/** What strangers can do to everybody else with the body of a call, over the line as they send it. */
+/** Requests by strangers that could block the server, sent over real connections. */
 import { once } from "node:events";
 import { request as httpRequest, type ClientRequest } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -54,7 +54,7 @@ it.each([
   expect(`${answer.status} ${await answer.text()}`).toMatch(expected);
 });
 
-/** Sends the head of a call and as much of its body as is asked for; its end never comes. */
+/** Starts a request whose body never ends. */
 function begin(length: number, bytes = 0): { request: ClientRequest; answer: Promise<string> } {
   const request = httpRequest(`${address}/public/site-chat/send`, {
     method: "POST",

@@ -30,7 +30,7 @@ it("answers, refuses by code, and charges once however often it is asked", async
   const refused = { refused: { code: "51", text: "Saldo insuficiente" } };
   expect(await bank.ask(shop, "b", { amount: 101 })).toEqual(refused);
   expect(await bank.find(shop, "b")).toEqual(refused);
-  // A refused matter can be tried again.
+  // A refused request can be repeated with its idempotency key.
   expect(await bank.ask(shop, "b", { amount: 9 })).toEqual({ answer: { receipt: "R2" } });
 });
 

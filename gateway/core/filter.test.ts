@@ -68,7 +68,7 @@ afterAll(() => {
 
 type Find = (desc: DescMessage, filter: Query) => JsonObject[];
 
-// One meaning, whether the records come from a list or SQLite looks for them.
+// Filters mean the same in a list in memory and in SQLite.
 describe.each<[string, Find]>([
   [
     "in a list",
@@ -209,7 +209,7 @@ describe.each<[string, Find]>([
         { fieldName: "name", value: "bruno" },
       ];
       expect(found({ orConditions })).toBe("2");
-      // One of them looks into a list, which SQLite cannot compare.
+      // One of the conditions reads a list, which SQLite cannot compare.
       expect(
         found({
           orConditions: [

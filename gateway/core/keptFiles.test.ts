@@ -13,7 +13,7 @@ const start = (folder = join(root, String(++round))) => {
   open.push(store);
   return store;
 };
-/** As long as what the data file takes itself, and longer. */
+/** One content that the database stores itself, and a larger one. */
 const [short, long] = ["nota ".repeat(20), "x".repeat(1_500_000)];
 const text = (store: Store, name: string) => store.files.read(name)?.toString();
 const left = (folder: string, part: string) => (existsSync(join(folder, part)) ? readdirSync(join(folder, part)) : []);

@@ -47,7 +47,7 @@ it("is done once, however often and however close together it is asked for", asy
   expect(answers).toEqual(Array(3).fill({ answer: "try 1" }));
   expect(stored()).toBe(1);
   expect(await call("a", { value: 10 }, work("later"))).toEqual({ answer: "try 1" });
-  // Some answers hold a key that is shown this once.
+  // Answers are encrypted, since some hold a key that is shown only once.
   expect(JSON.stringify(store.list("gateway.once", "shop"))).not.toContain("try 1");
   await expect(call("a", { value: 20 }, work("changed"))).rejects.toMatchObject({
     code: "ALREADY_DONE",
@@ -136,7 +136,7 @@ it("keeps no answer of what only reads, and few of those that visitors ask for",
   for (let n = 0; n < 203; n++) await visit(`v${n}`);
   const payments = stored();
   expect(kept("")).toBe(200);
-  // His last ones are still done once.
+  // The visitor's latest requests are still done only once.
   expect(await visit("v202")).toEqual({ answer: "v202" });
   expect(stored()).toBe(payments);
 });

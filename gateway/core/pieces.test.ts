@@ -54,7 +54,7 @@ it("others get their turn between, and each record is changed once, whatever sto
   fails = undefined;
   await startClock(store)();
   expect(namesOf(ids)).toBe("a! b! c! fixed e! f! fixed h! i! j!");
-  // Nobody has answered her.
+  // She got no answer, so a notification tells her.
   expect(inboxOf(context, "ana")).toMatchObject([
     {
       title: "Crescimento: terminou com recusas",

@@ -100,7 +100,7 @@ it("what a thread reads is what the gateway itself would answer, and as new", as
   expect(mailed.status).toBe(200);
   const outbox = await (await fetch(`${aside.address}${OUTBOX_PATH}`)).text();
   expect(outbox.match(/PessoasLista|Segue o relatório/g)).toHaveLength(1);
-  // Asked for again under the same id, it is read again, and mailed once.
+  // A retry with the same id reads again, but sends the mail only once.
   for (const _ of [1, 2]) {
     const request = { tipoRelatorio: "PessoasLista", listRequest: { filter: {} }, mail: "uma.vez@x.example" };
     expect((await far("/pessoas/report", request, "POST", { requestid: "relatorio" })).status).toBe(200);
@@ -124,7 +124,7 @@ it("work that comes to write is done by the gateway itself, all of it", async ()
   const store = new Store(folder);
   const readers = new Readers(store, { origin: "", from: 0 });
   const context = new Context(store, { user: findUser(store, user), orgId: "serra-azul" });
-  // Its last day has passed since it was stored: the list of batches writes that down.
+  // The batch has expired since it was stored, which the list of batches writes down.
   context
     .records(BatchSchema)
     .create({ productId: "milk", productName: "Leite", batchNumber: "L1", expirationDate: "2020-01-01T03:00:00Z" });
@@ -143,7 +143,7 @@ it("a thread that fails while nobody asks it anything takes nobody with it", asy
   const readers = new Readers({ folder: "/nowhere", bytes: 1 } as Store, { origin: "", from: 0 });
   await vi.waitFor(() => expect(told).toHaveBeenCalled(), 60_000);
   told.mockRestore();
-  // The next question gets a thread of its own, and hears what is wrong with it.
+  // The next call gets a new thread, and its own refusal.
   const question = { verb: "POST", path: "/reports/data", body: {}, texts: {}, caller: {} };
   await expect(readers.answer(question, () => Promise.resolve())).rejects.toThrow("database");
   await readers.close();

@@ -118,7 +118,7 @@ describe("realtime hub", () => {
     const channel = channelAddress("supportcenter-operators-presence", { org: "loja" });
     const events: string[] = [];
     const watcher = await subscribe(connect("token-ana"), channel);
-    // Its own joining may or may not have come already.
+    // The watcher's own join event may or may not have arrived.
     watcher.on("join", ({ info }) => info.user === "ana" || events.push(`+${info.user}`));
     watcher.on("leave", ({ info }) => events.push(`-${info.user}`));
 
@@ -162,7 +162,7 @@ describe("realtime hub", () => {
     await subscribe(connect("token-ana"), channel);
     const { rights } = users["token-ana"]!;
     users["token-ana"]!.rights = [];
-    // Not with the next ping, which may be a while.
+    // The connection is closed at once, not with the next ping.
     checkConnections();
     expect(presence(channel)).toEqual([]);
     users["token-ana"]!.rights = rights;
@@ -192,7 +192,7 @@ describe("realtime hub", () => {
 });
 
 describe("a stranger", () => {
-  /** Opens a line and answers with how it ended, or "open". */
+  /** Opens a connection, and answers how it ended, or "open". */
   const line = (headers = {}) =>
     new Promise<string | WebSocket>((resolve) => {
       const socket = new WebSocket(url, { headers });

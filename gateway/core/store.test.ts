@@ -122,7 +122,7 @@ describe("unique values", () => {
     campaigns().hide(id);
     again();
     expect(() => campaigns().restore(id)).toThrow("Já existe");
-    // Nobody wrote a number.
+    // A record without a number.
     campaigns().create({ name: "A" });
     campaigns().create({ name: "B" });
     new Context(store, { orgId: "filial" }).records(CampaignSchema).create({ name: "Natal", number: 7 });

@@ -75,7 +75,7 @@ it("an address in the own network is not called, however it is written", async (
       .post(`https://${host}:${port}/`, {}, new Uint8Array())
       .catch(({ message }: Error) => reasons.add(message));
   inside.close();
-  // The reason stands in the log alone.
+  // The reason is written only to the log.
   expect([calls, reasons.size, log.mock.calls.length]).toEqual([0, 1, 6]);
   log.mockRestore();
   const addresses = ["10.0.0.1", "192.168.1.1", "::1", "fd00::1", "::ffff:10.0.0.1", "8.8.8.8", "2001:4860:4860::8888"];

@@ -40,7 +40,7 @@ it("opens what it was made for, as often as somebody comes, in its own company a
 it("refuses what is guessed, cut off, meant for something else, or over", () => {
   const token = makeLink(shop(), "survey", { id: "7" }, { days: 3 });
   const digests = both.store.list(LinkSchema.typeName, "").map(({ id }) => id);
-  // Whoever reads the data file has no link either.
+  // Not even a digest from the data file opens the link.
   for (const wrong of ["", "x", token.slice(0, -1), `${token}A`, token.toUpperCase(), ...digests])
     expect(() => open("survey", wrong), wrong).toThrow("não vale mais");
   expect(() => open("signature", token)).toThrow("não vale mais");

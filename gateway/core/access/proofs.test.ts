@@ -48,7 +48,7 @@ it("a code bears a few mistakes, not guessing", () => {
   const guessed = makeCode(store, "device", "ana", 10);
   for (let i = 0; i < 5; i++) expect(() => spendCode(store, "device", "ana", other(guessed))).toThrow("incorreto");
   expect(() => spendCode(store, "device", "ana", guessed)).toThrow("já não vale");
-  // A new one brings no new patience.
+  // A new code brings no new attempts.
   const next = makeCode(store, "device", "ana", 10);
   expect(() => spendCode(store, "device", "ana", next)).toThrow("Muitas tentativas");
   wait(1);

@@ -232,14 +232,14 @@ it("books a time once: the second one is shown who has it, and decides", async (
   expect(second.event).toBeUndefined();
   expect(await list("2027-03-01T00:00:00Z", "2027-03-02T00:00:00Z")).toHaveLength(1);
   expect((await create({ ...times, title: "Caio" }, { ignoreConflicts: true })).event).toMatchObject({ title: "Caio" });
-  // Touching ends and cancelled events are none.
+  // Adjacent and cancelled events do not conflict.
   expect(
     (await create({ startTime: "2027-03-01T14:00:00Z", endTime: "2027-03-01T15:00:00Z" })).conflicts ?? [],
   ).toEqual([]);
   expect(() =>
     book(ana, { title: "Cliente", scheduleId: "salas", ...times }, { onlyFree: true, ignoreConflicts: true }),
   ).toThrow("acabou de ser ocupado");
-  // Deleted, its time may be somebody else's by now.
+  // The time of a deleted event may be taken by now.
   const gone = (await create({ startTime: "2027-03-02T13:00:00Z", title: "Duda" })).event!;
   await call("DELETE", `/agenda/events/${gone.id}`);
   const next = (await create({ startTime: "2027-03-02T13:00:00Z", title: "Enzo" })).event!;
@@ -315,7 +315,7 @@ it("closes on holidays and days off, and opens extra hours", async () => {
   const { event } = await create({ startTime: "2027-03-06T13:00:00Z" });
   ana.records(ScheduleSchema).update("salas", { ...ana.records(ScheduleSchema).get("salas"), active: false });
   await expect(create({ startTime: "2027-03-11T14:00:00Z" })).rejects.toThrow("inativa");
-  // What stands there already is still looked after.
+  // Existing appointments can still be handled.
   expect((await call<{ event: EventJson }>("POST", `/agenda/events/${event!.id}/confirm`)).event.status).toBe(
     "EVENT_STATUS_CONFIRMED",
   );
@@ -343,7 +343,7 @@ it("names the appointments of a professional who falls ill to whoever closes her
   expect(told()).toEqual([
     expect.stringMatching(/^marta: 2 compromissos ficaram .*01\/03 09:00 Rita; 01\/03 11:00 Davi\./),
   ]);
-  // So does the whole schedule.
+  // A schedule that is closed as a whole is reported too.
   await call("PUT", "/schedules/salas", { schedule: { active: false }, updateMask: { paths: ["active"] } });
   expect(told().at(-1)).toMatch(/^salas: 3 compromissos ficaram/);
 });
@@ -411,7 +411,7 @@ it("lets an appointment be completed or cancelled after its professional and its
   expect(
     (await call<{ event: EventJson }>("POST", `/agenda/events/${missed}/cancel`, { reason: "Não veio" })).event.status,
   ).toBe("EVENT_STATUS_CANCELLED");
-  // Nothing new is booked there.
+  // New appointments are refused there.
   await expect(create({ startTime: "2027-03-05T14:00:00Z", resources: [{ resourceId: "marta" }] })).rejects.toThrow(
     "não existe mais",
   );

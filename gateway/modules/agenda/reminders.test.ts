@@ -50,7 +50,7 @@ it("reminds a customer once, and again after a move", async () => {
   }));
   await remindCustomers(company, start + 86_400_000 - 3_600_000);
   expect(sent()).toBe(2);
-  // Who came earlier needs no reminder.
+  // No reminder for a customer who came earlier.
   const early = {
     title: "Barba",
     scheduleId: "salas",
@@ -106,7 +106,7 @@ it("reminds once of several times that are due together, at the address that the
   people.update(customerId, { id: customerId, ...contacts("eva@novo.example") });
   for (const minutes of [50, 49]) await remindCustomers(company, start - minutes * 60_000);
   expect(["eva@velho.example", "eva@novo.example"].map((address) => mailsTo(store, address).length)).toEqual([0, 1]);
-  // Typed for this appointment alone, such as that of her office.
+  // An address typed only for this appointment, such as that of her office.
   book(company, { ...event, customerEmail: "sala@firma.example" }, { ignoreConflicts: true });
   await remindCustomers(company, start - 48 * 60_000);
   expect(mailsTo(store, "sala@firma.example")).toHaveLength(1);

@@ -76,7 +76,7 @@ it("speaks with a real model, and takes its answer as input", async () => {
     clientId: "chave-de-verdade",
     connectionFieldValues: { base_url: url, model: "grande" },
   };
-  // What runs on the server itself is reached where the installation names it, and nowhere beside that.
+  // Local services are reached only at the address set for the installation.
   vi.stubEnv("ORBIVA_LOCAL_AI", `${url}/outro`);
   expect((await connect(integration)).status).toBe("INTEGRATION_STATUS_ERROR");
   expect(asked).toEqual([]);
@@ -105,7 +105,7 @@ it("speaks with a real model, and takes its answer as input", async () => {
 });
 
 it("makes one blank of many before it looks for the parts of a line", () =>
-  // Tried from each blank on, the pattern would take days.
+  // With a slow pattern this would take days.
   expect(readLines(`1 a${" ".repeat(200_000)}b\n2 x café ${"\t ".repeat(50_000)}`)).toMatchObject([
     { quantidade: 2, nome: "café" },
   ]));

@@ -51,7 +51,7 @@ it("lets an application see what it was allowed, until that is taken back", asyn
   system.update(ana.user.id!, { ...ana.user, blockedReason: "Fraude" });
   expect(await use("busca_produto", "café")).toContain("Fraude");
   system.update(ana.user.id!, { ...ana.user, blockedReason: "" });
-  // Taken back while a call is on its way: what it has found is told no more.
+  // If the access is revoked during a call, the result is not sent.
   const search = outsideTools.find(({ name }) => name === "busca_produto") as ReadingTool;
   const run = vi.spyOn(search, "run").mockImplementation(async () => {
     await shop.call(ana, "POST", `/oauth2/grants/${oAuth2Grant.id}/revoke`);
@@ -78,7 +78,7 @@ it("makes one quote of a request whose answer an application did not hear", asyn
   const text = async (id: number) => (await ask(id)).result!.content![0].text;
   const [first, again, other] = [await text(7), await text(7), await text(8)];
   expect([first.includes("R$ 51,75"), again === first, other === first]).toEqual([true, true, false]);
-  // At whatever minute it asks.
+  // The retry works at any minute.
   vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-12-29T13:39:59Z") });
   try {
     const early = await text(9);

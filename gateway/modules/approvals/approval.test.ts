@@ -122,7 +122,7 @@ describe("consent", () => {
     await decide(boss, request.id!, true);
     expect(demand("31", 10)).not.toThrow();
     expect(demand("31", 11)).toThrow();
-    // Nobody was refused anything: there is nothing that could be granted.
+    // Without a refused call there is nothing to approve.
     const other = await ask(seller, { recordId: "32", scope: { percentual: 95 } });
     expect(other.scope).toEqual({});
   });

@@ -167,7 +167,7 @@ it("asks for what is still owed, and takes no other company's file for its own",
     problemas: [expect.stringContaining("não existe aqui")],
   });
   expect([titles(ana).get(part.id!).situacao, titles(ana).get(part.id!).pagamentos?.length]).toEqual(["PENDENTE", 1]);
-  // The customer had the old one in his hands and paid it: the surplus is told, nothing is lost.
+  // The customer paid the outdated boleto: the surplus is reported and kept.
   expect(await read(await file([whole.nossoNumero!]))).toMatchObject({
     pagos: 1,
     problemas: [expect.stringContaining("pagos a mais")],
@@ -305,15 +305,15 @@ it("keeps a charge for each document, goes on with a failed one, and leaves in p
   ]);
   expect([isClaimed(ana, pedido.id!), await own()]).toEqual([true, [[sent.id, "BILLING_STATUS_PAYMENT_CLAIMED"]]]);
   expect(await outcome(post("/public/billings/outra/x/claim", {}, visitor))).toContain("não existe mais");
-  // Somebody has looked, found nothing, and asked him again.
+  // A user found no payment, and charged him again.
   await charge("email");
   expect(isClaimed(ana, pedido.id!)).toBe(false);
   const page = () => shop.call(visitor, "GET", `/public/billings/loja/${sent.id}`);
-  // Of another customer now, it is nothing that he should pay.
+  // The order has another customer now, so he owes nothing.
   const order = ana.records(PedidoSchema).get(pedido.id!);
   ana.records(PedidoSchema).update(order.id!, { ...order, pessoa: { id: "outra", nome: "Outra" } });
   expect(await page()).toMatchObject({ paid: false, cancelled: true });
-  // Cancelled, it was not paid.
+  // A cancelled order was not paid.
   ana.records(PedidoSchema).update(order.id!, { ...order, situacao: "CANCELADO" });
   expect(await page()).toMatchObject({ paid: false, cancelled: true });
   expect(await post("/billings/dashboard")).toMatchObject({ pagos: 0, valorPago: 0 });

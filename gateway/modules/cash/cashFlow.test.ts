@@ -113,7 +113,7 @@ it("classifies many movements, all or none", async () => {
   expect(await change({ origemIds: [ids[0]], centroCustoId })).toMatchObject({ updatedCount: 1 });
   expect(of(ids[0])).toMatchObject({ planoContaNome: "Vendas", centroCustoNome: "Centro", valor: 100 });
 
-  // Both are called otherwise from now on, also where something was posted.
+  // Account and cost centre get new names, also in postings.
   const title = ana.records(ContasSchema).create({ tipo: "pag", centroCustoId, centroCustoNome: "Centro" }).id!;
   await call(ana, "PUT", `/centrocusto/${centroCustoId}`, { centroCusto: { id: centroCustoId, nome: "Filial Sul" } });
   await call(ana, "PUT", `/plano-contas/${planoContaId}`, {

@@ -169,7 +169,7 @@ it("keeps what an account held before out of the result, also when it is correct
     dataSaldoInicial: data,
   });
   expect(account.saldo).toBe(1234.56);
-  // A change that does not speak of it leaves it.
+  // A change without this member keeps it.
   expect(
     await save("PUT", `/${id}`, { id, nome: "Banco de hoje", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }),
   ).toMatchObject({ saldo: 1234.56, saldoInicial: 1234.56 });
@@ -241,7 +241,7 @@ it("earns late charges once where a debt is renegotiated: merged, and paid in ne
   await post("/mescla", { ids: parts.map(({ id }) => id) });
   const merged = ana.records(ContasSchema).first({ match: { origem: "MESCLAGEM" } })!;
   expect([merged.valor, await grown()]).toEqual([152, [204, 52]]);
-  // Half of it now, the other half with a further title.
+  // Half is paid now, the other half by a new title.
   await shop.call(ana, "PUT", `/contas/${merged.id}`, {
     id: merged.id,
     contas: { valor: 76 },
@@ -288,7 +288,7 @@ it("counts a sold credit when it is paid for, and what is bought with it no more
   bookPayment(ana, instalment.id!, { formaPagamentoId: "letter", cartaCreditoId: sold.id });
   expect(await grown()).toEqual([150, 150]);
 
-  // So it is with cashback: the company gives it away.
+  // The same for cashback, which the company gives away.
   methods.create({ nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true }, "wallet");
   creditCashback(ana, { personId: pessoa.id! }, { originId: "x", amount: 25_00 });
   const [other] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "6" }, [

@@ -225,7 +225,7 @@ it("puts right a line that was matched or launched as something else", async () 
     expect([states(), balance() - before]).toEqual([expected, 310_00]);
     await undo();
   }
-  // Ignored, the line has paid nothing.
+  // An ignored line has paid nothing.
   await post("ignorar", { lancamentoIds: [lancamentoId], motivo: "De outra empresa" });
   expect([states(), balance() - before]).toEqual([["PENDENTE", "PENDENTE"], 0]);
   await undo();
@@ -304,7 +304,7 @@ it("reads tables and CNAB files, and names the lines that it cannot read", () =>
   expect(amounts(`<OFX>${row("DEBIT", "12.90")}${row("OTHER", "-5.00")}`).map(([, amount]) => amount)).toEqual([
     12_90, -5_00,
   ]);
-  // Counted from the top for each of them, the lines would take hours.
+  // If each line number were counted from the top, this would take hours.
   const many = readStatements(`<OFX>\n${`${row("OTHER", "1.00")}\n`.repeat(60_000)}`)[0]!.lines;
   expect([many.length, many.at(-1)!.line]).toEqual([60_000, 60_001]);
   const cells = [...`00100013${"00001"}E`.padEnd(240)];

@@ -167,17 +167,17 @@ it("counts the change that turns hand on once in the day's summary", async () =>
     formasPagamento: [{ modalidade: "DINHEIRO", valor: first + 730 }],
   });
   expect(cash()).toBe(first + 730);
-  // Counted again, together with the turn that has its change.
+  // The turn is counted again, together with the one that has its change.
   await post("rejeita", { id: morning.id, motivo: "Contado errado" });
   expect(await general()).toMatchObject({ trocoAbertura: first + 200, totalSaidas: 0, saldo: first + 730 });
   const noon = await closeTill(first + 730);
   await post("aceita", { id: noon.id, realizarSangria: true, caixaDestinoId: safe });
-  // Nothing is left, so this is new money.
+  // The drawer is empty, so the change is new money.
   await post("abertura", { valor: 50 });
   expect(await general()).toMatchObject({ trocoAbertura: first + 250, sangrias: first + 730, saldo: 50 });
   expect(cash()).toBe(50);
   await post("aceita", { id: (await closeTill(50)).id, realizarSangria: true, caixaDestinoId: safe });
-  // It lay there while somebody opened the till and closed it again.
+  // The cash was left in the drawer while the till was opened and closed.
   sell("d3", 80_00, "DINHEIRO");
   const kept = await closeTill(80);
   await post("aceita", { id: kept.id });

@@ -110,7 +110,7 @@ it("goes on with the customer as he is by now, and with what was typed for the c
     { endEndereco: "Rua Nova", email: "nara@novo.example" },
     { endEndereco: "Galpão 3", email: "nara@novo.example" },
   ]);
-  // Entered for the wrong one, it is another customer's, who pays the cycle that is made already.
+  // The customer of the contract is corrected, also in its next cycle.
   const rita = { id: "rita", nome: "Rita" };
   await shop.call(ana, "PUT", `/pedidos/${usual.id}`, { pedido: { pessoa: rita }, updateMask: { paths: ["pessoa"] } });
   expect(now({ id: now(usual).contract!.recurrenceCreatedId }).pessoa).toMatchObject(rita);
@@ -325,7 +325,7 @@ it("cancelling a cycle is not cancelling the contract, which takes back what has
   expect(await outcome(state(march, "SUSPENDED"))).toContain("Só um contrato ativo");
   await renewContracts(clock, "2033-06-20");
   expect(now(march).contract!.recurrenceCreatedId).toBeUndefined();
-  // Taken up again after two months: they are not charged.
+  // The contract is resumed after two months, which are not charged.
   at("2033-06-20");
   await state(march, "ACTIVE");
   const june = await renew(march);
@@ -599,7 +599,7 @@ it("cancelled before it begins, a contract owes nothing, and all of it comes bac
   await state("ACTIVE");
   expect([now(first).situacao, now(first).divida]).toEqual(["PENDENTE", 174.7]);
   expect((await renew(first)).valorTotal).toBe(174.7);
-  // One that was cancelled by itself stays so.
+  // A cycle that was cancelled on its own stays so.
   await post(first, "cancel", { reason: "Cortesia" });
   for (const status of ["CANCELED", "ACTIVE"]) await state(status);
   expect(now(first).situacao).toBe("CANCELADO");
@@ -625,7 +625,7 @@ it("asks for fine and interest of a late cycle, until they are paid or were not 
   await pay({ ...atTill, valorTotal: 7 });
   expect(stored(atTill)).toMatchObject({ situacao: "FECHADO", valorTotalPago: 256.9 });
 
-  // Asked for in time, and paid late.
+  // The payment was requested in time, and arrived late.
   const sent = [{ formaPagamentoId: "pix", valorPago: 249.9 }];
   changeOrder(clock, fromAfar.id!, (order) => receivePayments(clock, order, sent), { right: null });
   expect(stored(fromAfar)).toMatchObject({ situacao: "FECHADO", valorTotalPago: 249.9 });

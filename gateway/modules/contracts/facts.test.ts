@@ -368,7 +368,7 @@ function dice(seed: number) {
   };
 }
 
-/** What was agreed on for each day, written down day by day. */
+/** The expected terms, written down day by day. */
 class Diary {
   private readonly prices: [Day, number][] = [];
   private readonly stops: { from: Day; until?: Day }[] = [];
@@ -481,7 +481,7 @@ it("charges each day once, whatever is done in whatever order, and takes back wh
         if (state !== "cancelled") expect([toCents(order.valorTotal), total >= 0], told).toEqual([total, true]);
       }
 
-      // Done and undone on the same day, nothing has happened.
+      // A change that is undone on the same day has no effect.
       const read = () => book.read(4);
       const before = read();
       const last = book.orders.at(-1)!;

@@ -92,7 +92,7 @@ it("begins a deal in the first stage, with its chance and the next number", asyn
   expect(await list({ outcome: 0 })).toHaveLength(2);
 });
 
-/** Somebody who may do everything. */
+/** A user with all permissions. */
 function chief(name: string): Context {
   const groups = ana.records(UserGroupSchema);
   if (!groups.find("chefia")) groups.create({ name: "Chefia", administrator: true }, "chefia");
@@ -207,7 +207,7 @@ it("lets no stage go while deals stand in it, and gives them its new name", asyn
   await update({ stages: [{ ...stages[0], name: "Primeiro contato" }, stages[1]] });
   const stage = async () => (await call("GET", `/crm/deals/${id}`)).deal.dealData!.stageName;
   expect(await stage()).toBe("Primeiro contato");
-  // Restored, it stands where people see it.
+  // A restored deal gets a stage in which people see it.
   await call("DELETE", `/crm/deals/${id}`);
   await update({ stages: [stages[1]] });
   ana.records(MessageSchema).restore(id!);

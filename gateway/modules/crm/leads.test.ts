@@ -137,7 +137,7 @@ it("takes only what is signed, where there is a secret that is never told", asyn
   // A save without the secret keeps it.
   await call("PUT", `/crm/lead-webhooks/${made.id}`, { webhook: { ...made, name: "Anúncios" } });
   await expect(post(lead)).rejects.toThrow("assinatura");
-  // Over the line, as providers send it.
+  // Real HTTP calls, as providers send them.
   const { server, serve, close } = makeServer();
   serve({ store: ana.store, findRoute, serveFile: () => undefined, readers: {} as Readers });
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));

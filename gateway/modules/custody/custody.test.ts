@@ -135,12 +135,12 @@ it("counts each lent piece once, whatever is corrected in its contract", async (
   await post(`/custodias/${active(two.id)[0]!.id}/devolver`, { condicaoDevolucao: "Boa" });
   expect(stock()).toEqual([-1, 0]);
 
-  // It was another thing.
+  // The lent product is corrected.
   const wrong = await lend(1);
   await correct(wrong, { produtoId: "modem", nome: "modem" });
   expect([active(wrong.id).map(({ produtoId }) => produtoId), stock()]).toEqual([["modem"], [-1, -1]]);
 
-  // It was another customer.
+  // The customer is corrected.
   const pessoa = { id: "rui", nome: "Rui" };
   await shop.call(ana, "PUT", `/pedidos/${wrong.id}`, { pedido: { pessoa }, updateMask: { paths: ["pessoa"] } });
   expect(active(wrong.id).map(({ clienteNome }) => clienteNome)).toEqual(["Rui"]);

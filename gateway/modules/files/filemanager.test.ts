@@ -113,7 +113,7 @@ describe("who sees which file", () => {
     expect(Buffer.from((await call<Content>("GET", `/filemanager/${id}`, { token })).bytes).toString()).toBe(
       "sigilo.txt",
     );
-    // What stands in a list is no download, nor is what comes without a pass.
+    // Small copies in lists, and loads without a token, do not count as downloads.
     await call("GET", `/filemanager/${id}`, { token, size: "small" });
     const downloads = async () =>
       (await call<{ file: FileJson }>("GET", `/filemanager/${id}/record`)).file.downloadCount;

@@ -59,7 +59,7 @@ it("a credential is nobody else's, is never answered, and is not the code that e
   expect(await post("/posto/frentistas/identifica", { credencial: "9041" })).toMatchObject({
     frentista: { pessoaId: people[0] },
   });
-  // An update without it keeps it.
+  // An update without the credential keeps it.
   await station.call(ana, "PUT", "/posto/frentistas/update", {
     id: frentista.id,
     frentista: { ...frentista, codigo: "Z9" },
@@ -67,7 +67,7 @@ it("a credential is nobody else's, is never answered, and is not the code that e
   expect(await post("/posto/frentistas/identifica", { credencial: "9041" })).toMatchObject({
     frentista: { codigo: "Z9" },
   });
-  // Whoever comes back finds it taken.
+  // The restored attendant's credential is taken.
   await station.call(ana, "DELETE", `/posto/frentistas/${frentista.id}`);
   await make(people[1], { codigo: "C3D4", credencial: "9041" });
   expect(() => ana.records(FrentistaSchema).restore(String(frentista.id))).toThrow("é de outro agora");

@@ -329,7 +329,7 @@ it("a price waits for the agent, and a pump command does not", async () => {
   });
   expect(known.comandoList[0]).toMatchObject({ situacao: "SITUACAO_EXPIRADO" });
   const [good, bad] = due;
-  // Restarted, the program asks what it was at.
+  // After a restart the agent asks for its open commands.
   const { comandos: again } = await post<{ comandos: ComandoJson[] }>(agent, "/posto/comandos/repassa");
   expect(again.map(({ id }) => id).toSorted()).toEqual(due.map(({ id }) => id).toSorted());
   await post(agent, "/posto/comandos/resultado", { id: good!.id, executado: true });
@@ -454,7 +454,7 @@ it("two tills can't both take what is left of a limit, and a km is that of the l
   const nobody = await sale(ana, { pessoa: { id: customer.id, nome: customer.name } });
   const unnamed = await add(ana, nobody, await pump(1, 1, 5, 5));
   expect(await close(ana, unnamed)).toContain("Informe o km");
-  // Switched off, the agreement lets nobody buy on account, least of all without its limits.
+  // Nobody can pay by an agreement that was switched off.
   const { exigeKm: _, ...lax } = agreement;
   agreements.update(agreement.id!, { ...lax, ativo: false });
   expect(await close(ana, unnamed)).toContain("O convênio de Vale Cargas está inativo");
@@ -507,7 +507,7 @@ it("what was paid at the attendant's card machine is sold, unless two could be m
     "SITUACAO_PENDENTE",
     "SITUACAO_PENDENTE",
   ]);
-  // The acquirer was quicker than the pump.
+  // The card sale is reported before the fill-up.
   card(91);
   expect(await stateOf(await served(91))).toBe("SITUACAO_VENDIDO");
   // One card sale pays one fill-up, though another of the same amount comes in late.

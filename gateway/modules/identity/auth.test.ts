@@ -95,7 +95,7 @@ describe("second factor", () => {
     expect(await confirm(code)).toMatchObject({ ok: { token: expect.any(String) } });
     expect(await signIn(bruno)).toMatchObject({ ok: { token: expect.any(String) } });
     expect(await signIn(bruno, { deviceId: "d2" })).toMatchObject({ code: "TWOFA_REQUIRED" });
-    // Whoever sees the list of devices has none of them.
+    // A device's id from the list does not replace the code.
     const { route } = findRoute("POST", "/users/devices/list")!;
     const asked = new Context(store, { user: userOf(bruno), orgId: "serra-azul" });
     const { devices } = (await route.run({}, {}, asked)) as { devices: { id: string }[] };

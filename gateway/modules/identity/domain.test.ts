@@ -136,7 +136,7 @@ describe("a domain", () => {
       success: false,
       message: "Este domínio já foi validado por outra empresa.",
     });
-    // The host name has changed hands.
+    // The host name belongs to the other company now.
     publish(zoneOf(second));
     expect((await run("outra", second, "validate")).success).toBe(true);
     expect((await call<{ domain: DomainJson }>(as("loja.admin"), "GET", `/domains/${first.id}`)).domain.status).toBe(

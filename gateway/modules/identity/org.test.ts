@@ -37,7 +37,7 @@ async function call<T = JsonObject>(context: Context, verb: string, address: str
     context,
   )) as T;
 }
-/** "done", or why not. */
+/** "done", or the message of the refusal. */
 const outcome = (promise: Promise<unknown>): Promise<string> =>
   promise.then(
     () => "done",
@@ -169,7 +169,7 @@ describe("the record of a company", () => {
     await new Promise((resolve) => setTimeout(resolve, 5));
     await update(as("dona", "loja"), { ...org, simples: false });
     expect(regime()).toBe("NORMAL");
-    // Somebody has the page open as it was before.
+    // Another user has an older version of the page open.
     expect((await update(as("dona", "loja"), { ...org, telefone: "3133334444" })).org).toMatchObject({
       simples: false,
       telefone: "3133334444",

@@ -173,7 +173,7 @@ describe("shared registers", () => {
     ]);
     people("filial").update(id, { ...people("filial").get(id), name: "Marina Reis" });
     expect(people("loja").find(id)).toBeUndefined();
-    // Back again it is as the others have it by now.
+    // The restored record has the others' changes.
     expect(people("loja").restore(id).name).toBe("Marina Reis");
   });
 });

@@ -45,7 +45,7 @@ async function call<T = JsonObject>(
   context.admit(route);
   return (await route.run(body as JsonObject, parameters, context)) as T;
 }
-/** "done", or why not. */
+/** "done", or the message of the refusal. */
 const attempt = (...request: Parameters<typeof call>) =>
   call(...request).then(
     () => "done",
@@ -489,7 +489,7 @@ describe("invitations", () => {
     expect(await attempt("gerente", "POST", `/users/${user.id}/status`, { status: "USER_STATUS_ACTIVE" })).toBe(
       "INVALID_ARGUMENT",
     );
-    // Once more: the same person, a new link.
+    // A second invitation: the same person with a new link.
     expect((await invite("nina@casa.example")).user.id).toBe(user.id);
     expect(mailsTo(store, "nina@casa.example")).toHaveLength(2);
     const account = accountOf("nina@casa.example")!;

@@ -184,7 +184,7 @@ it("keeps one id under both of its names", async () => {
     connectionFieldValues: ids,
   });
   const shop = ana.records(EcommerceSchema).create({ googleAnalyticsId: "G-SERRA501" });
-  // The form writes one of them.
+  // The form sends only one of the two names of the field.
   const typed = { ...one, connectionFieldValues: { ...one.connectionFieldValues, measurement_id: "G-NOVA12345" } };
   expect(await change(one.id!, typed)).toMatchObject({
     clientId: "G-NOVA12345",

@@ -71,7 +71,7 @@ it("follows a phone from its code to the day on which somebody takes it off", as
   expect(await shows({ isReconnecting: true })).toBe("unlinked");
   expect((await code()).qr_code).toBeTruthy();
   expect(await outcome(shop.call(ana, "GET", "/whatsapp/instances/all"))).not.toBe("done");
-  // Each time it has happened by itself.
+  // Both times the connection was lost without a user's action.
   expect(inboxOf(ana, "loja.admin").map(({ title }) => title)).toEqual(
     Array(2).fill('O WhatsApp "Balcão" está desconectado'),
   );

@@ -15,7 +15,7 @@ afterAll(shop.closeShop);
 
 const STEPS = 200;
 const BOUGHT = 40;
-/** Others build on these, or seldom find what they need. */
+/** Frequent steps, on which others depend. */
 const OFTEN = [
   "sell",
   "load",
@@ -33,7 +33,7 @@ const OFTEN = [
 
 const NOTHING = "There is nothing for this step.";
 
-/** The same numbers each time. */
+/** Random numbers from a seed, the same in each run. */
 function dice(seed: number) {
   let state = seed;
   const roll = () => {
@@ -75,7 +75,7 @@ it.each([
         .records(PedidoSchema)
         .list({ limit: 0 })
         .filter(({ id }) => sales.includes(id!));
-    /** Older ones are looked after as well, but nobody touches them any more. */
+    /** The latest open sales, which the steps change; older ones are only checked. */
     const living = () =>
       sales
         .flatMap((id) => ana.records(PedidoSchema).find(id) ?? [])

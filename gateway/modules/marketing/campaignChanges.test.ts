@@ -36,7 +36,7 @@ afterEach(() => {
   shop.close();
 });
 
-/** Somebody of the company with these rights and no others. */
+/** A user of the company with these permissions only. */
 function colleague(...rights: string[]): Context {
   const permissions = Object.fromEntries(rights.map((right) => [right, {}]));
   ana.records(UserGroupSchema).create({ name: "Textos", permissions }, "textos");
@@ -212,7 +212,7 @@ it("reaches those of the register where they are now, and nobody who is inactive
   expect([got({ email: "velho@x.example" }), got({ email: "novo@x.example" })]).toEqual([0, 1]);
   people.update(person.id!, { ...people.get(person.id!), status: "PERSON_STATUS_INACTIVE" });
   expect(await send()).toContain("inativos ou excluídos");
-  // Deleted after the start, while her message waits.
+  // The person is deleted after the start, while her message waits.
   people.update(person.id!, { ...people.get(person.id!), status: "PERSON_STATUS_ACTIVE" });
   const { id } = await make([phones(1)[0]!, contact], {});
   await call("POST", `campaigns/${id}/dispatch`);

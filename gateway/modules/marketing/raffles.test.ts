@@ -47,7 +47,7 @@ it("takes the coupons of goods that came back, and no others", async () => {
   });
   expect(valid()).toHaveLength(4);
   await post(`/devolucao/${devolucao.id}/finaliza`);
-  // 140 are left of 210.
+  // After the return 140 of 210 are left.
   expect(valid()).toEqual([1, 2]);
   expect(await outcome(shop.call(ana, "DELETE", "/sorteios/natal"))).toContain("2 cupons deste sorteio estão com");
 });

@@ -76,7 +76,7 @@ it("publishes one ad, brings each order in once, and tells the channel what is l
     id: "estranho",
     items: [{ adId: "MLB1", title: "Outro", quantity: 1, price: 5 }],
   });
-  // Two are sold there and not yet here: offered again, they would be sold twice.
+  // Two pieces are sold at the channel, but not imported yet, and must not be offered again.
   expect(await publish()).toMatchObject({ published: 1 });
   expect(allAds(ana.store)[0].quantity).toBe(38);
   const pull = () => ask<PullOrdersResponseJson>("/marketplace/listings/pull-orders");
@@ -99,7 +99,7 @@ it("publishes one ad, brings each order in once, and tells the channel what is l
   expect(await ask("/marketplace/listings/sync-stock", { ids: [listing.id] })).toMatchObject({ synced: 1 });
   expect(allAds(ana.store)[0].quantity).toBe(35);
 
-  // What the company has taken off the air stays there.
+  // A closed ad stays closed.
   const listings = ana.records(ListingSchema);
   listings.update(listing.id!, { ...listings.get(listing.id!), status: "CLOSED" });
   expect(await ask("/marketplace/listings/sync-stock", { ids: [listing.id] })).toMatchObject({ failed: 1 });
@@ -165,7 +165,7 @@ it("sells by an ad what it shows, and nothing that the company no longer sells",
   const sale = buy(ana.store, adId, 2);
   expect(await sync(id)).toMatchObject({ synced: 1 });
   expect([allAds(ana.store).find((ad) => ad.id === adId)!.quantity, stored().status]).toEqual([0, "PAUSED"]);
-  // Neither ad nor product is here any more; the sale is.
+  // The sale is imported although ad and product were deleted.
   await ask(`/marketplace/listings/${id}`, { hard: true }, "DELETE");
   products.remove(produtoId);
   const methods = ana.records(PaymentMethodSchema);
