@@ -41,7 +41,8 @@ function demandFree(context: Context, { id, entity, startDate, endDate, status, 
 beforeRestoring(ReservationSchema, demandFree);
 
 function checked(context: Context, reservation: ReservationJson, id = ""): ReservationJson {
-  const { startDate, endDate, status = "CONFIRMED" } = reservation;
+  const { startDate, endDate } = reservation;
+  const status = reservation.status || "CONFIRMED";
   if (!(Date.parse(endDate ?? "") > Date.parse(startDate ?? "")))
     throw invalid("O fim da reserva precisa ser depois do começo.", "reservation.endDate");
   if (!["PENDING", "CONFIRMED", "COMPLETED", "CANCELLED"].includes(status))
