@@ -178,7 +178,7 @@ async function messageOf(
   return { way, text: await textOf(context, lines, way.channel, messageTemplateId) };
 }
 
-/** Whoever wants no more mailings is not asked to buy again either; a user may still write to him by himself. */
+/** Refuses reminders to customers who have unsubscribed from mailings. A user can still write with his own app. */
 const REFUSED = "CLIENTE_NAO_QUER";
 function demandWilling(context: Context, address: string): void {
   if (refusesMailings(context, address)) throw new Refusal(409, REFUSED, "O cliente pediu para não receber mensagens.");
@@ -312,7 +312,7 @@ const STAFF_TOLD = "Equipe avisada";
 const isTold = ({ history = [], remindAt = "" }: RepurchaseJson) =>
   history.some(({ title, at = "" }) => title === STAFF_TOLD && dayOf(at) >= dayOf(remindAt));
 
-/** Nobody is asked to buy what the company has stopped selling. */
+/** Whether the company still sells the product or service. Otherwise customers get no automatic reminder. */
 function isSold(context: Context, { itemId = "", service }: RepurchaseJson): boolean {
   const item = service ? context.records(ServicoSchema).find(itemId) : context.records(ProdutoSchema).find(itemId);
   return !itemId || (item !== undefined && item.situacao !== "INATIVO");

@@ -633,7 +633,7 @@ joinSales("returns", {
     });
     return { ...order, devolucaoId: "", devolucaoNumero: 0 };
   },
-  /** What was his by mistake is not given back to him. */
+  /** If the sale gets another customer, its pending return goes to him too. */
   stored: (context, order, before) => {
     const pending = changedHands(order, before) ? pendingReturnOf(context, order.id!) : undefined;
     if (pending && (pending.pessoa?.id ?? "") === (before!.pessoa?.id ?? ""))

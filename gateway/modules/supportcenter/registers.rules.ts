@@ -47,7 +47,7 @@ function named(context: Context, channel: SupportChannelJson): SupportChannelJso
   };
 }
 
-/** What comes in by a connection belongs to one channel. Nothing does by the system's own mailbox. */
+/** Refuses a connection that another active channel uses. All can use the system's own mailbox, which only sends. */
 function demandOwnConnection(context: Context, channel: SupportChannelJson, id = channel.id): void {
   const integrationId = channel.integrationId === SYSTEM_SENDER.id ? "" : channel.integrationId;
   const others = integrationId ? context.records(SupportChannelSchema).list({ match: { integrationId } }) : [];
