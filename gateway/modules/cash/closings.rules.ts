@@ -1,6 +1,7 @@
 import {
   ApuracaoSchema,
   FechamentoCaixaService,
+  type FechamentoCaixaJson,
   type FechamentoCaixaRapidoRequestJson,
   type ResumoGeralLancamentoJson,
   type ResumoGeralTotalJson,
@@ -9,6 +10,7 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { countedKinds, line } from "../../../src/modules/cash/shared/counting.ts";
+import { demandSeen } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
@@ -51,12 +53,23 @@ rule(method.delete, () => {
   throw invalid("Fechamentos de caixa não são excluídos. Rejeite o fechamento, e o período volta a ser contado.");
 });
 
-rule(method.aceita, ({ id = "", realizarSangria, caixaDestinoId = "", lancaFalta }, context) => ({
-  fechamentoCaixa: acceptClosing(context, id, {
-    destination: realizarSangria ? caixaDestinoId : undefined,
-    postShortage: lancaFalta,
-  }),
-}));
+const countedOf = ({ apuracoes = [] }: FechamentoCaixaJson) =>
+  apuracoes.map(({ modalidade, informado }) => [modalidade, toCents(informado)]);
+
+rule(method.aceita, ({ id = "", realizarSangria, caixaDestinoId = "", lancaFalta, visto }, context) => {
+  const stored = pendingClosing(context, id);
+  if (visto)
+    demandSeen(stored, visto, countedOf, {
+      what: `O fechamento nº ${stored.numero}`,
+      now: `${formataDinheiro(stored.informado)} contados, diferença de ${formataDinheiro(stored.diferenca)}`,
+    });
+  return {
+    fechamentoCaixa: acceptClosing(context, id, {
+      destination: realizarSangria ? caixaDestinoId : undefined,
+      postShortage: lancaFalta,
+    }),
+  };
+});
 
 const rejected = defineEvent({
   key: "financeiro.fechamento.rejeitado",

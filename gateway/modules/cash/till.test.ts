@@ -267,7 +267,12 @@ it("counts in a turn only what its drawer gives or gets, whatever the office mov
       updateMask: { paths },
     });
   expect(await update({ modalidade: "DINHEIRO" }, ["modalidade"])).toMatchObject({ apuracao: { informado: 60 } });
+  await pause(2);
   expect(await update({ informado: 80 }, ["informado"])).toMatchObject({ apuracao: { informado: 80, diferenca: 0 } });
+  // Whoever still has 60 before him accepts no 80.
+  expect(await outcome(post("aceita", { id: closing.id, visto: closing }))).toMatch(
+    /mudou .+ agora é R\$.80,00 contados/,
+  );
 });
 
 it("lets the owner count the drawer of a cashier who was taken out with it open, and says who did", async () => {

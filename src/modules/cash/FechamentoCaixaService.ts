@@ -46,7 +46,7 @@ export class FechamentoCaixaService extends BaseCrudService<FechamentoCaixaJson>
   getReportConfig = () => [{ grpcReportCategory: "fechamento_caixa_relatorio" }];
 
   aceitaFechamento(options: AcceptOptions, once?: OnceKey): Promise<AceitaFechamentoResponseJson> {
-    return this.call(calls.aceita, { id: this.record.id, ...options }, { once });
+    return this.call(calls.aceita, { id: this.record.id, ...options, visto: this.record }, { once });
   }
 
   rejeita(id: string, motivo: string): Promise<RejeitaFechamentoResponseJson> {
