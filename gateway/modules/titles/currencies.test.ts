@@ -19,6 +19,7 @@ import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { currentTurn, totalsOf } from "../cash/shared/turns.ts";
 import { keyIn } from "./checkout.ts";
+import { lowerPayable } from "./shared/titles.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -106,6 +107,14 @@ it("owes what the day's rate says, and is paid by that of each payment's day", a
   expect(held()[0]).toBe(before + 1666.65);
   expect(await read(title)).toMatchObject({ divida: 666.67, valorAberto: 4000.02 });
   expect(moneyFaults(ana)).toEqual([]);
+});
+
+it("takes off a debt in dollars what went back in reais, at its rate", async () => {
+  await rate(5);
+  const { id = "" } = await owe({ valor: 100 });
+  const lowered = (amount: number, key: string) => lowerPayable(ana, id, { id: key, amount, reason: "Devolução" });
+  expect(lowered(100_00, "some")).toMatchObject({ situacao: "PENDENTE", divida: 80, valorAberto: 400 });
+  expect(lowered(400_00, "rest")).toMatchObject({ situacao: "QUITADO" });
 });
 
 it("takes dollars for a sale, gives change, and gives them back, in the account and the till", async () => {
