@@ -5,7 +5,7 @@
 import { setImmediate as breath } from "node:timers/promises";
 import { UserSchema } from "#schema/user/user_pb.js";
 import { Context } from "./context.ts";
-import { Refusal } from "./errors.ts";
+import { invalid, Refusal } from "./errors.ts";
 import { defineEvent, notify } from "./notifications.ts";
 import { noteRest } from "./once.ts";
 import type { JsonObject } from "./protoJson.ts";
@@ -71,24 +71,30 @@ export async function mapInPortions<Item, Result>(
 
 export interface Outcome<Result> {
   results: Result[];
-  /** Records whose change was refused. A refusal in the first batch refuses the whole job. */
+  /** Records whose change was refused. A refusal in the first batch refuses the whole job, unless each record stands alone. */
   refused: { id: string; message: string }[];
 }
 
-const changes = new Map<string, { title: string; prepare: Prepare }>();
+interface Options {
+  /** The records do not depend on each other: a refusal concerns its record alone, also in the first batch. */
+  eachAlone?: boolean;
+}
+
+const changes = new Map<string, { title: string; prepare: Prepare } & Options>();
 const running = whileRunning(new Map<string, Promise<void>>());
 
 /** Changes records until the time of the batch is over, and answers where to go on. */
 function makePiece(context: Context, { name, ids, request }: Plan, from: number, outcome: Outcome<unknown>): number {
   const end = performance.now() + PORTION_MS;
-  const change = changes.get(name)!.prepare(context, request as never);
+  const { prepare, eachAlone } = changes.get(name)!;
+  const change = prepare(context, request as never);
   let next = from;
   do {
     const id = ids[next]!;
     try {
       outcome.results.push(context.transaction(() => change(id)));
     } catch (error) {
-      if (from === 0 || !(error instanceof Refusal)) throw error;
+      if ((from === 0 && !eachAlone) || !(error instanceof Refusal)) throw error;
       outcome.refused.push({ id, message: error.message });
     }
   } while (++next < ids.length && performance.now() < end);
@@ -129,8 +135,9 @@ export function inPieces<Request extends object, Result>(
   name: string,
   title: string,
   prepare: (context: Context, request: Request) => (id: string) => Result,
+  { eachAlone }: Options = {},
 ) {
-  changes.set(name, { title, prepare: prepare as Prepare });
+  changes.set(name, { title, prepare: prepare as Prepare, eachAlone });
   return async (context: Context, ids: readonly string[], request: Request): Promise<Outcome<Result>> => {
     const outcome: Outcome<Result> = { results: [], refused: [] };
     if (!ids.length) return outcome;
@@ -147,11 +154,12 @@ export function inPieces<Request extends object, Result>(
       const next = makePiece(context, plan, 0, outcome);
       if (next < ids.length) {
         context.store.put(PLAN, "", { id, data: plan as unknown as JsonObject });
-        context.store.put(PLACE, "", { id, data: { done: next } });
+        context.store.put(PLACE, "", { id, data: { done: next, refused: [...outcome.refused] } });
       }
       return next;
     });
     await goOn(context, id, plan, done, outcome);
+    if (eachAlone && !outcome.results.length) throw invalid(outcome.refused[0]!.message);
     return outcome;
   };
 }

@@ -150,7 +150,27 @@ const changeProducts = inPieces(
       return { withoutCost: priced ? undefined : stored.nome };
     };
   },
+  { eachAlone: true },
 );
+
+/** Some may have been deleted since the list was made. */
+const goneOf = (context: Context, ids: readonly string[] = []): string[] =>
+  ids
+    .filter((id) => !context.records(ProdutoSchema).find(id))
+    .map((id) => {
+      const { nome } = (context.store.get(ProdutoSchema.typeName, context.orgId, id)?.data ?? {}) as ProdutoJson;
+      return `${nome ?? "Um produto"} não está mais no cadastro.`;
+    });
+
+/** Chosen ones without a price that could move, neither of their own nor in a variation. */
+const unpricedOf = (context: Context, chosen: readonly string[] = [], priced: readonly string[]): string[] => {
+  const moved = new Set(priced);
+  return chosen.flatMap((id) => {
+    const { nome, variations = {} } = context.records(ProdutoSchema).find(id) ?? {};
+    const isMoved = [id, ...Object.values(variations).map((own) => own.id ?? "")].some((one) => moved.has(one));
+    return nome && !isMoved ? `${nome} não tem este preço.` : [];
+  });
+};
 
 rule(ProdutoService.method.alteracoesConjuntas, async (request, context) => {
   const { filtro, fracionavel, naoFracionavel, reprecificacao } = request;
@@ -170,17 +190,13 @@ rule(ProdutoService.method.alteracoesConjuntas, async (request, context) => {
   const ids = [...new Set(filtro.ids)];
   const { results, refused } = await changeProducts(context, ids, request);
   const found = results.filter((result) => result !== undefined);
-  // Some may have been deleted since the list was made.
-  const gone = found.length < results.length ? ids.filter((id) => !context.records(ProdutoSchema).find(id)) : [];
-  const nameOf = (id: string) =>
-    (context.store.get(ProdutoSchema.typeName, context.orgId, id)?.data as ProdutoJson)?.nome;
   return {
     quantidadeAlterada: found.length,
     status: `${found.length} produto(s) alterado(s).${refused.length ? ` Sem alteração: ${refused.length}. ${refused[0].message}` : ""}`,
     produtosSemCusto: found.flatMap(({ withoutCost }) => withoutCost ?? []),
     produtosSemAlteracao: [
       ...refused.map(({ message }) => message),
-      ...gone.map((id) => `${nameOf(id) ?? "Um produto"} não está mais no cadastro.`),
+      ...(found.length < results.length ? goneOf(context, ids) : []),
     ],
   };
 });
@@ -232,6 +248,7 @@ const changePrices = inPieces(
       if (stored) naming(stored.nome!, () => storeProduct(context, stored, { ...stored, ...raised }));
       return Boolean(stored);
     },
+  { eachAlone: true },
 );
 
 rule(ProdutoService.method.alteraPreco, async ({ tipoPrecoAlterar = "", percentual = 0, ...selection }, context) => {
@@ -247,6 +264,10 @@ rule(ProdutoService.method.alteraPreco, async ({ tipoPrecoAlterar = "", percentu
   return {
     sucesso: true,
     quantidadeAlterada: results.filter(Boolean).length,
-    produtosSemAlteracao: refused.map(({ message }) => message),
+    produtosSemAlteracao: [
+      ...refused.map(({ message }) => message),
+      ...unpricedOf(context, selection.ids, ids),
+      ...goneOf(context, selection.ids),
+    ],
   };
 });

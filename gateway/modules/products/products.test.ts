@@ -672,27 +672,36 @@ describe("changes of many", () => {
     ).toMatch(/Nenhum produto/);
   });
 
-  it("name the products that refuse them", async () => {
-    // Each product is a piece of its own.
+  it.each([
+    ["at once", 0],
+    ["one after the other", 1000],
+  ])("name each product that does not follow, wherever it stands, %s", async (_how, step) => {
     let now = 0;
-    const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1000));
-    const oils = [
-      await create({ nome: "Azeite", valorUnitario: 10 }),
-      await create({ nome: "Azeite extra", valorUnitario: 10 }),
-    ];
-    context.records(ProdutoSchema).update(oils[1].id!, { ...oils[1], variations: { a: { attributes: { Cor: " " } } } });
-    const refusal = "Azeite extra: Preencha todos os atributos da variação.";
+    const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += step));
+    const made = [];
+    for (const nome of ["Azeite extra", "Azeite", "Azeite velho"]) made.push(await create({ nome, valorUnitario: 10 }));
+    const [wrong, right, gone] = made;
+    const products = context.records(ProdutoSchema);
+    products.update(wrong.id!, { ...wrong, variations: { a: { attributes: { Cor: " " } } } });
+    products.delete(gone.id!, false);
+    const ids = made.map(({ id }) => id);
     const answers = [
-      await call("POST", "/altera_preco", { descricao: "azeite", tipo_preco_alterar: "avista", percentual: 10 }),
-      await change({ filtro: { ids: oils.map(({ id }) => id) }, unidade: "LT" }),
+      await call("POST", "/altera_preco", { ids, tipo_preco_alterar: "avista", percentual: 10 }),
+      await change({ filtro: { ids }, unidade: "LT" }),
     ];
+    const refusal = "Azeite extra: Preencha todos os atributos da variação.";
+    expect(await outcome(change({ filtro: { ids: [wrong.id] }, unidade: "LT" }))).toContain(refusal);
     clock.mockRestore();
     for (const answer of answers)
-      expect(answer).toMatchObject({ quantidadeAlterada: 1, produtosSemAlteracao: [refusal] });
-    expect(oils.map(({ id }) => [get(id).valorUnitario, get(id).un])).toEqual([
-      [11, "LT"],
+      expect(answer).toMatchObject({
+        quantidadeAlterada: 1,
+        produtosSemAlteracao: [refusal, "Azeite velho não está mais no cadastro."],
+      });
+    expect([get(wrong.id), get(right.id)].map(({ valorUnitario, un }) => [valorUnitario, un])).toEqual([
       [10, "UN"],
+      [11, "LT"],
     ]);
+    for (const { id } of [wrong, right]) products.delete(id!, true);
   });
 });
 
