@@ -55,26 +55,29 @@ it("takes over what was stored after a save, and leaves the record alone after a
   expect(service.record.nome).toBe("LOJA DO CENTRO");
 });
 
-it("keeps what others have saved since the settings were opened", async () => {
-  answer = { body: { config: { ...config, portalSettings: { enabled: true, loginMessage: "Olá" } } } };
-  await service.loadConfig();
-  service.record.portalSettings!.enabled = false;
-  answer = {
-    body: {
-      config: {
-        ...config,
-        nome: "Loja Nova",
-        portalSettings: { enabled: true, requireManualApproval: true, loginMessage: "" },
+it.each(["saveConfig", "testSmtp"] as const)(
+  "%s keeps what others have saved since the settings were opened",
+  async (save) => {
+    answer = { body: { config: { ...config, portalSettings: { enabled: true, loginMessage: "Olá" } } } };
+    await service.loadConfig();
+    service.record.portalSettings!.enabled = false;
+    answer = {
+      body: {
+        config: {
+          ...config,
+          nome: "Loja Nova",
+          portalSettings: { enabled: true, requireManualApproval: true, loginMessage: "" },
+        },
       },
-    },
-  };
-  await service.saveConfig();
-  const sent = server.requests.at(-1)!.body as { config: ConfigJson };
-  expect(sent.config).toMatchObject({
-    nome: "Loja Nova",
-    portalSettings: { enabled: false, requireManualApproval: true, loginMessage: "" },
-  });
-});
+    };
+    await service[save]();
+    const sent = server.requests.at(-1)!.body as { config: ConfigJson };
+    expect(sent.config).toMatchObject({
+      nome: "Loja Nova",
+      portalSettings: { enabled: false, requireManualApproval: true, loginMessage: "" },
+    });
+  },
+);
 
 it("covers whole days with the documents that it has sent", async () => {
   const day = new Date("2026-03-31T15:00:00-03:00");

@@ -68,7 +68,7 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
   /** Saves the settings, the outgoing mail's among them. No mail is sent, so success does not prove that the mail server accepts them. */
   async testSmtp(): Promise<{ success: true }> {
     try {
-      await this.sendRecord();
+      await this.sendRecord(await this.withOthersChanges());
       return { success: true };
     } catch (error) {
       console.error("Erro ao testar SMTP:", error);
@@ -83,7 +83,7 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
     return config?.id === this.record.id ? rebase(this.record, this.oldRecord, completeConfig(config)) : this.record;
   }
 
-  private async sendRecord(config = this.record): Promise<CompleteConfig> {
+  private async sendRecord(config: CompleteConfig): Promise<CompleteConfig> {
     return bodyOf(await this.POST(ConfigService.set.path, { config })).config;
   }
 
