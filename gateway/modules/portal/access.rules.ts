@@ -13,9 +13,9 @@ import { deviceIdOf } from "../../core/access/devices.ts";
 import { oneAttempt } from "../../core/access/passwords.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
 import { greeting, sendMail } from "../../core/outbox.ts";
 import { newId } from "../../core/records.ts";
+import { notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { isHuman } from "../identity/shared/humanCheck.ts";
@@ -24,6 +24,7 @@ import {
   createAccount,
   credentialOf,
   emailOf,
+  waits,
   isOwnPassword,
   PASSWORD_LINK,
   plainEmail,
@@ -35,15 +36,6 @@ import { companyView, personView } from "./shared/views.ts";
 import { createPerson, demandHuman, enter, readApplicant, type Applicant } from "./visitors.ts";
 
 const REGISTRATION = "portal-registration";
-
-const waits = defineEvent({
-  key: "portal.acesso.pedido",
-  name: "Cliente pediu acesso ao portal",
-  description: "Um acesso espera a sua aprovação, ou um cliente sem e-mail no cadastro pediu o dele",
-  group: "portal",
-  permission: "sistema.portal.consulta",
-  hasGroups: true,
-});
 
 const tellWaiting = (context: Context, { name }: { name?: string }) =>
   notify(context, {

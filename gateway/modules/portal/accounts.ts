@@ -2,17 +2,28 @@
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { PortalUserSchema, type PortalUserJson } from "#schema/portal/users_pb.js";
 import { isEmail } from "../../../src/core/format/text.ts";
+import { isPortalOpen } from "../../core/access/customers.ts";
 import { makeLink } from "../../core/access/links.ts";
 import { isCredential, makeCredential, type Credential } from "../../core/access/passwords.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { greeting, sendMail } from "../../core/outbox.ts";
+import { defineEvent } from "../../core/notifications.ts";
 import { newId } from "../../core/records.ts";
 
 const CREDENTIAL = "gateway.PortalCredential";
 export const PASSWORD_LINK = "portal-password";
 const INVITE_DAYS = 7;
 const RECOVERY_DAYS = 1;
+
+export const waits = defineEvent({
+  key: "portal.acesso.pedido",
+  name: "Cliente pediu acesso ao portal",
+  description: "Um acesso espera a sua aprovação, ou um cliente sem e-mail no cadastro pediu o dele",
+  group: "portal",
+  permission: "sistema.portal.consulta",
+  hasGroups: true,
+});
 
 export const accounts = (context: Context) => context.records(PortalUserSchema);
 
@@ -94,6 +105,19 @@ export function sendRecovery(context: Context, { id = "", email = "", name }: Po
       action: { text: "Escolher nova senha", path },
     }),
   );
+}
+
+/** The account goes on under another address: links in the former mailbox are dead, and whoever reads it hears why. */
+export function moveEmail(context: Context, account: PortalUserJson, email: string, changes: PortalUserJson = {}) {
+  const moved = accounts(context).update(account.id!, { ...account, ...changes, email, linkId: newId() });
+  const tell = () =>
+    sendMail(context, {
+      to: account.email!,
+      subject: "Seu e-mail no portal mudou",
+      text: `${greeting(moved.name)}.\n\nO seu acesso ao portal passou a usar outro e-mail. Se não foi você, avise a empresa agora.`,
+    });
+  if (isPortalOpen(context.store, context.orgId)) context.afterwards(tell);
+  return moved;
 }
 
 export const emailOf = ({ contacts = [] }: PersonJson): string =>

@@ -13,6 +13,8 @@ import { newConfig } from "../../../src/core/config/model.ts";
 import { readCustomerSession } from "../../core/access/customers.ts";
 import { makeToken } from "../../core/access/proofs.ts";
 import { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
+import { mailsTo } from "../../core/outbox.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { routeOf } from "../../core/schema.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -376,6 +378,35 @@ describe("access", () => {
     expect(
       await outcome(call(visitor, "POST", "/portal/public/password", { token, password: "outra-senha" })),
     ).toContain("NOT_FOUND");
+  });
+
+  it.each([
+    ["goes on under a corrected address, and the former mailbox gets no new password", true],
+    ["stays where it is when somebody corrects the address who may not change it, and says so", false],
+  ])("with a password %s", async (_what, mayMove) => {
+    const keeper = staff.user;
+    const clerk = { ...keeper, id: "loja.clerk", orgs: { loja: { ...keeper.orgs!.loja, groupId: "clerks" } } };
+    if (!mayMove) world.system.users.create(clerk, clerk.id);
+    const [old, next] = [`velho${mayMove}@x.example`, `novo${mayMove}@x.example`];
+    const person = staff
+      .records(PersonSchema)
+      .create({ name: "Lara Dias", status: "PERSON_STATUS_ACTIVE", contacts: [{ id: "1", email: old }] });
+    const account = createAccount(staff, person, { status: "active" });
+    setPassword(staff, account.id!, await credentialOf(password));
+    new Context(world.store, { orgId: "loja", user: mayMove ? keeper : clerk })
+      .records(PersonSchema)
+      .update(person.id!, { ...person, contacts: [{ id: "1", email: next }] });
+    const captcha_token = makeToken(world.store, "human", old, 5);
+    const login = mayMove ? next : old;
+    await call(visitor, "POST", "/portal/public/forgot-password", { org_id: "loja", login, captcha_token });
+    const subjects = (to: string) => mailsTo(world.store, to).map(({ subject }) => subject);
+    expect([subjects(old), subjects(next)]).toEqual(
+      mayMove
+        ? [["Seu e-mail no portal mudou"], ["Nova senha no portal de Loja"]]
+        : [["Nova senha no portal de Loja"], []],
+    );
+    const told = inboxOf(staff, keeper.id!).filter(({ title }) => title?.includes("O e-mail de Lara Dias mudou"));
+    expect(told).toHaveLength(mayMove ? 0 : 1);
   });
 
   it("of one's own gives a stranger nothing of a known CPF", async () => {

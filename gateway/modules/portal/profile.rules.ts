@@ -12,7 +12,6 @@ import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/a
 import { openCustomerSession, openPortal } from "../../core/access/customers.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { sendMail } from "../../core/outbox.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { resourceOf } from "../agenda/shared/bookings.ts";
@@ -22,7 +21,7 @@ import { withClaimed } from "../people/shared/contacts.ts";
 import { customerChatCode } from "../supportcenter/shared/widgets.ts";
 import { cityCalled } from "../cities/shared/cities.ts";
 import { readState } from "../cities/shared/states.ts";
-import { accounts, credentialOf, isOwnPassword, plainEmail, setPassword } from "./accounts.ts";
+import { accounts, credentialOf, isOwnPassword, moveEmail, plainEmail, setPassword } from "./accounts.ts";
 import { shownAgreements } from "./agreements.ts";
 import { bookable } from "./bookings.ts";
 import { personId } from "./shared/own.ts";
@@ -111,26 +110,15 @@ rule(PortalService.method.updateProfile, ({ name = "", phone = "", email = "", a
     const [main, ...others] = person.contacts ?? [];
     const called = withClaimed(main ?? { id: newId(), name: fullName }, "phone", clean(phone, 30));
     const contact = newEmail ? withClaimed(called, "email", newEmail) : called;
+    // The account first: it does not wait for the register to tell of her new address.
+    if (newEmail && newEmail !== account.email) moveEmail(context, account, newEmail, { name: fullName });
+    else accounts(context).update(account.id!, { ...account, name: fullName });
     const saved = context.records(PersonSchema).update(person.id!, {
       ...person,
       name: fullName,
       contacts: [contact, ...others],
       ...(address && { address: withAddress(context, person, address) }),
     });
-    accounts(context).update(account.id!, {
-      ...account,
-      name: fullName,
-      ...(newEmail && newEmail !== account.email && { email: newEmail, linkId: newId() }),
-    });
-    if (newEmail && newEmail !== account.email) {
-      context.afterwards(() =>
-        sendMail(context, {
-          to: account.email!,
-          subject: "Seu e-mail no portal mudou",
-          text: `Olá, ${fullName}.\n\nO seu acesso ao portal passou a usar outro e-mail. Se não foi você, avise a empresa agora.`,
-        }),
-      );
-    }
     return profileOf(context, saved);
   });
 });

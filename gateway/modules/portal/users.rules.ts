@@ -12,12 +12,23 @@ import { isPortalOpen, openPortal } from "../../core/access/customers.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
+import { notify } from "../../core/notifications.ts";
 import { inPortions } from "../../core/pieces.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords, newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
-import { accounts, createAccount, emailOf, hasPassword, invite, plainEmail, setPassword } from "./accounts.ts";
+import {
+  accounts,
+  createAccount,
+  emailOf,
+  hasPassword,
+  invite,
+  moveEmail,
+  plainEmail,
+  setPassword,
+  waits,
+} from "./accounts.ts";
 
 const MOST_CANDIDATES = 500;
 
@@ -99,29 +110,43 @@ rule(PortalUserService.method.block, ({ id = "", blocked = false }, context) => 
 const hasEmail = ({ contacts = [] }: PersonJson, wanted = ""): boolean =>
   contacts.some(({ email }) => plainEmail(email) === wanted);
 
-/** Ends the invitation to a mistyped address, and sends one to the corrected address. */
-function inviteAnew(context: Context, account: PortalUserJson, person: PersonJson): void {
+/** Moves the account to the corrected address of its person, so that the former mailbox gets no invitation or new password. */
+function followEmail(context: Context, account: PortalUserJson, person: PersonJson): void {
   const [id, email] = [account.id!, emailOf(person)];
-  if (account.status !== "invited" || !email || hasEmail(person, account.email) || hasPassword(context, id)) return;
+  if (!email || hasEmail(person, account.email)) return;
   const [, before] = context.records(PersonSchema).versions(person.id!);
   // Skip accounts to which the staff has given an address of their own.
   if (!before || !hasEmail(before.data as PersonJson, account.email)) return;
-  const corrected = accounts(context).update(id, { ...account, email, linkId: newId() });
-  // Send no invitation if the portal is closed.
-  if (account.invitedAt && isPortalOpen(context.store, context.orgId)) invite(context, corrected);
+  const isOpen = isPortalOpen(context.store, context.orgId);
+  if (account.status === "invited" && !hasPassword(context, id)) {
+    const corrected = accounts(context).update(id, { ...account, email, linkId: newId() });
+    // Send no invitation if the portal is closed.
+    if (account.invitedAt && isOpen) invite(context, corrected);
+    return;
+  }
+  // Without this right, somebody could take over the account by typing his own address.
+  if (context.caller.user && context.can("sistema.portal.altera")) return void moveEmail(context, account, email);
+  if (isOpen)
+    notify(context, {
+      event: waits,
+      title: `O e-mail de ${person.name} mudou no cadastro`,
+      body: `O acesso ao portal continua com ${account.email}, e é para lá que vai uma nova senha. Se o novo e-mail é do cliente, troque-o também no acesso.`,
+      actionUrl: "/portal-usuarios",
+    });
 }
 
 /** Copies changes of a person to his account, so that the list shows and finds the current data. */
-followRecords((store, { typeName }, { org, id, action }) => {
+followRecords((store, { typeName }, { org, id, action, author }) => {
   if (typeName !== PersonSchema.typeName || action !== "UPDATE") return;
-  const context = new Context(store, { orgId: org });
+  const user = author.id ? new Context(store).users.find(author.id) : undefined;
+  const context = new Context(store, { orgId: org, user });
   const account = accounts(context).first({ match: { personId: id } });
   const person = account && context.records(PersonSchema).find(id);
   if (!person) return;
   const { name, cpfCnpj } = person;
   if (name && (account.name !== name || account.cpfCnpj !== cpfCnpj))
     store.put(PortalUserSchema.typeName, org, { id: account.id!, data: { ...account, name, cpfCnpj } as JsonObject });
-  inviteAnew(context, accounts(context).get(account.id!), person);
+  followEmail(context, accounts(context).get(account.id!), person);
 });
 
 const demandUsable = ({ status }: { status?: string }) => {
