@@ -27,7 +27,7 @@ import { everyDay } from "../titles/shared/daily.ts";
 import { readDrawing } from "./drawing.ts";
 import { cancelEnvelopesOf, current, digest, envelopes, isOpen, makeCode, shownSigner } from "./envelopes.ts";
 import { hasFile, keepFile, readFile } from "./shared/envelopeFiles.ts";
-import { printed, tellOrigin, type Printed } from "./origins.ts";
+import { printed, storedText, tellOrigin, type Printed } from "./origins.ts";
 import type { Seal } from "./signedPdf.ts";
 
 const method = EsignService.method;
@@ -147,6 +147,7 @@ function demandUnsigned(context: Context, recordId: string): void {
 }
 
 async function sendItem(context: Context, item: SendItemJson, request: SendRequestJson): Promise<SendResultJson> {
+  const before = storedText(context, item.module, item.recordId ?? "");
   const {
     title,
     content,
@@ -176,6 +177,10 @@ async function sendItem(context: Context, item: SendItemJson, request: SendReque
   demandReachable(signers, request.channel);
   const id = newId();
   return context.transaction(() => {
+    if (storedText(context, item.module, item.recordId ?? "") !== before)
+      throw invalid(
+        `${title} mudou enquanto o PDF era feito. Nada foi enviado: confira o que vale agora e envie de novo.`,
+      );
     // The file is never changed afterwards.
     keepFile(context, id, "pdf", content);
     const days =

@@ -1,6 +1,8 @@
 /** Records that can be signed: how each becomes a PDF, and what happens when all have signed. */
+import type { DescMessage } from "@bufbuild/protobuf";
 import type { EnvelopeJson, OriginModuleJson, SignerJson } from "#schema/esign/esign_pb.js";
 import { LegalDocumentSchema } from "#schema/legaldocs/documents_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { RdoSchema } from "#schema/rdo/rdo_pb.js";
 import { ReciboSchema, ReciboService } from "#schema/recibo/recibo_pb.js";
@@ -74,6 +76,22 @@ async function ofLegal(context: Context, id: string): Promise<Printed> {
     signers,
     content: await pdfOf(context, await reportAnswer(context, { modulo: "juridico_documento", data }), name),
   };
+}
+
+const schemas: Partial<Record<OriginModuleJson, DescMessage>> = {
+  ORIGIN_MODULE_ORDER: PedidoSchema,
+  ORIGIN_MODULE_CONTRACT: PedidoSchema,
+  ORIGIN_MODULE_SERVICE_ORDER: PedidoSchema,
+  ORIGIN_MODULE_QUOTE: PedidoSchema,
+  ORIGIN_MODULE_LEGAL_DOCUMENT: LegalDocumentSchema,
+  ORIGIN_MODULE_RECEIPT: ReciboSchema,
+  ORIGIN_MODULE_DAILY_REPORT: RdoSchema,
+};
+
+/** The record as it stands, to compare with once its PDF is drawn: others write in it meanwhile. */
+export function storedText({ store, orgId }: Context, module: OriginModuleJson | undefined, id: string): string {
+  const desc = module && schemas[module];
+  return desc ? JSON.stringify(store.get(desc.typeName, orgId, id)?.data) : "";
 }
 
 export async function printed(context: Context, module: OriginModuleJson | undefined, id: string): Promise<Printed> {

@@ -145,6 +145,14 @@ it("takes back what waits for signatures once its sale is another one, cancelled
   expect(await statusAfter((id) => shop.call(ana, "DELETE", `/pedidos/${id}`))).toEqual(gone);
 });
 
+it("sends no text that was changed while its PDF was drawn", async () => {
+  const { id: recordId = "" } = await order();
+  const sending = send([{ module: "ORIGIN_MODULE_ORDER", recordId, signers: [signer("antes@x.example")] }]);
+  changeOrder(ana, recordId, (stored) => ({ ...stored, contract: { recurrenceType: "YEARLY" } }), { right: null });
+  expect((await sending)[0]!.error).toContain("mudou enquanto o PDF era feito");
+  expect(mailsTo(shop.store, "antes@x.example")).toEqual([]);
+});
+
 it("leaves nothing to whoever got the link by mistake, once the address was corrected", async () => {
   const [{ envelopeId = "" } = {}] = await send([
     { module: "ORIGIN_MODULE_ORDER", recordId: (await order()).id, signers: [signer("engano@x.example")] },
