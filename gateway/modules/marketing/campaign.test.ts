@@ -557,6 +557,10 @@ it("bears the names of its folder, list and text as they are now, and is found b
   ana.records(SegmentSchema).update(segmentId, { ...ana.records(SegmentSchema).get(segmentId), name: "Clube" });
   ana.records(CreativeSchema).update(creativeId, { ...ana.records(CreativeSchema).get(creativeId), name: "Cesta" });
   expect(await read(id)).toMatchObject({ folderName: "Datas", segmentName: "Clube", creativeName: "Cesta" });
+  ana.records(FolderSchema).delete(folder.id!, false);
+  expect((await read(id)).folderName ?? "").toBe("");
+  ana.records(FolderSchema).restore(folder.id!);
+  expect(await read(id)).toMatchObject({ folderName: "Datas" });
   const found = (main: string) => ana.records(CampaignSchema).list({ main }).length;
   expect([String(number), "clube", "cesta", "natal", "festas"].map(found)).toEqual([1, 1, 1, 1, 0]);
 });

@@ -18,13 +18,14 @@ followRecords((store, desc, { org, id }) => {
   for (const { named, member, bearers } of names) {
     if (named !== desc) continue;
     const context = new Context(store, { orgId: org });
-    const name = context.records(named).find(id)?.name;
-    if (!name) continue;
+    // What was sent goes on telling to whom and with what text; a folder that is gone holds nothing. It may come back.
+    const name = context.records(named).find(id)?.name ?? (named === FolderSchema ? "" : undefined);
+    if (name === undefined) continue;
     for (const bearer of bearers) {
       const found = context.records(bearer).list({ match: { [`${member}Id`]: id } }) as JsonObject[];
       // Write without a version and without a new date, since no user has changed these records.
       for (const record of found)
-        if (record[`${member}Name`] !== name)
+        if ((record[`${member}Name`] ?? "") !== name)
           store.put(bearer.typeName, org, { id: String(record.id), data: { ...record, [`${member}Name`]: name } });
     }
   }
