@@ -281,6 +281,9 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
 rule(connections.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const records = context.records(IntegrationSchema);
+    // By a colleague, or in a call whose answer was lost: that is what is asked for.
+    const isDone = !records.find(id) && Boolean(context.store.get(IntegrationSchema.typeName, context.orgId, id));
+    if (isDone && !hard) return { id };
     const gone = records.get(id);
     // Delete the key too; a restored connection has to be connected again.
     records.update(

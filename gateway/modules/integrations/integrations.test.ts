@@ -95,6 +95,11 @@ it("leaves the usual connection where one works, although nobody has chosen it",
   expect((await make(openAi("teste-openai-errada"))).isDefault).toBeFalsy();
 });
 
+it("is deleted for whoever deletes it again, as after a lost answer", async () => {
+  const { id } = await make(openAi("teste-openai-errada"));
+  for (const _try of [1, 2]) expect(await call("DELETE", `/integrations/${id}`)).toEqual({ id });
+});
+
 it("sends a kept key to no other address", async () => {
   const made = await make(openAi(playedKey(ana.store, "openai")));
   const moved = { ...made, connectionFieldValues: { base_url: "https://outro.example/v1" } };
