@@ -16,6 +16,7 @@ import "../store/analytics.rules.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
+import { counterOn } from "./shared/counters.ts";
 import "./integrations.rules.ts";
 import "./meta.rules.ts";
 import "./whatsapp.rules.ts";
@@ -178,6 +179,22 @@ it("signs in once, for the user who asked, and keeps two accounts apart", async 
     message: expect.stringContaining("retirado"),
   });
   expect((await list({ status: "INTEGRATION_STATUS_ERROR" })).map(({ id }) => id)).toEqual([one.id]);
+});
+
+it("counts no visitors for an account that was switched off or deleted", async () => {
+  const own = { service: "googleanalytics", connectionFieldValues: { measurement_id: "G-AGENCIA" } };
+  const { id = "" } = await make({ ...own, name: "Agência" });
+  const counted = () => ["G-AGENCIA", "G-DIGITADO"].map((counter) => counterOn(ana, counter));
+  expect(counted()).toEqual(["G-AGENCIA", "G-DIGITADO"]);
+  for (const [activationStatus, shown] of [
+    ["INTEGRATION_ACTIVATION_STATUS_INACTIVE", ""],
+    ["INTEGRATION_ACTIVATION_STATUS_ACTIVE", "G-AGENCIA"],
+  ] as const) {
+    await change(id, { activationStatus }, "activation_status");
+    expect(counted()[0]).toBe(shown);
+  }
+  await call("DELETE", `/integrations/${id}`);
+  expect(counted()).toEqual(["", "G-DIGITADO"]);
 });
 
 it("keeps one id under both of its names", async () => {

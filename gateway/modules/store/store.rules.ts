@@ -21,6 +21,7 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
+import { counterOn } from "../integrations/shared/counters.ts";
 import { joinList } from "../marketing/shared/joinList.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
@@ -93,7 +94,11 @@ export function storeConfig({ context, record }: StorePlace): StoreConfigRespons
     .toSorted((a, b) => Number(b.descontoPercentual) - Number(a.descontoPercentual));
   const org = context.orgs.find(context.orgId);
   return {
-    ecommerce: publicRecord(record),
+    ecommerce: {
+      ...publicRecord(record),
+      googleAnalyticsId: counterOn(context, record.googleAnalyticsId),
+      facebookPixelId: counterOn(context, record.facebookPixelId),
+    },
     orgId: context.orgId,
     categories,
     brands,

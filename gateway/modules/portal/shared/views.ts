@@ -27,6 +27,7 @@ import { customerNotes } from "../../../../src/modules/orders/shared/customerNot
 import type { Context } from "../../../core/context.ts";
 import { brandOf } from "../../identity/shared/brand.ts";
 import { offeredItems } from "../../orders/shared/offered.ts";
+import { counterOn } from "../../integrations/shared/counters.ts";
 import { checkoutPage } from "../../store/shared/checkoutPage.ts";
 import { inReais, isBooked, paidInReais, settled } from "../../titles/shared/debt.ts";
 
@@ -48,7 +49,7 @@ export function companyView(context: Context, settings: PortalSettingsJson): Por
     hidePlatformBrand: settings.hidePlatformBrand,
     installMode: settings.installMode,
     socialLinks: settings.socialLinks,
-    googleAnalyticsId: settings.googleAnalyticsId,
+    googleAnalyticsId: counterOn(context, settings.googleAnalyticsId),
     platformName: brandOf(context, org)?.systemName || "Orbiva",
   };
 }
