@@ -1,6 +1,7 @@
 /** The timeline of a person: notes, which only their authors change, and entries about deals and activities. */
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { TimelineEventSchema, TimelineService, type TimelineEventJson } from "#schema/crm_timeline/crm_timeline_pb.js";
+import { isNoteType } from "../../../src/modules/crm/shared/noteTypes.ts";
 import { dealName, outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
 import type { ActivityJson } from "#schema/crm_activity/crm_activity_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -39,7 +40,9 @@ rule(method.list, ({ filter = {}, ...request }, context, generic) =>
 
 function checked(event: TimelineEventJson): TimelineEventJson {
   if (!event.title?.trim() && !event.detail?.trim()) throw invalid("Escreva a anotação.", "title");
-  return event;
+  const eventType = event.eventType || "NOTE";
+  if (!isNoteType(eventType)) throw invalid("Escolha o tipo da anotação.", "eventType");
+  return { ...event, eventType };
 }
 
 rule(method.create, ({ timelineEvent = {} }, context) => {
@@ -49,7 +52,6 @@ rule(method.create, ({ timelineEvent = {} }, context) => {
   return {
     timelineEvent: events(context).create({
       ...event,
-      eventType: event.eventType || "NOTE",
       userId,
       userName,
       occurredAt: event.occurredAt ?? new Date().toISOString(),
@@ -59,6 +61,7 @@ rule(method.create, ({ timelineEvent = {} }, context) => {
 
 function own(context: Context, id: string): TimelineEventJson {
   const event = events(context).get(id);
+  if (!isNoteType(event.eventType)) throw forbidden("O que o sistema registrou não muda.");
   if (event.userId !== context.user.id) throw forbidden("Só quem escreveu esta anotação pode alterá-la.");
   return event;
 }

@@ -53,6 +53,19 @@ it("shows notes with the right to the person, and word of deals only to those wh
     call(cashier, "GET", `/crm/timeline/${all.find(({ referenceId }) => referenceId)!.id}`),
   ).rejects.toThrow();
 
+  // Nobody writes, changes or deletes what the system tells of a deal.
+  const told = all.find(({ referenceId }) => referenceId)!;
+  const forged = { ...told, eventType: "CLOSED", title: "Oportunidade ganha" };
+  for (const [verb, path] of [
+    ["POST", "/crm/timeline"],
+    ["PUT", `/crm/timeline/${told.id}`],
+    ["DELETE", `/crm/timeline/${told.id}`],
+  ] as const)
+    await expect(call(seller, verb, path, { timelineEvent: forged })).rejects.toThrow();
+  const note = all.find(({ referenceId }) => !referenceId)!;
+  await expect(call(seller, "PUT", `/crm/timeline/${note.id}`, { timelineEvent: forged })).rejects.toThrow();
+  expect(await seen(seller)).toEqual(all);
+
   const sold = member("atividades", [...person, "crm.activity.consulta", "crm.activity.cria", "crm.activity.altera"]);
   const { activity } = await call<{ activity: { id: string } }>(sold, "POST", "/crm/activities", {
     activity: { title: "Ligar", personId: "bia" },

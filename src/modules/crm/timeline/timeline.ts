@@ -90,10 +90,3 @@ export function splitNote(text: string): { title: string; detail: string } {
 }
 export const joinNote = ({ title = "", detail = "" }: { title?: string; detail?: string }): string =>
   [title, detail].filter(Boolean).join("\n");
-
-export const eventTypes = [
-  { value: "NOTE", text: "Anotação", icon: "ri-sticky-note-line" },
-  { value: "CALL", text: "Ligação", icon: "ri-phone-line" },
-  { value: "MEETING", text: "Reunião", icon: "ri-group-line" },
-  { value: "EMAIL", text: "E-mail", icon: "ri-mail-line" },
-];
