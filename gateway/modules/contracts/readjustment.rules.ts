@@ -32,7 +32,7 @@ import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { inPortions, PORTION_MS } from "../../core/pieces.ts";
 import { restoresOneDefault } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
-import { templateFor } from "../messages/shared/chosenTemplate.ts";
+import { approvedBy, templateFor } from "../messages/shared/chosenTemplate.ts";
 import { sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
@@ -534,6 +534,7 @@ async function tell(
         content,
         integrationId,
         documentId: order.id,
+        ...approvedBy(template),
       },
     ]);
   }

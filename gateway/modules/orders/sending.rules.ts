@@ -12,7 +12,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
-import { chargeTemplate, templateNow } from "../messages/shared/chosenTemplate.ts";
+import { approvedBy, chargeTemplate, templateNow } from "../messages/shared/chosenTemplate.ts";
 import {
   attachedTo,
   claimAction,
@@ -129,6 +129,7 @@ function deliver(
         content,
         integrationId: account,
         documentId: order.id,
+        ...approvedBy(template),
       },
     ],
     () => (billingId ? claimAction(context, billingId) : undefined),

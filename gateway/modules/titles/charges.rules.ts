@@ -20,7 +20,7 @@ import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml, followScript } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
-import { chargeTemplate } from "../messages/shared/chosenTemplate.ts";
+import { approvedBy, chargeTemplate } from "../messages/shared/chosenTemplate.ts";
 import {
   attachedTo,
   claimAction,
@@ -249,6 +249,7 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
           content,
           integrationId,
           documentId: ready.id,
+          ...approvedBy(template),
         });
       }
     }

@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { SugerePlanoContaIaResponseJson } from "#schema/contas/summaries_pb.js";
@@ -10,6 +11,8 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { deleteAtMeta } from "../messages/shared/metaTemplates.ts";
+import { followUp } from "../messages/shared/sending.ts";
 import { playedKey } from "../integrations/shared/playedProviders.ts";
 import { makeTitles } from "./shared/titles.ts";
 
@@ -119,6 +122,20 @@ it("charges through the official WhatsApp with approved templates only, found by
     '"link" não está aprovado',
   );
   expect(await charge({ whatsappTemplateName: "link", whatsappTemplateLanguage: "pt_BR" })).toBe("done");
+
+  // The next one has to wait, and its template is deleted at Meta meanwhile.
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2030-05-06T12:00:00Z") });
+  try {
+    for (const _ of [1, 2]) expect(await charge({ whatsappTemplateName: "link" })).toBe("done");
+    deleteAtMeta(ana, whatsappIntegrationId, "link");
+    vi.setSystemTime(new Date("2030-05-06T12:05:00Z"));
+    followUp(ana);
+    const sent = ana.records(MessageSchema).list({ match: { documentId: id } });
+    const reasons = sent.flatMap(({ trackingEvents = [] }) => trackingEvents.map(({ detail = "" }) => detail));
+    expect(reasons.filter((reason) => reason.includes("excluído na Meta"))).toHaveLength(1);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 it("says in a charge whether it is still to be due or late", async () => {

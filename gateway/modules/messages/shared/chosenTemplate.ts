@@ -1,11 +1,16 @@
 /** The template for a message: the chosen one, else the one in use for its event and channel. */
-import type { ChannelJson } from "#schema/apps/message/message_pb.js";
-import { MessageTemplateService, type MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
+import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
+import {
+  MessageTemplateSchema,
+  MessageTemplateService,
+  type MessageTemplateJson,
+} from "#schema/message_template/message_template_pb.js";
 import { contentToSend, WHATSAPP_OFFICIAL } from "../../../../src/modules/messages/shared/templateTexts.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
+import { lookAgain } from "./sending.ts";
 
 interface TemplateChoice {
   eventType: string;
@@ -44,6 +49,23 @@ export function templateNow(
     "messageTemplateId",
   );
 }
+
+/** Notes in a message by which approved template it goes, to check this again if it has to wait. */
+export const approvedBy = ({ channel, whatsappOfficial }: MessageTemplateJson): Pick<MessageJson, "customFields"> =>
+  channel === WHATSAPP_OFFICIAL && whatsappOfficial?.name ? { customFields: { template: whatsappOfficial.name } } : {};
+
+// Meta refuses messages of a template that was deleted there. A text that was only changed here still counts as approved.
+lookAgain((context, { channel, customFields }) => {
+  const name = channel === WHATSAPP_OFFICIAL && customFields?.template;
+  if (!name) return undefined;
+  const own = context
+    .records(MessageTemplateSchema)
+    .list()
+    .flatMap(({ whatsappOfficial }) => (whatsappOfficial?.name === name ? [whatsappOfficial] : []));
+  return own.length && !own.some(({ approved, status }) => approved || status === "APPROVED")
+    ? `O modelo "${name}" foi excluído na Meta antes do envio. Envie de novo com outro modelo.`
+    : undefined;
+});
 
 const LINK = "financeiro.cobranca.link";
 
