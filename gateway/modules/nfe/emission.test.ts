@@ -412,6 +412,9 @@ describe("issuing", () => {
     });
     expect(await change(withCredit)).toEqual(typed);
     expect(await change((line) => ({ ...line, quantidade: 4 }))).toEqual(typed);
+    // Another line of the same scales gets what is left of their credit: that of six.
+    await ask("POST", "/nfe/produtos", { nfeId: nfe.id, produto: { ...item, produtoId, quantidade: 9 } });
+    expect(await given()).toEqual({ valorIbs: 9, valorCbs: 79.5 });
   });
 
   it("refuses the header's totals, number and state, and changes to an issued note", async () => {

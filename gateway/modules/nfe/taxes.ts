@@ -36,7 +36,10 @@ function taxer(
   });
 }
 
-/** IBS and CBS credit from the purchase of lost goods, by quantity, from the notes that this one names. */
+/**
+ * IBS and CBS credit from the purchase of lost goods, by quantity, from the notes that this one names. Called once for each item: several of one
+ * product share its credit.
+ */
 function creditOf(
   context: Context,
   { referencias = [] }: NfeJson,
@@ -48,6 +51,7 @@ function creditOf(
         .list({ match: { tipo: "nfeentrada", chave: keys } })
         .flatMap(({ produtos = [] }) => produtos)
     : [];
+  const lostBefore = new Map<NfeProdutoJson, number>();
   return ({ produtoId, variationProductId = "", codigo, quantidade }) => {
     const same = bought.filter((item) =>
       produtoId
@@ -56,8 +60,13 @@ function creditOf(
     );
     if (!same.length) return undefined;
     const whole = same.reduce((sum, item) => sum + stockQuantity(item), 0);
-    const lost = Math.min(Number(quantidade ?? 0), whole);
-    const part = (amounts: Decimal[]) => fromCents(proportion(toCents(sum(amounts)), lost, whole));
+    const before = lostBefore.get(same[0]) ?? 0;
+    const after = Math.min(before + Number(quantidade ?? 0), whole);
+    lostBefore.set(same[0], after);
+    const part = (amounts: Decimal[]) => {
+      const credit = toCents(sum(amounts));
+      return fromCents(proportion(credit, after, whole) - proportion(credit, before, whole));
+    };
     return {
       valorIbs: part(same.map(({ impostos }) => impostos?.ibsCbs?.valorIbs)),
       valorCbs: part(same.map(({ impostos }) => impostos?.ibsCbs?.cbs?.valor)),
@@ -80,7 +89,8 @@ export function withTaxes(context: Context, note: NfeJson, issuer: Issuer): NfeJ
     const usual = inward(told.cfop);
     const isUsual = !item.cfop || item.cfop === item.cadastro?.cfop;
     const { estornoManual, ...typed } = item.impostos?.ibsCbs ?? {};
-    const estornoCredito = estornoManual ? typed.estornoCredito : (lost?.(item) ?? typed.estornoCredito);
+    const usualCredit = lost?.(item);
+    const estornoCredito = estornoManual ? typed.estornoCredito : (usualCredit ?? typed.estornoCredito);
     return {
       ...item,
       ...(isUsual && { cfop: usual, cadastro: { ...item.cadastro, cfop: usual } }),
