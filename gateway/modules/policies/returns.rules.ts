@@ -36,7 +36,7 @@ import { partsBack } from "../orders/shared/stock.ts";
 import { inParts } from "../stock/shared/kits.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { takeBackCashback } from "../titles/shared/cashback.ts";
-import { cancelLetter, issueLetter, raiseLetter } from "../titles/shared/creditLetters.ts";
+import { cancelLetter, issueLetter, passLetter, raiseLetter } from "../titles/shared/creditLetters.ts";
 import { isLiving, noteOfReturn } from "./returnNotes.ts";
 import { endReturned, reviveReminders } from "./reminders.ts";
 import {
@@ -633,11 +633,17 @@ joinSales("returns", {
     });
     return { ...order, devolucaoId: "", devolucaoNumero: 0 };
   },
-  /** If the sale gets another customer, its pending return goes to him too. */
+  /** If the sale gets another customer, its returns go to him too, with their store credit, but not those whose money was handed over. */
   stored: (context, order, before) => {
-    const pending = changedHands(order, before) ? pendingReturnOf(context, order.id!) : undefined;
-    if (pending && (pending.pessoa?.id ?? "") === (before!.pessoa?.id ?? ""))
-      returns(context).update(pending.id!, { ...pending, pessoa: customerOf(order) });
+    if (!changedHands(order, before)) return;
+    const from = before.pessoa?.id ?? "";
+    const { id, nome, cpfCnpj } = customerOf(order);
+    const match = { vendaId: order.id, situacao: ["PENDENTE", "FINALIZADA"] };
+    for (const record of returns(context).list({ match })) {
+      if (record.cartaCreditoId) passLetter(context, record.cartaCreditoId, from, { id, nome, cpfCnpj });
+      if (!record.movimentoCaixaId && (record.pessoa?.id ?? "") === from)
+        returns(context).update(record.id!, { ...record, pessoa: customerOf(order) });
+    }
   },
   /** A sale with a return must not be reopened: goods and money could be returned twice. */
   changed: (context, order, before) => {

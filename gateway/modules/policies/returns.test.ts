@@ -854,15 +854,29 @@ it("gives the letter to whoever still owes the goods, whoever brings them", asyn
   expect(ana.records(CartaCreditoSchema).get(cartaCreditoId).pessoa!.id).toBe("rita");
 });
 
-it("gives nothing back to a customer whose sale it was by mistake", async () => {
+it("gives nothing back to a customer whose sale it was by mistake, unless he has used it", async () => {
   ana.records(PersonSchema).create({ name: "Saulo Reis" }, "saulo");
-  const id = await sale([{ id: "l1", produtoId: "caneca", quantidade: 1 }]);
+  const id = await sale([{ id: "l1", produtoId: "caneca", quantidade: 3 }]);
   const wanted = { pedidoId: id, itens: [{ vendaItemId: "l1", quantidade: 1 }] };
-  const { devolucao } = await post<GeraFromPedidoResponseJson>("/devolucao/gera-from-pedido", wanted);
-  const pedido = { pessoa: { id: "saulo", nome: "Saulo Reis" } };
-  await shop.call(ana, "PUT", `/pedidos/${id}`, { id, pedido, updateMask: { paths: ["pessoa"] } });
-  const { cartaCreditoId } = await back(`/${devolucao!.id}/finaliza`, { gerarCartaCredito: true });
-  expect(letters().find((letter) => letter.id === cartaCreditoId)?.pessoa?.id).toBe("saulo");
+  const make = async () =>
+    (await post<GeraFromPedidoResponseJson>("/devolucao/gera-from-pedido", wanted)).devolucao!.id!;
+  const finish = (returnId: string, more = {}) => back(`/${returnId}/finaliza`, more);
+  const sellTo = (pessoa: object) =>
+    shop.call(ana, "PUT", `/pedidos/${id}`, { id, pedido: { pessoa }, updateMask: { paths: ["pessoa"] } });
+  const { cartaCreditoId = "" } = await finish(await make(), { gerarCartaCredito: true });
+  const unpaid = await make();
+  await finish(unpaid);
+  const pending = await make();
+  await sellTo({ id: "saulo", nome: "Saulo Reis" });
+  const later = [unpaid, pending].map((returnId) => finish(returnId, { gerarCartaCredito: true }));
+  const ids = [cartaCreditoId, ...(await Promise.all(later)).map((made) => made.cartaCreditoId!)];
+  const holders = () => ids.map((letterId) => ana.records(CartaCreditoSchema).get(letterId).pessoa?.id);
+  expect(holders()).toEqual(["saulo", "saulo", "saulo"]);
+
+  expect(await outcome(sellTo({ nome: "Balcão" }))).toContain("Escolha um cliente do cadastro");
+  spendLetter(ana, { reference: cartaCreditoId, amount: 1_00 });
+  expect(await outcome(sellTo({ id: "rita", nome: "Rita Prado" }))).toContain("Saulo Reis já usou a carta de crédito");
+  expect(holders()).toEqual(["saulo", "saulo", "saulo"]);
 });
 
 it("tells what the customer still owes of a sale on credit, without what his card's acquirer owes", async () => {

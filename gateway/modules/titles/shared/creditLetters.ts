@@ -147,6 +147,20 @@ export function cancelLetter(context: Context, id: string): void {
   else context.records(CartaCreditoSchema).update(id, cancelled);
 }
 
+/** Gives a letter to the customer who takes the place of its holder. Refuses if that one has used it. */
+export function passLetter(context: Context, id: string, from: string, pessoa: CartaCreditoJson["pessoa"]): void {
+  const letter = context.records(CartaCreditoSchema).find(id);
+  if (!letter || letter.situacao === "CANCELADA" || letter.pessoa?.id !== from) return;
+  const name = `a carta de crédito nº ${letter.numero}`;
+  if (toCents(letter.saldo) !== toCents(letter.valor))
+    throw invalid(
+      `O cliente não pode mais mudar: ${letter.pessoa.nome} já usou ${name}, que recebeu pela devolução. Cancele antes o pagamento que a usou.`,
+      "pedido.pessoa",
+    );
+  if (!pessoa?.id) throw invalid(`Escolha um cliente do cadastro, que recebe ${name} da devolução.`, "pedido.pessoa");
+  context.records(CartaCreditoSchema).update(id, { ...letter, pessoa });
+}
+
 /** Restores the balance when a payment that used the letter is cancelled. `reference` is its id, code or number. */
 export function returnToLetter(context: Context, reference: string, key: string): void {
   const letter = findLetter(context, reference);
