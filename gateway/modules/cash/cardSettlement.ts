@@ -20,7 +20,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
-import { makeTitles, takeBackTitles, titlesOf, type TitleLine } from "../titles/shared/titles.ts";
+import { makeTitles, takeBackTitles, type TitleLine } from "../titles/shared/titles.ts";
 import { cardSales, matchDay } from "./cardSales.ts";
 import { UNEXPLAINED } from "./closings.ts";
 import { accountOf, accountUntilPaid } from "./shared/accounts.ts";
@@ -260,10 +260,8 @@ export function undoSettlement(context: Context, id: string): AcertoJson {
     for (const saleId of settlement.vendaIds ?? []) {
       const { id: _, ...sale } = cardSales(context).get(saleId);
       const count = Math.max(1, sale.parcelas ?? 1, ...(sale.recebimentos ?? []).map(({ parcela = 0 }) => parcela));
-      for (let part = 1; part <= count; part++) {
-        const origin = { origem: SOURCE, origemId: `${saleId}-${part}` };
-        if (titlesOf(context, origin.origem, origin.origemId).length) takeBackTitles(context, origin, reason);
-      }
+      for (let part = 1; part <= count; part++)
+        takeBackTitles(context, { origem: SOURCE, origemId: `${saleId}-${part}` }, reason);
       const situacao = sale.canceladaNaAdquirente ? "SITUACAO_CANCELADA" : "SITUACAO_PENDENTE";
       cardSales(context).update(saleId, {
         ...sale,

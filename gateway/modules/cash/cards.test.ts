@@ -126,6 +126,9 @@ it("moves a sale that was rung up as cash to the card once, and back", async () 
   const undo = () => call<{ acerto: AcertoJson }>("desfaz-acerto", { id: results[0].id });
   expect(await outcome(undo())).toContain("tem pagamentos");
   cancelPayment(ana, titles(ana).first({ match: { origem: "CARTAO", totalPago: 97 } })!.id!, payment.id!, "Engano");
+  // A contested instalment leaves the till at once, and not again with the settlement.
+  await shop.call(ana, "POST", "/contas/cancelar", { id: owed()[0].id, motivo: "Contestada pelo portador" });
+  expect(both()).toEqual([0, 280]);
   await undo();
   await undo();
   expect([both(), await differences(), owed().length]).toEqual([[300, 80], [-300, 300], 0]);

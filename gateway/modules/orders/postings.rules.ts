@@ -22,7 +22,6 @@ import { demandRate } from "../cash/shared/rates.ts";
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
 import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
 import { isBooked, isReturn } from "../titles/shared/debt.ts";
-import { followSale } from "../titles/shared/receivables.ts";
 import {
   cancelPayment,
   dateBack,
@@ -205,14 +204,11 @@ function takeBack(context: Context, order: PedidoJson, payment: PedidoPagamentoJ
   returnCashback(context, holderOf(order), payment.id!);
   for (const part of payment.parcelas ?? []) {
     const origin = { origem: SALE, origemId: titleKey(payment, part) };
-    // Find the titles first: once taken back, they no longer name the sale.
-    const known = titles(context).list({ match: origin });
     // Cancel reductions that were no payment, such as withheld taxes; otherwise they would count as money left over.
-    for (const { id = "", pagamentos = [] } of known)
+    for (const { id = "", pagamentos = [] } of titles(context).list({ match: origin }))
       for (const lowered of pagamentos.filter((one) => isBooked(one) && isReturn(one)))
         cancelPayment(context, id, lowered.id!, reason);
     takeBackTitles(context, origin, reason);
-    for (const title of known) followSale(context, title);
   }
 }
 

@@ -251,6 +251,33 @@ it("leaves nothing of a card sale in the till whose acquirer has paid less, once
   expect(cards() - before).toBe(0);
 });
 
+it.each(["sale", "debt"])(
+  "takes a contested card payment of a %s out of the till once, whatever is cancelled first",
+  async (what) => {
+    const cards = () => balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento: "CARTAO CREDITO" });
+    const before = cards();
+    for (const order of ["title", "title, deleted", "payment"]) {
+      const key = `${what}-${order}`;
+      const debtId = what === "debt" ? debt(50).id : undefined;
+      if (debtId) await pay(ana, debtId, { id: key, formaPagamentoId: "card", valor: 50 });
+      else await sell(ana, "card", key);
+      const { id } = titles(ana).first({ match: { pessoaNome: "Serra Pagamentos", situacao: "PENDENTE" } })!;
+      expect(cards() - before).toBe(50_00);
+      if (order !== "payment") {
+        await shop.call(ana, "POST", "/contas/cancelar", { id, motivo: "Contestada pelo portador" });
+        expect(cards() - before).toBe(0);
+      }
+      if (order.endsWith("deleted")) await shop.call(ana, "DELETE", `/contas/${id}`);
+      if (debtId) await shop.call(ana, "POST", "/contas/delete-pagamento", { id: debtId, pagamentoId: key });
+      else {
+        const sale = findMovement(ana, "PEDIDO", key)!.sourceId;
+        await shop.call(ana, "POST", `/pedidos/${sale}/cancel`, { reason: "Compra contestada" });
+      }
+      expect([order, cards() - before]).toEqual([order, 0]);
+    }
+  },
+);
+
 it("takes the fixed fee of a card once, however many titles it pays", async () => {
   const card = ana.records(PaymentMethodSchema).create({
     nome: "Crédito 2",

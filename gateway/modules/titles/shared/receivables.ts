@@ -174,6 +174,16 @@ function stand(context: Context, title: ContasJson, owed: Cents, turnoId: string
   const { sale, sold } = soldBy(context, title);
   if (!sale) return;
   const amount = released(context, title, SOURCE) + (sale.reversedById ? 0 : owed - grossOf(context, title, sold));
+  move(context, title, sale, amount, turnoId);
+}
+
+/** Undoes what `stand` has taken out for a title whose sale is taken back: its whole amount leaves the account with the sale. */
+export function forgetSale(context: Context, title: ContasJson): void {
+  const { sale } = soldBy(context, title);
+  if (sale) move(context, title, sale, released(context, title, SOURCE));
+}
+
+function move(context: Context, title: ContasJson, sale: MovimentoCaixaJson, amount: Cents, turnoId = ""): void {
   if (!amount) return;
   const what = amount < 0 ? "A receber que foi baixado" : "A receber de novo";
   postMovement(context, {
@@ -189,13 +199,16 @@ function stand(context: Context, title: ContasJson, owed: Cents, turnoId: string
 
 /**
  * Adjusts the accounts of the sales after a discount, cancellation, partial payment or reopening, so that they contain what is still owed. For
- * cards, only the fee changes. `turnoId` is the turn that got or returned the money.
+ * cards, only the fee changes, unless the acquirer owes nothing any more. `turnoId` is the turn that got or returned the money.
  */
 export function followSale(context: Context, title: ContasJson, turnoId = ""): void {
   if (title.baixadoSistema) return;
   const all = soldWith(context, title);
   const isSettled = title.situacao === "QUITADO";
-  for (const part of all) if (isCard(part.tipoPagamento)) settleRest(context, part, isSettled);
+  for (const part of all.filter(({ tipoPagamento }) => isCard(tipoPagamento))) {
+    settleRest(context, part, isSettled);
+    if (part.situacao === "CANCELADO") stand(context, part, 0, turnoId);
+  }
   const parts = all.filter(({ origem, tipoPagamento }) => origem === "PEDIDO" && !isCard(tipoPagamento));
   const owed = title.situacao === "PENDENTE" ? toCents(title.valorAberto) : 0;
   if (parts[0] === title) return stand(context, title, owed, turnoId);

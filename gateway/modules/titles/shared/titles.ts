@@ -32,7 +32,7 @@ import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { isOtherCustomer } from "../../people/shared/otherCustomer.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
 import { demandUnspent, ownLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
-import { followSale, holdSales, releaseSales, turnOfPayment } from "./receivables.ts";
+import { followSale, forgetSale, holdSales, releaseSales, turnOfPayment } from "./receivables.ts";
 import { ownPaymentId, paymentOf } from "./paymentIds.ts";
 import { replacedBy, replacementText, successorsOf, withSiblings } from "./successors.ts";
 import { debtOf, debtOn, divide, inReais, isBooked, isReturn, principalLeft, settled } from "./debt.ts";
@@ -222,12 +222,26 @@ export function takeBackTitles(
   const { origem, origemId, keys } = origin;
   const wanted = keys && new Set(keys.map((key) => `${origem}:${origemId}:${key}`));
   context.transaction(() => {
-    for (const title of titlesOf(context, origem, origemId)) {
-      if (wanted && !wanted.has(title.origemChave ?? "")) continue;
+    const isWanted = ({ origemChave = "" }: ContasJson) => !wanted || wanted.has(origemChave);
+    if (titleSourceFacts(origem).heldBy) forgetSales(context, { origem, origemId }, isWanted);
+    for (const title of titlesOf(context, origem, origemId).filter(isWanted)) {
       if (remove) removeTitle(context, title);
       else cancelTitle(context, { ...title, origemChave: "" }, motivo);
     }
   });
+}
+
+/**
+ * Undoes what has left the sale's account for its titles, also for those that were cancelled or deleted before: the sale takes its whole amount
+ * with it.
+ */
+function forgetSales(context: Context, match: Partial<TitleOrigin>, isWanted: (title: ContasJson) => boolean): void {
+  const known = titles(context).list({ match }).filter(isWanted);
+  const deleted = titles(context).hidden({ match });
+  for (const title of [...known, ...deleted.map(({ data }) => data).filter(isWanted)]) forgetSale(context, title);
+  for (const title of known)
+    if (title.situacao === "CANCELADO" && title.origemChave)
+      titles(context).update(title.id!, { ...title, origemChave: "" });
 }
 
 function demandNoPayments(context: Context, title: ContasJson, done: string, counts = isBooked): void {
