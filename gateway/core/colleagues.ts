@@ -11,8 +11,8 @@ import type { Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
 import { type JsonObject, readMessage } from "./protoJson.ts";
 
-const changedAt = ({ fields, updatedAt }: JsonObject): number =>
-  Date.parse(String((fields as JsonObject | undefined)?.updatedAt ?? updatedAt ?? ""));
+const changedAt = ({ fields, basicFields, updatedAt }: JsonObject): number =>
+  Date.parse(String(((fields ?? basicFields) as JsonObject | undefined)?.updatedAt ?? updatedAt ?? ""));
 
 /** The version of the record that the page has read, if somebody has written it since. `orgId` is for records of no company. */
 export function asRead<Row extends object>(

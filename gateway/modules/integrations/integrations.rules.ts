@@ -8,6 +8,7 @@ import {
   isTestEnvironment,
   isOperational,
 } from "../../../src/modules/integrations/shared/integrationEnums.ts";
+import { wholeBesideColleagues } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { showOthers } from "../../core/guards.ts";
@@ -23,6 +24,7 @@ import {
   complete,
   connectionsOf,
   event,
+  keepConnection,
   makeUsual,
   tellChange,
   underBothNames,
@@ -228,7 +230,11 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
   // Merge into the stored record after the provider has answered, since others may have saved meanwhile.
   const merge = () => {
     const before = records.get(id);
-    const { integration: facts, brought } = partCredentials(changed(IntegrationSchema, before, integration, { paths }));
+    // A whole record also brings what colleagues have changed since the page read it, such as the default account.
+    const sent = paths.length
+      ? integration
+      : wholeBesideColleagues(context, IntegrationSchema, before as JsonObject, integration as JsonObject);
+    const { integration: facts, brought } = partCredentials(changed(IntegrationSchema, before, sent, { paths }));
     const received = spendReceipt(context, facts, brought);
     const kept = credentialsOf(context, id);
     demandKeyForNewAddress(before, received.facts, kept, received.credentials);
@@ -259,18 +265,8 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
         : isOn
           ? [event.on, "Integração ativada"]
           : [event.off, "Integração inativada"];
-    const { name } = context.user;
-    const told = withEvent(
-      context,
-      {
-        ...after,
-        savedSecrets: secretNames(credentials),
-        basicFields: { ...before.basicFields, updatedAt: new Date().toISOString(), updatedBy: name },
-      },
-      action,
-      text,
-    );
-    const stored = records.update(id, check ? checked(context, told, check) : told);
+    const told = withEvent(context, { ...after, savedSecrets: secretNames(credentials) }, action, text);
+    const stored = keepConnection(context, check ? checked(context, told, check) : told);
     if (isNewKey) keepCredentials(context, id, credentials);
     if (stored.isDefault && !before.isDefault) makeUsual(context, stored);
     tellChange(context, before, stored);
@@ -296,7 +292,7 @@ rule(connections.delete, ({ id = "", hard }, context) =>
     const others = gone.isDefault ? connectionsOf(context, gone.service) : [];
     // The next default: a working connection, if there is one.
     const next = others.find(({ status }) => status === "INTEGRATION_STATUS_CONNECTED") ?? others[0];
-    if (next) records.update(next.id!, { ...next, isDefault: true });
+    if (next) keepConnection(context, { ...next, isDefault: true });
     return { id };
   }),
 );
@@ -331,7 +327,7 @@ rule(connections.refreshToken, async ({ id = "" }, context) => {
     event.renewed,
     "Acesso renovado",
   );
-  return { integration: context.records(IntegrationSchema).update(id, renewedOne) };
+  return { integration: keepConnection(context, renewedOne) };
 });
 
 rule(connections.exportCertificateChain, ({ integrationId = "" }, context) => {
@@ -361,8 +357,7 @@ rule(connections.syncWebhooks, ({ id = "", webhooks = [] }, context) => {
       updatedAt: now,
     };
   });
-  const records = context.records(IntegrationSchema);
-  const integration = records.update(id, { ...records.get(id), webhooks: registered });
+  const integration = keepConnection(context, { ...context.records(IntegrationSchema).get(id), webhooks: registered });
   const syncedCount = registered.filter(({ status }) => status === "WEBHOOK_STATUS_ACTIVE").length;
   return { webhooks: integration.webhooks, syncedCount, failedCount: registered.length - syncedCount };
 });

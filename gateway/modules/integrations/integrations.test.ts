@@ -101,6 +101,24 @@ it("is deleted for whoever deletes it again, as after a lost answer", async () =
   for (const _try of [1, 2]) expect(await call("DELETE", `/integrations/${id}`)).toEqual({ id });
 });
 
+it("keeps what a colleague has changed since the page was opened, when the whole record is saved", async () => {
+  const one = await make({ ...openAi(playedKey(ana.store, "openai")), name: "Antiga" });
+  const two = await make({ ...openAi(playedKey(ana.store, "openai")), name: "Nova" });
+  const opened = ana.records(IntegrationSchema).get(one.id!);
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  const byBia = (id: string, integration: IntegrationJson, path: string) =>
+    call("PUT", `/integrations/${id}`, { integration, updateMask: { paths: [path] } }, bia);
+  await byBia(two.id!, { isDefault: true }, "is_default");
+  await byBia(one.id!, { activationStatus: "INTEGRATION_ACTIVATION_STATUS_INACTIVE" }, "activation_status");
+
+  expect(await change(one.id!, { ...opened, description: "Textos" })).toMatchObject({
+    description: "Textos",
+    isDefault: false,
+    activationStatus: "INTEGRATION_ACTIVATION_STATUS_INACTIVE",
+  });
+  expect(ana.records(IntegrationSchema).get(two.id!).isDefault).toBe(true);
+});
+
 it("sends a kept key to no other address", async () => {
   const made = await make(openAi(playedKey(ana.store, "openai")));
   const moved = { ...made, connectionFieldValues: { base_url: "https://outro.example/v1" } };

@@ -17,7 +17,7 @@ import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { accountTemplates, deleteAtMeta, sendToMeta } from "../messages/shared/metaTemplates.ts";
 import { clearQueue } from "../messages/shared/sending.ts";
-import { checkConnection, checked, event } from "./shared/connections.ts";
+import { checkConnection, checked, event, keepConnection } from "./shared/connections.ts";
 import { credentialsOf } from "./shared/credentials.ts";
 
 const connections = IntegrationsService.method;
@@ -83,7 +83,7 @@ function settle(context: Context, integration: IntegrationJson): IntegrationJson
       message: "Celular reconectado",
       milliseconds: 0,
     });
-    return context.records(IntegrationSchema).update(id, told);
+    return keepConnection(context, told);
   });
 }
 
@@ -160,7 +160,7 @@ function unlink(context: Context, id: string, reason = ""): IntegrationJson {
     );
     context.store.remove(PAIRING, context.orgId, id);
     keepDevice(context, id, { reason });
-    return context.records(IntegrationSchema).update(id, told);
+    return keepConnection(context, told);
   });
 }
 
@@ -210,7 +210,7 @@ export function linkPhone(store: Store, org: string, id: string, phone: string):
     const integration = phoneConnection(context, id);
     store.remove(PAIRING, org, id);
     keepDevice(context, id, {});
-    context.records(IntegrationSchema).update(id, {
+    keepConnection(context, {
       ...integration,
       status: "INTEGRATION_STATUS_CONNECTED",
       connectionFieldValues: {
@@ -240,12 +240,11 @@ export function changePhone(store: Store, org: string, id: string, what: string)
   else if (what === "on") keepDevice(context, id, { ...deviceOf(context, id), isOff: false });
   else if (what === "off") {
     const integration = phoneConnection(context, id);
-    const records = context.records(IntegrationSchema);
     context.transaction(() => {
       tellLost(context, integration, SILENT);
       keepDevice(context, id, { isOff: true, reason: SILENT });
-      records.update(
-        id,
+      keepConnection(
+        context,
         checked(context, integration, {
           status: "INTEGRATION_STATUS_DISCONNECTED",
           message: "O celular está sem internet",
@@ -326,7 +325,7 @@ rule(connections.exchangeEmbeddedSignupCode, () => {
 rule(connections.finalizeWhatsAppOnboarding, async ({ id = "" }, context) => {
   const records = context.records(IntegrationSchema);
   const check = await checkConnection(context, officialConnection(context, id), credentialsOf(context, id));
-  const integration = context.transaction(() => records.update(id, checked(context, records.get(id), check)));
+  const integration = context.transaction(() => keepConnection(context, checked(context, records.get(id), check)));
   if (check.status !== "INTEGRATION_STATUS_CONNECTED") throw invalid(check.message);
   return { integration };
 });

@@ -26,6 +26,16 @@ export const event = { made: 1, changed: 2, on: 3, off: 4, passed: 5, failed: 6,
 
 const MOST_EVENTS = 100;
 
+/** Stores a changed connection with the time of the change, by which a page that was opened before is recognised. */
+export function keepConnection(context: Context, integration: IntegrationJson): IntegrationJson {
+  const basicFields = {
+    ...integration.basicFields,
+    updatedAt: new Date().toISOString(),
+    updatedBy: context.caller.user?.name ?? "",
+  };
+  return context.records(IntegrationSchema).update(integration.id!, { ...integration, basicFields });
+}
+
 /** Adds an entry to the history; automatic ones have no user. */
 export function withEvent(
   { caller }: Context,
@@ -199,8 +209,7 @@ export function complete(integration: IntegrationJson): IntegrationJson {
 
 /** Makes a connection the only default of its provider. */
 export function makeUsual(context: Context, chosen: IntegrationJson): void {
-  const records = context.records(IntegrationSchema);
   for (const other of connectionsOf(context, chosen.service)) {
-    if (other.id !== chosen.id && other.isDefault) records.update(other.id!, { ...other, isDefault: false });
+    if (other.id !== chosen.id && other.isDefault) keepConnection(context, { ...other, isDefault: false });
   }
 }

@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, it, vi } from "vitest";
 import { createApp } from "vue";
 import { readRememberedEmail, rememberEmail } from "@/modules/identity/login/remembered";
 import { useAppStore } from "@/core/stores/app";
+import { FileManagerService } from "@/core/files/FileManagerService";
 import { getStoredPasskey } from "@/modules/identity/passkeys";
 import { UserService } from "@/modules/identity/shared/UserService";
 import { useOwnDevices } from "./useOwnDevices";
@@ -64,6 +65,21 @@ describe("the profile", () => {
     await openProfile().save();
     expect(service.record).toMatchObject({ designation: "Gerente", phone: "3133334444" });
     expect(service.recordChanged()).toBe(true);
+  });
+
+  it("stores the picture that was chosen last, also during a save", async () => {
+    service.setRecord({ id: "helena", name: "Helena" });
+    vi.spyOn(service, "crudUpdate").mockImplementation(async () => ({ record: { ...service.record } }));
+    const profile = openProfile();
+    const picture = (name: string) => new File(["x"], name, { type: "image/png" });
+    const upload = vi.spyOn(FileManagerService.prototype, "upload").mockImplementation(async ({ name }) => {
+      if (name === "first.png") profile.chooseAvatar(picture("second.png"));
+      return { link: `https://x.example/${name}` };
+    });
+    profile.chooseAvatar(picture("first.png"));
+    await profile.save();
+    expect(upload).toHaveBeenCalledTimes(2);
+    expect(service.oldRecord.avatarLink).toBe("https://x.example/second.png");
   });
 
   it("takes a new e-mail along to the next sign-in on this device", () => {

@@ -76,10 +76,14 @@ export function useProfile({ service, userId, confirmationCode, onLoaded, onSave
   }
 
   async function storeAvatar() {
-    if (!avatarFile) return;
-    const stored = await new FileManagerService().upload(avatarFile, { pathTable: "user_avatar", isPublic: true });
-    service.record.avatarLink = fileAddress(stored);
-    avatarFile = undefined;
+    while (avatarFile) {
+      const file = avatarFile;
+      const stored = await new FileManagerService().upload(file, { pathTable: "user_avatar", isPublic: true });
+      // Another one may have been chosen meanwhile, or none.
+      if (avatarFile !== file) continue;
+      service.record.avatarLink = fileAddress(stored);
+      avatarFile = undefined;
+    }
   }
 
   const saving = useWork("Erro ao salvar", "notice");
@@ -87,7 +91,8 @@ export function useProfile({ service, userId, confirmationCode, onLoaded, onSave
   async function send() {
     await storeAvatar();
     await service.save({ isUnchanged: !service.recordChanged(), isTypedOn: true });
-    release();
+    // A picture chosen since then waits for the next save.
+    if (!avatarFile) release();
     // What was typed meanwhile is not stored yet.
     const { name = "", avatarLink = "", settings } = service.oldRecord;
     // Another user's name must not appear as that of whoever changed it.
