@@ -154,6 +154,16 @@ export function demandSeen<Row extends object>(
   throw new Refusal(409, "CHANGED_MEANWHILE", text);
 }
 
+/** For joint changes: which of the chosen records are deleted by now, one sentence each. `unnamed`: "Um produto". */
+export function goneOf(context: Context, desc: DescMessage, ids: readonly string[], unnamed: string): string[] {
+  return ids
+    .filter((id) => !context.records(desc).find(id))
+    .map((id) => {
+      const { nome, name } = (context.store.get(desc.typeName, context.orgId, id)?.data ?? {}) as JsonObject;
+      return `${String(nome ?? name ?? unnamed)} não está mais no cadastro.`;
+    });
+}
+
 /**
  * For steps that hand out money, goods or a voucher, and are done already: who did it gets the answer again, since he may
  * have lost it. Anybody else is told whose work it was. `what`: "A devolução nº 3 já foi finalizada".

@@ -10,7 +10,7 @@ import {
 import { countText } from "../../../src/core/format/numbers.ts";
 import { formatPhone, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
-import { besideColleagues } from "../../core/colleagues.ts";
+import { besideColleagues, goneOf } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
@@ -188,7 +188,10 @@ rule(PersonService.method.batchUpdate, ({ filter, seller }, context) => {
   });
   return {
     updatedCount: people.length,
-    status: `${countText(people.length, "pessoa agora é", "pessoas agora são")} de ${vendedorNome}.`,
+    status: [
+      `${countText(people.length, "pessoa agora é", "pessoas agora são")} de ${vendedorNome}.`,
+      ...goneOf(context, PersonSchema, [...new Set(filter.ids)], "Uma pessoa"),
+    ].join(" "),
   };
 });
 

@@ -238,6 +238,11 @@ it("gives many people a seller, who must be one", async () => {
   expect((await list({ ids: [ana.id] }))[0]!.cliente).toMatchObject({ vendedorId: bia.id, vendedorNome: "Bia" });
   await update({ ...bia, name: "Bia Lima" });
   expect((await list({ ids: [ana.id] }))[0]!.cliente).toMatchObject({ vendedorNome: "Bia Lima" });
+  await call("DELETE", `/pessoas/${ana.id}`);
+  expect(await change(bia, [ana.id!])).toMatchObject({
+    updatedCount: 0,
+    status: expect.stringContaining("Ana não está mais no cadastro."),
+  });
 });
 
 it("a tag keeps its people under another name", async () => {

@@ -14,6 +14,7 @@ import {
   type Prices,
 } from "../../../src/modules/products/shared/costs.ts";
 import { inReaderThread } from "../../core/threads.ts";
+import { goneOf } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, naming } from "../../core/errors.ts";
 import { inPieces } from "../../core/pieces.ts";
@@ -153,15 +154,6 @@ const changeProducts = inPieces(
   { eachAlone: true },
 );
 
-/** Some may have been deleted since the list was made. */
-const goneOf = (context: Context, ids: readonly string[] = []): string[] =>
-  ids
-    .filter((id) => !context.records(ProdutoSchema).find(id))
-    .map((id) => {
-      const { nome } = (context.store.get(ProdutoSchema.typeName, context.orgId, id)?.data ?? {}) as ProdutoJson;
-      return `${nome ?? "Um produto"} não está mais no cadastro.`;
-    });
-
 /** Chosen ones without a price that could move, neither of their own nor in a variation. */
 const unpricedOf = (context: Context, chosen: readonly string[] = [], priced: readonly string[]): string[] => {
   const moved = new Set(priced);
@@ -196,7 +188,7 @@ rule(ProdutoService.method.alteracoesConjuntas, async (request, context) => {
     produtosSemCusto: found.flatMap(({ withoutCost }) => withoutCost ?? []),
     produtosSemAlteracao: [
       ...refused.map(({ message }) => message),
-      ...(found.length < results.length ? goneOf(context, ids) : []),
+      ...(found.length < results.length ? goneOf(context, ProdutoSchema, ids, "Um produto") : []),
     ],
   };
 });
@@ -267,7 +259,7 @@ rule(ProdutoService.method.alteraPreco, async ({ tipoPrecoAlterar = "", percentu
     produtosSemAlteracao: [
       ...refused.map(({ message }) => message),
       ...unpricedOf(context, selection.ids, ids),
-      ...goneOf(context, selection.ids),
+      ...goneOf(context, ProdutoSchema, selection.ids ?? [], "Um produto"),
     ],
   };
 });

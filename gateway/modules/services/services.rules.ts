@@ -6,8 +6,10 @@ import {
   type ServicoJson,
 } from "#schema/servico/servico_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal } from "../../../src/core/money/money.ts";
 import { checkTwins } from "../../../src/modules/services/shared/fields.ts";
+import { goneOf } from "../../core/colleagues.ts";
 import { type Context, MAKER } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { fold, speaksOf } from "../../core/filter.ts";
@@ -138,7 +140,11 @@ rule(method.alteracoesConjuntas, ({ filtro, tributacao, codigoServico, cnaeCodig
     for (const servico of found)
       records.update(servico.id!, { ...servico, tributacao: { ...servico.tributacao, ...changes } });
   });
-  return { quantidadeAlterada: found.length, status: `${found.length} serviço(s) alterado(s).` };
+  const gone = goneOf(context, ServicoSchema, ids, "Um serviço");
+  return {
+    quantidadeAlterada: found.length,
+    status: [`${countText(found.length, "serviço alterado", "serviços alterados")}.`, ...gone].join(" "),
+  };
 });
 
 const isEmpty = (value: unknown) =>

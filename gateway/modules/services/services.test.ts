@@ -109,6 +109,13 @@ it("gives 60 services a taxation profile and leaves their CNAE", async () => {
   );
   expect(changed).toHaveLength(60);
   expect(await outcome(change({ filtro: { ids: chosen } }))).toMatch(/ao menos uma alteração/);
+
+  const deleted = ana.records(ServicoSchema).create({ nome: "Solda antiga" });
+  ana.records(ServicoSchema).delete(deleted.id!);
+  expect(await change({ filtro: { ids: [ids[2], deleted.id] }, tributacao: { id: profile.id } })).toMatchObject({
+    quantidadeAlterada: 1,
+    status: "1 serviço alterado. Solda antiga não está mais no cadastro.",
+  });
 });
 
 it("imports each service once", async () => {
