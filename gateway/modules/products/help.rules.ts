@@ -124,11 +124,13 @@ rule(ProdutoService.method.sugereFiscalIa, async ({ ids = [], produto, aiIntegra
   const sugestoes = products.map((product, index): SugestaoFiscalJson => {
     const answer = itens.find(({ id }) => id === String(index));
     const code = answer?.ncm.replace(/\D/g, "") ?? "";
-    const known = ncmTable(context).find(code);
+    const row = ncmTable(context).find(code);
+    const known = row?.descontinuado ? undefined : row;
     const profile = profiles.get(answer?.tributacaoId ?? "");
     const service = !known && answer?.servico ? serviceCodeTable(context).find(answer.servico) : undefined;
-    // Do not take over unknown codes, with which notes would be rejected.
-    const aviso = code && !known ? `A IA sugeriu o NCM ${code}, que não está na tabela.` : answer?.aviso;
+    // Do not take over unknown or former codes, with which notes would be rejected.
+    const fault = row ? "não vale mais" : "não está na tabela";
+    const aviso = code && !known ? `A IA sugeriu o NCM ${code}, que ${fault}.` : answer?.aviso;
     return {
       produtoId: product.id,
       produtoNome: product.nome,

@@ -30,6 +30,7 @@ import {
   partsOf,
 } from "./cases.ts";
 import { copiesOf, copyToCases, visitorsOf } from "./contacts.ts";
+import { forgetLinks } from "./crm/handOff.ts";
 import { tellTeam } from "./events.ts";
 import { newCase } from "./inbound.ts";
 import { startAssistant } from "./assistant.ts";
@@ -461,6 +462,9 @@ export function revertVisitorMerge(context: Context, auditId: string, reason = "
     for (const id of caseIds) if (casesOf(context).find(id)) changeCase(context, id, copiesOf(source));
     copyToCases(context, stored);
     partConversations(context, [stored, source], audit.createdAt as string);
+    const both = [targetVisitorId, sourceVisitorId];
+    const cases = casesOf(context).list({ match: { visitorId: both } });
+    forgetLinks(context, [...both, ...cases.map(({ id }) => id!)], audit.createdAt as string);
     for (const visitor of [stored, source]) tellTeam(context, "visitor_updated", { visitor });
     closeWayBack(context, auditId, [sourceVisitorId, targetVisitorId]);
     audits.update(auditId, { ...audit, revertedAt: now(), revertReason: reason });

@@ -9,6 +9,7 @@ import type {
   SuggestCrmDealResponseJson,
   TestCrmConnectionResponseJson,
 } from "#schema/supportcenter/crm/crm_pb.js";
+import { CaseSchema } from "#schema/supportcenter/case/case_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { memberOf } from "../../../core/access/companies.ts";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
@@ -17,6 +18,7 @@ import { switchCounterpart } from "../../../core/counterparts.ts";
 import { documentToken } from "../../orders/links.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../../core/testCompanies.ts";
 import { receive } from "../inbound.ts";
+import { mergeVisitorsOf, revertVisitorMerge } from "../merging.ts";
 import { drain, web } from "./handOff.ts";
 import { keepPlayed, playedRecords } from "./playedCrm.ts";
 
@@ -154,6 +156,18 @@ it("links nobody again who was refused, finds others, and makes another contact 
   expect((await act("contact")).context.contact).toMatchObject({ name: "Rita Aguiar" });
   expect((await stateNow()).contact?.id).not.toBe(wrong.id);
   expect((await act("link", { contactId: right.id })).context.contact?.id).toBe(right.id);
+});
+
+it("forgets whom it took a customer for while he was merged with another by mistake", async () => {
+  const [rita, bruno] = [1, 2].map((digit) => keepPlayed(camila, "contact", { name: "X", phone: `3199111000${digit}` }));
+  const other = receive(camila, { channelId: "zap", address: "31991110002", name: "Bruno", content: "Oi" }).case!;
+  const targetId = camila.records(CaseSchema).get(item).visitorId!;
+  const { id: audit } = mergeVisitorsOf(camila, targetId, other.visitorId!);
+  const his = async () => (await call<{ context: CrmContextJson }>("GET", `cases/${other.id}`)).context.contact?.id;
+  expect(await his()).toBe(rita!.id);
+  revertVisitorMerge(camila, audit!);
+  expect(await his()).toBe(bruno!.id);
+  expect((await stateNow()).contact?.id).toBe(rita!.id);
 });
 
 it("suggests a deal from the last link and price", async () => {

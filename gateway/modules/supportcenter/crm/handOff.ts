@@ -98,11 +98,18 @@ export function keepLink(context: Context, { id = "", visitorId = "" }: CaseJson
   const { store, orgId } = context;
   const config = storedConfig(context);
   const remembers = config.rememberLink ?? true;
+  const at = new Date().toISOString();
   for (const key of [id, ...(remembers || !contact ? [visitorId] : [])].filter(Boolean)) {
     if (contact)
-      store.put(LINK, orgId, { id: key, data: { contact: contact as JsonObject, account: accountOf(config) } });
+      store.put(LINK, orgId, { id: key, data: { contact: contact as JsonObject, account: accountOf(config), at } });
     else if (store.get(LINK, orgId, key)) store.remove(LINK, orgId, key);
   }
+}
+
+/** Removes the links of customers and cases that were made since this time, when two customers counted as one. */
+export function forgetLinks({ store, orgId }: Context, ids: string[], since: string): void {
+  for (const id of ids)
+    if (String(store.get(LINK, orgId, id)?.data.at ?? "") >= since) store.remove(LINK, orgId, id);
 }
 
 export interface Action {
