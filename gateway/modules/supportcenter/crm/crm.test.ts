@@ -159,7 +159,9 @@ it("links nobody again who was refused, finds others, and makes another contact 
 });
 
 it("forgets whom it took a customer for while he was merged with another by mistake", async () => {
-  const [rita, bruno] = [1, 2].map((digit) => keepPlayed(camila, "contact", { name: "X", phone: `3199111000${digit}` }));
+  const [rita, bruno] = [1, 2].map((digit) =>
+    keepPlayed(camila, "contact", { name: "X", phone: `3199111000${digit}` }),
+  );
   const other = receive(camila, { channelId: "zap", address: "31991110002", name: "Bruno", content: "Oi" }).case!;
   const targetId = camila.records(CaseSchema).get(item).visitorId!;
   const { id: audit } = mergeVisitorsOf(camila, targetId, other.visitorId!);

@@ -108,8 +108,7 @@ export function keepLink(context: Context, { id = "", visitorId = "" }: CaseJson
 
 /** Removes the links of customers and cases that were made since this time, when two customers counted as one. */
 export function forgetLinks({ store, orgId }: Context, ids: string[], since: string): void {
-  for (const id of ids)
-    if (String(store.get(LINK, orgId, id)?.data.at ?? "") >= since) store.remove(LINK, orgId, id);
+  for (const id of ids) if (String(store.get(LINK, orgId, id)?.data.at ?? "") >= since) store.remove(LINK, orgId, id);
 }
 
 export interface Action {
