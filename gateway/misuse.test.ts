@@ -602,10 +602,17 @@ describe("whoever types the CNPJ of another company", () => {
 
   it("waits until the maker has looked at it", async () => {
     const before = boss.orgs.get("loja");
-    const change = (cpfCnpj: string) => call(boss, "PUT", "/orgs", { org: { ...before, cpfCnpj } });
+    const change = (cpfCnpj: string, acceptsReview?: boolean) =>
+      call(boss, "PUT", "/orgs", { org: { ...before, cpfCnpj }, acceptsReview });
     await change("11444777000161");
     expect(await outcome(call(boss, "POST", "/tags/list"))).toBe("done");
-    await change(CNPJ);
+    // Mistyped, perhaps: nobody is locked out before the user has agreed.
+    expect(await outcome(change(CNPJ))).toMatch(/já usa este CNPJ/);
+    expect(await outcome(call(boss, "POST", "/config", { config: { nome: "Loja", cpfCnpj: CNPJ } }))).toMatch(
+      /já usa este CNPJ/,
+    );
+    expect(await outcome(call(boss, "POST", "/tags/list"))).toBe("done");
+    await change(CNPJ, true);
     expect(await outcome(call(boss, "POST", "/tags/list"))).toMatch(/em análise/);
     boss.orgs.update("loja", before);
   });

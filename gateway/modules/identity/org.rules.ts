@@ -127,7 +127,7 @@ function freeAddress(context: Context, text: string, orgId: string, member: "ide
   return code;
 }
 
-rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask }, context) => {
+rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask, acceptsReview = false }, context) => {
   const target = id || org.id || context.orgId;
   // The permission was checked for the current company only.
   if (target !== context.orgId && context.orgId !== MAKER)
@@ -144,7 +144,10 @@ rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask }, context) => {
   const status = next.status === "STATUS_UNSPECIFIED" || target === MAKER ? before.status : next.status;
   return context.transaction(() => {
     if (Boolean(next.simples) !== Boolean(before.simples)) changeRegime(context, target, Boolean(next.simples));
-    const settled = next.cpfCnpj === before.cpfCnpj ? next : withNewDocument(context, { ...settle(next), id: target });
+    const settled =
+      next.cpfCnpj === before.cpfCnpj
+        ? next
+        : withNewDocument(context, { ...settle(next), id: target }, acceptsReview);
     return { org: context.orgs.update(target, withStatus(context, { ...settled, status: before.status }, status)) };
   });
 });

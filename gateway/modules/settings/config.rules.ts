@@ -144,7 +144,7 @@ rule(ConfigService.method.getOfOrg, ({ orgId = "" }, context) => {
   return { config: configOf(context, orgId) };
 });
 
-rule(ConfigService.method.set, ({ config }, context) => {
+rule(ConfigService.method.set, ({ config, acceptsReview = false }, context) => {
   if (!config) throw invalid("A chamada não traz a configuração.", "config");
   const { orgId, store } = context;
   // Refuse data from a page that was opened in another company.
@@ -181,7 +181,7 @@ rule(ConfigService.method.set, ({ config }, context) => {
     if (records.find(orgId)) records.update(orgId, kept);
     else records.create(kept, orgId);
     const changed = orgWith(org, next);
-    context.orgs.update(orgId, isOtherDocument ? withNewDocument(context, changed) : changed);
+    context.orgs.update(orgId, isOtherDocument ? withNewDocument(context, changed, acceptsReview) : changed);
     if (isNewRate) tellRates(context);
     context.afterwards(() => publish(channelAddress("settings", { org: orgId }), "changed", {}));
     return { config: configOf(context) };

@@ -12,6 +12,7 @@ import { BaseService, type ServiceOptions } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
 import { rebase } from "@/core/services/records";
 import { fillFromLookup } from "./companyLookup";
+import { askingForReview } from "./documentReview";
 import { type CompleteConfig, completeConfig, newConfig } from "./model";
 
 export interface ConfigValidator {
@@ -84,7 +85,9 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
   }
 
   private async sendRecord(config: CompleteConfig): Promise<CompleteConfig> {
-    return bodyOf(await this.POST(ConfigService.set.path, { config })).config;
+    const send = (acceptsReview: boolean) =>
+      this.POST(ConfigService.set.path, { config, ...(acceptsReview && { acceptsReview }) });
+    return bodyOf(await askingForReview(send)).config;
   }
 
   /** Fills empty fields of the record from a company lookup. */

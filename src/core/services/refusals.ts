@@ -11,6 +11,7 @@ export const refusalCodes = [
   "CHANGED_MEANWHILE",
   "CODE_EXPIRED",
   "DEVOLUCAO_EXISTENTE",
+  "DOCUMENTO_DE_OUTRA",
   "DONE_BY_OTHER",
   "EVENT_PAID",
   "HOURS_BOOKED",

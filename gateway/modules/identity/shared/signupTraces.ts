@@ -5,6 +5,7 @@
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { SignupAttemptSchema, type SignupAttemptJson } from "#schema/org/signup_pb.js";
 import { groupOf, MAKER, type Context } from "../../../core/context.ts";
+import { Refusal } from "../../../core/errors.ts";
 import { registeredFacts } from "../../../core/federalRegister.ts";
 
 /** Whether the user administers the company, and may therefore add it again, such as for a second store. */
@@ -25,12 +26,22 @@ export function noteAttempt(context: Context, attempt: SignupAttemptJson): void 
     .create({ createdAt: new Date().toISOString(), ip: context.caller.ip, result, ...attempt });
 }
 
-/** The company with a changed CPF or CNPJ, held for review if needed. Call it in the transaction that stores it. */
-export function withNewDocument(context: Context, org: OrgJson): OrgJson {
+/**
+ * The company with a changed CPF or CNPJ, held for review if needed. Call it in the transaction that stores it. A review closes the company to
+ * everybody at once, so the user must have accepted it: most often he has only mistyped.
+ */
+export function withNewDocument(context: Context, org: OrgJson, acceptsReview: boolean): OrgJson {
   const { id: orgId, name: companyName, cpfCnpj } = org;
   const next = { ...org, ...registeredFacts(cpfCnpj) };
   const reasons = context.orgId === MAKER ? [] : doubtsAbout(org, context);
   if (!reasons.length) return next;
+  if (!acceptsReview) {
+    throw new Refusal(
+      409,
+      "DOCUMENTO_DE_OUTRA",
+      "Outra empresa do sistema já usa este CNPJ ou CPF. Se ele for gravado, esta empresa fica em análise: ninguém entra nela até a fabricante liberar. Se foi um erro de digitação, corrija agora.",
+    );
+  }
   const { id: userId, email } = context.user;
   noteAttempt(context, { operation: "document", companyName, cpfCnpj, email, reasons, orgId, userId });
   return { ...next, signupReview: { reasons } };

@@ -1,13 +1,16 @@
+import type { Call } from "#schema/call.js";
 import { OrgService as calls } from "#schema/org/org_calls.js";
 import type { GetOrgDeletionResponseJson, OrgJson } from "#schema/org/org_pb.js";
 import { OrgGroupService } from "#schema/org/org_group_calls.js";
 import type { GetOrgGroupResponseJson, OrgGroupJson, VerifyOrgGroupResponseJson } from "#schema/org/org_group_pb.js";
 import { RevendaService } from "#schema/org/white_label_calls.js";
 import type { WhiteLabelJson, WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
+import { askingForReview } from "@/core/config/documentReview";
 import { formatDocument } from "@/core/kit/company/document";
 import { useAppStore } from "@/core/stores/app";
 import { onlyCpfCnpj } from "@/core/format/text";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
+import type { CallOptions } from "@/core/services/BaseService";
 import { orgStatusText } from "./orgStatus";
 
 export type Brand = Pick<
@@ -65,6 +68,17 @@ export class OrgService extends BaseCrudService<OrgJson> {
 
   override prepareRecord(org: OrgJson): OrgJson {
     return { ...org, cpfCnpj: onlyCpfCnpj(org.cpfCnpj) };
+  }
+
+  override call<Request extends object, Answer>(
+    method: Call<Request, Answer>,
+    request: NoInfer<Request>,
+    options?: CallOptions,
+  ) {
+    if ((method as object) !== calls.updateOrg) return super.call(method, request, options);
+    return askingForReview((acceptsReview) =>
+      super.call(method, acceptsReview ? { ...request, acceptsReview } : request, options),
+    );
   }
 
   /** The companies in which the user works, also those that are closed to him now. */
