@@ -9,6 +9,7 @@ import { devicesOf, isTrusted } from "./devices.ts";
 import { Context } from "../context.ts";
 import { invalid, Refusal } from "../errors.ts";
 import { fold } from "../filter.ts";
+import { dropOtherPasskeys } from "./passkeys.ts";
 import { dropTokens } from "./proofs.ts";
 import { endSessions, sessionsOf } from "./session.ts";
 import type { Store } from "../store.ts";
@@ -47,8 +48,9 @@ export const saveCredential = (store: Store, userId: string, credential: Credent
 export const hasPassword = (store: Store, userId: string): boolean => store.get(CREDENTIAL, "", userId) !== undefined;
 
 /**
- * Gives a user a new password, ends his sessions and his links for a new password. One that somebody else knows serves for a
- * single sign-in: `passwordChangeRequired`.
+ * Gives a user a new password, ends his sessions and his links for a new password. Whoever knew the old one may have set up a
+ * passkey with it, so only the device where the user himself changes it keeps its own. A password that somebody else knows serves
+ * for a single sign-in: `passwordChangeRequired`.
  */
 export function replacePassword(
   context: Context,
@@ -56,8 +58,9 @@ export function replacePassword(
   credential: Credential,
   passwordChangeRequired = false,
 ): void {
-  const { store, users } = context;
+  const { store, users, caller } = context;
   context.transaction(() => {
+    dropOtherPasskeys(store, userId, caller.user?.id === userId ? caller.session?.deviceId : undefined);
     saveCredential(store, userId, credential);
     // Read the user again: he may have changed while the password was hashed.
     users.update(userId, { ...users.get(userId), passwordChangeRequired });

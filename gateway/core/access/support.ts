@@ -1,8 +1,8 @@
 /** Support: people of a reseller, or of the maker, who work in a client's company for a few hours. */
-import type { OrgJson } from "#schema/org/org_pb.js";
+import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { SupportAccessSchema, type SupportAccessJson } from "#schema/org/support_access_pb.js";
 import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
-import { MAKER, type Context } from "../context.ts";
+import { closedBecause, MAKER, type Context } from "../context.ts";
 import type { Store } from "../store.ts";
 
 const MINUTE = 60_000;
@@ -44,6 +44,12 @@ const hasHost = (store: Store, { waiver, targetUserId = "", orgId }: SupportAcce
   return waiver || (host && !host.deletedAt && !host.data.blockedReason && isMember(host.data as UserJson, orgId));
 };
 
+/** Whether the supporter's own company is open: a reseller that was blocked is out of its clients' companies too. */
+function isWorking(store: Store, orgId = ""): boolean {
+  const org = store.get(OrgSchema.typeName, "", orgId);
+  return Boolean(org && !org.deletedAt && !closedBecause(org.data as OrgJson));
+}
+
 /** The support access of a user to another company; "ended" if it has expired. */
 export function supportIn(store: Store, user: UserJson, org: OrgJson): SupportAccessJson | "ended" | undefined {
   const own = accessesOf(store).filter((access) => access.userId === user.id && access.orgId === org.id);
@@ -51,6 +57,7 @@ export function supportIn(store: Store, user: UserJson, org: OrgJson): SupportAc
     (access) =>
       access.status === "SUPPORT_ACCESS_STATUS_ACTIVE" &&
       isMember(user, access.supportOrgId) &&
+      isWorking(store, access.supportOrgId) &&
       looksAfter(access.supportOrgId ?? "", org) &&
       hasHost(store, access),
   );

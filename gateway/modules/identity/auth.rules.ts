@@ -4,7 +4,7 @@ import { Context, enterOrg } from "../../core/context.ts";
 import { enter, loginModel, stateOfDevice, type Arrival } from "./entry.ts";
 import { Refusal } from "../../core/errors.ts";
 import { isHuman } from "./shared/humanCheck.ts";
-import { checkPasskey, makeChallenge, readAssertion } from "./passkeys.ts";
+import { checkPasskey, makeChallenge, readAssertion } from "../../core/access/passkeys.ts";
 import { deviceIdOf } from "../../core/access/devices.ts";
 import { authenticate } from "../../core/access/passwords.ts";
 import { SIGN_IN, spendToken } from "../../core/access/proofs.ts";

@@ -15,8 +15,8 @@ import { decide, deviceIdOf } from "../../core/access/devices.ts";
 import type { Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { mailsTo } from "../../core/outbox.ts";
-import { savePasskey } from "./passkeys.ts";
-import { findUser, forgetFailures, hasPassword } from "../../core/access/passwords.ts";
+import { savePasskey } from "../../core/access/passkeys.ts";
+import { findUser, forgetFailures, hasPassword, makeCredential, replacePassword } from "../../core/access/passwords.ts";
 import { readSession } from "../../core/access/session.ts";
 import { setUp } from "../../setup.ts";
 import { Store } from "../../core/store.ts";
@@ -190,6 +190,16 @@ describe("passkey", () => {
     expect(await attempt("/users/login", used)).toMatchObject({ message: expect.stringContaining("venceu") });
     const unknown = JSON.stringify({ ...JSON.parse(used.password), credentialId: "outra" });
     expect(await attempt("/users/login", { ...used, password: unknown })).toMatchObject({ code: "PASSKEY_NOT_FOUND" });
+  });
+
+  it("stays at the device where its owner changes the password, and ends everywhere with a forgotten one", async () => {
+    const user = userOf(ana);
+    const session = { id: "s", userId: user.id!, deviceId: "d1", createdAt: 0, lastSeen: 0 };
+    const renew = async (context: Context) => replacePassword(context, user.id!, await makeCredential(password));
+    await renew(new Context(store, { user, session }));
+    expect(await attempt("/users/login", await answer())).toHaveProperty("ok");
+    await renew(visitor);
+    expect(await attempt("/users/login", await answer())).toMatchObject({ code: "PASSKEY_NOT_FOUND" });
   });
 });
 

@@ -8,7 +8,7 @@ import { forbidden, notFound } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import { changeMembership, colleague, colleagues } from "./shared/members.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
-import { dropPasskey } from "./passkeys.ts";
+import { dropPasskey } from "../../core/access/passkeys.ts";
 import { rule } from "../../core/rules.ts";
 import { endSessions, sessionsOf } from "../../core/access/session.ts";
 

@@ -11,7 +11,7 @@ import { forbidden, invalid } from "../../core/errors.ts";
 import { endWith, leavesBehind } from "./shared/leaving.ts";
 import { listedUser, tellPermissions } from "./shared/members.ts";
 import { sendMail } from "../../core/outbox.ts";
-import { dropPasskey } from "./passkeys.ts";
+import { dropPasskey } from "../../core/access/passkeys.ts";
 import { findUser } from "../../core/access/passwords.ts";
 import { dropTokens, makeToken, readToken } from "../../core/access/proofs.ts";
 

@@ -145,9 +145,7 @@ rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask, acceptsReview = f
   return context.transaction(() => {
     if (Boolean(next.simples) !== Boolean(before.simples)) changeRegime(context, target, Boolean(next.simples));
     const settled =
-      next.cpfCnpj === before.cpfCnpj
-        ? next
-        : withNewDocument(context, { ...settle(next), id: target }, acceptsReview);
+      next.cpfCnpj === before.cpfCnpj ? next : withNewDocument(context, { ...settle(next), id: target }, acceptsReview);
     return { org: context.orgs.update(target, withStatus(context, { ...settled, status: before.status }, status)) };
   });
 });

@@ -60,6 +60,9 @@ rule(OrgService.method.getOrgDeletion, ({ token = "" }, context) => {
 function deleteCompany(context: Context, { id: orgId = "" }: OrgJson): void {
   leaveGroup(context, orgId);
   for (const user of membersOf(context, orgId)) endMembership(context, user, orgId);
+  // The clients of a reseller are the maker's until another one takes them over.
+  for (const client of context.orgs.list({ match: { revendaId: orgId } }))
+    context.orgs.update(client.id!, { ...client, revendaId: "", revendaNome: "" });
   context.orgs.remove(orgId);
   dropContents(context, orgId);
   dropEnvelopes(context, orgId);

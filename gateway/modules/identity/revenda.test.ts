@@ -138,6 +138,16 @@ describe("support access", () => {
     expect(inboxOf(as("loja.admin"), "loja.admin")[0].body).toContain("Nota parada");
     expect(inboxOf(as("caixa"), "caixa")).toEqual([]);
   });
+
+  it("stops while the reseller itself is blocked", async () => {
+    await ask({ waiver: true, targetUserId: "" });
+    const decide = (verb: string) =>
+      call(as(`${MAKER}.admin`), "POST", `/orgs/revenda/${verb}`, { orgId: "revenda", reason: "Fraude" });
+    await decide("block");
+    expect(await work()).toMatch(/SUPPORT_ACCESS_ENDED/);
+    await decide("unblock");
+    expect(await work()).toBe("done");
+  });
 });
 
 it("a reseller sees and hands on its own clients only", async () => {

@@ -5,7 +5,7 @@ import { demandAccount } from "./authority.ts";
 import type { Context } from "../../core/context.ts";
 import { brandOf } from "./shared/brand.ts";
 import { colleague } from "./shared/members.ts";
-import { dropPasskey, savePasskey } from "./passkeys.ts";
+import { dropPasskey, savePasskey } from "../../core/access/passkeys.ts";
 import { confirmPassword, newCredential, replacePassword } from "../../core/access/passwords.ts";
 import { rule } from "../../core/rules.ts";
 import { confirmTotp, dropTotp, startTotp } from "./shared/totp.ts";

@@ -1,7 +1,7 @@
 /** Support access to a client's company: requested by support, answered by the client, and recorded. */
 import { SupportAccessService, type SupportAccessJson } from "#schema/org/support_access_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { Context, groupOf } from "../../core/context.ts";
+import { closedBecause, Context, groupOf } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { defineEvent, members, notify, type Notice } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
@@ -68,6 +68,7 @@ rule(
       throw invalid("Você já é usuário desta empresa. Entre nela pelo seletor de empresas.", "orgId");
     if (org.status !== "STATUS_ACTIVE")
       throw invalid("Esta empresa está bloqueada. Desbloqueie antes de entrar.", "orgId");
+    if (closedBecause(org)) throw invalid("O cadastro desta empresa está em análise. Ninguém entra antes.", "orgId");
     if (!reason.trim()) throw invalid("Informe o motivo do acesso.", "reason");
     if (isWaived) context.demand("revenda.cliente.dispensa");
 

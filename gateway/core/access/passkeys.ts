@@ -1,9 +1,9 @@
 /** Passkeys (WebAuthn): a key pair in the user's device, whose public key is stored here. */
 import { createHash, createPublicKey, type KeyObject, randomBytes, verify } from "node:crypto";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { invalid, Refusal } from "../../core/errors.ts";
-import { makeToken, spendToken } from "../../core/access/proofs.ts";
-import type { Store } from "../../core/store.ts";
+import { invalid, Refusal } from "../errors.ts";
+import { makeToken, spendToken } from "./proofs.ts";
+import type { Store } from "../store.ts";
 
 const PASSKEY = "gateway.Passkey";
 const CHALLENGE = "passkey";
@@ -91,6 +91,12 @@ export function dropPasskey(store: Store, userId: string, deviceId?: string): vo
   for (const { id, data } of store.list(PASSKEY, "")) {
     if (data.userId === userId && (deviceId === undefined || data.deviceId === deviceId)) store.remove(PASSKEY, "", id);
   }
+}
+
+/** Deletes the user's passkeys, but for the one of the device at which he sits. */
+export function dropOtherPasskeys(store: Store, userId: string, deviceId?: string): void {
+  for (const { id, data } of store.list(PASSKEY, ""))
+    if (data.userId === userId && data.deviceId !== deviceId) store.remove(PASSKEY, "", id);
 }
 
 interface Assertion {
