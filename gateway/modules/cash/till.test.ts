@@ -378,3 +378,18 @@ it("expects no cash of a cashier that was rung up by mistake, and taken back onc
   const { fechamentoCaixa } = await post<{ fechamentoCaixa: FechamentoCaixaJson }>("aceita", { id });
   expect([fechamentoCaixa.diferenca, cash() - before, currentTurn(ana)]).toEqual([0, 0, undefined]);
 });
+
+it("keeps the chart account that a colleague gave a movement, when its note is saved from a page opened before", async () => {
+  const rent = ana.records(PlanoContaSchema).create({ codigo: "9", nome: "Aluguel de sala", tipo: "D" });
+  const save = (movimentoCaixa: object) =>
+    call<{ movimentoCaixa: object }>(ana, "PUT", "/movimento-caixa", { movimentoCaixa });
+  const { movimentoCaixa: opened } = await call<{ movimentoCaixa: { id: string } }>(ana, "POST", "/movimento-caixa", {
+    movimentoCaixa: { caixa: safe, valor: 10, operacao: "d", descricao: "Sala", tipoPagamento: "PIX" },
+  });
+  await pause(2);
+  await save({ ...opened, planoContaId: rent.id, planoContaNome: rent.nome });
+  expect((await save({ ...opened, obs: "Recibo 12" })).movimentoCaixa).toMatchObject({
+    obs: "Recibo 12",
+    planoContaId: rent.id,
+  });
+});
