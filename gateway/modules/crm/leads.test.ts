@@ -80,6 +80,14 @@ it("takes a lead once, however often it is posted", async () => {
   });
 });
 
+it("loses no lead when its funnel has no stages left", async () => {
+  const { post } = await webhook();
+  await call("PUT", "/crm/pipelines/vendas", { pipeline: { name: "Vendas", stages: [] } });
+  ana.records(PipelineSchema).create({ name: "Outro", stages: [{ id: "b", name: "Novo" }] }, "outro");
+  await post({ name: "Bia", email: "bia@x.example" });
+  expect(deals()).toMatchObject([{ dealData: { pipelineId: "outro" } }]);
+});
+
 it("takes nothing at an address that was renewed", async () => {
   const { made, post } = await webhook();
   const { id, endpoint } = made;

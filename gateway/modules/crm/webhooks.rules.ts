@@ -122,8 +122,9 @@ const TRIES = 3 * 86_400_000;
 function enter(context: Context, webhook: LeadWebhookJson, lead: PostedLead): void {
   const { person, untold } = takeLead(context, lead);
   const told = untold && `Contato informado, que não está no cadastro: ${untold}`;
-  // If the funnel was deleted, use the default one, so that no lead is lost.
-  const { pipeline } = placeOf(context, pipelines(context).find(webhook.pipelineId ?? "")?.id);
+  // If the funnel was deleted or has no stages left, use the default one, so that no lead is lost.
+  const own = pipelines(context).find(webhook.pipelineId ?? "");
+  const { pipeline } = placeOf(context, own?.stages?.length ? own.id : "");
   const isNew = dealForLead(context, person, {
     pipelineId: pipeline.id,
     title: lead.companyName || lead.name || person.name,
