@@ -75,7 +75,8 @@ export class OrgService extends BaseCrudService<OrgJson> {
     request: NoInfer<Request>,
     options?: CallOptions,
   ) {
-    if ((method as object) !== calls.updateOrg) return super.call(method, request, options);
+    const { verb, path } = calls.updateOrg;
+    if (method.verb !== verb || method.path !== path) return super.call(method, request, options);
     return askingForReview((acceptsReview) =>
       super.call(method, acceptsReview ? { ...request, acceptsReview } : request, options),
     );
