@@ -29,7 +29,7 @@ function store(): void {
 }
 
 /** A hash keeps the entry short, and does not reveal what was typed. */
-function digest(text: string): string {
+export function digest(text: string): string {
   let [first, second] = [7, 7];
   for (let at = 0; at < text.length; at++) {
     first = Math.imul(first ^ text.charCodeAt(at), 16_777_619);

@@ -14,6 +14,7 @@ import type {
 import { BaseService } from "@/core/services/BaseService";
 import { isRefusal } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
+import { digest } from "@/core/services/unanswered";
 
 /** Long lists take their time to be gathered, and to become a file. */
 const PATIENCE = 120_000;
@@ -62,7 +63,7 @@ export class ReportService extends BaseService<ReportJson> {
 
   async sendByEmail(request: SendByEmailRequestJson): Promise<void> {
     const { email, subject, message, fileName, format, reportName, data = "" } = request;
-    const once = this.once.of(email, subject, message, fileName, format, reportName, String(data.length));
+    const once = this.once.of(email, subject, message, fileName, format, reportName, digest(data));
     await this.call(calls.sendByEmail, request, { timeout: PATIENCE, once });
   }
 
