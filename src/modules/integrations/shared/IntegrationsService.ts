@@ -172,6 +172,21 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
     };
   }
 
+  /** A copy is another account: it takes over neither the payments and messages of the first one, nor its phone. */
+  override cloneRecord(): void {
+    super.cloneRecord();
+    const { status, savedSecrets, history, basicFields } = this.getModel();
+    const {
+      whatsapp_phone: _,
+      whatsapp_jid: _1,
+      whatsapp_account_name: _2,
+      ...connectionFieldValues
+    } = this.record.connectionFieldValues ?? {};
+    Object.assign(this.record, { status, savedSecrets, history, basicFields, connectionFieldValues });
+    Object.assign(this.record, { isDefault: false, webhooks: [] });
+    this.selectChildrenData();
+  }
+
   override async crudList(params: IntegrationListParams = {}): Promise<IntegrationJson[]> {
     const {
       main,
