@@ -109,7 +109,7 @@ export function freeTimes(context: Context, wish: Wish): { slots: AvailableSlotJ
   return { slots: found.map(([start, end]) => ({ startTime: stamp(start), endTime: stamp(end) })), closedReason: "" };
 }
 
-export interface Booked {
+interface Booked {
   /** The booked event; missing if the time was taken. */
   event?: EventJson;
   conflicts: ConflictPeriodJson[];
