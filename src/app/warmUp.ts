@@ -10,8 +10,8 @@ export function fetchFirstScreen(): void {
     import("@/app/layout/MainLayout.vue"),
     import("@/app/layout/TopBar.vue"),
     import("@/app/home/Home.vue"),
-    // Load the grid a little later: it is the largest file, and the first rows are drawn without it.
-    new Promise((resolve) => setTimeout(resolve, 200)).then(() => import("@/core/kit/grid/engine")),
+    // Load the grid later: it is the largest file, and the first rows, which are drawn without it, would wait for it.
+    new Promise((resolve) => setTimeout(resolve, 1500)).then(() => import("@/core/kit/grid/engine")),
   ];
   // Ignore failures: a part that is missing is loaded again, and reported, when it is needed.
   for (const part of parts) part.catch(() => undefined);
