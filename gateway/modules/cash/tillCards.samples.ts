@@ -55,7 +55,7 @@ const sample: Sample = (context, size) => {
   }
   for (const day of found) {
     take(
-      new Date(`${day}T10:${dice.between(10, 59)}:00`).toISOString(),
+      new Date(Math.min(Date.parse(`${day}T10:${dice.between(10, 59)}:00`), Date.now())).toISOString(),
       "CARTAO CREDITO",
       dice.between(6, 12) * 10_00,
       3,

@@ -5,7 +5,7 @@ import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
 import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import type { CheckoutDataJson, CheckoutPaymentResponseJson } from "#schema/ecommerce/checkout_pb.js";
-import type { SummaryResponseJson } from "#schema/ecommerce/dashboard_pb.js";
+import type { CatalogInsightsResponseJson, SummaryResponseJson } from "#schema/ecommerce/dashboard_pb.js";
 import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import type {
   CartJson,
@@ -951,6 +951,22 @@ it("counts what the store sold in the chosen days, and nothing of the counter", 
   const after = await look(day, day);
   expect([after.orders! - before.orders!, toCents(after.sold) - toCents(before.sold)]).toEqual([1, 5510]);
   expect((await look("2020-01-01", "2020-01-31")).orders ?? 0).toBe(0);
+
+  // Goods sold by weight are counted as they were weighed.
+  const produtos = [{ produtoId: "queijo", nome: "Queijo", quantidade: 0.35, valorUnitario: 60, valorTotal: 21 }];
+  ana.records(PedidoSchema).create({
+    tipo: "ped",
+    situacao: "FECHADO",
+    dataHoraFechamento: new Date().toISOString(),
+    valorTotal: 21,
+    produtos,
+    deviceInfo,
+  });
+  const { bestItems } = await staff<CatalogInsightsResponseJson>("GET", "/ecommerce/dashboard/catalog-insights", {
+    from: day,
+    to: day,
+  });
+  expect(bestItems).toContainEqual({ id: "queijo", name: "Queijo", count: 0.35, value: 21 });
 });
 
 it("offers no yogurt that has expired", async () => {

@@ -11,7 +11,7 @@ export const platformOptions = [
 const platformDisplay: Record<number, { label: string; color: string }> = {
   0: { label: "-", color: "var(--text-muted)" },
   1: { label: "Meta Ads", color: "#1565d8" },
-  2: { label: "Google Ads", color: "#1967d2" },
+  2: { label: "Google Ads", color: "#188038" },
 };
 
 const adsStatusDisplay: Record<number, StatusInfo> = {
