@@ -76,15 +76,17 @@ export function nextDue(due: Day, period: PeriodicidadeJson, baseDay = 0): Day {
   return dayInMonth(addMonths(due, months), baseDay || Number(due.slice(8, 10)));
 }
 
+/** Whether the series ends with this title. */
+export const isLastOne = ({
+  periodicidadeOrdem: order = 1,
+  periodicidadeQuantidade: count = 0,
+  periodicidadeIndeterminada: isEndless,
+}: ContasJson): boolean => !isEndless && order >= count;
+
 function makeNext(context: Context, title: ContasJson, until = addDays(today(), DAYS_AHEAD)): ContasJson | undefined {
-  const {
-    periodicidadeOrdem: order = 1,
-    periodicidadeQuantidade: count = 0,
-    periodicidadeIndeterminada: isEndless,
-  } = title;
   const due = dayOf(title.vencimentoPrevisto ?? title.vencimento!);
   const next = nextDue(due, title.periodicidade!, title.periodicidadeDiaBase);
-  const isOver = !isEndless && order >= count;
+  const isOver = isLastOne(title);
   if (!isOver && next > until) return undefined;
   return context.transaction(() => {
     keepTitle(context, { ...title, periodicidadeProximaGerada: true }, title);
@@ -119,7 +121,7 @@ function makeNext(context: Context, title: ContasJson, until = addDays(today(), 
       numero: titles(context).nextNumber("numero"),
       vencimento: startOf(next),
       periodicidadeDiaBase: title.periodicidadeDiaBase || Number(due.slice(8, 10)),
-      periodicidadeOrdem: order + 1,
+      periodicidadeOrdem: (title.periodicidadeOrdem ?? 1) + 1,
       periodicidadeInicioId: title.periodicidadeInicioId || id,
       periodicidadeProximaGerada: false,
     });

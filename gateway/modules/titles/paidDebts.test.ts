@@ -446,6 +446,12 @@ it("a cancelled month leaves the rent going on, unless all that follow are meant
   keepTitle(ana, { ...titles(ana).get(next!.id!), situacao: "PENDENTE" }, titles(ana).get(next!.id!));
   await cancel(next!.id, true);
   expect([third!.periodicidadeOrdem, row()]).toEqual([3, []]);
+  // A title that was paid ahead makes no other one.
+  keepTitle(ana, { ...next!, situacao: "PENDENTE" }, titles(ana).get(next!.id!));
+  keepTitle(ana, { ...third!, situacao: "PENDENTE" }, titles(ana).get(third!.id!));
+  await pay(ana, third!.id, { formaPagamentoId: "cash", valor: 1000 });
+  await cancel(next!.id, true);
+  expect(titles(ana).get(third!.id!)).toMatchObject({ situacao: "QUITADO", periodicidadeProximaGerada: true });
 });
 
 it("money stands where its debt does in the chart, and a receipt tells all that was paid", async () => {

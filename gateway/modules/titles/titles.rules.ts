@@ -17,7 +17,7 @@ import { titleKinds } from "../../../src/modules/titles/shared/kinds.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid } from "../../core/errors.ts";
+import { invalid, naming } from "../../core/errors.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
@@ -29,7 +29,7 @@ import { debtOn, isBooked, isReturn, settled } from "./shared/debt.ts";
 import { paymentOf } from "./shared/paymentIds.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { followSale } from "./shared/receivables.ts";
-import { nextDue, skipOne } from "./daily.rules.ts";
+import { isLastOne, nextDue, skipOne } from "./daily.rules.ts";
 import { demandTitleRight, kindOf, readTitle } from "./rights.ts";
 import { replacedBy, replacementText } from "./shared/successors.ts";
 import {
@@ -40,6 +40,7 @@ import {
   keepTitle,
   methodOf,
   removeTitle,
+  titleLabel,
   titles,
   withoutBoleto,
 } from "./shared/titles.ts";
@@ -140,12 +141,13 @@ function plannedTerms(stored: ContasJson, next: ContasJson, reach?: AlcanceJson)
   if (!isRecurring(stored.periodicidade)) return {};
   const [due, amount] = [stored.vencimentoPrevisto ?? stored.vencimento!, stored.valorPrevisto || stored.valor];
   const [isAlone, isRow] = [reach === "SO_ESTA", reach === "ESTA_E_SEGUINTES"];
+  // A title that is changed back to the plan follows it again.
+  const isOwnAmount = isAlone && !isSame("valor", next, { valor: amount });
+  const isOwnDay =
+    (isAlone || (!isRow && isPutOff(due, next.vencimento!))) && !isSame("vencimento", next, { vencimento: due });
   return {
-    ...(!isSame("valor", stored, next) && { valorPrevisto: isAlone ? amount : 0 }),
-    ...(!isSame("vencimento", stored, next) && {
-      vencimentoPrevisto: isAlone || (!isRow && isPutOff(due, next.vencimento!)) ? due : undefined,
-      ...(isRow && { periodicidadeDiaBase: Number(dayOf(next.vencimento!).slice(8, 10)) }),
-    }),
+    ...(!isSame("valor", stored, next) && { valorPrevisto: isOwnAmount ? amount : 0 }),
+    ...(!isSame("vencimento", stored, next) && { vencimentoPrevisto: isOwnDay ? due : undefined }),
   };
 }
 
@@ -205,21 +207,47 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
   });
 }
 
-/** Changes the later titles of the same series, too, except for members that a user has changed in them. */
-function changeLater(context: Context, before: ContasJson, title: ContasJson): void {
-  const { periodicidade, periodicidadeDiaBase, periodicidadeOrdem = 1, valor } = title;
-  const planned = toCents(before.valorPrevisto || before.valor);
-  const isMoved = !isSame("vencimento", before, title);
-  for (const later of laterOnes(context, title)) {
-    let due = dayOf(title.vencimento!);
-    for (let order = periodicidadeOrdem; order < later.periodicidadeOrdem!; order++)
-      due = nextDue(due, periodicidade!, periodicidadeDiaBase);
-    const next = {
-      ...later,
-      ...(toCents(later.valor) === planned && { valor }),
-      ...(isMoved && !later.vencimentoPrevisto && { vencimento: startOf(due), periodicidadeDiaBase }),
-    };
-    updateTitle(context, later, next, "ESTA_E_SEGUINTES");
+/** Members that say how a series goes on. They hold for all of it, whichever title they are changed in. */
+const rhythm = ["periodicidade", "periodicidadeQuantidade", "periodicidadeIndeterminada"] as const;
+
+const changedRhythm = (before: ContasJson, next: ContasJson) =>
+  rhythm.filter((member) => (before[member] || "") !== (next[member] || ""));
+
+/** What changes in a title of the series if it goes on in another way. A series that had reached its end can continue from its last title. */
+function newRhythm(context: Context, before: ContasJson, next: ContasJson, title: ContasJson): ContasJson {
+  const members = changedRhythm(before, next);
+  if (!members.length) return {};
+  return {
+    ...Object.fromEntries(members.map((member) => [member, next[member]])),
+    periodicidadeProximaGerada:
+      title.periodicidadeProximaGerada && (!isLastOne(title) || laterOnes(context, title).length > 0),
+  };
+}
+
+/**
+ * Changes the later titles of the same series, too. The next ones are made from the last of them, so that paid titles, and those that a user has
+ * changed alone, get the new amount and due date as their plan.
+ */
+function changeLater(context: Context, before: ContasJson, title: ContasJson, reach?: AlcanceJson): void {
+  const isRow = reach === "ESTA_E_SEGUINTES";
+  const hasNewAmount = isRow && !isSame("valor", before, title);
+  const hasNewDay = isRow && !isSame("vencimento", before, title);
+  if (!hasNewAmount && !hasNewDay && !changedRhythm(before, title).length) return;
+  const { valor, tipoMoeda, periodicidadeDiaBase, periodicidadeOrdem = 1 } = title;
+  const plannedAmount = (one: ContasJson) => toCents(one.valorPrevisto || one.valor);
+  for (const later of laterOnes(context, before)) {
+    const next = { ...later, ...newRhythm(context, before, title, later) };
+    const isClosed = later.situacao !== "PENDENTE";
+    if (hasNewAmount && plannedAmount(later) === plannedAmount(before))
+      Object.assign(next, isClosed || later.valorPrevisto ? { valorPrevisto: valor } : { valor, tipoMoeda });
+    if (hasNewDay) {
+      let due = dayOf(title.vencimento!);
+      for (let order = periodicidadeOrdem; order < later.periodicidadeOrdem!; order++)
+        due = nextDue(due, before.periodicidade!, periodicidadeDiaBase);
+      next[isClosed || later.vencimentoPrevisto ? "vencimentoPrevisto" : "vencimento"] = startOf(due);
+      next.periodicidadeDiaBase = periodicidadeDiaBase;
+    }
+    naming(titleLabel(later), () => updateTitle(context, later, next, reach));
   }
 }
 
@@ -228,8 +256,13 @@ rule(ContasService.method.update, ({ id = "", contas = {}, updateMask, alcance }
     const stored = readTitle(context, id || contas.id || "", "altera");
     const next = changed(ContasSchema, stored, contas, updateMask);
     demandSettling(context, next, stored);
-    const kept = updateTitle(context, stored, next, alcance);
-    if (alcance === "ESTA_E_SEGUINTES" && isRecurring(kept.periodicidade)) changeLater(context, stored, kept);
+    const isRowMoved = alcance === "ESTA_E_SEGUINTES" && next.vencimento && !isSame("vencimento", stored, next);
+    const going = {
+      ...newRhythm(context, stored, next, stored),
+      ...(isRowMoved && { periodicidadeDiaBase: Number(dayOf(next.vencimento!).slice(8, 10)) }),
+    };
+    const kept = updateTitle(context, stored, { ...next, ...going }, alcance);
+    if (isRecurring(stored.periodicidade)) changeLater(context, stored, kept, alcance);
     return { contas: kept };
   }),
 );
@@ -253,11 +286,19 @@ function demandNoLetter(context: Context, { numero, origem, origemId = "" }: Con
     );
 }
 
-/** Later titles of the same series that are neither paid nor replaced. */
+/** Later titles of the same series, also paid and cancelled ones. */
 const laterOnes = (context: Context, { id, periodicidadeInicioId, periodicidadeOrdem = 1 }: ContasJson): ContasJson[] =>
   titles(context)
-    .list({ match: { periodicidadeInicioId: periodicidadeInicioId || id, situacao: "PENDENTE" } })
+    .list({ match: { periodicidadeInicioId: periodicidadeInicioId || id } })
     .filter((other) => Number(other.periodicidadeOrdem) > periodicidadeOrdem);
+
+/** Cancels what is open after this title. No title is made after one that was paid ahead. */
+function endSeries(context: Context, title: ContasJson, reason: string): void {
+  for (const later of laterOnes(context, title))
+    if (later.situacao === "PENDENTE") cancelTitle(context, later, reason);
+    else if (!later.periodicidadeProximaGerada)
+      keepTitle(context, { ...later, periodicidadeProximaGerada: true }, later);
+}
 
 rule(ContasService.method.cancelar, ({ id = "", motivo = "", seguintes }, context) => {
   const reason = motivo.trim();
@@ -267,7 +308,7 @@ rule(ContasService.method.cancelar, ({ id = "", motivo = "", seguintes }, contex
     const wanted = readTitle(context, id, "cancelamento");
     demandNoLetter(context, wanted);
     if (isRecurring(wanted.periodicidade) && wanted.situacao === "PENDENTE") {
-      if (seguintes) for (const later of laterOnes(context, wanted)) cancelTitle(context, later, reason);
+      if (seguintes) endSeries(context, wanted, reason);
       else skipOne(context, wanted);
     }
     const title = titles(context).get(id);

@@ -606,6 +606,64 @@ it.each([
   expect(row().map(({ vencimento, valor }) => `${dayOf(vencimento!)} ${valor}`)).toEqual(expected);
 });
 
+const row = "ESTA_E_SEGUINTES";
+it.each<[string, (ContasJson & { of: number; alcance?: string })[], string[]]>([
+  [
+    "moves to the 31st, though the last one made is due in February",
+    [{ of: 0, vencimento: startOf("2025-01-31"), alcance: row }],
+    ["01-31 100", "02-28 100", "03-31 100", "04-30 100"],
+  ],
+  [
+    "moves, and one month's own amount stays there",
+    [
+      { of: 0, valor: 150, alcance: "SO_ESTA" },
+      { of: 0, vencimento: startOf("2025-01-15"), alcance: row },
+    ],
+    ["01-15 150", "02-15 100", "03-15 100", "04-15 100"],
+  ],
+  [
+    "changes after a month with its own terms",
+    [
+      { of: 1, valor: 150, vencimento: startOf("2025-02-20"), alcance: "SO_ESTA" },
+      { of: 0, valor: 120, vencimento: startOf("2025-01-05"), alcance: row },
+    ],
+    ["01-05 120", "02-20 150", "03-05 120", "04-05 120"],
+  ],
+  [
+    "changes after a month that is paid, and one that was changed and changed back",
+    [
+      { of: 1, vencimento: startOf("2025-02-20"), alcance: "SO_ESTA" },
+      { of: 1, vencimento: startOf("2025-02-10"), alcance: "SO_ESTA" },
+      { of: 2, situacao: "QUITADO" },
+      { of: 0, valor: 120, vencimento: startOf("2025-01-05"), alcance: row },
+    ],
+    ["01-05 120", "02-05 120", "03-10 100", "04-05 120"],
+  ],
+])("a fixed account %s", async (name, steps, expected) => {
+  const made = () => titles(admin).list({ match: { descricao: name }, orderBy: [{ fieldName: "periodicidadeOrdem" }] });
+  const save = (of: number, { alcance, ...contas }: ContasJson & { alcance?: string }) =>
+    send(`/contas/${made()[of]!.id}`, { contas: { ...made()[of], ...contas }, alcance }, admin, "PUT");
+
+  await create({
+    descricao: name,
+    vencimento: startOf("2025-01-10"),
+    periodicidade: "MENSAL",
+    periodicidadeQuantidade: steps.some(({ of }) => of === 2) ? 3 : 2,
+  });
+  await continueRecurring(admin);
+  for (const { of, situacao, ...change } of steps)
+    if (situacao)
+      await send("/contas/add-pagamento", {
+        id: made()[of]!.id,
+        pagamento: { valor: 100, formaPagamentoId: cash.id },
+      });
+    else await save(of, change);
+  // It had reached its end, and continues by the number of times that any of its titles says, even after a typing error.
+  for (const periodicidadeQuantidade of [1, expected.length]) await save(0, { periodicidadeQuantidade });
+  await continueRecurring(admin);
+  expect(made().map(({ vencimento, valor }) => `${dayOf(vencimento!).slice(5)} ${valor}`)).toEqual(expected);
+});
+
 it("asks nobody for a debt that has passed to another customer", async () => {
   const [lia, teo] = [newPerson("Lia", "lia@x.example"), newPerson("Teo", "teo@x.example")];
   const { id } = await create({ pessoaId: lia.id, pessoaNome: "Lia" });
