@@ -127,7 +127,9 @@ it("moves a sale that was rung up as cash to the card once, and back", async () 
   expect(await outcome(undo())).toContain("tem pagamentos");
   cancelPayment(ana, titles(ana).first({ match: { origem: "CARTAO", totalPago: 97 } })!.id!, payment.id!, "Engano");
   // A contested instalment leaves the till at once, and not again with the settlement.
-  await shop.call(ana, "POST", "/contas/cancelar", { id: owed()[0].id, motivo: "Contestada pelo portador" });
+  const { id: contested } = owed()[0];
+  await shop.call(ana, "POST", "/contas/cancelar", { id: contested, motivo: "Contestada pelo portador" });
+  await shop.call(ana, "DELETE", `/contas/${contested}`, { hard: true });
   expect(both()).toEqual([0, 280]);
   await undo();
   await undo();

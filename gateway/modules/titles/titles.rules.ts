@@ -273,7 +273,8 @@ rule(ContasService.method.delete, ({ id = "", hard }, context) => {
     throw invalid(`A conta nº ${title.numero} reúne outras. Cancele-a, e elas ficam em aberto de novo.`);
   if (title.origemId && title.situacao !== "CANCELADO")
     throw invalid(`A conta nº ${title.numero} veio de outro documento. Cancele o documento, e a conta acompanha.`);
-  removeTitle(context, title, hard);
+  // A document that is taken back later needs to know what was cancelled before.
+  removeTitle(context, title, hard && !title.origemId);
   return { id };
 });
 
