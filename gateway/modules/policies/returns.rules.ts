@@ -468,8 +468,9 @@ rule(DevolucaoService.method.geraCartaCredito, ({ devolucaoId = "" }, context) =
 /** If a store credit is deleted, the customer can get another one, or cash. If it is restored, it counts again, unless he has. */
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== CartaCreditoSchema.typeName || (action !== "DELETE" && action !== "RESTORE")) return;
-  const { numero, origem, origemId = "" } = (store.get(typeName, org, id)?.data ?? {}) as CartaCreditoJson;
-  const records = returns(new Context(store, { orgId: org }));
+  const { numero, origem, origemId = "", pessoa } = (store.get(typeName, org, id)?.data ?? {}) as CartaCreditoJson;
+  const context = new Context(store, { orgId: org });
+  const records = returns(context);
   const record = origem === ORIGIN ? records.find(origemId) : undefined;
   if (!record) return;
   if (action === "DELETE") {
@@ -482,6 +483,11 @@ followRecords((store, { typeName }, { org, id, action }) => {
       `${labelOf(record)}, de que é a carta de crédito nº ${numero}, ${record.situacao === "FINALIZADA" ? "já foi paga ao cliente de outra forma" : "não vale mais"}.`,
     );
   records.update(origemId, { ...record, cartaCreditoId: id, cartaCreditoNumero: numero }, { version: false });
+  // The sale may have another customer by now.
+  const letters = context.records(CartaCreditoSchema);
+  const { id: personId, nome, cpfCnpj } = holderOf(context, record) ?? {};
+  if (personId && personId !== pessoa?.id)
+    letters.update(id, { ...letters.get(id), pessoa: { id: personId, nome, cpfCnpj } });
 });
 
 // --- The fiscal note

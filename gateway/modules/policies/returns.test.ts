@@ -837,6 +837,14 @@ it("a letter that was deleted is replaced by another one or by cash, and does no
   restore(made.cartaCreditoId);
   expect(returns(ana).get(made.id!).cartaCreditoId).toBe(made.cartaCreditoId);
   await remove(made.cartaCreditoId);
+  // The sale passes to another customer, and what is restored is his.
+  const { id: heir } = ana.records(PersonSchema).create({ name: "Lia Reis" });
+  await shop.call(ana, "PUT", `/pedidos/${id}`, {
+    pedido: { id, pessoa: { id: heir, nome: "Lia Reis" } },
+    updateMask: { paths: ["pessoa"] },
+  });
+  expect(restore(made.cartaCreditoId).pessoa?.id).toBe(heir);
+  await remove(made.cartaCreditoId);
   expect(await back(`/${made.id}/finaliza`, { devolverDinheiro: true })).toMatchObject({ valorDinheiro: 10 });
   expect(() => restore(made.cartaCreditoId)).toThrow("já foi paga ao cliente de outra forma");
   expect(moneyFaults(ana)).toEqual([]);
