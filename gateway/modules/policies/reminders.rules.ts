@@ -343,9 +343,8 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
     const note = (changes: RepurchaseJson, title: string, detail: string) => {
       for (const reminder of stillDue()) keep(context, reminder, changes, { title, detail });
     };
-    const [left = [], over = []] = [true, false].map((sold) =>
-      stillDue().filter((reminder) => isSold(context, reminder) === sold),
-    );
+    const bySale = Map.groupBy(stillDue(), (reminder) => isSold(context, reminder));
+    const [left = [], over = []] = [bySale.get(true), bySale.get(false)];
     for (const reminder of over)
       keep(context, reminder, {}, { title: STAFF_TOLD, detail: `"${reminder.itemName}" não é mais vendido` });
     if (!left.length) continue;

@@ -12,6 +12,7 @@ export const refusalCodes = [
   "CODE_EXPIRED",
   "DEVOLUCAO_EXISTENTE",
   "DOCUMENTO_DE_OUTRA",
+  "DOCUMENTO_FECHADO",
   "DONE_BY_OTHER",
   "EVENT_PAID",
   "HOURS_BOOKED",

@@ -99,10 +99,12 @@ it("hears that somebody else has taken the money, and takes it no second time", 
     modelValue: true,
     subtotal: 80,
     pagamentos: [],
-    inserePagamentosCallback: vi.fn(),
+    inserePagamentosCallback: vi.fn().mockRejectedValue({ code: "DOCUMENTO_FECHADO" }),
   });
   const scope = effectScope();
-  scope.run(() => usePagamento({ props, concluido, focusForm: vi.fn(), pixPresencial: vi.fn(), pagoFora }));
+  const payment = scope.run(() =>
+    usePagamento({ props, concluido, focusForm: vi.fn(), pixPresencial: vi.fn(), pagoFora }),
+  )!;
   const arrive = (...paid: number[]) => {
     const pagamentos = paid.map((valorPago) => ({ id: String(valorPago), situacao: "EFETIVADO", valorPago }));
     Object.assign(props, { totalPago: paid.reduce((sum, value) => sum + value), pagamentos });
@@ -111,7 +113,14 @@ it("hears that somebody else has taken the money, and takes it no second time", 
   await arrive(30);
   expect(pagoFora).not.toHaveBeenCalled();
   await arrive(30, 50);
-  expect([pagoFora.mock.calls.length, concluido.mock.calls.length]).toEqual([1, 0]);
+  expect([pagoFora.mock.calls, concluido.mock.calls.length]).toEqual([[[false]], 0]);
+
+  // Who paid at the same moment, and was refused, has heard of it.
+  await arrive(0);
+  payment.formasPagamentos.value = [{ ...formOf({ id: "cash", nome: "Dinheiro" }), valor: 80 }];
+  await payment.finalizaPagamento();
+  await arrive(80);
+  expect(pagoFora).toHaveBeenLastCalledWith(true);
   scope.stop();
 });
 

@@ -6,6 +6,7 @@ import { dayRate } from "@/core/config/rates";
 import { $showMessage } from "@/core/dialogs";
 import { formataDinheiro } from "@/core/format/numbers";
 import { asPercent, fromCents, percentOf, toCents } from "@/core/money/money";
+import { hasErrorCode } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
 import { useAppStore } from "@/core/stores/app";
 import { busyCharges, settleCharges } from "./charges";
@@ -35,8 +36,8 @@ interface Options {
   focusForm: (index: number) => void;
   /** Charges a Pix in person; resolves once it is paid. */
   pixPresencial: (form: PaymentForm) => void;
-  /** All was paid elsewhere while the dialog was open. */
-  pagoFora?: () => void;
+  /** All was paid elsewhere while the dialog was open. `isTold`: a refused payment has told the user so. */
+  pagoFora?: (isTold: boolean) => void;
 }
 
 export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoFora }: Options) {
@@ -204,6 +205,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     return answer !== false;
   }
 
+  let isToldPaid = false;
   // A payment whose answer was lost comes back with the sale: nobody pays it again, or gets change for it.
   watch([done, () => state.loading], ([recorded, isLoading], [before, wasLoading]) => {
     if (isLoading) return;
@@ -217,7 +219,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     // Somebody else has taken the money, at another till or from afar.
     const isNews = ({ id, situacao }: PedidoPagamentoJson) =>
       situacao !== "LANCADO" && !before.some((payment) => payment.id === id);
-    if (props.modelValue && !wasLoading && recorded.some(isNews)) pagoFora?.();
+    if (props.modelValue && !wasLoading && recorded.some(isNews)) pagoFora?.(isToldPaid);
   });
 
   const { tefRealizaVenda } = useCardPayment({
@@ -293,10 +295,12 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     state.loading = true;
     state.msgAguarde = "Aguarde...";
     refused = undefined;
+    isToldPaid = false;
     try {
       await finish();
     } catch (failure) {
       keepRefused();
+      isToldPaid = hasErrorCode(failure, "DOCUMENTO_FECHADO");
       // The host has shown its own failures (`Told`); what was typed stays.
       if (!(failure instanceof Told)) console.warn("Pagamento não registrado:", failure);
     } finally {

@@ -344,11 +344,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
   }
 
   override crudUpdate(params?: UpdateParams): Promise<{ record: ContasJson }> {
-    return noted("Erro ao atualizar conta:", async () => {
-      const result = this.answered(await super.crudUpdate(params));
-      this.alcance = "";
-      return result;
-    });
+    return noted("Erro ao atualizar conta:", async () => this.answered(await super.crudUpdate(params)));
   }
 
   private answered(result: { record: ContasJson }): { record: ContasJson } {
