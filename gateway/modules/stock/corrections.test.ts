@@ -12,6 +12,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { correctMovements } from "./shared/corrections.ts";
 import { stockLocation } from "./shared/locations.ts";
 import { moveStock, reverseStock } from "./shared/moveStock.ts";
 
@@ -293,5 +294,41 @@ it("a count that has found the mistake already does not book it a second time, o
     expect([stock(typed), stock(sold)]).toEqual([10, 7]);
     reverseStock(ana, document);
     expect([stock(typed), stock(sold)]).toEqual([10, 10]);
+  }
+});
+
+it("an entry that was partly corrected and found missing changes nothing when it is cancelled, made again and cancelled", async () => {
+  const pause = () => new Promise((done) => setTimeout(done, 5));
+  const ask = (path: string, body: object) =>
+    shop.call<{ ajusteEstoque: { id: string } }>(ana, "POST", `/ajuste-estoque${path}`, body);
+  const document = { origem: "NFE_ENTRADA" as const, origemId: "nunca veio" };
+  const lines = [
+    { lineId: "1", produtoId: "cravo", quantidade: 10 },
+    { lineId: "2", produtoId: "coalho", quantidade: 10, batch: { batchNumber: "C1" } },
+  ];
+  for (const id of ["cravo", "canela"]) ana.records(ProdutoSchema).create({ nome: id, un: "UN" }, id);
+  ana.records(ProdutoSchema).create({ nome: "coalho", un: "UN", hasBatchControl: true }, "coalho");
+  const [clove, cheese] = moveStock(ana, document, lines);
+  const correct = (id = "", produtoId: string, estoqueId: string) =>
+    correctMovements(ana, { origemId: `k ${id}` }, [{ id, quantidade: 8 }], { produtoId, estoqueId });
+  correct(clove!.id, "canela", store);
+  correct(cheese!.id, "coalho", depot);
+  const there = () => [stock("cravo"), stock("canela"), stock("coalho"), stock("coalho", depot)];
+  expect(there()).toEqual([2, 8, 2, 8]);
+  await pause();
+  for (const estoqueId of [store, depot]) {
+    const { id: ajusteId } = (await ask("", { ajusteEstoque: { estoqueId } })).ajusteEstoque;
+    const [batch] = ana.records(BatchSchema).list({ match: { productId: "coalho", stockId: estoqueId } });
+    const goods = [{ produtoId: "coalho", batch: { id: batch!.id } }, { produtoId: "cravo" }, { produtoId: "canela" }];
+    for (const one of goods) await ask("/produto", { ajusteId, produto: { ...one, quantidade: 0 } });
+    await ask("/finaliza", { ajusteId });
+  }
+  for (let turn = 0; turn < 2; turn++) {
+    await pause();
+    reverseStock(ana, document);
+    expect(there()).toEqual([0, 0, 0, 0]);
+    await pause();
+    moveStock(ana, document, lines);
+    expect(there()).toEqual([0, 0, 0, 0]);
   }
 });

@@ -93,25 +93,18 @@ function sharesOf(
 }
 
 /** Who has counted since the movement has found the mistake, here and where it belongs: it is no difference any more. */
-function tellCounts(
-  context: Context,
-  document: Omit<StockDocument, "origem">,
-  movement: MovimentoEstoqueJson,
-  quantidade: number,
-  to: GoodsPlace,
-): void {
+function tellCounts(context: Context, movement: MovimentoEstoqueJson, quantidade: number, to: GoodsPlace): void {
   // Units are compared one by one, and a batch has its own quantity.
   if (movement.serial?.ids?.length || movement.lotes?.length) return;
-  const wrong = { ...movement, id: `${movement.id} ${document.origemId}`, origem: "MANUAL" as const, quantidade };
-  tellTakenBack(context, wrong);
-  tellTakenBack(context, {
+  const wrong = { ...movement, origem: "MANUAL" as const, quantidade };
+  const right = {
     ...wrong,
-    id: `${wrong.id} para`,
     tipo: movement.tipo === "SAIDA" ? "ENTRADA" : "SAIDA",
     produtoId: to.produtoId,
     produtoPaiId: context.records(ProdutoSchema).find(to.produtoId)?.variation?.parentId,
     estoqueId: to.estoqueId || movement.estoqueId,
-  });
+  };
+  tellTakenBack(context, [wrong, right]);
 }
 
 /**
@@ -133,7 +126,7 @@ export function correctMovements(
       const quantity = round(Math.min(quantidade ?? left, left), 6);
       if (correcaoIds.includes(document.origemId) || quantity <= 0) continue;
       demandSameKind(context, produtoId, to.produtoId);
-      tellCounts(context, document, movement, quantity, to);
+      tellCounts(context, movement, quantity, to);
       const sign = tipo === "SAIDA" ? -1 : 1;
       // Another product takes over the cost; in another location the goods keep it.
       const common = {

@@ -187,10 +187,12 @@ function moveLine(
   const elsewhere = last?.produtoId === productId ? last.quantidadeCorrigida : 0;
   const moved = post(context, product, nextId, movement, known, { isOwed: isOwed || Boolean(former), elsewhere });
   if (quantity > 0 && sourceFacts(document.origem).bringsGoods) takeSoldBefore(context, moved);
+  const source = returnOf ? movementOf(context, returnOf, returnOf.lineId) : last;
+  const kept =
+    source?.produtoId === productId && source.correcaoIds?.length ? keepCorrected(context, source, moved) : moved;
   if (last?.estornadoPorId && last.produtoId === productId && last.estoqueId === moved.estoqueId)
     if (sizeOf(last) === quantity) for (const follow of againFollowers) follow(context, last, moved);
-  const source = returnOf ? movementOf(context, returnOf, returnOf.lineId) : last;
-  return source?.produtoId === productId && source.correcaoIds?.length ? keepCorrected(context, source, moved) : moved;
+  return kept;
 }
 
 type BatchShare = ReturnType<typeof byBatch>[number];
@@ -439,12 +441,15 @@ function correctAverage({ store, orgId }: Context, id: string, quantity: number,
   store.put(ProdutoSchema.typeName, orgId, { ...stored, data: { ...stored.data, custoMedio: average } });
 }
 
-type BackFollower = (context: Context, movement: MovimentoEstoqueJson) => void;
+type BackFollower = (context: Context, parts: readonly MovimentoEstoqueJson[], id?: string) => void;
 const backFollowers: BackFollower[] = [];
-/** Registers a function that is called when a movement is undone for good, for those who have counted the goods since. */
+/**
+ * Registers a function that is called when a movement is undone for good, for those who have counted the goods since. `parts` are the places where
+ * its goods are booked now; `id` is that of the movement, if it can be made again.
+ */
 export const followTakenBack = (follower: BackFollower): void => void backFollowers.push(follower);
-export const tellTakenBack: BackFollower = (context, movement) => {
-  for (const follow of backFollowers) follow(context, movement);
+export const tellTakenBack: BackFollower = (context, parts, id) => {
+  for (const follow of backFollowers) follow(context, parts, id);
 };
 
 type AgainFollower = (context: Context, before: MovimentoEstoqueJson, movement: MovimentoEstoqueJson) => void;
@@ -461,20 +466,27 @@ export function reverseStock(
   return context.transaction(() => {
     const open =
       lineIds?.flatMap((lineId) => stateOf(context, document, lineId).open ?? []) ?? openMovements(context, document);
-    for (const movement of open.flatMap((one) => standing(context, one))) tellTakenBack(context, movement);
+    for (const movement of open) tellTakenBack(context, standing(context, movement), movement.id);
     return open.map((movement) => takeBack(context, movement));
   });
 }
 
-/** The movements that replace a corrected one. */
+/** A movement by the places where its goods are booked now: what is left of it, and what corrections have made of the rest. */
 function standing(context: Context, movement: MovimentoEstoqueJson): MovimentoEstoqueJson[] {
-  const { id, tipo, quantidade = 0, quantidadeCorrigida = 0, correcaoIds = [] } = movement;
-  const elsewhere = correcaoIds.flatMap((origemId) =>
-    openMovements(context, { origem: CORRECTION, origemId }).filter(
-      (part) => part.corrigeId === id && part.tipo === tipo,
-    ),
+  const { id, tipo, origem, quantidade = 0, quantidadeCorrigida = 0, lotes, correcaoIds = [] } = movement;
+  const parts = correcaoIds.flatMap((origemId) =>
+    openMovements(context, { origem: CORRECTION, origemId }).filter((part) => part.corrigeId === id),
   );
-  return quantidadeCorrigida < quantidade ? [movement, ...elsewhere] : elsewhere;
+  const elsewhere = parts
+    .filter((part) => part.tipo === tipo)
+    .flatMap((part) => standing(context, part))
+    .map((part) => ({ ...part, origem }));
+  const left = exactly(quantidade - quantidadeCorrigida);
+  if (left <= 0) return elsewhere;
+  const gone = parts.filter((part) => part.tipo !== tipo).flatMap((part) => part.lotes ?? []);
+  const goneOf = (id = "") => gone.reduce((sum, share) => sum + (share.id === id ? share.quantidade! : 0), 0);
+  const rest = lotes?.map((share) => ({ ...share, quantidade: exactly(share.quantidade! - goneOf(share.id)) }));
+  return [{ ...movement, quantidade: left, lotes: rest }, ...elsewhere];
 }
 
 const openMovements = (context: Context, { origem, origemId }: StockDocument) =>
@@ -539,7 +551,12 @@ export type PartMoved = Required<Pick<MovimentoEstoqueJson, "quantidade" | "lote
   Pick<MovimentoEstoqueJson, "serial">;
 
 /** Moves a part of a movement that was undone. `key` distinguishes such parts. */
-export function movePart(context: Context, movement: MovimentoEstoqueJson, part: PartMoved, key: string): void {
+export function movePart(
+  context: Context,
+  movement: MovimentoEstoqueJson,
+  part: PartMoved & Pick<MovimentoEstoqueJson, "corrigeId">,
+  key: string,
+): void {
   const { id = "", createdAt: _1, fields: _2, saldo: _3, estornadoPorId: _4, ...same } = movement;
   const quantidade = movement.tipo === "SAIDA" ? -part.quantidade : part.quantidade;
   post(context, storedProduct(context, movement.produtoId!), idOf(key, id), { ...same, ...part, quantidade });
@@ -729,8 +746,8 @@ function checkEnough(
 }
 
 /** Undone entries and corrections leave at the cost at which they came in. */
-const takesCostAlong = ({ estornoDeId, corrigeId, custoUnitario }: MovimentoEstoqueJson) =>
-  Boolean(estornoDeId || (corrigeId && custoUnitario));
+const takesCostAlong = ({ estornoDeId, origem, custoUnitario }: MovimentoEstoqueJson) =>
+  Boolean(estornoDeId || (origem === CORRECTION && custoUnitario));
 
 /** The new average cost: incoming goods with an own cost change it, outgoing ones do not. */
 function averageCost(product: ProdutoJson, movement: MovimentoEstoqueJson): number {

@@ -105,31 +105,40 @@ function countedAt(context: Context, count: MovimentoEstoqueJson): string {
 }
 
 const EXPLAINED = "gateway.ExplainedCount";
-/** A booked difference that an undone movement explains. */
+/** A part of a booked difference that an undone movement explains. */
 interface Explained {
   countId: string;
   part: PartMoved;
 }
 
 /**
- * Reverses differences that finalised counts have booked because of an undone movement; it would be corrected twice otherwise. Answers the rest
- * of the movement.
+ * Reverses differences that finalised counts have booked because of an undone movement; it would be corrected twice otherwise. Answers them, and
+ * the rest of the movement. `ownId` is the id by which differences name the movement that was made again.
  */
-function correctOver(context: Context, movement: MovimentoEstoqueJson): MovimentoEstoqueJson {
+function correctOver(
+  context: Context,
+  movement: MovimentoEstoqueJson,
+  ownId: string,
+): { rest: MovimentoEstoqueJson; explained: Explained[] } {
   const { produtoId, estoqueId, createdAt = "", tipo, origem } = movement;
   // Returned sales come from the customer, so no count has missed them.
-  if (tipo === "SAIDA" && origem !== "MANUAL") return movement;
-  const counts = context.records(MovimentoEstoqueSchema).list({
-    match: { produtoId, estoqueId, origem: "AJUSTE", tipo: tipo === "SAIDA" ? "ENTRADA" : "SAIDA" },
-    conditions: [{ fieldName: "createdAt", operator: "GTE", value: createdAt }],
-    orderBy: [{ fieldName: "createdAt", direction: "ASC" }],
-    limit: 0,
-  });
+  if (tipo === "SAIDA" && origem !== "MANUAL") return { rest: movement, explained: [] };
+  // The first count after the movement has found it, even if a rest of that count was booked again later.
+  const counts = context
+    .records(MovimentoEstoqueSchema)
+    .list({
+      match: { produtoId, estoqueId, origem: "AJUSTE", tipo: tipo === "SAIDA" ? "ENTRADA" : "SAIDA" },
+      conditions: [{ fieldName: "createdAt", operator: "GTE", value: createdAt }],
+      limit: 0,
+    })
+    .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId)
+    .map((count) => ({ count, moment: countedAt(context, count) }))
+    .filter(({ count, moment }) => (count.corrigeId ? count.corrigeId === ownId : moment >= createdAt))
+    .toSorted((a, b) => a.moment.localeCompare(b.moment));
   const open = new Map(byBatch(movement).map(({ id = "", quantidade }) => [id, quantidade]));
   const units = new Set(movement.serial?.ids);
   const explained: Explained[] = [];
-  for (const count of counts) {
-    if (count.estornadoPorId || count.estornoDeId || countedAt(context, count) < createdAt) continue;
+  for (const { count } of counts) {
     const { ids = [], serialNumbers = [] } = count.serial ?? {};
     const missed = ids.filter((id) => units.has(id)).length;
     const shares = byBatch(count).map((share) => {
@@ -155,22 +164,30 @@ function correctOver(context: Context, movement: MovimentoEstoqueJson): Moviment
     keepRest(context, count, partOf(false));
     explained.push({ countId: count.id!, part: partOf(true) });
   }
-  if (explained.length)
-    context.store.put(EXPLAINED, context.orgId, { id: movement.id!, data: { explained } as unknown as JsonObject });
   const left = [...open.values()].reduce((sum, quantity) => sum + quantity, 0);
   const lotes = movement.lotes?.map((share) => ({ ...share, quantidade: open.get(share.id ?? "") }));
-  return { ...movement, quantidade: round(left, 6), lotes };
+  return { rest: { ...movement, quantidade: round(left, 6), lotes }, explained };
 }
 
-followTakenBack((context, movement) => tellOpen(context, correctOver(context, movement)));
+followTakenBack((context, parts, id = "") => {
+  const explained = parts.flatMap((part) => {
+    const over = correctOver(context, part, id);
+    tellOpen(context, over.rest);
+    return over.explained;
+  });
+  if (id && explained.length)
+    context.store.put(EXPLAINED, context.orgId, { id, data: { explained } as unknown as JsonObject });
+});
 
-/** The movement was made again after all, so restore the differences that the counts had booked. */
+/** The movement was made again after all, so restore the differences that the counts had booked because of it. */
 followMovedAgain((context, { id = "" }, movement) => {
   const known = context.store.get(EXPLAINED, context.orgId, id)?.data.explained as Explained[] | undefined;
   if (!known) return;
   context.store.remove(EXPLAINED, context.orgId, id);
-  for (const { countId, part } of known)
-    movePart(context, context.records(MovimentoEstoqueSchema).get(countId), part, movement.id!);
+  for (const { countId, part } of known) {
+    const count = context.records(MovimentoEstoqueSchema).get(countId);
+    movePart(context, count, { ...part, corrigeId: movement.id }, movement.id!);
+  }
 });
 
 /** Permission for setting the stock to a counted quantity. */
