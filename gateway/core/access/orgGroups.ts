@@ -49,11 +49,13 @@ export const companiesWith = (store: Store, desc: DescMessage, orgId: string): s
   ...(sharersOf(store, desc, orgId)?.others ?? []),
 ];
 
+/** The other companies that take over changes of these records, with their names. */
+export const companiesFollowing = (store: Store, desc: DescMessage, orgId: string): { id: string; name: string }[] =>
+  (sharersOf(store, desc, orgId)?.others ?? []).map((id) => ({ id, name: nameOf(store, id) }));
+
 /** Companies that lose a record when it is deleted in this one, with their names. */
-export const companiesLosing = (store: Store, desc: DescMessage, orgId: string): { id: string; name: string }[] => {
-  const sharing = sharersOf(store, desc, orgId);
-  return !sharing || sharing.keeps ? [] : sharing.others.map((id) => ({ id, name: nameOf(store, id) }));
-};
+export const companiesLosing: typeof companiesFollowing = (store, desc, orgId) =>
+  sharersOf(store, desc, orgId)?.keeps ? [] : companiesFollowing(store, desc, orgId);
 
 const isStamp = ({ jsonName, message }: DescMessage["fields"][number]) =>
   message?.typeName === "metadata.RecordFields" ||

@@ -207,6 +207,25 @@ it("goods are counted by size or not at all: a product with stock of its own doe
   expect(get(id).quantidadeEstoqueTotal).toBe(10);
 });
 
+it("a shared product gets variations or becomes a kit only when no company has stock of its own left", async () => {
+  const sync = [{ collection: "ORG_GROUP_COLLECTION_PRODUTO", onDelete: "ORG_GROUP_DELETE_KEEP" }];
+  companies.store.put(OrgGroupSchema.typeName, "", {
+    id: "grupo",
+    data: { id: "grupo", orgIds: ["emporio", "filial"], sync },
+  });
+  const { id = "" } = await create({ nome: "Colete" });
+  moveStock(companies.as("filial.admin"), { origem: "MANUAL", origemId: id }, [
+    { lineId: "1", produtoId: id, quantidade: 7 },
+  ]);
+  const left = "7 UN em estoque em Filial";
+  const variations = { p: { attributes: { Tamanho: "P" } } };
+  expect(await outcome(save({ ...get(id), variations }))).toContain(`Colete tem ${left}`);
+  const { id: itemId } = await create({ nome: "Zíper" });
+  const kit = { composto: true, composicao: [{ id: "1", itemId, quantidade: 1 }] };
+  expect(await outcome(save({ ...get(id), ...kit }))).toContain("Há 7 UN de Colete em estoque em Filial");
+  companies.store.remove(OrgGroupSchema.typeName, "", "grupo");
+});
+
 it("a form that was opened before names nothing that was deleted since", async () => {
   const { categoria } = await call<{ categoria: CategoriaJson }>("POST", "/categorias", {
     categoria: { nome: "Sazonais" },

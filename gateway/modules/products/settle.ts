@@ -12,7 +12,7 @@ import { quantityText } from "../../../src/core/format/numbers.ts";
 import { multiply, round } from "../../../src/core/money/money.ts";
 import { isKit, rendimentoDe } from "../../../src/modules/products/shared/composition.ts";
 import { isControlled } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
-import { companiesLosing } from "../../core/access/orgGroups.ts";
+import { companiesFollowing } from "../../core/access/orgGroups.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -141,6 +141,16 @@ function demandNoneUnsized(context: Context, id: string, company = ""): void {
     );
 }
 
+/** A kit leaves stock by its parts: goods of its own could not be sold any more. */
+function demandNoneLoose(context: Context, id: string, company = ""): void {
+  const { nome, un, quantidadeEstoqueTotal: left = 0 } = context.records(ProdutoSchema).find(id) ?? {};
+  if (left > 0)
+    throw invalid(
+      `Há ${quantityText(left)} ${un} de ${nome} em estoque${company && ` em ${company}`}, e o que é montado na venda sai pelos seus componentes. Ajuste o estoque para 0 antes, ou marque "Ficha técnica fixa".`,
+      "produto.composicao",
+    );
+}
+
 function check(product: ProdutoJson, stored: ProdutoJson, context: Context): void {
   const { id = stored.id, ncm, composicao = [] } = product;
   if (ncm && ncm !== stored.ncm && !/^\d{8}$/.test(ncm)) throw invalid("O NCM deve ter 8 dígitos.", "produto.ncm");
@@ -155,17 +165,18 @@ function check(product: ProdutoJson, stored: ProdutoJson, context: Context): voi
     throw invalid(`${product.nome} não pode fazer parte da própria composição.`, "produto.composicao");
   }
   const isMadeUp = (one: ProdutoJson) => isKit(one) && Boolean(one.composicao?.length);
-  const left = stored.quantidadeEstoqueTotal ?? 0;
-  if (left > 0 && isMadeUp(product) && !isMadeUp(stored))
-    throw invalid(
-      `Há ${quantityText(left)} ${product.un} de ${product.nome} em estoque, e o que é montado na venda sai pelos seus componentes. Ajuste o estoque para 0 antes, ou marque "Ficha técnica fixa".`,
-      "produto.composicao",
-    );
-  if (stored.id && hasVariations(product) && !hasVariations(stored)) {
-    demandNoneUnsized(context, stored.id);
-    for (const { id: orgId, name } of companiesLosing(context.store, ProdutoSchema, context.orgId))
-      demandNoneUnsized(new Context(context.store, { orgId }), stored.id, name);
-  }
+  const becomesKit = isMadeUp(product) && !isMadeUp(stored);
+  const getsVariations = hasVariations(product) && !hasVariations(stored);
+  if (stored.id && (becomesKit || getsVariations))
+    for (const { id: orgId, name } of [
+      { id: context.orgId, name: "" },
+      // Other companies take over the change, but have their own stock.
+      ...companiesFollowing(context.store, ProdutoSchema, context.orgId),
+    ]) {
+      const company = new Context(context.store, { orgId });
+      if (becomesKit) demandNoneLoose(company, stored.id, name);
+      if (getsVariations) demandNoneUnsized(company, stored.id, name);
+    }
   const known = new Set(stored.composicao?.map(({ itemId }) => itemId));
   const circle = id && composicao.find(({ itemId }) => itemId && !known.has(itemId) && contains(context, itemId, id));
   if (circle)
