@@ -415,6 +415,15 @@ describe("issuing", () => {
     // Another line of the same scales gets what is left of their credit: that of six.
     await ask("POST", "/nfe/produtos", { nfeId: nfe.id, produto: { ...item, produtoId, quantidade: 9 } });
     expect(await given()).toEqual({ valorIbs: 9, valorCbs: 79.5 });
+    // A second note gets what a first one has left: the credit of seven.
+    const { nfe: first } = await ask("POST", "/nfe", {
+      nfe: { pessoa: buyer, finalidadeEmissao: "deb", tipoNotaDebito: "07", naturezaOperacao: "PERDA" },
+    });
+    await ask("POST", "/nfe/produtos", { nfeId: first.id, produto: { ...item, produtoId, quantidade: 3 } });
+    await ask("POST", "/nfe/referencias", { nfeId: first.id, referencia: { chave } });
+    expect((await emit(first.id!)).nfe.totais?.ibsCbsTotal?.estornoCredito).toEqual({ valorIbs: 3, valorCbs: 27 });
+    await ask("PUT", "/nfe/update", { id: nfe.id, nfe: { obs: "Inundação" }, updateMask: { paths: ["obs"] } });
+    expect(await given()).toEqual({ valorIbs: 6, valorCbs: 52.5 });
   });
 
   it("refuses the header's totals, number and state, and changes to an issued note", async () => {

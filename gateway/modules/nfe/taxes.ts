@@ -36,33 +36,56 @@ function taxer(
   });
 }
 
+const keysOf = ({ referencias = [] }: NfeJson) => referencias.flatMap(({ chave }) => chave || []);
+
+/** Purchased items that a note names, with the keys of their own notes. */
+const boughtBy = (context: Context, note: NfeJson) =>
+  context
+    .records(NfeSchema)
+    .list({ match: { tipo: "nfeentrada", chave: keysOf(note) } })
+    .flatMap(({ chave = "", produtos = [] }) => produtos.map((item) => ({ chave, item })));
+
+const isSameProduct = (
+  { produtoId, variationProductId = "", codigo }: NfeProdutoJson,
+  other: NfeProdutoJson,
+): boolean =>
+  produtoId
+    ? other.produtoId === produtoId && (other.variationProductId ?? "") === variationProductId
+    : Boolean(codigo) && other.codigo === codigo;
+
 /**
  * IBS and CBS credit from the purchase of lost goods, by quantity, from the notes that this one names. Called once for each item: several of one
- * product share its credit.
+ * product share its credit, also with notes that were sent before.
  */
-function creditOf(
-  context: Context,
-  { referencias = [] }: NfeJson,
-): (item: NfeProdutoJson) => EstornoCreditoJson | undefined {
-  const keys = referencias.flatMap(({ chave }) => chave || []);
-  const bought = keys.length
-    ? context
-        .records(NfeSchema)
-        .list({ match: { tipo: "nfeentrada", chave: keys } })
-        .flatMap(({ produtos = [] }) => produtos)
-    : [];
+function creditOf(context: Context, note: NfeJson): (item: NfeProdutoJson) => EstornoCreditoJson | undefined {
+  const keys = keysOf(note);
+  if (!keys.length) return () => undefined;
+  const bought = boughtBy(context, note);
+  const earlier = context
+    .records(NfeSchema)
+    .list({ match: { tipo: "nfe", situacao: ["PENDENTE", "AUTORIZADA"], "referencias[*].chave": keys }, limit: 0 })
+    .filter((other) => other.id !== note.id && isStockLoss(other))
+    .map((other) => ({ produtos: other.produtos ?? [], bought: boughtBy(context, other) }));
+  const size = (items: readonly NfeProdutoJson[]) => items.reduce((total, item) => total + stockQuantity(item), 0);
+  /** Quantity that other notes have taken from these purchases: each has taken a part of all that it names. */
+  const lostElsewhere = (item: NfeProdutoJson) =>
+    earlier.reduce((total, other) => {
+      const own = other.bought.filter((one) => isSameProduct(item, one.item));
+      const whole = size(own.map((one) => one.item));
+      const shared = size(own.filter(({ chave }) => keys.includes(chave)).map((one) => one.item));
+      const lost = other.produtos
+        .filter((one) => isSameProduct(item, one))
+        .reduce((quantity, one) => quantity + Number(one.quantidade ?? 0), 0);
+      return whole ? total + (Math.min(lost, whole) * shared) / whole : total;
+    }, 0);
   const lostBefore = new Map<NfeProdutoJson, number>();
-  return ({ produtoId, variationProductId = "", codigo, quantidade }) => {
-    const same = bought.filter((item) =>
-      produtoId
-        ? item.produtoId === produtoId && (item.variationProductId ?? "") === variationProductId
-        : Boolean(codigo) && item.codigo === codigo,
-    );
+  return (item) => {
+    const same = bought.filter((one) => isSameProduct(item, one.item)).map((one) => one.item);
     if (!same.length) return undefined;
-    const whole = same.reduce((sum, item) => sum + stockQuantity(item), 0);
-    const before = lostBefore.get(same[0]) ?? 0;
-    const after = Math.min(before + Number(quantidade ?? 0), whole);
-    lostBefore.set(same[0], after);
+    const whole = size(same);
+    const before = lostBefore.get(same[0]!) ?? Math.min(lostElsewhere(item), whole);
+    const after = Math.min(before + Number(item.quantidade ?? 0), whole);
+    lostBefore.set(same[0]!, after);
     const part = (amounts: Decimal[]) => {
       const credit = toCents(sum(amounts));
       return fromCents(proportion(credit, after, whole) - proportion(credit, before, whole));
