@@ -212,6 +212,13 @@ function withEntry(context: Context, order: ProductionOrderJson, made: Made): Pr
     throw invalid("Informe quanto foi produzido ou perdido.", "goodQuantity");
   const product = context.records(ProdutoSchema).find(order.productId!);
   if (!product) throw invalid(`${order.productName} não está mais no cadastro.`, "productId");
+  if (Object.values(product.variations ?? {}).some(({ active }) => active)) {
+    const way =
+      order.entries?.length || order.demands?.length
+        ? "Cancele esta ordem, que fica no histórico, e crie outra para a variação produzida."
+        : "Troque o produto da ordem pela variação produzida.";
+    throw invalid(`${product.nome} ganhou variações depois desta ordem. ${way}`, "productId");
+  }
   const { user } = context.caller;
   const entryId = newId();
   const now = new Date().toISOString();

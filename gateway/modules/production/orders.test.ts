@@ -458,6 +458,11 @@ it("refuses what cannot be made, and then moves nothing", async () => {
   ] as const) {
     expect(await outcome(make({ productId: one.id, plannedQuantity: 1 }))).toContain(reason);
   }
+  const composicao = [{ itemId: parts.sugar.id, quantidade: 1 }];
+  const cake = product({ nome: "Bolo", composto: true, composicaoFixa: true, composicao });
+  await make({ productId: cake.id, plannedQuantity: 1 });
+  shop.records(ProdutoSchema).update(cake.id!, { ...now(cake), variations: { p: { active: true } } });
+  expect(await outcome(step("entries", { goodQuantity: 1 }))).toContain("Troque o produto da ordem pela variação");
 });
 
 it("refuses to finish with what it can't book, and tells a colleague whose work it was", async () => {
