@@ -18,7 +18,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { vendorFields } from "../../../src/modules/purchasing/shared/orderRules.ts";
@@ -476,4 +476,36 @@ it("who accepts a note with other goods than were ordered is told of the order t
   const [line] = noteOf(120).produtos!;
   const { eventos = [] } = await accept(noteOf(120, { produtos: [{ ...line, produtoId: other }] }));
   expect(eventos.map(({ descricao }) => descricao).join()).toMatch(/Nada do que se espera .*encerre o pedido/);
+});
+
+it("goods that got variations since they were ordered come in as the named one, and the rest stays open", async () => {
+  await step("issue");
+  const variations = { p: { attributes: { Tamanho: "P" } }, g: { attributes: { Tamanho: "G" } } };
+  const { produto } = await ask<{ produto: ProdutoJson }>("PUT", "/produtos", {
+    id: jar,
+    produto: { ...stock(), variations },
+  });
+  const [small, large] = ["P", "G"].map(
+    (size) => Object.values(produto.variations!).find(({ attributes }) => attributes!.Tamanho === size)!.id!,
+  );
+  const there = () => [jar, small, large].map((id) => shop.records(ProdutoSchema).get(id!).quantidadeEstoqueTotal ?? 0);
+  const come = (quantity: number, variationProductId?: string) =>
+    receive(quantity, { invoiceNumber: "901", items: [{ itemId: order.items![0]!.id, quantity, variationProductId }] });
+  expect(await outcome(come(50))).toContain("Escolha a variação");
+  await come(50, small);
+  expect(order).toMatchObject({
+    status: "PURCHASE_ORDER_STATUS_PARTIAL",
+    totalAmount: 1225,
+    items: [
+      { productName: "Pote", quantity: 70, receivedQuantity: 0 },
+      { variationProductId: small, quantity: 50, receivedQuantity: 50 },
+    ],
+  });
+  await come(70, large);
+  expect([order.status, there()]).toEqual(["PURCHASE_ORDER_STATUS_RECEIVED", [120, 50, 70]]);
+  await step("undo-receipt", { receiptId: order.receipts!.at(-1)!.id });
+  expect(there()).toEqual([50, 50, 0]);
+  // It is known by now what the rest is.
+  await receive(70, { invoiceNumber: "901" });
+  expect(there()).toEqual([120, 50, 70]);
 });

@@ -21,11 +21,45 @@ import { rule } from "../../core/rules.ts";
 import { expectNote, linkedTo } from "../nfe/shared/incoming.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { keepLastPrice, recallLastPrices } from "../products/shared/change.ts";
+import { ownCode } from "../products/shared/find.ts";
 import { keyOfReceipt, receiveGoods, withoutReceipt } from "./deliveries.ts";
 import { demandConsent } from "./purchaseOrders.rules.ts";
 import { changePurchaseOrder, orderLabel, quantitiesOnOrder, settledOrder } from "./shared/orders.ts";
 
 const amount = (quantity = 0) => quantity.toLocaleString("pt-BR", { maximumFractionDigits: 3 });
+
+/**
+ * A product may have got variations since it was ordered. Of its item, the quantity that has come becomes an item of the named variation; the rest
+ * stays open.
+ */
+function withVariations(
+  context: Context,
+  order: PurchaseOrderJson,
+  lines: readonly ReceiptItemJson[] = [],
+): { order: PurchaseOrderJson; lines: ReceiptItemJson[] } {
+  let items = order.items ?? [];
+  const named = lines.map(({ variationProductId = "", ...line }): ReceiptItemJson => {
+    const item = items.find(({ id }) => id === line.itemId);
+    if (!variationProductId || !item || item.variationProductId === variationProductId) return line;
+    const product = context.records(ProdutoSchema).find(variationProductId);
+    if (item.variationProductId || !product || product.variation?.parentId !== item.productId)
+      throw invalid(`A variação informada não é de ${item.productName}.`, "items");
+    const quantity = Math.min(line.quantity ?? 0, openQuantity(item));
+    const rest = exactQuantity(item.quantity! - quantity);
+    const own: PurchaseOrderItemJson = {
+      ...item,
+      id: rest ? newId() : item.id,
+      variationProductId,
+      productCode: ownCode(product),
+      productName: product.nome,
+      quantity,
+      receivedQuantity: 0,
+    };
+    items = items.flatMap((one) => (one === item ? [...(rest ? [{ ...item, quantity: rest }] : []), own] : one));
+    return { ...line, itemId: own.id };
+  });
+  return { order: { ...order, items }, lines: named };
+}
 
 /** The counted quantities, one line for each item. */
 function countedLines(
@@ -167,11 +201,12 @@ rule(
   PurchaseOrderService.method.registerReceipt,
   ({ purchaseOrderId, receipt = {}, generateNfeEntrada, acceptExcess, knownReceipts }, context) => {
     const avisos: string[] = [];
-    const purchaseOrder = changePurchaseOrder(context, purchaseOrderId, (order) => {
-      const earlier = order.receipts ?? [];
-      demandNothingNew(order, knownReceipts);
-      demandAwaited(order);
-      const lines = countedLines(order, receipt.items);
+    const purchaseOrder = changePurchaseOrder(context, purchaseOrderId, (stored) => {
+      const earlier = stored.receipts ?? [];
+      demandNothingNew(stored, knownReceipts);
+      demandAwaited(stored);
+      const { order, lines: named } = withVariations(context, stored, receipt.items);
+      const lines = countedLines(order, named);
       const invoice = demandInvoice(receipt);
       const items = order.items!.map((item) => {
         const line = lines.find(({ itemId }) => itemId === item.id);
