@@ -157,9 +157,10 @@ const changeProducts = inPieces(
 /** Chosen ones without a price that could move, neither of their own nor in a variation. */
 const unpricedOf = (context: Context, chosen: readonly string[] = [], priced: readonly string[]): string[] => {
   const moved = new Set(priced);
-  return chosen.flatMap((id) => {
+  const left = chosen.filter((id) => !moved.has(id));
+  return left.flatMap((id) => {
     const { nome, variations = {} } = context.records(ProdutoSchema).find(id) ?? {};
-    const isMoved = [id, ...Object.values(variations).map((own) => own.id ?? "")].some((one) => moved.has(one));
+    const isMoved = Object.values(variations).some((own) => moved.has(own.id ?? ""));
     return nome && !isMoved ? `${nome} não tem este preço.` : [];
   });
 };
