@@ -25,7 +25,6 @@ export const beforeRestoring = <Desc extends DescMessage>(
 export const restoresOneDefault = (desc: DescMessage, member: string): void =>
   beforeRestoring(desc, (context, restored) => {
     const record = restored as JsonObject;
-    const others = context.records(desc).list() as JsonObject[];
-    if (record[member] && others.some((other) => other.id !== record.id && other[member]))
+    if (record[member] && context.records(desc).count({ conditions: [{ fieldName: member, value: "true" }] }) > 1)
       context.records(desc).update(String(record.id), { ...record, [member]: false } as typeof restored);
   });

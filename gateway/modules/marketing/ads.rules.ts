@@ -10,6 +10,7 @@ import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { fold } from "../../core/filter.ts";
 import { callRule, rule } from "../../core/rules.ts";
 import "./adNetworks.ts";
 import { roi } from "./posts.ts";
@@ -79,22 +80,28 @@ rule(service.getDashboard, ({ dateFrom = "", dateTo = "" }, context) => {
 rule(service.getROI, async ({ dateFrom = "", dateTo = "", platform, accountId, utmSource = "" }, context) => {
   demandPeriod(dateFrom, dateTo);
   const isNamed = platform && platform !== "ADS_PLATFORM_UNSPECIFIED";
-  const source = utmSource.trim().toLowerCase();
+  const source = fold(utmSource.trim());
+  const sourceOf = (ad: AdsCampaignJson) => fold(ad.utmSource ?? "");
   const all = campaignsOf(context);
   const ads = all.filter(
     (ad) =>
       (!isNamed || ad.platform === platform) &&
       (!accountId || ad.accountId === accountId) &&
-      (!source || ad.utmSource?.toLowerCase() === source),
+      (!source || sourceOf(ad) === source),
   );
   const { spend = 0 } = total(ads.flatMap((ad) => within(ad, dateFrom, dateTo)));
-  const sources = source ? [source] : [...new Set(ads.flatMap((ad) => ad.utmSource || []))];
-  // If other accounts use the same source, only the campaigns tell whose buyers they are.
-  const isShared = accountId && all.some((ad) => ad.accountId !== accountId && sources.includes(ad.utmSource ?? ""));
-  const utmCampaigns = isShared ? ads.flatMap((ad) => ad.utmCampaign || []) : [];
+  const sources = new Set(source ? [source] : ads.map(sourceOf).filter(Boolean));
   const byType = new Map<string, { orders: number; cents: number }>();
-  let [revenue, orders] = [0, 0];
+  let [revenue, orders, isKnown] = [0, 0, true];
   for (const name of sources) {
+    const isOfSource = (ad: AdsCampaignJson) => sourceOf(ad) === name;
+    // If other accounts use the same source, only the campaigns tell whose buyers they are.
+    const isShared = all.some((ad) => isOfSource(ad) && !ads.includes(ad));
+    const utmCampaigns = isShared ? ads.filter(isOfSource).flatMap((ad) => ad.utmCampaign || []) : [];
+    if (isShared && !utmCampaigns.length) {
+      isKnown = false;
+      continue;
+    }
     const { byPaymentType = [], byDay = [] } = await callRule(
       PedidoToolsService.method.salesAttribution,
       { dateFrom, dateTo, utmSource: name, utmCampaigns },
@@ -111,7 +118,7 @@ rule(service.getROI, async ({ dateFrom = "", dateTo = "", platform, accountId, u
     spend,
     orders,
     revenue: fromCents(revenue),
-    ...(Number(spend) && { roi: roi(fromCents(revenue), Number(spend)) }),
+    ...(Number(spend) && isKnown && { roi: roi(fromCents(revenue), Number(spend)) }),
     byPaymentType: [...byType]
       .map(([paymentType, { orders: count, cents }]) => ({ paymentType, orders: count, value: fromCents(cents) }))
       .toSorted((a, b) => b.value - a.value),

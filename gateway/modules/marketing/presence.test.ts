@@ -161,6 +161,12 @@ it("ads for 1,200.00 that bring orders of 4,800.00 return 300 %", async () => {
   expect(await roi({ accountId: "h" })).toMatchObject({ spend: 50, revenue: 200, roi: 3 });
   ads.create({ accountId: "g", utmSource: "google", utmCampaign: "marca", days: [] });
   expect((await roi({ accountId: "g" })).revenue ?? 0).toBe(0);
+  // Nor are they an account's that has no campaigns there, or none that could be told from the others'.
+  expect((await roi({ accountId: "m", utmSource: "google" })).revenue ?? 0).toBe(0);
+  expect((await roi({ platform: "ADS_PLATFORM_META", utmSource: "Google" })).revenue ?? 0).toBe(0);
+  ads.create({ accountId: "i", utmSource: "Google", days: [{ date, spend: 10 }] });
+  expect(await roi({ accountId: "i" })).toEqual({ spend: 10, orders: 0, revenue: 0, byPaymentType: [] });
+  expect(await roi({})).toMatchObject({ revenue: 5000 });
 });
 
 it("a journey makes a campaign for each message, renews it the next time, and lets it go only while it is active", async () => {

@@ -190,10 +190,17 @@ interface Sending {
   /** Ids of all ads that are sent in this update. */
   sent: ReadonlySet<string>;
   sold: Map<string, number>;
+  /** Why the channel refused the ad before, which still holds once only its stock was sent. */
+  refused?: string;
 }
 
 /** Sends an ad to the channel and stores the result; answers the fault, or nothing. */
-async function send(context: Context, id: string, isStockOnly: boolean, { sent, sold }: Sending): Promise<string> {
+async function send(
+  context: Context,
+  id: string,
+  isStockOnly: boolean,
+  { sent, sold, refused: before = "" }: Sending,
+): Promise<string> {
   const listing = listings(context).find(id);
   if (!listing) return "O anúncio não existe mais.";
   const product = context.records(ProdutoSchema).find(listing.produtoId ?? "");
@@ -249,7 +256,7 @@ async function send(context: Context, id: string, isStockOnly: boolean, { sent, 
       publishedPrice: isStockOnly || gone ? listing.publishedPrice : price,
       publishedQuantity: published,
       lastSyncAt: new Date().toISOString(),
-      lastError: "",
+      lastError: before,
       channelStatusDetail: status === "ACTIVE" ? "No ar" : gone ? `Pausado. ${gone}` : "Pausado: sem estoque",
     });
     return isStockOnly || !gone ? "" : `${gone} O anúncio ficou pausado.`;
@@ -268,22 +275,26 @@ async function sendAll(
   let sold = soldThere(context);
   let end = performance.now() + PORTION_MS;
   const sent = new Set(ids);
-  for (const id of sent) {
+  const sendNext = async (id: string, onlyStock: boolean, others: ReadonlySet<string>, refused?: string) => {
     if (performance.now() > end) {
       // Let other calls run between the ads.
       await breath();
       sold = soldThere(context);
       end = performance.now() + PORTION_MS;
     }
-    const message = await send(context, id, isStockOnly, { sent, sold });
+    return send(context, id, onlyStock, { sent: others, sold, refused });
+  };
+  for (const id of sent) {
+    const message = await sendNext(id, isStockOnly, sent);
     if (message) errors.push({ listingId: id, produtoNome: listings(context).find(id)?.produtoNome ?? "", message });
   }
   // Update the other ads of the same products too, whose share of the stock has changed.
   const productOf = (id = "") => listings(context).find(id)?.produtoId ?? "";
   const failed = new Set(errors.map(({ listingId }) => productOf(listingId)));
+  const refusals = new Map(isStockOnly ? [] : errors.map(({ listingId, message }) => [listingId, message]));
   for (const produtoId of new Set([...sent].map(productOf)))
     for (const { id = "" } of produtoId ? offering(context, produtoId, new Set()) : [])
-      if (!sent.has(id) || failed.has(produtoId)) await send(context, id, true, { sent: new Set(), sold });
+      if (!sent.has(id) || failed.has(produtoId)) await sendNext(id, true, new Set(), refusals.get(id));
   return { done: sent.size - errors.length, errors };
 }
 

@@ -197,6 +197,13 @@ it("offers each piece once, also in two ads of one product", async () => {
   products.update(first.produtoId, { ...products.get(first.produtoId), quantidadeEstoqueTotal: 1 });
   await sync(first.id);
   expect(quantities().sort()).toEqual([0, 1]);
+  // A refused change still shows once the other ad has got its share, and the stock.
+  const records = ana.records(ListingSchema);
+  products.update(first.produtoId, { ...products.get(first.produtoId), quantidadeEstoqueTotal: 4 });
+  await sync(first.id, listing.id);
+  records.update(first.id, { ...first.stored(), attributes: {} });
+  expect(await ask("/marketplace/listings/publish", { ids: [first.id] })).toMatchObject({ failed: 1 });
+  expect([first.stored().lastError, quantities()]).toEqual([expect.stringContaining("Marca"), [2, 2]]);
 });
 
 it("brings a sale in at the price that was paid, also for somebody who may not sell so cheaply", async () => {

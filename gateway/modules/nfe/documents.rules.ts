@@ -134,8 +134,8 @@ rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataF
   if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
   if (!dataInicial || !dataFinal) throw invalid("Informe o período.", "dataInicial");
   const [first = "", last = ""] = [dataInicial, dataFinal].map(boundDay);
-  const send = async () => {
-    const { content, name, cancelled, ...counts } = await periodXmls(context, first, last, tipoDocumento);
+  const pack = () => periodXmls(context, first, last, tipoDocumento);
+  const send = ({ content, name, cancelled, ...counts }: Awaited<ReturnType<typeof pack>>) => {
     const { qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao } = counts;
     sendMail(context, {
       to: email,
@@ -146,8 +146,8 @@ rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataF
     return { status: "ENVIADO", qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeInutilizacao, qtdeNfse };
   };
   return !tipoDocumento && isWholeMonth(first, last)
-    ? deliverXmls(context.store, context.orgId, first.slice(0, 7), send)
-    : send();
+    ? deliverXmls(context.store, context.orgId, first.slice(0, 7), pack, send)
+    : send(await pack());
 });
 
 const PRICES = "NfeAlteracaoPreco";

@@ -11,6 +11,7 @@ import { documentType } from "../../../src/modules/orders/shared/documentTypes.t
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { fold } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
 import { takenBack } from "../policies/shared/returns.ts";
@@ -285,15 +286,16 @@ rule(PedidoToolsService.method.salesAttribution, (request, context) => {
     for (const payment of (order.pagamentos ?? []).filter(isEffective))
       add(byType, payment.tipoPagamento ?? "", fromCents(keptCents(order, payment)));
   }
+  const campaigns = new Set(utmCampaigns.map(fold));
   const takeOff = (map: typeof byType, key: string, cents: Cents) => {
     const { orders: count, cents: sold } = map.get(key) ?? { orders: 0, cents: 0 };
     map.set(key, { orders: count, cents: sold - cents });
   };
   for (const back of takenBack(context, period.from, period.to)) {
     const { at, cents, sale } = back;
-    const { utmSource: source, utmCampaign = "" } = sale?.tracking ?? {};
-    if (!isBackFrom(back, tipos) || (utmSource && source !== utmSource)) continue;
-    if (utmCampaigns.length && !utmCampaigns.includes(utmCampaign)) continue;
+    const { utmSource: source = "", utmCampaign = "" } = sale?.tracking ?? {};
+    if (!isBackFrom(back, tipos) || (utmSource && fold(source) !== fold(utmSource))) continue;
+    if (campaigns.size && !campaigns.has(fold(utmCampaign))) continue;
     takeOff(byDay, dayOf(at), cents);
     // Distribute the refund over the payment types of the sale, so that both sums agree.
     const paid = (sale?.pagamentos ?? []).filter(isEffective);

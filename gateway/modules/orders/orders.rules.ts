@@ -261,9 +261,9 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       const hasOtherCustomer = (next.pessoa?.id ?? "") !== (stored.pessoa?.id ?? "");
       if (stored.situacao === "PENDENTE" && hasOtherCustomer) {
         const priced = withCustomersPrices(context, next, stored);
-        const [before, now] = [next, priced].map((order) => toCents(settled(context, order).valorSubtotal));
+        const subtotal = (order: PedidoJson) => toCents(settled(context, order).valorSubtotal);
         // Use the new customer's prices, unless they are lower and a part was already paid.
-        if (now! >= before! || !stored.pagamentos?.some(isEffective)) next = priced;
+        if (!stored.pagamentos?.some(isEffective) || subtotal(priced) >= subtotal(next)) next = priced;
       }
       const agreed = withAgreedTerms(context, next, stored);
       if (differs(next, agreed, ["servicos"])) {

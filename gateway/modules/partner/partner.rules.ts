@@ -53,7 +53,7 @@ rule(method.baixaXmls, async ({ orgId = "", ...period }, context) => {
     return packed;
   };
   const { content, name, qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao } = await (period.competencia
-    ? deliverXmls(context.store, orgId, competencia, pack)
+    ? deliverXmls(context.store, orgId, competencia, pack, (packed) => packed)
     : pack());
   return {
     nome: name,

@@ -69,10 +69,12 @@ function isInHours(rule: DescontoJson, at: Date): boolean {
   return !dayFlags.some((flag) => rule[flag]) || Boolean(rule[dayFlags[day]]);
 }
 
-function isValidAt({ validadeAPartir, validadeAte }: DescontoJson, at: Date): boolean {
-  if (validadeAPartir && at.getTime() < localDay(Date.parse(validadeAPartir)).start) return false;
-  return !validadeAte || at.getTime() <= localDay(Date.parse(validadeAte)).end;
-}
+/** Whether the rule's last day is over. */
+export const isOver = ({ validadeAte }: DescontoJson, at = new Date()): boolean =>
+  Boolean(validadeAte) && at.getTime() > localDay(Date.parse(validadeAte!)).end;
+
+export const isYetToStart = ({ validadeAPartir }: DescontoJson, at = new Date()): boolean =>
+  Boolean(validadeAPartir) && at.getTime() < localDay(Date.parse(validadeAPartir!)).start;
 
 /** A discount rule. `since` is the time of its last change, if lines ordered before have the former terms. */
 export type Rule = DescontoJson & { since?: string };
@@ -83,7 +85,8 @@ export function isInTime(rule: Rule, at: Date): boolean {
   return (
     (isActive(rule) || moment < (rule.updatedAt ?? "")) &&
     moment >= (rule.since ?? "") &&
-    isValidAt(rule, at) &&
+    !isYetToStart(rule, at) &&
+    !isOver(rule, at) &&
     isInHours(rule, at)
   );
 }

@@ -23,7 +23,6 @@ import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { demandLiving } from "../../core/uses.ts";
-import { localDay } from "../../core/zone.ts";
 import { defineApproval, demandApproval, isExpired } from "../approvals/shared/approvals.ts";
 import { withDiscounts } from "../orders/shared/discounts.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -41,7 +40,17 @@ import {
   usedUp,
   withUses,
 } from "./coupons.ts";
-import { bestOf, holds, isActive, isCoupon, type Found, type Piece, type Sale } from "./discountRules.ts";
+import {
+  bestOf,
+  holds,
+  isActive,
+  isCoupon,
+  isOver,
+  isYetToStart,
+  type Found,
+  type Piece,
+  type Sale,
+} from "./discountRules.ts";
 import {
   activeRules,
   applyDiscounts,
@@ -109,7 +118,9 @@ function canMeet(context: Context, one: DescontoJson, other: DescontoJson): bool
 
 /** The percentage that other rules can take off the same line. Rules above the limit that were approved do not count. */
 function besides(context: Context, next: DescontoJson, id = ""): number {
+  if (isOver(next)) return 0;
   const met = activeRules(context)
+    .filter((other) => !isOver(other))
     .filter((other) => other.id !== id && !other.autorizadoAcimaDoTeto && (next.cumulativo || other.cumulativo))
     .filter((other) => canMeet(context, next, other));
   const percents = (adds: boolean) =>
@@ -248,10 +259,10 @@ function ofItsKind({ coupon, horaInicio, horaFim, ...rule }: DescontoJson): Desc
   };
 }
 
-function stateOf({ situacao, validadeAPartir, validadeAte }: DescontoJson): string {
-  if (situacao === "SITUACAO_DESCONTO_INATIVO") return "Inativa";
-  if (validadeAte && localDay(Date.parse(validadeAte)).end < Date.now()) return "Encerrada";
-  return validadeAPartir && localDay(Date.parse(validadeAPartir)).start > Date.now() ? "Programada" : "Ativa";
+function stateOf(record: DescontoJson): string {
+  if (!isActive(record)) return "Inativa";
+  if (isOver(record)) return "Encerrada";
+  return isYetToStart(record) ? "Programada" : "Ativa";
 }
 
 const answered = (context: Context, record: DescontoJson, options?: { history: boolean }): DescontoJson => ({

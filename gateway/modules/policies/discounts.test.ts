@@ -680,5 +680,12 @@ it("asks for consent to a rule beyond the company's largest discount", async () 
   expect(await small("Café", [{ itemId: "cafe" }])).toBe("done");
   rules.restore(first);
   expect(rules.get(first).situacao).toBe("SITUACAO_DESCONTO_INATIVO");
+  // An offer counts until its last day is over.
+  const known = rules.first({ match: { nome: "Mel" } })!;
+  rules.update(known.id!, { ...known, validadeAte: "2026-03-06T12:00:00Z" });
+  setTime("2026-03-06T23:59");
+  expect(await small("Mel do dia", [{ itemId: "mel" }])).toMatch("APPROVAL_REQUIRED");
+  setTime("2026-03-07T00:00");
+  expect(await small("Mel do dia", [{ itemId: "mel" }])).toBe("done");
   expect(await outcome(makeRule({ nome: "Vazia", descontoPercentual: 3 }))).toMatch("Escolha os itens");
 });

@@ -58,7 +58,7 @@ function reportsBeside(context: Context, pedidoId: string, toBill: readonly RdoJ
         { fieldName: "dataExecucao", operator: "LTE", value: day(Math.max(...times) + 2 * DAY) },
       ],
     })
-    .filter((rdo) => rdo.pedidoId !== pedidoId && isBillable(context, rdo.pedidoId));
+    .filter((rdo) => rdo.pedidoId !== pedidoId);
 }
 
 /** Refuses to bill overlapping hours of a person, which were entered twice. */
@@ -69,7 +69,9 @@ export function demandOnce(context: Context, pedidoId: string, toBill: readonly 
   const rowsOf = (list: readonly RdoJson[]) =>
     list.flatMap(({ id, codigo, equipe = [] }) => equipe.map((row) => ({ ...row, codigo, isNew: ids.has(id) })));
   const own = rowsOf([...reports(context).list({ match: { pedidoId } }).filter(counts), ...toBill]);
-  const others = rowsOf(reportsBeside(context, pedidoId, toBill).filter(counts));
+  const others = rowsOf(
+    reportsBeside(context, pedidoId, toBill).filter((rdo) => counts(rdo) && isBillable(context, rdo.pedidoId)),
+  );
   // Across orders, compare only registered people; others may share a name.
   const known = [...own, ...others].filter(({ pessoaId }) => pessoaId);
   const twice = [...horasRepetidas(own), ...horasRepetidas(known)].find((found) => found.some(({ isNew }) => isNew));

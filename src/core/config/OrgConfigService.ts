@@ -10,10 +10,14 @@ import type { ValidationResult } from "@/core/kit/form/validation";
 import { type DateValue, formatDatetime } from "@/core/format/dates";
 import { BaseService, type ServiceOptions } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
+import { OnceKeys } from "@/core/services/once";
 import { rebase } from "@/core/services/records";
 import { fillFromLookup } from "./companyLookup";
 import { askingForReview } from "./documentReview";
 import { type CompleteConfig, completeConfig, newConfig } from "./model";
+
+/** A month may have thousands of notes to pack. */
+const PATIENCE = 120_000;
 
 export interface ConfigValidator {
   validate: () => boolean | ValidationResult | Promise<boolean | ValidationResult>;
@@ -29,6 +33,7 @@ function bodyOf<Body>(answer: { data?: Body } | null | undefined): Body {
 
 /** The company's configuration, read and saved as a whole; changes that others saved meanwhile are merged in. */
 export class OrgConfigService extends BaseService<CompleteConfig> {
+  private readonly once = new OnceKeys();
   /** Validation of the screen's form, set by the screen; an invalid form is not sent. */
   declare formValidation?: ConfigValidator;
 
@@ -108,7 +113,8 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
   async enviarXmls(email: string, firstDay: DateValue, lastDay: DateValue): Promise<void> {
     const dataInicial = formatDatetime(firstDay, "YYYY-MM-DDT00:00:00.000-03:00");
     const dataFinal = formatDatetime(lastDay, "YYYY-MM-DDT23:59:59.000-03:00");
-    bodyOf(await this.POST(NfeService.enviaXmlsPeriodo.path, { email, dataInicial, dataFinal }));
+    const once = this.once.of("xmls", email, dataInicial, dataFinal);
+    await this.call(NfeService.enviaXmlsPeriodo, { email, dataInicial, dataFinal }, { once, timeout: PATIENCE });
   }
 
   /** Whether the tax office's service of this kind answers. */

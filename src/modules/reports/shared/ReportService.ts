@@ -22,6 +22,7 @@ const PATIENCE = 120_000;
 /** The layouts of everything that is printed. */
 export class ReportService extends BaseService<ReportJson> {
   private readonly once = new OnceKeys();
+  /** When colleagues have changed a layout, as far as the user was told. */
   private readonly told = new Map<string, ReportJson["fields"]>();
 
   /** The layouts of a module and kind. A name is in use once in a company. */
@@ -46,9 +47,10 @@ export class ReportService extends BaseService<ReportJson> {
    * changed the same, and saves again, keeps his own.
    */
   async saveLayout(id: string, layout: ReportJson): Promise<ReportJson> {
-    const report = { ...layout, fields: this.told.get(id) ?? layout.fields };
+    const told = this.told.get(id);
+    const hasRead = (told?.updatedAt ?? "") <= (layout.fields?.updatedAt ?? "");
+    const report = { ...layout, fields: hasRead ? layout.fields : told };
     const once = this.once.of("layout", id, report.template);
-    this.told.delete(id);
     try {
       return (await this.call(calls.updateReport, { id, report }, { once })).report!;
     } catch (failure) {
