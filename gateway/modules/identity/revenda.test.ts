@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { ConfigJson } from "#schema/config/config_pb.js";
 import type { OrgJson, OrgLoginModelJson } from "#schema/org/org_pb.js";
 import type { SupportAccessJson } from "#schema/org/support_access_pb.js";
 import type { WhiteLabelJson } from "#schema/org/white_label_pb.js";
@@ -143,10 +144,14 @@ describe("support access", () => {
     await ask({ waiver: true, targetUserId: "" });
     const decide = (verb: string) =>
       call(as(`${MAKER}.admin`), "POST", `/orgs/revenda/${verb}`, { orgId: "revenda", reason: "Fraude" });
+    // So does its chat, whose script runs in the client's pages.
+    const chat = async () =>
+      (await call<{ config: ConfigJson }>(as("loja.admin"), "GET", "/config")).config.licenca?.chatJavascriptCode;
+    await call(agent(), "POST", "/orgs/revenda-support", { chatJavascriptCode: "<script></script>", supportInfo: "" });
     await decide("block");
-    expect(await work()).toMatch(/SUPPORT_ACCESS_ENDED/);
+    expect([await work(), await chat()]).toEqual([expect.stringMatching(/SUPPORT_ACCESS_ENDED/), ""]);
     await decide("unblock");
-    expect(await work()).toBe("done");
+    expect([await work(), await chat()]).toEqual(["done", "<script></script>"]);
   });
 });
 

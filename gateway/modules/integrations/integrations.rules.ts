@@ -23,12 +23,14 @@ import {
   checked,
   complete,
   connectionsOf,
+  datedWebhooks,
   event,
   keepConnection,
   makeUsual,
   tellChange,
   underBothNames,
   withEvent,
+  withOwnFacts,
 } from "./shared/connections.ts";
 import {
   credentialsOf,
@@ -144,7 +146,7 @@ rule(connections.create, async ({ integration = {} }, context) => {
     complete(keepReadOnly(IntegrationSchema, integration as JsonObject, undefined) as IntegrationJson),
   );
   const { facts, credentials } = spendReceipt(context, parted.integration, parted.brought);
-  const whole = withCertificate(underBothNames(facts), credentials);
+  const whole = withCertificate(withOwnFacts(underBothNames(facts)), credentials);
   const check = await checkConnection(context, whole, credentials);
   return context.transaction(() => {
     const now = new Date().toISOString();
@@ -242,7 +244,9 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
     const credentials = { ...kept, ...received.credentials };
     // A name that came with another page chosen at the provider was not typed by the user.
     const isRenamed = received.facts.name !== before.name && hasOwnName(received.facts);
-    const after = complete(underBothNames({ ...received.facts, service: before.service }, before));
+    const after = complete(
+      withOwnFacts(underBothNames({ ...received.facts, service: before.service }, before), before),
+    );
     checkPacing(after);
     const whole = received.credentials.certificate ? withCertificate(after, credentials) : after;
     return {
@@ -345,19 +349,23 @@ rule(connections.exportCertificateChain, ({ integrationId = "" }, context) => {
 });
 
 rule(connections.syncWebhooks, ({ id = "", webhooks = [] }, context) => {
-  const isOpen = context.records(IntegrationSchema).get(id).status === "INTEGRATION_STATUS_CONNECTED";
-  const now = new Date().toISOString();
-  const registered = webhooks.map((hook, index) => {
+  const stored = context.records(IntegrationSchema).get(id);
+  const isOpen = stored.status === "INTEGRATION_STATUS_CONNECTED";
+  // Keep addresses that colleagues have set since the page was opened.
+  const readUntil = webhooks
+    .map(({ updatedAt = "" }) => updatedAt)
+    .toSorted()
+    .at(-1);
+  const news = new Map(
+    stored.webhooks?.filter(({ updatedAt = "" }) => updatedAt > (readUntil ?? "")).map((hook) => [hook.id, hook]),
+  );
+  const sent = webhooks.map((hook) => news.get(hook.id) ?? hook);
+  const added = [...news.values()].filter((hook) => !sent.includes(hook));
+  const registered = datedWebhooks([...sent, ...added], stored.webhooks).map((hook) => {
     const isRight = isOpen && /^https:\/\/[^/\s]+\.[^/\s]+/i.test(hook.url ?? "");
-    return {
-      ...hook,
-      id: hook.id || String(index + 1),
-      status: isRight ? ("WEBHOOK_STATUS_ACTIVE" as const) : ("WEBHOOK_STATUS_ERROR" as const),
-      createdAt: hook.createdAt ?? now,
-      updatedAt: now,
-    };
+    return { ...hook, status: isRight ? ("WEBHOOK_STATUS_ACTIVE" as const) : ("WEBHOOK_STATUS_ERROR" as const) };
   });
-  const integration = keepConnection(context, { ...context.records(IntegrationSchema).get(id), webhooks: registered });
+  const integration = keepConnection(context, { ...stored, webhooks: registered });
   const syncedCount = registered.filter(({ status }) => status === "WEBHOOK_STATUS_ACTIVE").length;
   return { webhooks: integration.webhooks, syncedCount, failedCount: registered.length - syncedCount };
 });

@@ -7,6 +7,8 @@ import {
   type FinishOAuthResponseJson,
   type IntegrationJson,
   type StartOAuthResponseJson,
+  type SyncWebhooksResponseJson,
+  type WebhookJson,
 } from "#schema/integrations/integrations_pb.js";
 import { EcommerceSchema } from "#schema/ecommerce/ecommerce_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
@@ -259,6 +261,29 @@ it("stores a connection whose provider is silent, and finds both kinds of WhatsA
   await make({ service: "velquor", name: "Balcão" });
   await make({ service: "whatsapp", name: "Oficial" });
   expect((await list({ channels: ["CHANNEL_WHATSAPP"] })).map(({ name }) => name)).toEqual(["Balcão", "Oficial"]);
+});
+
+it("registers the addresses of a page without those that a colleague has set meanwhile being lost", async () => {
+  const at = (name: string) => `https://${name}.example/avisos`;
+  const made = await make({
+    ...openAi(playedKey(ana.store, "openai")),
+    webhooks: [{ url: at("a") }, { url: at("b") }],
+  });
+  const [a, b] = made.webhooks!;
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  await call(
+    "PUT",
+    `/integrations/${made.id}`,
+    {
+      integration: { ...made, webhooks: [{ ...a, url: at("bia") }, b, { url: at("nova") }] },
+    },
+    bia,
+  );
+  const sync = async (webhooks: WebhookJson[]) =>
+    (await call<SyncWebhooksResponseJson>("POST", `/integrations/${made.id}/webhooks/sync`, { webhooks })).webhooks!;
+  const known = await sync([a!, { ...b, url: at("ana") }, { url: at("c") }]);
+  expect(known.map(({ url }) => url)).toEqual([at("bia"), at("ana"), at("c"), at("nova")]);
+  expect((await sync([{ ...known[0], url: at("a") }]))[0]!.url).toBe(at("a"));
 });
 
 it("leaves an account as it was while its provider does not answer", async () => {

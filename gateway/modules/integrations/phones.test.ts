@@ -51,8 +51,10 @@ it("follows a phone from its code to the day on which somebody takes it off", as
 
   // In a second connection its limit of bulk messages would count twice.
   const { integration: second } = await shop.call<{ integration: IntegrationJson }>(ana, "POST", "/integrations", {
-    integration: { service: "velquor", name: "Vendas" },
+    integration: { service: "velquor", name: "Vendas", connectionFieldValues: { whatsapp_phone: "31999990000" } },
   });
+  // Only a phone that has read the code is linked, whatever the page says.
+  expect(second.status).toBe("INTEGRATION_STATUS_DISCONNECTED");
   await shop.call(ana, "GET", "/integrations/whatsapp/qrcode", { integrationId: second.id });
   expect(() => linkPhone(shop.store, "loja", second.id!, "5531999990000")).toThrow('já está na conexão "Balcão"');
 

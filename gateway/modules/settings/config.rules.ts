@@ -17,7 +17,7 @@ import { forAddress } from "../partner/shared/followed.ts";
 import { withNextTransportNumbers } from "../transport/shared/numbers.ts";
 import { installCertificate, sealedCertificate } from "./shared/installedCertificate.ts";
 import { companyDocument } from "../../core/access/companies.ts";
-import { enterOrg, MAKER, type Context } from "../../core/context.ts";
+import { closedBecause, enterOrg, MAKER, type Context } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { mapSecrets, readMessage, type Json, type JsonObject } from "../../core/protoJson.ts";
 import { optionOf } from "../../core/options.ts";
@@ -68,8 +68,11 @@ function orgWith(org: OrgJson, config: ConfigJson): OrgJson {
 
 /** Support contacts of the company's reseller; a reseller gets its own. */
 function supportOf(org: OrgJson, context: Context): ConfigJson["licenca"] {
-  const { revenda } = org.revenda ? org : (org.revendaId && context.orgs.find(org.revendaId)) || {};
-  return revenda && { chatJavascriptCode: revenda.chatJavascriptCode ?? "", dadosSuporte: revenda.supportInfo ?? "" };
+  const reseller = org.revenda ? org : org.revendaId ? context.orgs.find(org.revendaId) : undefined;
+  if (!reseller?.revenda) return undefined;
+  const { chatJavascriptCode = "", supportInfo: dadosSuporte = "" } = reseller.revenda;
+  // The chat's script runs in the client's pages: not while the reseller is blocked.
+  return { chatJavascriptCode: closedBecause(reseller) ? "" : chatJavascriptCode, dadosSuporte };
 }
 
 /** Removes secrets, and adds flags for screens that must know whether one is set. */
