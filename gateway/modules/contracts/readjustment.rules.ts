@@ -522,6 +522,7 @@ async function tell(
       eventType: "vendas.contrato.aviso_reajuste",
       channel,
       id: isMail ? plan.emailTemplateId : plan.whatsappTemplateId,
+      integrationId: isMail ? plan.emailIntegrationId : plan.whatsappIntegrationId,
     });
     const content = fillVariables(template.content ?? "", values, isMail ? escapeHtml : undefined);
     const integrationId = (isMail ? plan.emailIntegrationId : plan.whatsappIntegrationId) || template.integrationId;

@@ -10,6 +10,7 @@ import {
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
 import {
   contentToSend,
+  isApprovedAt,
   TEMPLATE_CHANNELS,
   WHATSAPP_OFFICIAL as OFFICIAL,
 } from "../../../src/modules/messages/shared/templateTexts.ts";
@@ -25,7 +26,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { accountTemplates, REFUSED, reviewOf, type AccountTemplate } from "./shared/metaTemplates.ts";
+import { accountsWith, accountTemplates, REFUSED, reviewOf } from "./shared/metaTemplates.ts";
 import { sendTest } from "./shared/sending.ts";
 
 /** The default texts. They are not stored, so that they change with new versions. */
@@ -53,7 +54,16 @@ export function allTemplates(context: Context, event = ""): MessageTemplateJson[
     })),
   ]
     .filter(({ eventType }) => !event || eventType === event)
-    .map((template) => ({ ...template, integrationId: accountOf(context, template) }));
+    .map((template) => ({
+      ...template,
+      integrationId: accountOf(context, template),
+      ...(template.whatsappOfficial && {
+        whatsappOfficial: {
+          ...template.whatsappOfficial,
+          integrationIds: accountsWith(context, template.whatsappOfficial),
+        },
+      }),
+    }));
 }
 
 function find(context: Context, id = ""): MessageTemplateJson {
@@ -89,8 +99,7 @@ function check({ eventType, channel, subject, content }: MessageTemplateJson): v
   if (!content?.trim()) throw invalid("Escreva o texto do modelo.", "messageTemplate.content");
 }
 
-const mayBeUsed = ({ channel, whatsappOfficial }: MessageTemplateJson) =>
-  channel !== OFFICIAL || whatsappOfficial?.status === "APPROVED";
+const mayBeUsed = (template: MessageTemplateJson) => template.channel !== OFFICIAL || isApprovedAt(template);
 
 /** Only one template is in use for each event and channel. */
 function retireOthers(context: Context, template: MessageTemplateJson): void {
@@ -229,6 +238,7 @@ rule(MessageTemplateService.method.submitWhatsAppOfficial, ({ id }, context) => 
     status: "PENDING",
     submittedAt: new Date().toISOString(),
     rejectedReason: "",
+    integrationIds: [template.integrationId],
   };
   write(context, { ...template, whatsappOfficial }, id);
   return { whatsappOfficial };
@@ -267,18 +277,10 @@ rule(MessageTemplateService.method.listMetaTemplates, ({ integrationId = "" }, c
   };
 });
 
-/** Finds a Meta template in any of the company's accounts. */
-const metaTemplate = (context: Context, id = ""): AccountTemplate | undefined =>
-  context
-    .records(IntegrationSchema)
-    .list({ match: { channel: OFFICIAL } })
-    .flatMap((account) => accountTemplates(context, account.id!))
-    .find((template) => template.id === id);
-
 rule(
   MessageTemplateService.method.importWhatsAppOfficial,
-  ({ eventType, metaId, bodyParams = [], buttonParams = [] }, context) => {
-    const source = metaTemplate(context, metaId);
+  ({ eventType, integrationId = "", metaId, bodyParams = [], buttonParams = [] }, context) => {
+    const source = accountTemplates(context, integrationId).find(({ id }) => id === metaId);
     if (!source) throw notFound("Este modelo não existe mais na conta da Meta.");
     const parameters = new Set(source.body!.match(/\{\{\d+\}\}/g));
     if (bodyParams.filter(Boolean).length < parameters.size)
@@ -296,6 +298,7 @@ rule(
       language,
       buttonParams: source.buttonDetails!.map((_, index) => buttonParams[index] ?? ""),
       buttonTexts: source.buttonDetails!.map(({ text = "" }) => text),
+      integrationIds: [integrationId],
     };
     const messageTemplate = write(context, {
       name: name.replaceAll("_", " "),

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterAll, afterEach, beforeEach, expect, it, vi } from "vitest";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type {
+  ListMetaTemplatesResponseJson,
   ListResponseJson,
   MessageTemplateJson,
   PreviewResponseJson,
@@ -109,6 +110,36 @@ it("uses an official template only while Meta approves exactly this text", async
     status: "REJECTED",
     rejectedReason: expect.stringContaining("variável"),
   });
+});
+
+it("sends an official template only by accounts that have its approval", async () => {
+  const official = { ...ready, channel: "CHANNEL_WHATSAPP_OFFICIAL" } as const;
+  const accounts = ana.records(IntegrationSchema);
+  const at = (business_account_id: string) => ({
+    ...accounts.get("oficial"),
+    connectionFieldValues: { business_account_id },
+  });
+  accounts.update("oficial", at("matriz"));
+  accounts.create(at("matriz"), "balcao");
+  accounts.create(at("filial"), "filial");
+  const { id } = await create({ ...official, name: "Retirada", content: "Olá, {{cliente.nome}}! Está pronto." });
+  await call("PUT", "/integration", { ...official, integrationId: "oficial" });
+  await call("POST", "/whatsapp-official/submit", { id });
+  vi.setSystemTime(Date.now() + 60_000);
+  await call("POST", "/whatsapp-official/sync", { ids: [id] });
+  const places = ["oficial", "balcao", "filial"];
+  const shown = await Promise.all(
+    places.map(async (integrationId) => {
+      const { templates = [] } = await call<ListMetaTemplatesResponseJson>("POST", "/whatsapp-official/list", {
+        integrationId,
+      });
+      return templates.some(({ name }) => name === "retirada");
+    }),
+  );
+  const sent = places.map((integrationId) => () => templateNow(ana, { ...official, integrationId }));
+  expect(shown).toEqual([true, true, false]);
+  expect([sent[0]!().id, sent[1]!().id]).toEqual([id, id]);
+  expect(sent[2]).toThrow("não há um para esta mensagem");
 });
 
 it("imports a template of the account with a variable for each parameter", async () => {

@@ -104,7 +104,7 @@ function deliver(
     values: own,
   }: Parcel,
 ): { text: string; messageId?: string } {
-  const choice = { channel, id: templateId, name: templateName, language: templateLanguage };
+  const choice = { channel, id: templateId, name: templateName, language: templateLanguage, integrationId };
   const template = eventType
     ? templateNow(context, { ...choice, eventType })
     : chargeTemplate(context, { ...choice, dueDate });

@@ -139,8 +139,9 @@ async function textOf(
   lines: readonly RepurchaseJson[],
   channel: ChannelJson,
   templateId = "",
+  integrationId = "",
 ): Promise<Text> {
-  const template = await templateFor(context, { eventType: EVENT, channel, id: templateId });
+  const template = await templateFor(context, { eventType: EVENT, channel, id: templateId, integrationId });
   const org = context.orgs.find(context.orgId);
   const [{ customerName, orderNumber }] = lines;
   const values = {
@@ -175,7 +176,7 @@ async function messageOf(
 ): Promise<{ way: Way; text: Text }> {
   const lines = chosen(context, orderId, lineIds);
   const way = wayTo(context, lines[0], channel, destination, integrationId, localApp);
-  return { way, text: await textOf(context, lines, way.channel, messageTemplateId) };
+  return { way, text: await textOf(context, lines, way.channel, messageTemplateId, integrationId) };
 }
 
 /** Refuses reminders to customers who have unsubscribed from mailings. A user can still write with his own app. */

@@ -185,6 +185,7 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
       id: messageTemplateId,
       name: request.whatsappTemplateName,
       language: request.whatsappTemplateLanguage,
+      integrationId: own,
     });
     const integrationId = own || template.integrationId;
     // Without a chosen account, the user sends the message with his own WhatsApp.

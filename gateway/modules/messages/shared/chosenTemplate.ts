@@ -1,15 +1,16 @@
 /** The template for a message: the chosen one, else the one in use for its event and channel. */
 import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
+import { MessageTemplateService, type MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
 import {
-  MessageTemplateSchema,
-  MessageTemplateService,
-  type MessageTemplateJson,
-} from "#schema/message_template/message_template_pb.js";
-import { contentToSend, WHATSAPP_OFFICIAL } from "../../../../src/modules/messages/shared/templateTexts.ts";
+  contentToSend,
+  isApprovedAt,
+  WHATSAPP_OFFICIAL,
+} from "../../../../src/modules/messages/shared/templateTexts.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
+import { textsAt } from "./metaTemplates.ts";
 import { lookAgain } from "./sending.ts";
 
 interface TemplateChoice {
@@ -19,6 +20,8 @@ interface TemplateChoice {
   /** Name of the template at Meta, for official WhatsApp. */
   name?: string;
   language?: string;
+  /** The account that sends the message; missing: the one for its event. */
+  integrationId?: string;
 }
 
 export const templateFor = async (context: Context, choice: TemplateChoice): Promise<MessageTemplateJson> =>
@@ -27,7 +30,7 @@ export const templateFor = async (context: Context, choice: TemplateChoice): Pro
 /** Finds the template synchronously, for use in transactions. */
 export function templateNow(
   context: Context,
-  { eventType, channel, id, name, language }: TemplateChoice,
+  { eventType, channel, id, name, language, integrationId }: TemplateChoice,
 ): MessageTemplateJson {
   const isOfficial = channel === WHATSAPP_OFFICIAL;
   const byName = isOfficial && !id && name;
@@ -37,9 +40,12 @@ export function templateNow(
     ? found.filter(({ whatsappOfficial: meta }) => meta?.name === name && (!language || meta.language === language))
     : found;
   // Official WhatsApp needs a text approved by Meta.
-  const usable = isOfficial ? list.filter(({ whatsappOfficial }) => whatsappOfficial?.status === "APPROVED") : list;
+  const usable = isOfficial ? list.filter((one) => isApprovedAt(one, integrationId || one.integrationId)) : list;
   const template = usable.find(({ isDefault }) => isDefault) ?? usable[0];
-  if (template) return { ...template, content: contentToSend(template) };
+  if (template) {
+    const [approvedAt] = template.whatsappOfficial?.integrationIds ?? [];
+    return { ...template, content: contentToSend(template), integrationId: template.integrationId || approvedAt };
+  }
   if (!isOfficial) throw invalid("O modelo de mensagem não existe mais. Escolha outro.", "messageTemplateId");
   const chosen = id ? list[0]?.name : name;
   throw invalid(
@@ -55,13 +61,12 @@ export const approvedBy = ({ channel, whatsappOfficial }: MessageTemplateJson): 
   channel === WHATSAPP_OFFICIAL && whatsappOfficial?.name ? { customFields: { template: whatsappOfficial.name } } : {};
 
 // Meta refuses messages of a template that was deleted there. A text that was only changed here still counts as approved.
-lookAgain((context, { channel, customFields }) => {
+lookAgain((context, { channel, customFields, integrationId = "" }) => {
   const name = channel === WHATSAPP_OFFICIAL && customFields?.template;
   if (!name) return undefined;
-  const own = context
-    .records(MessageTemplateSchema)
-    .list()
-    .flatMap(({ whatsappOfficial }) => (whatsappOfficial?.name === name ? [whatsappOfficial] : []));
+  const own = textsAt(context, integrationId).flatMap(({ whatsappOfficial: state }) =>
+    state?.name === name ? [state] : [],
+  );
   return own.length && !own.some(({ approved, status }) => approved || status === "APPROVED")
     ? `O modelo "${name}" foi excluído na Meta antes do envio. Envie de novo com outro modelo.`
     : undefined;

@@ -1,7 +1,12 @@
 /** Simulates Meta's approval of templates for official WhatsApp accounts. */
-import type { WhatsAppTemplateJson } from "#schema/integrations/integrations_pb.js";
+import {
+  IntegrationSchema,
+  type IntegrationJson,
+  type WhatsAppTemplateJson,
+} from "#schema/integrations/integrations_pb.js";
 import {
   MessageTemplateSchema,
+  type MessageTemplateJson,
   type MetaTemplateJson,
   type WhatsAppOfficialJson,
 } from "#schema/message_template/message_template_pb.js";
@@ -65,6 +70,24 @@ const earlier: AccountTemplate[] = [
   },
 ];
 
+/** The company's accounts that have a template: those of the same business account as the one that submitted it. */
+export function accountsWith(context: Context, { integrationIds: [id] = [] }: WhatsAppOfficialJson): string[] {
+  if (!id) return [];
+  const accounts = context.records(IntegrationSchema);
+  const businessOf = (one: IntegrationJson) => one.connectionFieldValues?.business_account_id || one.id;
+  // An account may have been deleted, and connected anew.
+  const own = accounts.find(id) ?? (accounts.hidden({ ids: [id] })[0]?.data as IntegrationJson | undefined);
+  if (!own) return [];
+  const others = accounts.list({ match: { channel: "CHANNEL_WHATSAPP_OFFICIAL" } });
+  const ids = others.filter((one) => businessOf(one) === businessOf(own)).map((one) => one.id!);
+  return ids.length ? ids : [id];
+}
+
+const isOf = (context: Context, account: string, state: WhatsAppOfficialJson) => {
+  const ids = accountsWith(context, state);
+  return !ids.length || ids.includes(account);
+};
+
 interface Kept {
   made: (AccountTemplate & { sentAt: number })[];
   deleted: string[];
@@ -78,17 +101,19 @@ const keptOf = ({ store, orgId }: Context, account: string): Kept => ({
 const keep = ({ store, orgId }: Context, account: string, kept: Kept): void =>
   store.put(KIND, orgId, { id: account, data: kept as unknown as JsonObject });
 
-const ofCompany = (context: Context) =>
+/** The company's texts that have this account's approval, or wait for it. */
+export const textsAt = (context: Context, account: string): MessageTemplateJson[] =>
   context
     .records(MessageTemplateSchema)
     .list()
-    .filter(({ whatsappOfficial }) => whatsappOfficial?.name && whatsappOfficial.status && !whatsappOfficial.metaId);
+    .filter(({ whatsappOfficial: state }) => state?.name && isOf(context, account, state));
 
 /** All templates of an account, including those submitted by the company. */
 export function accountTemplates(context: Context, account: string): AccountTemplate[] {
   const { made, deleted } = keptOf(context, account);
-  const sent = ofCompany(context).map(
-    ({ id, content, whatsappOfficial: meta = {} as WhatsAppOfficialJson }): AccountTemplate => {
+  const sent = textsAt(context, account)
+    .filter(({ whatsappOfficial: state }) => state!.status && !state!.metaId)
+    .map(({ id, content, whatsappOfficial: meta = {} as WhatsAppOfficialJson }): AccountTemplate => {
       const status = meta.status === "PENDING" ? reviewOf(content, Date.parse(meta.submittedAt ?? "")) : meta.status;
       return {
         id: `modelo-${id}`,
@@ -99,8 +124,7 @@ export function accountTemplates(context: Context, account: string): AccountTemp
         body: content,
         buttonDetails: [],
       };
-    },
-  );
+    });
   const own = made.map(({ sentAt, ...template }): AccountTemplate => ({
     ...template,
     status: reviewOf(template.body, sentAt),
@@ -112,10 +136,7 @@ export function accountTemplates(context: Context, account: string): AccountTemp
 /** Approved templates, with the company's names for them. */
 export function approvedTemplates(context: Context, account: string): (AccountTemplate & { title: string })[] {
   const names = new Map(
-    context
-      .records(MessageTemplateSchema)
-      .list()
-      .map(({ name = "", whatsappOfficial }) => [whatsappOfficial?.name, name]),
+    textsAt(context, account).map(({ name = "", whatsappOfficial }) => [whatsappOfficial?.name, name]),
   );
   return accountTemplates(context, account)
     .filter(({ status }) => status === "APPROVED")
@@ -156,7 +177,7 @@ export function deleteAtMeta(context: Context, account: string, name: string): v
       deleted: [...new Set([...deleted, name])],
     });
     const records = context.records(MessageTemplateSchema);
-    for (const template of records.list().filter(({ whatsappOfficial }) => whatsappOfficial?.name === name)) {
+    for (const template of textsAt(context, account).filter(({ whatsappOfficial: state }) => state!.name === name)) {
       records.update(template.id!, {
         ...template,
         isDefault: false,

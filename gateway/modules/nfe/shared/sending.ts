@@ -181,7 +181,14 @@ async function sendByWhatsApp(context: Context, documents: SentDocuments, recipi
     whatsappTemplateLanguage: language,
   } = recipients;
   const channel = whatsAppOf(context, whatsappIntegrationId);
-  const template = await templateFor(context, { eventType: SENT, channel, id, name, language });
+  const template = await templateFor(context, {
+    eventType: SENT,
+    channel,
+    id,
+    name,
+    language,
+    integrationId: whatsappIntegrationId,
+  });
   const content = fillVariables(template.content ?? "", valuesOf(context, documents, whatsappNomeDestinatario));
   const { kind, ids } = documents;
   const leaveWord = (id: string) => writers.get(kind)?.(context, id, { channel: "WHATSAPP", address: whatsappNumero });

@@ -1,7 +1,7 @@
 /** What a template becomes for one customer. */
 import type { EventTypeJson, MessageTemplateJson } from "#schema/message_template/message_template_pb.js";
 import { escapeHtml } from "@/core/format/html";
-import { contentToSend, WHATSAPP_OFFICIAL } from "@/modules/messages/shared/templateTexts";
+import { contentToSend, isApprovedAt, WHATSAPP_OFFICIAL } from "@/modules/messages/shared/templateTexts";
 import { fillVariables, variablesIn, type VariableValues } from "@/modules/messages/shared/variables";
 
 /** The event of messages that a user writes to one person; its text is offered first. */
@@ -11,8 +11,8 @@ export const CONTACT_EVENT = "pessoas.contato";
 export function sendableTemplates(templates: readonly MessageTemplateJson[]): MessageTemplateJson[] {
   const isFirst = ({ eventType }: MessageTemplateJson) => Number(eventType !== CONTACT_EVENT);
   return templates
-    .filter(({ channel, systemDefault, isDefault, whatsappOfficial }) =>
-      channel === WHATSAPP_OFFICIAL ? whatsappOfficial?.status === "APPROVED" : !systemDefault || isDefault,
+    .filter((template) =>
+      template.channel === WHATSAPP_OFFICIAL ? isApprovedAt(template) : !template.systemDefault || template.isDefault,
     )
     .toSorted((a, b) => isFirst(a) - isFirst(b));
 }

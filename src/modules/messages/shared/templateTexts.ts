@@ -35,6 +35,11 @@ export const metaStatusLabel = (status?: string): string =>
 export const metaStateLabel = (state?: WhatsAppOfficialJson): string =>
   !state?.status && state?.approved ? "Alteração não enviada à Meta" : metaStatusLabel(state?.status);
 
+/** Whether Meta lets the text pass: it approves templates for one business account. */
+export const isApprovedAt = ({ whatsappOfficial: state }: MessageTemplateJson, integrationId?: string): boolean =>
+  state?.status === "APPROVED" &&
+  (!integrationId || !state.integrationIds?.length || state.integrationIds.includes(integrationId));
+
 const channelOf = (value?: string) => TEMPLATE_CHANNELS.find((channel) => channel.value === value);
 
 export const templateChannelLabel = (value?: string): string => channelOf(value)?.text ?? (value || "-");
