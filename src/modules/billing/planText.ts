@@ -27,6 +27,12 @@ const plurals: Record<string, string> = {
   contareceber: "contas a receber",
 };
 
+/** Unpaid documents that a plan does not charge. */
+const leftOut: Record<string, string> = {
+  TIPO_CONTRACT: ", menos os suspensos e os cancelados",
+  contareceber: ", menos as parcelas de cartão e de cheque",
+};
+
 interface Schedule {
   lista: number[];
   vencimento: boolean;
@@ -112,7 +118,7 @@ export function planSummary(plan: BillingPlanJson): string {
       ? `do ${one} ${plan.pessoaNome ?? ""}`
       : `de todos os ${many}`;
   const channels = list(canaisDe(plan).map(nomeCanal));
-  const rider = plan.tipoDocumento === "contareceber" ? ", menos as parcelas de cartão e de cheque" : "";
+  const rider = leftOut[plan.tipoDocumento || "TIPO_CONTRACT"] ?? "";
   const reports = plan.anexos ?? [];
   const attached = reports.length
     ? ` A cobrança leva o PDF ${reports.length === 1 ? "do relatório" : "dos relatórios"} ${list(reports)}.`
