@@ -7,6 +7,7 @@ import type {
   PreviewAudienceRequestJson,
   UnregisterDeviceRequestJson,
 } from "#schema/notification/notification_pb.js";
+import { OnceKeys } from "@/core/services/once";
 import { ServiceTransport } from "@/core/services/ServiceTransport";
 
 /** Leaves out what has no value, so that the server takes its own default. */
@@ -15,6 +16,8 @@ const filled = <T extends object>(request: T): Partial<T> =>
 
 /** The user's notices, what the company and the user want to hear of, and the devices that ring. */
 export class NotificationInboxService extends ServiceTransport {
+  private readonly once = new OnceKeys();
+
   listInbox(query: ListInboxRequestJson = {}) {
     const { unreadOnly = false, includeArchived = false, category, scope, search, pageSize } = query;
     return this.call(NotificationService.listInbox, {
@@ -67,7 +70,8 @@ export class NotificationInboxService extends ServiceTransport {
   }
 
   publish(notification: AnnouncementJson) {
-    return this.call(NotificationService.publish, { notification });
+    const once = this.once.of("publish", JSON.stringify(notification));
+    return this.call(NotificationService.publish, { notification }, { once });
   }
 
   async getPublishScopes() {

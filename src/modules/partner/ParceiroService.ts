@@ -13,7 +13,7 @@ import { calendarDay } from "@/core/filters/datePresets";
 import { formatDocument } from "@/core/format/text";
 import { addDays, addMonths } from "@/core/money/dueDates";
 import { PortalBaseService } from "@/core/services/PortalBaseService";
-import type { OnceKey } from "@/core/services/once";
+import { type OnceKey, OnceKeys } from "@/core/services/once";
 import { getDeviceId } from "@/core/session/device";
 import { useParceiroAuthStore } from "./session";
 
@@ -37,6 +37,8 @@ const LONG = 120_000;
 
 /** What an accounting office asks about the companies that it follows. */
 export class ParceiroService extends PortalBaseService {
+  private readonly once = new OnceKeys();
+
   constructor() {
     const session = useParceiroAuthStore();
     super({ header: "Parceiro-Token", token: () => session.token, end: () => session.signOut(), loginRoute });
@@ -66,7 +68,8 @@ export class ParceiroService extends PortalBaseService {
   getUso = (periodo: PeriodoRequestJson) => this.call(calls.getUso, periodo, { timeout: LONG });
 
   listConvites = async () => (await this.call(calls.listConvites, {})).convites ?? [];
-  reenviaConvite = async (id: string) => (await this.call(calls.reenviaConvite, { id })).mensagem ?? "";
+  reenviaConvite = async (id: string) =>
+    (await this.call(calls.reenviaConvite, { id }, { once: this.once.of("invite", id) })).mensagem ?? "";
   apresenta = async (empresa: ApresentacaoJson, once: OnceKey) =>
     (await this.call(calls.apresenta, { empresa }, { once })).convite!;
   lembra = async (ids: string[], once: OnceKey) => (await this.call(calls.lembra, { ids }, { once })).enviados ?? 0;

@@ -3,11 +3,12 @@ import { PortalUserService as calls } from "#schema/portal/users_calls.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
-import { OnceKey } from "@/core/services/once";
+import { OnceKey, OnceKeys } from "@/core/services/once";
 import { portalUserFields } from "./shared/fields";
 
 export class PortalUserService extends BaseCrudService<PortalUserJson> {
   private readonly batch = new OnceKey();
+  private readonly once = new OnceKeys();
 
   constructor() {
     super({
@@ -33,7 +34,7 @@ export class PortalUserService extends BaseCrudService<PortalUserJson> {
     this.call(calls.createBatch, { personIds, sendInvites }, { once: this.batch, timeout: 120_000 });
   blockUser = ({ id }: PortalUserJson, blocked: boolean) => this.call(calls.block, { id, blocked });
   getUsage = (from: string, to: string) => this.call(usageCalls.getUsage, { from, to });
-  invite = ({ id }: PortalUserJson) => this.call(calls.invite, { id });
+  invite = ({ id }: PortalUserJson) => this.call(calls.invite, { id }, { once: this.once.of("invite", id) });
   approve = ({ id }: PortalUserJson) => this.call(calls.approve, { id });
   generatePassword = async ({ id }: PortalUserJson) => (await this.call(calls.generatePassword, { id })).password ?? "";
 }

@@ -14,6 +14,7 @@ import { statusBadgeHtml } from "@/core/format/html";
 import { gridColumns } from "@/core/fields/columns";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, FindFilter, ListParams } from "@/core/services/BaseService";
+import { OnceKeys } from "@/core/services/once";
 import { historyTexts } from "./historyTexts";
 import { ItemListService } from "./ItemListService";
 import { quotationFields, quotationStatuses } from "./shared/quotationFields";
@@ -64,6 +65,7 @@ interface GeneratedOrders {
 
 /** Prices asked of several suppliers, their proposals, and who wins. */
 export class QuotationService extends BaseCrudService<QuotationJson> {
+  private readonly once = new OnceKeys();
   readonly itemsSchema: QuotationItemService;
   readonly historyTexts = historyTexts;
   readonly getReportConfig = () => [{ grpcReportCategory: "quotation_relatorios" }];
@@ -262,11 +264,11 @@ export class QuotationService extends BaseCrudService<QuotationJson> {
   }
 
   async resendInvitation(proposalId: string, { linkOnly = false } = {}) {
-    const { quotation, portalLink, emailSent, vendorEmail } = await this.call(calls.resendInvitation, {
-      id: this.record.id,
-      proposalId,
-      linkOnly,
-    });
+    const { quotation, portalLink, emailSent, vendorEmail } = await this.call(
+      calls.resendInvitation,
+      { id: this.record.id, proposalId, linkOnly },
+      { once: this.once.of("invite", proposalId, String(linkOnly)) },
+    );
     this.taken(quotation);
     return { portalLink, emailSent, vendorEmail };
   }

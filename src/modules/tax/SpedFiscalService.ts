@@ -3,6 +3,7 @@ import type { GeraResponseJson, SpedFiscalJson } from "#schema/spedfiscal/spedfi
 import { gridColumns } from "@/core/fields/columns";
 import { type Fields, OF } from "@/core/fields/fields";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { OnceKeys } from "@/core/services/once";
 
 /** A month with many notes takes a while. */
 const LONG = 300_000;
@@ -32,6 +33,8 @@ const lastMonth = () => {
 };
 
 export class SpedFiscalService extends BaseCrudService<SpedFiscalJson> {
+  private readonly once = new OnceKeys();
+
   constructor() {
     super({
       calls,
@@ -64,8 +67,10 @@ export class SpedFiscalService extends BaseCrudService<SpedFiscalJson> {
   }
 
   async enviarSpedFiscal(email: string, nomeDestinatario = ""): Promise<void> {
-    const { id = "" } = this.record;
-    this.take((await this.call(calls.enviarEmail, { id, email, nomeDestinatario })).spedFiscal);
+    const { id = "", geradoEm } = this.record;
+    // A file that was made anew is another e-mail.
+    const once = this.once.of("email", id, email, geradoEm);
+    this.take((await this.call(calls.enviarEmail, { id, email, nomeDestinatario }, { once })).spedFiscal);
   }
 
   private take(saved?: SpedFiscalJson): void {

@@ -10,6 +10,7 @@ import type {
   UserStatusJson,
 } from "#schema/user/user_pb.js";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { OnceKeys } from "@/core/services/once";
 import { getDeviceId } from "@/core/session/device";
 
 interface PasswordChange {
@@ -23,6 +24,7 @@ interface PasswordChange {
 export class UserService extends BaseCrudService<UserJson> {
   /** Users have no history here: it would show changes made in their other companies. */
   readonly hasHistory = false;
+  private readonly once = new OnceKeys();
 
   constructor() {
     super({
@@ -65,7 +67,8 @@ export class UserService extends BaseCrudService<UserJson> {
 
   /** Sends the invitation; the user is in once he has accepted. Who has not answered yet gets a new one. */
   async invite({ name, email, org }: UserJson): Promise<UserJson> {
-    return (await this.call(calls.createUser, { user: { name, email }, groupId: org?.groupId })).user ?? {};
+    const request = { user: { name, email }, groupId: org?.groupId };
+    return (await this.call(calls.createUser, request, { once: this.once.of("invite", email) })).user ?? {};
   }
 
   override async crudCreate(user: UserJson = this.record): Promise<{ record: UserJson }> {
