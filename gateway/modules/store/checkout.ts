@@ -27,6 +27,7 @@ import { withConnection } from "../pos/shared/connection.ts";
 import { companyAddress, companyLine } from "./address.ts";
 import { accountData } from "./buyers.ts";
 import { FROM_STORE, isBelowLeast, publicLines, shortages, shortageText } from "./cart.ts";
+import { isStoreOpen } from "./shared/stores.ts";
 import { delivers, handsOver } from "./shipping.ts";
 
 // --- The visit
@@ -338,9 +339,14 @@ function pendingOf(context: Context, id = "") {
 }
 
 /** Why a cart cannot be paid yet. */
-function obstacleOf(order: PedidoJson, store: EcommerceJson | undefined, short: Map<string, string>): string {
+function obstacleOf(
+  context: Context,
+  order: PedidoJson,
+  store: EcommerceJson | undefined,
+  short: Map<string, string>,
+): string {
   if (order.situacao !== "PENDENTE" || order.tipo !== "cart" || !store) return "";
-  if (!store.enabled) return "Esta loja está desativada no momento.";
+  if (!isStoreOpen({ context, record: store })) return "Esta loja está desativada no momento.";
   if (!order.produtos?.length && !order.servicos?.length) return "Este carrinho está vazio.";
   if (isBelowLeast(store, order))
     return `O pedido mínimo desta loja é de ${Number(store.checkout?.minimumOrder).toLocaleString("pt-BR", { style: "currency", currency: "BRL" })}.`;
@@ -396,7 +402,7 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
     isMasked: !isOwn,
     mayPayPart: mayPayPart(context, order),
     hasCoupons: isCart && store!.enableCoupons !== false,
-    obstacle: obstacleOf(order, store, short) || obstacle,
+    obstacle: obstacleOf(context, order, store, short) || obstacle,
     notice: settings?.checkout?.notice,
     openValue: fromCents(Math.max(0, owedCents(order, { withEntered: true }))),
     paidCharges: fromCents(paidCharges(order)),
@@ -405,6 +411,7 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
 
 export const demandReady = (context: Context, order: PedidoJson, store: EcommerceJson | undefined): void => {
   const reason = obstacleOf(
+    context,
     order,
     store,
     order.tipo === "cart" && store ? shortages(context, store, order) : new Map(),

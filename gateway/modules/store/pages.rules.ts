@@ -6,7 +6,7 @@ import type { Store } from "../../core/store.ts";
 import { resolveHost } from "../identity/shared/hosts.ts";
 import { siteChatOrigin } from "../supportcenter/shared/widgets.ts";
 import { findItems, readItem } from "./catalogue.ts";
-import { findStoreBySlug, slugOfStore, type StorePlace } from "./shared/stores.ts";
+import { findStoreBySlug, isStoreOpen, slugOfStore, type StorePlace } from "./shared/stores.ts";
 import { storeConfig } from "./store.rules.ts";
 
 /** Name of the store to which the address belongs. */
@@ -28,8 +28,8 @@ defineStartPage({
   head(request, path, store) {
     const place = placeOf(request, path, store);
     if (!place) return '<title>Loja</title><link rel="icon" href="data:,">';
-    const { storeFavicon, storeInfo, theme, enabled } = place.record;
-    const isLive = enabled && !request.url?.includes("preview=1");
+    const { storeFavicon, storeInfo, theme } = place.record;
+    const isLive = isStoreOpen(place) && !request.url?.includes("preview=1");
     const item = isLive ? namedItem(place, path) : undefined;
     // Metadata for search engines and messengers.
     const storeTitle = place.record.metaTitle || storeInfo?.storeName || "Loja";

@@ -43,7 +43,7 @@ import {
 import { demandReady, keepVisit, visitOf } from "./checkout.ts";
 import { catalogueOf, findItems, readItem } from "./catalogue.ts";
 import { shippingOptions } from "./shipping.ts";
-import { findStoreBySlug, slugOfStore, type StorePlace } from "./shared/stores.ts";
+import { findStoreBySlug, isStoreOpen, slugOfStore, type StorePlace } from "./shared/stores.ts";
 
 /** Add `error`, in which store pages expect the message. */
 const readable = ({ status, code, message, details, more }: Refusal) =>
@@ -52,7 +52,7 @@ const readable = ({ status, code, message, details, more }: Refusal) =>
 function open(store: Store, slug: string | undefined): StorePlace {
   const place = findStoreBySlug(store, slug);
   if (!place) throw notFound("Esta loja não existe.");
-  if (!place.record.enabled) throw new Refusal(403, "LOJA_DESATIVADA", "Esta loja está desativada no momento.");
+  if (!isStoreOpen(place)) throw new Refusal(403, "LOJA_DESATIVADA", "Esta loja está desativada no momento.");
   return place;
 }
 
@@ -411,7 +411,8 @@ followArrivals((context, product) => {
   for (const alert of waiting) {
     const slug = slugOfStore(context.store, context.orgId, alert.storeId);
     // While a store is closed, wait: visitors are notified of the next arrival.
-    if (slug && !findStoreBySlug(context.store, slug)?.record.enabled) continue;
+    const place = slug ? findStoreBySlug(context.store, slug) : undefined;
+    if (slug && !(place && isStoreOpen(place))) continue;
     alerts.remove(alert.id!);
     const text = `${nome} voltou ao estoque. São poucas unidades: se ainda quiser, garanta a sua.`;
     if (slug)

@@ -766,6 +766,11 @@ it("offers only what is online, and names a closed store in words that the page 
     more: { error: expect.stringContaining("desativada") },
   });
   await staff("PUT", "/ecommerce", { id: store.id, ecommerce: { enabled: true }, updateMask: { paths: ["enabled"] } });
+  // Nobody of a blocked company would see what was bought.
+  const org = shop.system.orgs.get("loja");
+  shop.system.orgs.update("loja", { ...org, status: "STATUS_BLOCKED" });
+  expect(await outcome(call("/config", {}, "GET"))).toMatch("LOJA_DESATIVADA");
+  shop.system.orgs.update("loja", org);
 });
 
 it("keeps what two colleagues change in one store at once", async () => {

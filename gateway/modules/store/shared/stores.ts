@@ -1,7 +1,7 @@
 /** Finds online stores by the name in their address. */
 import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
-import { Context } from "../../../core/context.ts";
+import { closedBecause, Context } from "../../../core/context.ts";
 import type { Store } from "../../../core/store.ts";
 
 export interface StorePlace {
@@ -35,6 +35,12 @@ export function findStoreBySlug(store: Store, slug = ""): StorePlace | undefined
   }
   places.delete(name);
   return undefined;
+}
+
+/** Whether people can buy there. While the company is blocked, nobody would see their orders. */
+export function isStoreOpen({ context, record }: StorePlace): boolean {
+  const org = context.orgs.find(context.orgId);
+  return Boolean(record.enabled && org && !closedBecause(org));
 }
 
 export const slugOfStore = (store: Store, orgId: string, id = ""): string =>

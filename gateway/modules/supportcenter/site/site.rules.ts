@@ -9,7 +9,7 @@ import { isPhoneNumber } from "../../../../src/modules/messages/shared/addresses
 import { isEmail } from "../../../../src/core/format/text.ts";
 import { demandPace } from "../../../core/access/attempts.ts";
 import { openLink } from "../../../core/access/links.ts";
-import type { Context } from "../../../core/context.ts";
+import { closedBecause, type Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { rule } from "../../../core/rules.ts";
 import { followVisit } from "../automations/visits.ts";
@@ -50,6 +50,8 @@ function placeOf({ store }: Context, key = ""): Place {
   const { context, data } = openLink<WidgetPlace>(store, "site-chat", key);
   const widget = context.records(WidgetConfigSchema).find(data.id);
   if (!widget) throw notFound("Este chat não existe mais.");
+  // While the company is blocked, nobody there could answer.
+  if (closedBecause(context.orgs.get(context.orgId))) throw notFound("Este chat está desligado.");
   return {
     context,
     widget,
