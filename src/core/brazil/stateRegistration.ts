@@ -8,8 +8,21 @@ const sureDigit = ["AL", "AP", "GO", "MA", "MS", "PA", "RN"];
 const unsure = ["AC", "DF", "PE", "RO", "RR", "TO"];
 const states = [...sure, ...sureDigit, ...unsure];
 
-/** Number of digits, for states where it is not nine. */
-const lengths: Record<string, number> = { AC: 13, DF: 13, MG: 13, MT: 11, PR: 10, RJ: 8, RO: 14, RS: 10, SP: 12 };
+/** Number of digits, for states where it is not nine. Newer ones of Bahia have nine too. */
+const lengths: Record<string, number> = {
+  AC: 13,
+  BA: 8,
+  DF: 13,
+  MG: 13,
+  MT: 11,
+  PR: 10,
+  RJ: 8,
+  RO: 14,
+  RS: 10,
+  SP: 12,
+};
+/** Number of digits of the state's registrations. */
+export const registrationLength = (uf: string): number => lengths[uf] ?? 9;
 /** Its check digit is the one that most states share for nine digits, and it asks nothing else. */
 const PLAIN = "SC";
 
@@ -22,7 +35,8 @@ export function isValidStateRegistration(uf: string, registration: string): bool
   // Leading zeros are optional: spreadsheets drop them, and so do some people.
   const number = registration.replace(/\D/g, "").replace(/^0+/, "");
   return (
-    number.length > 5 && (isValidIe(state, registration) || isValidIe(state, number.padStart(lengths[state] ?? 9, "0")))
+    number.length > 5 &&
+    (isValidIe(state, registration) || isValidIe(state, number.padStart(registrationLength(state), "0")))
   );
 }
 
