@@ -10,6 +10,7 @@ import { captionOf } from "./captions.ts";
 import type { Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
 import { type JsonObject, readMessage } from "./protoJson.ts";
+import { nameOf } from "./uses.ts";
 
 const changedAt = ({ fields, basicFields, updatedAt }: JsonObject): number =>
   Date.parse(String(((fields ?? basicFields) as JsonObject | undefined)?.updatedAt ?? updatedAt ?? ""));
@@ -159,8 +160,8 @@ export function goneOf(context: Context, desc: DescMessage, ids: readonly string
   return ids
     .filter((id) => !context.records(desc).find(id))
     .map((id) => {
-      const { nome, name } = (context.store.get(desc.typeName, context.orgId, id)?.data ?? {}) as JsonObject;
-      return `${String(nome ?? name ?? unnamed)} não está mais no cadastro.`;
+      const name = nameOf(context.store.get(desc.typeName, context.orgId, id)?.data ?? {});
+      return `${name || unnamed} não está mais no cadastro.`;
     });
 }
 

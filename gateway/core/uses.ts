@@ -35,7 +35,8 @@ interface Use {
 const uses: Use[] = [];
 export const livesOn = (use: Use): void => void uses.push(use);
 
-const nameOf = (record: JsonObject): string =>
+/** What people call a record, whatever its register names it by. */
+export const nameOf = (record: JsonObject): string =>
   String(
     record.nome ||
       record.name ||
