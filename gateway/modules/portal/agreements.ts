@@ -122,14 +122,15 @@ export function contractsFor(context: Context, personId: string, serviceId: stri
 
 export const isUnpaid = ({ situacao, divida }: PedidoJson): boolean => situacao === "PENDENTE" && toCents(divida) > 0;
 
+/** The cycles of each contract, newest first as in the list. */
+const cyclesByContract = (taken: readonly PedidoJson[]): PedidoJson[][] => {
+  const cycles = taken.filter(({ tipo }) => tipo !== CARD);
+  return [...Map.groupBy(cycles, firstIdOf).values()];
+};
+
 /** The latest cycle of each contract. */
 export const lastCycles = (taken: readonly PedidoJson[]): PedidoJson[] =>
-  [
-    ...Map.groupBy(
-      taken.filter(({ tipo }) => tipo !== CARD),
-      firstIdOf,
-    ).values(),
-  ].flatMap(([latest]) => latest ?? []);
+  cyclesByContract(taken).map(([latest]) => latest!);
 
 /** Whether the contract is running; a suspended one counts, since it will be resumed. */
 export const isRunning = (cycle: PedidoJson): boolean => {
@@ -168,13 +169,7 @@ function runs(cycles: readonly PedidoJson[]): boolean {
 
 /** Whether one of the contracts is in force today. */
 export const isServed = (taken: readonly PedidoJson[]): boolean =>
-  taken.some((order) => order.tipo === CARD && isValid(order)) ||
-  [
-    ...Map.groupBy(
-      taken.filter(({ tipo }) => tipo !== CARD),
-      firstIdOf,
-    ).values(),
-  ].some(runs);
+  taken.some((order) => order.tipo === CARD && isValid(order)) || cyclesByContract(taken).some(runs);
 
 /** Whether the customer is covered; contracts paid in advance count too. */
 export const isCovered = (taken: readonly PedidoJson[]): boolean =>
