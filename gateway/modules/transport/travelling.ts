@@ -9,9 +9,10 @@ import { isNoteBeingCancelled } from "../nfe/shared/cancellation.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 
 /** Series and number of an own document. They identify it, since its key changes if it is sent again in another month. */
-function numberIn(context: Context, chave: string): { serie: number; numero: number } | undefined {
-  const { cpfCnpj, serie, numero } = parseChaveAcesso(chave) ?? {};
-  return cpfCnpj === issuerOf(context).cnpj ? { serie: Number(serie), numero: Number(numero) } : undefined;
+function numberIn(context: Context, chave: string, kind: "nfe" | "cte") {
+  const { cpfCnpj, modelo, serie, numero } = parseChaveAcesso(chave) ?? {};
+  const isOwn = modelo === noteKinds[kind].model && cpfCnpj === issuerOf(context).cnpj;
+  return isOwn ? { serie: Number(serie), numero: Number(numero) } : undefined;
 }
 
 interface Standing {
@@ -41,7 +42,7 @@ function faultOf(
 export const unfitNotes = (context: Context, keys: readonly string[], place: string): string[] =>
   keys.flatMap((chave) => {
     const notes = context.records(NfeSchema);
-    const number = chave.slice(20, 22) === noteKinds.nfe.model ? numberIn(context, chave) : undefined;
+    const number = numberIn(context, chave, "nfe");
     const note = notes.first({ match: { chave } }) ?? (number && notes.first({ match: { tipo: "nfe", ...number } }));
     if (!note) return [];
     const { id, numero, tipo, situacao = "" } = note;
@@ -64,7 +65,7 @@ export const unfitLadings = (
 ): string[] =>
   keys.flatMap((chave) => {
     const ladings = context.records(CteSchema);
-    const number = numberIn(context, chave);
+    const number = numberIn(context, chave, "cte");
     const lading = ladings.first({ match: { chave } }) ?? (number && ladings.first({ match: number }));
     if (!lading) return [];
     const { id, numero, situacao } = lading;
