@@ -16,6 +16,7 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, ListParams, UpdateParams } from "@/core/services/BaseService";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { type OnceKey, OnceKeys } from "@/core/services/once";
+import { digest } from "@/core/services/unanswered";
 import { rdoFields } from "./shared/rdoFields";
 
 export const waitingPhotos = ({ fotos = [] }: RdoJson): RdoFotoJson[] =>
@@ -87,7 +88,7 @@ export class RdoService extends BaseCrudService<RdoJson> {
       const { url = "", displayName = "foto.jpg" } = foto;
       try {
         const photo = new File([fromBase64(url.split(",")[1] ?? "")], displayName, { type: "image/jpeg" });
-        await files.uploadToOwner({ parentResource: "rdo", id }, [photo], this.photoKeys.of(id, url));
+        await files.uploadToOwner({ parentResource: "rdo", id }, [photo], this.photoKeys.of(id, digest(url)));
       } catch (failure) {
         left.push(foto);
         reason = getErrorMessage(failure);
