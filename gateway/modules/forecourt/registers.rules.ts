@@ -87,11 +87,9 @@ completeRegister<TanqueJson>(TanqueService, "tanque", {
     renumberNozzles(context, "numTanque", before, tanque.numero);
     // Update the number in the tank's measurements too, without a version in their history.
     if (before && tanque.numero && before !== tanque.numero)
-      for (const { id: own = "", ...measured } of context
-        .records(MedicaoSchema)
-        .list({ match: { tanqueNumero: before } })) {
-        const data = { ...measured, id: own, tanqueNumero: tanque.numero } as JsonObject;
-        context.store.put(MedicaoSchema.typeName, context.orgId, { id: own, data });
+      for (const measured of context.records(MedicaoSchema).list({ match: { tanqueNumero: before } })) {
+        const data = { ...measured, tanqueNumero: tanque.numero } as JsonObject;
+        context.store.put(MedicaoSchema.typeName, context.orgId, { id: measured.id!, data });
       }
     return { ...tanque, produtoNome: demandFuel(context, tanque.produtoId).nome };
   },

@@ -21,8 +21,8 @@ import { keepNote, noteEvent, notes } from "./shared/notes.ts";
 
 const KEY = "nfse-";
 const keyOf = ({ id = "" }: NfseJson) => KEY + id;
-/** The sales' titles, with invoices and renegotiated instalments that replace them. */
 const salesOf = (context: Context, note: NfseJson) => ordersOf(note).flatMap((id) => orders(context).find(id) ?? []);
+/** The sales' titles, with invoices and renegotiated instalments that replace them. */
 const titlesFor = (context: Context, note: NfseJson) =>
   withSuccessors(
     context,

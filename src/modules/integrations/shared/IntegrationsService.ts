@@ -182,8 +182,8 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
       whatsapp_account_name: _2,
       ...connectionFieldValues
     } = this.record.connectionFieldValues ?? {};
-    Object.assign(this.record, { status, savedSecrets, history, basicFields, connectionFieldValues });
-    Object.assign(this.record, { isDefault: false, webhooks: [] });
+    const own = { status, savedSecrets, history, basicFields, connectionFieldValues, isDefault: false, webhooks: [] };
+    Object.assign(this.record, own);
     this.selectChildrenData();
   }
 
