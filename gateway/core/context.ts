@@ -5,6 +5,7 @@ import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import type { SupportAccessJson } from "#schema/org/support_access_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
+import { companyName } from "../../src/core/config/companyName.ts";
 import { isWithinSchedule } from "../../src/core/session/accessSchedule.ts";
 import { holds } from "../../src/core/session/permissionConditions.ts";
 import { openPortal } from "./access/customers.ts";
@@ -220,7 +221,7 @@ function enterAsSupport(store: Store, user: UserJson, org: OrgJson): OrgJson {
   if (!access) throw noAccess();
   if (access !== "ended" && !closedBecause(org)) return org;
   // The page goes back to a company of the user's own; his session goes on.
-  throw new Refusal(403, "SUPPORT_ACCESS_ENDED", `O acesso de suporte a ${org.orgCodinome || org.name} terminou.`);
+  throw new Refusal(403, "SUPPORT_ACCESS_ENDED", `O acesso de suporte a ${companyName(org)} terminou.`);
 }
 
 export function demandUnblocked({ blockedReason }: UserJson): void {

@@ -12,6 +12,7 @@ import {
   type OrgGroupSyncJson,
 } from "#schema/org/org_group_pb.js";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import type { Match } from "../filter.ts";
 import { readMessage, type JsonObject } from "../protoJson.ts";
 import { optionOf } from "../options.ts";
@@ -28,10 +29,7 @@ export function groupOfOrg(store: Store, orgId: string): OrgGroupJson | undefine
   return group && !group.deletedAt ? (group.data as OrgGroupJson) : undefined;
 }
 
-const nameOf = (store: Store, orgId: string): string => {
-  const { orgCodinome, name = "" } = (store.get(OrgSchema.typeName, "", orgId)?.data ?? {}) as OrgJson;
-  return orgCodinome || name;
-};
+const nameOf = (store: Store, orgId: string): string => companyName(store.get(OrgSchema.typeName, "", orgId)?.data);
 
 /** The other companies with which the company shares these records, and whether they keep deleted ones. */
 function sharersOf(store: Store, desc: DescMessage, orgId: string): { others: string[]; keeps: boolean } | undefined {

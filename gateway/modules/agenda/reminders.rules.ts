@@ -4,6 +4,7 @@
  */
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
@@ -42,7 +43,7 @@ async function tellCustomer(
     "agenda.servico": event.serviceName || event.title || "",
     "agenda.profissional": event.resources?.[0]?.resourceName ?? "",
     "cliente.nome": event.customerName ?? "",
-    "empresa.nome": org?.orgCodinome || org?.name || "",
+    "empresa.nome": companyName(org),
     "empresa.telefone": org?.telefone ?? "",
   };
   const eventType = `agenda.compromisso.${KINDS[what]}`;

@@ -6,6 +6,7 @@ import {
   type DashboardDayJson,
   type DashboardGroupJson,
 } from "#schema/billing/billing_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
@@ -188,7 +189,7 @@ rule(BillingService.method.getPublic, ({ orgId, id }, { store }) => {
   const open = documents.filter(({ paid, cancelled }) => !paid && !cancelled);
   const isPaid = documents.some(({ paid }) => paid);
   return {
-    companyName: org?.orgCodinome || org?.name,
+    companyName: companyName(org),
     companyLogo: org?.logoLink,
     document: documents.length > 1 ? `${documents.length} documentos` : documents[0]!.document,
     value: sum((open.length ? open : documents).map(({ value }) => value)),

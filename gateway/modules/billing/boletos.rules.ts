@@ -10,6 +10,7 @@ import { CarteiraSchema, CarteiraService, type CarteiraJson } from "#schema/cart
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
@@ -321,7 +322,7 @@ rule(BoletoService.method.enviar, async ({ ids = [], email = "" }, context) => {
             channel: "CHANNEL_EMAIL",
             type: "MESSAGE_TYPE_NOTICE",
             participantIds: [to],
-            title: `${own.length === 1 ? "Boleto" : "Boletos"} de ${org.orgCodinome || org.name}`,
+            title: `${own.length === 1 ? "Boleto" : "Boletos"} de ${companyName(org)}`,
             content: `<p>Olá! ${own.length === 1 ? "Segue o boleto" : "Seguem os boletos"} para pagamento.</p>${lines.join("")}`,
             documentId: own[0]!.contaId || own[0]!.id,
           },

@@ -1,6 +1,7 @@
 import { FinancialService, type DreEntryJson } from "#schema/financial/financial_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { addUp, statementHtml } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import { Context, enterOrg } from "../../core/context.ts";
@@ -43,7 +44,7 @@ rule(FinancialService.method.report, ({ filter = {}, reportType, orgIds = [], ch
   const orgs = [...new Set(orgIds)].map((orgId) => contextOf(context, orgId));
   if (chartOfAccountId) return { entries: entriesUnder(orgs.length ? orgs : [context], wanted, chartOfAccountId) };
   const statementOf = (own: Context) => addUp(earnings(own, wanted), own.records(PlanoContaSchema).list());
-  const nameOf = (orgId: string) => context.orgs.get(orgId).orgCodinome || context.orgs.get(orgId).name;
+  const nameOf = (orgId: string) => companyName(context.orgs.get(orgId));
   const empresas =
     orgs.length > 1 ? orgs.map((own) => ({ orgId: own.orgId, orgNome: nameOf(own.orgId), dre: statementOf(own) })) : [];
   const dre = empresas.length ? together(orgs, wanted) : statementOf(orgs[0] ?? context);

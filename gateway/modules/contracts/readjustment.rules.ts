@@ -15,6 +15,7 @@ import {
   type SimulaResponseJson,
   type SituacaoContratoJson,
 } from "#schema/readjustmentplan/readjustmentplan_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
@@ -508,7 +509,7 @@ async function tell(
     "contrato.reajuste": item.descricao ?? "",
     "contrato.data": dayText(dayOf(applied.date!)),
     "cliente.nome": pessoa?.nome ?? "",
-    "empresa.nome": context.orgs.find(context.orgId)?.orgCodinome || context.orgs.find(context.orgId)?.name || "",
+    "empresa.nome": companyName(context.orgs.find(context.orgId)),
   };
   const contacts = context.records(PersonSchema).find(pessoa?.id ?? "")?.contacts ?? [];
   for (const canal of plan.canais?.length ? plan.canais : ["CANAL_EMAIL" as const]) {

@@ -4,6 +4,7 @@ import type { ActivityTypeJson } from "#schema/crm_activity/crm_activity_pb.js";
 import type { ActionJson } from "#schema/crm_automation/crm_automation_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { dealName } from "../../../src/modules/crm/shared/outcomes.ts";
 import { isEmailAddress } from "../../../src/modules/messages/shared/addresses.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
@@ -52,7 +53,7 @@ function valuesOf(context: Context, deal: MessageJson): Record<string, string> {
     "deal.amount": formataDinheiro(data.amount, data.currency),
     "person.name": data.personName ?? "",
     "person.first_name": (data.personName ?? "").split(" ")[0],
-    "company.name": org?.orgCodinome || org?.name || "",
+    "company.name": companyName(org),
   };
 }
 

@@ -7,6 +7,7 @@ import {
 } from "#schema/inactivityrule/inactivityrule_pb.js";
 import type { SimulaClienteSemComprarItemJson } from "#schema/pedido/tools_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { isEmailAddress } from "../../../src/modules/messages/shared/addresses.ts";
 import { Context } from "../../core/context.ts";
@@ -71,7 +72,7 @@ function tellCustomer(context: Context, person: PersonJson): string {
   if (!isEmailAddress(address)) return "no_address";
   if (refusesMailings(context, address)) return "refused";
   const org = context.orgs.find(context.orgId);
-  const company = org?.orgCodinome || org?.name || "nossa loja";
+  const company = companyName(org) || "nossa loja";
   const content = `<p>Olá, ${escapeHtml((person.name ?? "").split(" ")[0])}!</p><p>Faz tempo que você não aparece na ${escapeHtml(company)}. Sentimos sua falta: passe aqui ou responda esta mensagem.</p>`;
   const foot = () => ({ text: "Não quero mais receber", path: unsubscribePath(context, address) });
   send(

@@ -1,5 +1,6 @@
 import { randomInt } from "node:crypto";
 import { PistaService } from "#schema/pista/pista_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { tankNumber } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
 import { makeToken, spendToken } from "../../core/access/proofs.ts";
@@ -50,7 +51,7 @@ rule(PistaService.method.concluiPareamento, ({ codigo = "", nome = "" }, { store
     forgetAttempts(guesser);
     const context = new Context(store, { orgId });
     const org = context.orgs.get(orgId);
-    return { token: pair(context, nome.trim() || "Agente da pista"), empresa: org.orgCodinome || org.name };
+    return { token: pair(context, nome.trim() || "Agente da pista"), empresa: companyName(org) };
   });
 });
 

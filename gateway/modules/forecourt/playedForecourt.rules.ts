@@ -1,5 +1,6 @@
 /** The page "/pista" simulates pumps, gauges and the agent, by the agent's own calls. */
 import { readFileSync } from "node:fs";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { forbidden } from "../../core/errors.ts";
 import { Context } from "../../core/context.ts";
 import { clientSettings, definePage, demoPage, escapeHtml } from "../../core/pages.ts";
@@ -51,7 +52,8 @@ definePage(PATH, (store, { headers }) => {
   // The page holds the tokens of simulated agents, so it is refused through a proxy or tunnel.
   if (headers.forwarded || headers["x-forwarded-for"] || headers.via)
     throw forbidden("A pista simulada só aparece na própria máquina.");
-  const stations = new Context(store).orgs.list().flatMap(({ id: orgId = "", orgCodinome, name }) => {
+  const stations = new Context(store).orgs.list().flatMap((org) => {
+    const { id: orgId = "" } = org;
     const context = new Context(store, { orgId });
     const agent = agentOf(context);
     if (agent?.nome !== PLAYED || !agent.pareamentoId) return [];
@@ -61,7 +63,7 @@ definePage(PATH, (store, { headers }) => {
         ?.encerranteFinal;
     return {
       orgId,
-      nome: orgCodinome || name,
+      nome: companyName(org),
       token: tokenOf(context, agent),
       bicos: bicos!.map((bico) => ({ ...bico, encerrante: reading(bico.numero!) })),
       tanques: (tanques ?? []).map((tanque) => ({

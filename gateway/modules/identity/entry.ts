@@ -3,6 +3,7 @@ import { OrgGroupSchema } from "#schema/org/org_group_pb.js";
 import type { OrgJson, OrgLoginModelJson } from "#schema/org/org_pb.js";
 import type { AuthDeviceStateResponse_StateJson, AuthLoginResponseJson } from "#schema/user/auth_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { brandOf } from "./shared/brand.ts";
 import { demandUnblocked, Context, enterOrg, MAKER, openOrgs } from "../../core/context.ts";
 import { describeBrowser, deviceState, noteDevice, noteSignIn } from "../../core/access/devices.ts";
@@ -95,10 +96,7 @@ function reasonToStayOut(context: Context, user: UserJson, deviceId: string, org
   const waiting = reasons.filter(({ reason }) => reason.code === WAITING).map(({ id }) => context.orgs.get(id));
   if (waiting.length === 1) return askAdministrator(context, user, waiting[0].id!, deviceId);
   if (waiting.length > 1) {
-    const companies = waiting.map(({ id, name = "", orgCodinome }) => ({
-      reason: orgCodinome || name,
-      metadata: { orgId: id! },
-    }));
+    const companies = waiting.map((org) => ({ reason: companyName(org), metadata: { orgId: org.id! } }));
     return new Refusal(403, "TERMINAL_CHOOSE_COMPANY", "Escolha a empresa.", companies);
   }
   return reasons[0]?.reason ?? forbidden("Sua conta ainda não tem acesso a nenhuma empresa.");

@@ -3,6 +3,7 @@ import { InviteSchema, type InviteJson } from "#schema/org/invitation_pb.js";
 import { ParceiroSchema } from "#schema/parceiro/parceiro_pb.js";
 import type { UserJson, UserOrgJson } from "#schema/user/user_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { demandGroup, demandOver, keepAdministrator } from "./authority.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
@@ -63,7 +64,7 @@ export function invite(context: Context, { name = "", email = "", groupId = "" }
       groupId,
       groupName: group.name,
       orgId,
-      orgName: org.orgCodinome || org.name,
+      orgName: companyName(org),
       userId: user.id,
       invitedBy: context.user.name,
       expiresAt: new Date(Date.now() + MINUTES * 60_000).toISOString(),

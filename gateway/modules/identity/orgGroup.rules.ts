@@ -3,12 +3,11 @@ import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { OrgGroupSchema, OrgGroupService, type OrgGroupJson } from "#schema/org/org_group_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 import { compareGroup, groupOfOrg, settleCopies } from "../../core/access/orgGroups.ts";
 import { rule } from "../../core/rules.ts";
-
-const titleOf = ({ orgCodinome, name = "" }: OrgJson) => orgCodinome || name;
 
 /** Data of a company that the others in its group see. */
 const cardOf = ({ id, name, name2, orgCodinome, cpfCnpj, status, groupId }: OrgJson): OrgJson => ({
@@ -33,7 +32,7 @@ function demandEverywhere(context: Context, orgIds: string[]): void {
   if (!closed.length) return;
   const names = companiesOf(context, closed)
     .filter(({ id }) => user.orgs?.[id!])
-    .map(titleOf)
+    .map(companyName)
     .join(", ");
   throw forbidden(
     `Só quem configura todas as empresas do grupo pode fazer isto.${names && ` Você não tem a permissão em: ${names}.`}`,
@@ -57,7 +56,7 @@ function assign(context: Context, groupId: string, orgIds: string[], before: str
 function checkGroup(context: Context, { id = "", orgIds = [], sync = [] }: OrgGroupJson): void {
   if (orgIds.length < 2) throw invalid("Escolha pelo menos duas empresas para o grupo.", "group.orgIds");
   const taken = companiesOf(context, orgIds).find(({ groupId }) => groupId && groupId !== id);
-  if (taken) throw invalid(`${titleOf(taken)} já faz parte de outro grupo.`, "group.orgIds");
+  if (taken) throw invalid(`${companyName(taken)} já faz parte de outro grupo.`, "group.orgIds");
   const collections = sync.map(({ collection }) => collection);
   if (new Set(collections).size < collections.length || collections.includes("ORG_GROUP_COLLECTION_UNSPECIFIED")) {
     throw invalid("Cada cadastro compartilhado deve aparecer uma vez.", "group.sync");

@@ -2,6 +2,7 @@
 import type { OrgJson, RevendaJson } from "#schema/org/org_pb.js";
 import { OrgService } from "#schema/org/org_pb.js";
 import { RevendaService, type WhiteLabelJson, type WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { isUrl } from "../../../src/core/format/text.ts";
 import { hostnameIn } from "../../../src/modules/identity/shared/hostname.ts";
 import { brandOf } from "./shared/brand.ts";
@@ -107,7 +108,7 @@ rule(RevendaService.method.updateWhiteLabel, (request, context) => {
   const edition = step(context, org, checkBrand(request), "WHITE_LABEL_STATUS_PENDING_APPROVAL");
   context.transaction(() => {
     context.orgs.update(org.id!, { ...org, revenda: { ...org.revenda, whiteLabelPending: edition } });
-    const body = `${org.orgCodinome || org.name} quer apresentar o sistema como ${edition.systemName}.`;
+    const body = `${companyName(org)} quer apresentar o sistema como ${edition.systemName}.`;
     tell(context, MAKER, sent, { title: "Marca aguarda revisão", body, actionUrl: "/suporte/revendaclientes" });
   });
   return { whiteLabel: edition };
@@ -161,13 +162,13 @@ rule(RevendaService.method.mudaRevenda, ({ orgId = "", revendaId = "" }, context
   const reseller = context.orgs.find(wanted) ?? context.orgs.first({ match: { identification: wanted } });
   if (!reseller?.revenda) throw notFound(`Não existe uma revenda com o código "${wanted}".`);
   if (reseller.id === orgId) throw invalid("Uma revenda não pode atender a si mesma.", "revendaId");
-  const name = reseller.orgCodinome || reseller.name;
+  const name = companyName(reseller);
   if (org.revendaId === reseller.id) throw invalid(`Esta empresa já é atendida por ${name}.`, "revendaId");
   context.transaction(() => {
     if (org.revendaId) endVisits(context, orgId, org.revendaId);
     context.orgs.update(orgId, { ...org, revendaId: reseller.id, revendaNome: name });
   });
-  return { msg: `${org.orgCodinome || org.name} agora é atendida por ${name}.` };
+  return { msg: `${companyName(org)} agora é atendida por ${name}.` };
 });
 
 /** The brand of a company; public, since the sign-in page at its own address shows it. */

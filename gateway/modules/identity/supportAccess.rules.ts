@@ -1,6 +1,7 @@
 /** Support access to a client's company: requested by support, answered by the client, and recorded. */
 import { SupportAccessService, type SupportAccessJson } from "#schema/org/support_access_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { closedBecause, Context, groupOf } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { defineEvent, members, notify, type Notice } from "../../core/notifications.ts";
@@ -29,8 +30,6 @@ const waiver = defineEvent({
   description: "Alguém do suporte entrou na empresa sem que um usuário respondesse",
   group: "sistema",
 });
-
-const label = (org: { name?: string; orgCodinome?: string }) => org.orgCodinome || org.name;
 
 /** The client company; refuses one that is closed, or no client of the current company. */
 function clientOf(context: Context, orgId: string) {
@@ -85,11 +84,11 @@ rule(
       }
       return records.create({
         orgId,
-        orgName: label(org),
+        orgName: companyName(org),
         userId: user.id,
         userName: user.name,
         supportOrgId: supporter.id,
-        supportOrgName: label(supporter),
+        supportOrgName: companyName(supporter),
         reason: reason.trim(),
         ...(isWaived
           ? {
@@ -106,7 +105,7 @@ rule(
             }),
       });
     });
-    const who = `${user.name}, de ${label(supporter)}`;
+    const who = `${user.name}, de ${companyName(supporter)}`;
     if (isWaived) {
       const body = `${who}, entrou na empresa sem pedir autorização. Motivo: ${access.reason}`;
       tell(

@@ -7,6 +7,7 @@ import {
   type WhatsAppInstanceJson,
 } from "#schema/integrations/integrations_pb.js";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { serviceKey } from "../../../src/modules/integrations/shared/catalog.ts";
 import { UNLINKED } from "../../../src/modules/integrations/shared/phoneState.ts";
 import { Context } from "../../core/context.ts";
@@ -262,7 +263,7 @@ rule(connections.listWhatsAppInstances, ({ status = "" }, { store }) => {
       id: one.id,
       name: one.name,
       orgId: org.id,
-      orgName: org.orgCodinome || org.name,
+      orgName: companyName(org),
       phone: phoneOf(one),
       updatedAt: one.basicFields?.updatedAt,
       status: isLinked(one) ? "connected" : pairingOf(context, one.id!) ? "waiting" : "disconnected",

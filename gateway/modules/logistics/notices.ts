@@ -1,6 +1,7 @@
 /** Tells customers where their orders are, in the company's own words or in those of the system. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import type { ShipmentConfigJson, ShipmentOrderJson } from "#schema/shipment/shipment_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
@@ -94,7 +95,7 @@ export function tellCustomer(
   const due = expectedDelivery ? formatDatetime(expectedDelivery, "DD/MM/YYYY") : "a combinar";
   const values = {
     "cliente.nome": order.pessoa?.nome ?? "",
-    "empresa.nome": org?.orgCodinome || org?.name || "",
+    "empresa.nome": companyName(org),
     "empresa.telefone": org?.telefone ?? "",
     "pedido.documento": "Pedido",
     "pedido.numero": String(order.numero ?? ""),

@@ -5,6 +5,7 @@ import type { CampaignJson, UtmSettingsJson } from "#schema/marketing/campaign/c
 import type { CreativeJson } from "#schema/marketing/creative/creative_pb.js";
 import type { ContactJson } from "#schema/marketing/segment/segment_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { fillVariables, variablesIn } from "../../../src/modules/messages/shared/variables.ts";
 import type { Context } from "../../core/context.ts";
@@ -94,9 +95,9 @@ export function writtenLink(campaign: Head, { htmlContent = "", textContent = ""
 
 /** Values of the variables for a contact; unknown ones are empty, so that no customer reads a variable's name. */
 export function valuesIn(context: Context, { senderName }: Head): (contact: ContactJson) => Values {
-  const { orgCodinome, name: orgName = "" } = context.orgs.get(context.orgId);
+  const empresa = companyName(context.orgs.get(context.orgId));
   const people = context.records(PersonSchema);
-  const remetente = senderName || context.caller.user?.name || orgCodinome || orgName;
+  const remetente = senderName || context.caller.user?.name || empresa;
   return ({ id = "", name = "", company, email = "", phone = "", attributes }) => {
     const { contacts = [], address = [] } = (id && people.find(id)) || {};
     return {
@@ -107,7 +108,7 @@ export function valuesIn(context: Context, { senderName }: Head): (contact: Cont
       email,
       telefone: phone,
       remetente,
-      empresa: orgCodinome || orgName,
+      empresa,
       cidade: address.find(({ city }) => city)?.city ?? "",
     };
   };

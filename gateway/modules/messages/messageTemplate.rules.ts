@@ -7,6 +7,7 @@ import {
   type MessageTemplateJson,
   type WhatsAppOfficialJson,
 } from "#schema/message_template/message_template_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { plainTextOf } from "../../../src/modules/messages/shared/plainText.ts";
 import {
   contentToSend,
@@ -185,7 +186,7 @@ function render(context: Context, template: MessageTemplateJson) {
   const org = context.orgs.get(context.orgId);
   const values = {
     ...examples,
-    "empresa.nome": org.orgCodinome || org.name,
+    "empresa.nome": companyName(org),
     "empresa.telefone": org.telefone || examples["empresa.telefone"],
   };
   const isMail = channel === "CHANNEL_EMAIL";

@@ -5,6 +5,7 @@ import {
   type DashboardGrupoEmpresaJson,
   type DashboardTotalJson,
 } from "#schema/pedido/tools_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, share, sum, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -173,7 +174,7 @@ rule(PedidoToolsService.method.dashboardGrupo, ({ mes = "" }, context) => {
     return [
       {
         orgId,
-        nome: org.orgCodinome || org.name,
+        nome: companyName(org),
         faturado: closed.total,
         pendente: open.total,
         cancelado: cancelled.total,

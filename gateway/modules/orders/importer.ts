@@ -12,6 +12,7 @@ import type { ImportRequestJson } from "#schema/pedido/tools_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
@@ -435,7 +436,7 @@ function recordFrom(context: Context, file: PedidoJson, header: PedidoJson, tipo
     userId: user?.id,
     userName: user?.name,
     orgId: context.orgId,
-    orgNome: org?.orgCodinome || org?.name,
+    orgNome: companyName(org),
     ...(tipo === CONTRACT && { contract: termsFrom(file, createdAt) }),
   };
 }

@@ -7,6 +7,7 @@ import {
   type RespostaClienteJson,
 } from "#schema/pedido/pedido_pb.js";
 import { PublicPedidoService, type DocumentoPublicoJson, type EventoPublicoJson } from "#schema/pedido/public_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import {
   documentLabel,
   documentPath,
@@ -47,10 +48,7 @@ function behindToken(store: Store, token = "") {
   return findOrder(store, context.orgId, data.id);
 }
 
-const companyName = (context: Context) => {
-  const org = context.orgs.find(context.orgId);
-  return org?.orgCodinome || org?.name || "";
-};
+const ownName = (context: Context) => companyName(context.orgs.find(context.orgId));
 
 // --- The document
 
@@ -106,7 +104,7 @@ function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJs
     ]),
     obs: customerNotes(order),
     proporcional: order.contract?.proporcional,
-    empresaNome: companyName(context),
+    empresaNome: ownName(context),
     empresaTelefone: org?.telefone,
     empresaLogoUrl: org?.logoLink,
     clienteNome: order.pessoa?.nome,
@@ -320,7 +318,7 @@ rule(PublicPedidoService.method.getOsTracking, ({ orgId, id }, { store }) => {
     createdAt,
     previsaoEntrega,
     dataHoraEntrega,
-    empresaNome: companyName(context),
+    empresaNome: ownName(context),
     etapas: publicStages(context, order),
   };
 });
@@ -339,7 +337,7 @@ rule(PublicPedidoService.method.getConfirmReceipt, ({ orgId, id }, { store }) =>
     numero: order.numero,
     tipo: order.tipo,
     createdAt: order.createdAt,
-    empresaNome: companyName(context),
+    empresaNome: ownName(context),
     confirmationReceipt: confirmationReceipt.dateTime ? confirmationReceipt : undefined,
   };
 });

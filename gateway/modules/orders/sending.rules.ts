@@ -3,6 +3,7 @@ import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { sum } from "../../../src/core/money/money.ts";
@@ -44,7 +45,7 @@ function variablesOf(context: Context, order: PedidoJson, link = documentLink(co
     : order.previsaoEntregaDescricao || "a combinar";
   return {
     "cliente.nome": order.pessoa?.nome ?? "",
-    "empresa.nome": org?.orgCodinome || org?.name || "",
+    "empresa.nome": companyName(org),
     "empresa.telefone": org?.telefone ?? "",
     "pedido.documento": documentType(order.tipo).nome,
     "pedido.numero": String(order.numero ?? ""),

@@ -7,6 +7,7 @@ import {
   type GrupoContadorJson,
   type PedidoAcompanhamentoJson,
 } from "#schema/parceiro/parceiro_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import {
   formatDocument,
   isEmail,
@@ -21,7 +22,7 @@ import { invalid, notFound } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
-import { companyName, invitationsFor, remindAccountant, tellCompany } from "./invitations.ts";
+import { invitationsFor, remindAccountant, tellCompany } from "./invitations.ts";
 import { profileOf, saveProfile, sessionView } from "./profiles.ts";
 import { readState } from "../cities/shared/states.ts";
 import { accountantOf, clientOf, followedOrgs, plainEmail, saveAccountant } from "./shared/followed.ts";

@@ -4,11 +4,12 @@ import type { ContadorJson } from "#schema/config/fiscal_pb.js";
 import { ParceiroEmpresaService, type SugestaoContadorResponseJson } from "#schema/parceiro/empresa_pb.js";
 import { PedidoAcompanhamentoSchema, type ParceiroJson } from "#schema/parceiro/parceiro_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { Context, enterOrg } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
-import { companyName, grantAccess, inviteAccountant } from "./invitations.ts";
+import { grantAccess, inviteAccountant } from "./invitations.ts";
 import { profileOf } from "./profiles.ts";
 import { accountantOf, plainEmail, saveAccountant } from "./shared/followed.ts";
 

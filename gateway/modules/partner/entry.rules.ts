@@ -1,6 +1,7 @@
 /** Sign-in of accountants with the usual user accounts, into a portal of their own. */
 import { ParceiroService, type LoginResponseJson } from "#schema/parceiro/parceiro_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { deviceIdOf, noteDevice, trustDevice } from "../../core/access/devices.ts";
 import {
   authenticate,
@@ -19,7 +20,7 @@ import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import { isHuman } from "../identity/shared/humanCheck.ts";
 import { confirmDevice, demandOwnPassword, demandSecondFactor } from "../identity/shared/secondFactor.ts";
-import { acceptInvitation, companyName, openInvitation } from "./invitations.ts";
+import { acceptInvitation, openInvitation } from "./invitations.ts";
 import { profileOf, saveProfile, sessionView } from "./profiles.ts";
 import { demandUnblocked } from "../../core/context.ts";
 

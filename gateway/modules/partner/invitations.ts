@@ -2,6 +2,7 @@
 import type { ContadorJson } from "#schema/config/fiscal_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
 import { closedBecause, Context } from "../../core/context.ts";
@@ -32,8 +33,6 @@ export function tellCompany({ store }: Context, orgId: string, title: string, bo
     deciding.map(({ id }) => id!),
   );
 }
-
-export const companyName = ({ orgCodinome, name }: OrgJson): string => orgCodinome || name || "";
 
 function sendInvitation(context: Context, orgId: string, { nome, acompanhamento }: ContadorJson): void {
   const company = new Context(context.store, { orgId });

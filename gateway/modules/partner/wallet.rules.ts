@@ -15,6 +15,7 @@ import {
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { calendarDay } from "../../../src/core/filters/datePresets.ts";
 import { daysBetween } from "../../../src/core/money/dueDates.ts";
 import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
@@ -26,7 +27,6 @@ import { members } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { noSales } from "../tax/shared/noSales.ts";
-import { companyName } from "./invitations.ts";
 import { readPeriod, type Period } from "./periods.ts";
 import { xmlDeliveredAt } from "./shared/deliveries.ts";
 import { followedOrgs } from "./shared/followed.ts";

@@ -7,6 +7,7 @@ import {
   type ContactJson,
   type PersonJson,
 } from "#schema/person/person_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { formatPhone, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
@@ -237,7 +238,7 @@ rule(PersonService.method.sendContactVerification, ({ personId = "", contactId =
   const isPhone = chosen.member === "phone";
   const sentTo = isPhone ? formatPhone(contact.phone) : contact.email;
   if (!sentTo) throw invalid(`Este contato não tem ${chosen.name}.`, "channel");
-  const company = context.orgs.get(context.orgId).orgCodinome || context.orgs.get(context.orgId).name;
+  const company = companyName(context.orgs.get(context.orgId));
   sendMail(context, {
     ...(isPhone && { channel: "SMS" }),
     to: sentTo,

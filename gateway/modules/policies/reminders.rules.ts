@@ -5,6 +5,7 @@ import { OrgSchema } from "#schema/org/org_pb.js";
 import { RecompraService, type RepurchaseJson } from "#schema/pedido/repurchase_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
@@ -146,7 +147,7 @@ async function textOf(
   const [{ customerName, orderNumber }] = lines;
   const values = {
     "cliente.nome": customerName ?? "",
-    "empresa.nome": org?.orgCodinome || org?.name || "",
+    "empresa.nome": companyName(org),
     "empresa.telefone": org?.telefone ?? "",
     "produto.nome": listed(lines.map(({ itemName }) => itemName ?? "")),
     "pedido.numero": String(orderNumber ?? ""),

@@ -1,6 +1,7 @@
 /** Customers' accounts: how they are created, and how customers get a password. */
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { PortalUserSchema, type PortalUserJson } from "#schema/portal/users_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { isPortalOpen } from "../../core/access/customers.ts";
 import { makeLink } from "../../core/access/links.ts";
@@ -76,14 +77,11 @@ function passwordPath(context: Context, id: string, days: number, changes: Porta
   });
 }
 
-const companyName = (context: Context) => {
-  const org = context.orgs.get(context.orgId);
-  return org.orgCodinome || org.name;
-};
+const ownName = (context: Context) => companyName(context.orgs.get(context.orgId));
 
 export function invite(context: Context, { id = "", email = "", name }: PortalUserJson): void {
   const path = passwordPath(context, id, INVITE_DAYS, { invitedAt: new Date().toISOString() });
-  const company = companyName(context);
+  const company = ownName(context);
   context.afterwards(() =>
     sendMail(context, {
       to: email,
@@ -96,7 +94,7 @@ export function invite(context: Context, { id = "", email = "", name }: PortalUs
 
 export function sendRecovery(context: Context, { id = "", email = "", name }: PortalUserJson): void {
   const path = passwordPath(context, id, RECOVERY_DAYS);
-  const company = companyName(context);
+  const company = ownName(context);
   context.afterwards(() =>
     sendMail(context, {
       to: email,

@@ -7,6 +7,7 @@ import {
   type BatchFailureJson,
   type PortalUserJson,
 } from "#schema/portal/users_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { makeCredential } from "../../core/access/passwords.ts";
 import { isPortalOpen, openPortal } from "../../core/access/customers.ts";
 import { Context } from "../../core/context.ts";
@@ -168,7 +169,7 @@ function tellApproved(context: Context, { email = "", name }: { email?: string; 
   sendMail(context, {
     to: email,
     subject: "Seu acesso ao portal foi aprovado",
-    text: `Olá, ${name}.\n\n${org.orgCodinome || org.name} aprovou o seu acesso. Entre com a senha que você escolheu.`,
+    text: `Olá, ${name}.\n\n${companyName(org)} aprovou o seu acesso. Entre com a senha que você escolheu.`,
     action: { text: "Entrar no portal", path: `/portal/login?empresa=${org.identification}` },
   });
 }

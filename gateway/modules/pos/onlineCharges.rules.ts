@@ -1,6 +1,7 @@
 /** Online charges: boletos, and cards on the gateway's own page. */
 import { CheckoutService, type CardDataJson, type TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { barcodeOfLine } from "../../../src/core/brazil/boleto.ts";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
@@ -84,7 +85,7 @@ path(
     const order = charge.status === "TRANSACTION_STATUS_CANCELED" ? orders(context).find(charge.originId!) : undefined;
     const line = isPaying ? (charge.gatewayCode ?? "") : "";
     return {
-      empresa: org?.orgCodinome || org?.name || "",
+      empresa: companyName(org),
       descricao: charge.originDescription ?? "",
       valor: formataDinheiro(charge.value),
       parcelas: charge.installments ?? 1,

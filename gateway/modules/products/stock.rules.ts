@@ -3,6 +3,7 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { invalid } from "../../core/errors.ts";
 import { groupOfOrg } from "../../core/access/orgGroups.ts";
 import { newId } from "../../core/records.ts";
@@ -109,8 +110,8 @@ rule(ProdutoService.method.getEstoqueGrupo, ({ id = "" }, context) => {
           ? products.list({ conditions: [{ fieldName: "codigoBarra", value: codigoBarra }], limit: 1 })[0]
           : undefined;
       const { estoquesList = [], quantidadeEstoqueTotal = 0 } = products.find(id) ?? twin() ?? {};
-      const { orgCodinome, name } = context.orgs.get(orgId);
-      return { orgId, orgNome: orgCodinome || name, estoques: estoquesList, quantidadeTotal: quantidadeEstoqueTotal };
+      const orgNome = companyName(context.orgs.get(orgId));
+      return { orgId, orgNome, estoques: estoquesList, quantidadeTotal: quantidadeEstoqueTotal };
     }),
   };
 });

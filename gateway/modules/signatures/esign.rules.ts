@@ -10,6 +10,7 @@ import {
   type SignerJson,
 } from "#schema/esign/esign_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { isEmail, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
@@ -70,8 +71,8 @@ function deliver(
   const text = [
     `Olá, ${signer.name}!`,
     isReminder
-      ? `O documento de ${org?.orgCodinome || org?.name} ainda espera pela sua assinatura: ${envelope.title}.`
-      : `${org?.orgCodinome || org?.name} enviou um documento para você assinar: ${envelope.title}.`,
+      ? `O documento de ${companyName(org)} ainda espera pela sua assinatura: ${envelope.title}.`
+      : `${companyName(org)} enviou um documento para você assinar: ${envelope.title}.`,
     envelope.message,
   ]
     .filter(Boolean)
@@ -366,7 +367,7 @@ rule(method.openSigning, ({ token }, { store }) => {
   const org = context.orgs.find(context.orgId);
   const termText = termOf(context);
   return {
-    companyName: org?.orgCodinome || org?.name,
+    companyName: companyName(org),
     companyLogo: org?.logoLink,
     title: envelope.title,
     message: envelope.message,
@@ -471,7 +472,7 @@ rule(method.verify, async ({ codigo = "" }, { store, orgs }) => {
     if (!envelope) continue;
     await demandSeal(context, envelope);
     return {
-      companyName: org.orgCodinome || org.name,
+      companyName: companyName(org),
       companyLogo: org.logoLink,
       title: envelope.title,
       status: current(envelope).status,

@@ -10,6 +10,7 @@ import type {
 } from "#schema/ecommerce/checkout_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -383,7 +384,7 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
           }
         : undefined,
     company: {
-      name: store?.storeInfo?.storeName || org?.orgCodinome || org?.name,
+      name: store?.storeInfo?.storeName || companyName(org),
       phone: store?.storeInfo?.phone || org?.telefone,
       logoUrl: store?.storeInfo?.logoUrl || org?.logoLink,
       imageUrl: settings?.checkout?.imageUrl,

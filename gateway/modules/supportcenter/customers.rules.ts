@@ -2,6 +2,7 @@
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import {
   channelKindOrder,
   channelNumber,
@@ -181,10 +182,7 @@ played("list", ({ customer, channel }, context) => {
   const chosen = channels.find(({ id }) => id === channel) ?? channels[0];
   const who = playedCustomers.find(({ id }) => id === customer) ?? playedCustomers[0];
   return {
-    companies: companiesOf(context.store).map(({ id = "", name = "", orgCodinome }) => ({
-      id,
-      name: orgCodinome || name,
-    })),
+    companies: companiesOf(context.store).map((org) => ({ id: org.id ?? "", name: companyName(org) })),
     org: context.orgId,
     channels: channels.map(({ id = "", name = "", type }) => ({ id, name, kind: kindOfChannel(type)?.label ?? "" })),
     channel: chosen?.id ?? "",

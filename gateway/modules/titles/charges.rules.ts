@@ -7,6 +7,7 @@ import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { barcodeOfLine } from "../../../src/core/brazil/boleto.ts";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
@@ -228,7 +229,7 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
       const { template, integrationId, goesByItself } = letterFor(dueDate);
       const values = {
         "cliente.nome": person,
-        "empresa.nome": org?.orgCodinome || org?.name || "",
+        "empresa.nome": companyName(org),
         "empresa.telefone": org?.telefone ?? "",
         "cobranca.valor": formataDinheiro(sum(letter.map((part) => part.charge.value))),
         "cobranca.vencimento": dayText(dayOf(dueDate)),
@@ -279,7 +280,7 @@ path(
     const org = context.orgs.find(context.orgId);
     const debt = debtOn(title);
     const facts = {
-      empresa: org?.orgCodinome || org?.name || "",
+      empresa: companyName(org),
       descricao: title.descricao ?? "",
       // A merged, invoiced or renegotiated title is still owed, but under another link.
       situacao: title.baixadoSistema && title.situacao === "QUITADO" ? "SUBSTITUIDO" : (title.situacao ?? ""),

@@ -4,6 +4,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
 import { amountOfPix, pixCode } from "../../../src/core/brazil/pix.ts";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { Context } from "../../core/context.ts";
@@ -65,7 +66,7 @@ export function pixOf(context: Context, title: ContasJson): string {
   const key = method?.integration?.gatewayPix?.chavePix || (org?.cpfCnpj ?? "").replace(/\D/g, "");
   return pixCode({
     key,
-    merchant: org?.orgCodinome || org?.name || "",
+    merchant: companyName(org),
     city: org?.endCidade || "BELO HORIZONTE",
     amount: toPay(title),
     txid: keyIn(title.checkoutUrl),

@@ -4,6 +4,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema, type ConvenioJson } from "#schema/convenio/convenio_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
@@ -55,7 +56,7 @@ async function tell(
   const org = context.orgs.find(context.orgId);
   const values = {
     "cliente.nome": agreement.pessoaNome ?? "",
-    "empresa.nome": org?.orgCodinome || org?.name || "",
+    "empresa.nome": companyName(org),
     "empresa.telefone": org?.telefone ?? "",
     "consumo.periodo": period,
     "consumo.valor": formataDinheiro(sum(list.map(({ valor }) => valor))),

@@ -9,6 +9,7 @@ import {
 } from "#schema/contas/contas_pb.js";
 import type { AlcanceJson } from "#schema/contas/operations_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { daysBetween, dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
@@ -102,7 +103,7 @@ export function createTitles(context: Context, title: ContasJson): ContasJson[] 
         userId: context.caller.user?.id,
         userName: context.caller.user?.name,
         orgId: context.orgId,
-        orgNome: org?.orgCodinome || org?.name,
+        orgNome: companyName(org),
       }),
     ),
   );

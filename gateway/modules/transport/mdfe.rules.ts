@@ -4,6 +4,7 @@ import { MdfeService, type EnviaEmailWhatsappRequestJson, type ListMdfeRequestJs
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
@@ -243,7 +244,7 @@ rule(method.abreLinkDownload, async ({ token = "", tipo }, { store }) => {
         ? await damdfePdf(context, mdfe)
         : undefined;
   return {
-    empresa: org.orgCodinome || org.name,
+    empresa: companyName(org),
     logo: org.logoLink,
     mdfe: {
       id,

@@ -1,3 +1,4 @@
+import { companyName } from "@/core/config/companyName";
 import { formatDocument } from "@/core/kit/company/document";
 import type { InfoLogin, OrgGroupInfo, OrgRecord } from "@/core/stores/app";
 
@@ -49,7 +50,7 @@ export function orgItems(source: SelectorSource): { orgs: SelectorItem[]; option
   const list = selectableOrgs(source);
   const several = list.length > 1;
   const orgs = list.map((org) => {
-    const name = org.orgCodinome || org.name || "";
+    const name = companyName(org);
     const document = !compact && org.cpfCnpj ? ` - ${formatDocument(org.cpfCnpj)}` : "";
     return {
       value: org.id,

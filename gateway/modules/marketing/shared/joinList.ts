@@ -1,4 +1,5 @@
 import { SegmentSchema, type ContactJson } from "#schema/marketing/segment/segment_pb.js";
+import { companyName } from "../../../../src/core/config/companyName.ts";
 import { isWithinPace } from "../../../core/access/attempts.ts";
 import type { Context } from "../../../core/context.ts";
 import { sendMail } from "../../../core/outbox.ts";
@@ -16,10 +17,9 @@ const DAY_IN_MINUTES = 24 * 60;
 /** Sends a link for subscribing again, at most once a day. */
 function inviteBack(context: Context, email: string): void {
   if (!isWithinPace(`back to mailings ${context.orgId} ${email}`, 1, { minutes: DAY_IN_MINUTES })) return;
-  const { orgCodinome, name } = context.orgs.get(context.orgId);
   sendMail(context, {
     to: email,
-    subject: `Quer voltar a receber as novidades de ${orgCodinome || name}?`,
+    subject: `Quer voltar a receber as novidades de ${companyName(context.orgs.get(context.orgId))}?`,
     text: "Alguém pediu as nossas novidades para este e-mail, que tinha saído da lista. Se foi você, confirme na página abaixo. Se não foi, ignore esta mensagem: nada muda.",
     action: { text: "Voltar a receber", path: unsubscribePath(context, email) },
   });

@@ -1,6 +1,7 @@
 /** Sends fiscal documents of all kinds to people: by e-mail with their files, or by WhatsApp with a link. */
 import { setImmediate as breath } from "node:timers/promises";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
+import { companyName } from "../../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../../src/core/format/text.ts";
 import { fillVariables } from "../../../../src/modules/messages/shared/variables.ts";
@@ -84,7 +85,7 @@ function valuesOf(
   const org = context.orgs.get(context.orgId);
   return {
     "cliente.nome": name || customer,
-    "empresa.nome": org.orgCodinome || org.name || "",
+    "empresa.nome": companyName(org),
     "empresa.telefone": org.telefone ?? "",
     "nota.numero": numbers,
     "nota.valor": formataDinheiro(total),

@@ -14,6 +14,7 @@ import {
   type PedidoJson,
 } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { companyName } from "../../../../src/core/config/companyName.ts";
 import { asPercent, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
 import { documentLabel, documentType, documentTypes } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -474,7 +475,7 @@ export function createOrder(context: Context, order: PedidoJson, formerOf?: Join
       userId: user?.id,
       userName: user?.name,
       orgId: context.orgId,
-      orgNome: org?.orgCodinome || org?.name,
+      orgNome: companyName(org),
       createdAt: order.createdAt ?? now,
       dataHoraRegistro: now,
       produtos: order.produtos?.map((line) => ({ ...line, pedidoId: id })),

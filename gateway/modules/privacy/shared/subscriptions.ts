@@ -1,5 +1,6 @@
 /** Unsubscribed e-mail addresses and numbers. A link at the end of each mailing leads to the page for it. */
 import type { SubscriptionJson } from "#schema/privacy/privacy_pb.js";
+import { companyName } from "../../../../src/core/config/companyName.ts";
 import { makeLink, openLink } from "../../../core/access/links.ts";
 import { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
@@ -80,10 +81,9 @@ export function setSubscription(
 }
 
 export function describe({ company, email }: Reader): SubscriptionJson {
-  const { orgCodinome, name } = company.orgs.get(company.orgId);
   return {
     email: email.includes("@") ? email.replace(/(?<=^.{2}).*(?=@)/, "…") : `o número com final ${email.slice(-4)}`,
-    companyName: orgCodinome || name,
+    companyName: companyName(company.orgs.get(company.orgId)),
     subscribed: !refusesMailings(company, email),
   };
 }

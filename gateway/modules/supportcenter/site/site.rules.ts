@@ -5,6 +5,7 @@ import type { SupportChannelJson } from "#schema/supportcenter/channel/channel_p
 import { SiteChatService, type SiteCallJson, type SiteChatMessageJson } from "#schema/supportcenter/visitor/site_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { WidgetConfigSchema, type WidgetConfigJson } from "#schema/supportcenter/widget/widget_pb.js";
+import { companyName } from "../../../../src/core/config/companyName.ts";
 import { isPhoneNumber } from "../../../../src/modules/messages/shared/addresses.ts";
 import { isEmail } from "../../../../src/core/format/text.ts";
 import { demandPace } from "../../../core/access/attempts.ts";
@@ -96,8 +97,8 @@ rule(method.open, ({ widgetKey, secret }, outer) => {
   const { context, widget } = place;
   const visitor = visitorIn(context, secret);
   if (!place.channel && !(visitor && channelFor(place, visitor))) throw notFound("Este chat está desligado.");
-  const { name = "", orgCodinome } = context.orgs.find(context.orgId) ?? {};
-  return { widget, companyName: orgCodinome || name, isOpen: isWithinHours(context), orgId: context.orgId };
+  const { orgId } = context;
+  return { widget, companyName: companyName(context.orgs.find(orgId)), isOpen: isWithinHours(context), orgId };
 });
 
 rule(method.track, (request, outer) => {

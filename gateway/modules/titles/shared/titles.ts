@@ -10,6 +10,7 @@ import { ConvenioSchema, type ConvenioJson } from "#schema/convenio/convenio_pb.
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PagamentoParcelaJson } from "#schema/pedido/items_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { companyName } from "../../../../src/core/config/companyName.ts";
 import { countText, formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { exchange, isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
@@ -193,7 +194,7 @@ export function makeTitles(
         origemId,
         origemChave,
         orgId: context.orgId,
-        orgNome: org?.orgCodinome || org?.name,
+        orgNome: companyName(org),
       });
     }),
   );
