@@ -9,6 +9,7 @@ import { taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { fiscalText } from "./shared/fiscalText.ts";
 import { ownRegistrationFault, type Issuer } from "./shared/issuer.ts";
+import { missingOf } from "./shared/anyDocument.ts";
 
 const isWrongBetweenStates = ({ impostos }: NfeProdutoJson): boolean =>
   Boolean(impostos?.icms?.interestadualBaseValor) &&
@@ -24,10 +25,6 @@ function reasonOf({ valorIpi, valorIcmsSt, produtos = [] }: NfeJson): string {
     ? `, que soma ${formataDinheiro(fromCents(added))} de IPI e ICMS-ST à venda. Confira a tributação dos itens na nota, ou receba a diferença`
     : "";
 }
-
-/** Lists the missing parts: "CEP e bairro". */
-const missingOf = (parts: Record<string, unknown>): string =>
-  new Intl.ListFormat("pt-BR").format(Object.keys(parts).filter((caption) => !parts[caption]));
 
 const digitsOf = (text = "") => text.replace(/\D/g, "");
 const has = (text = "", length = 2) => (fiscalText(text)?.length ?? 0) >= length;

@@ -13,6 +13,7 @@ import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts
 import { fuelName, fuelsOn } from "../tax/shared/fuels.ts";
 import { fiscalText as text } from "./shared/fiscalText.ts";
 import { crtOf, type Issuer } from "./shared/issuer.ts";
+import { documentElement } from "./shared/anyDocument.ts";
 
 export const NAMESPACE = "http://www.portalfiscal.inf.br/nfe";
 const VERSION = "4.00";
@@ -34,11 +35,6 @@ const upTo = (value: Decimal, decimals: number) =>
     .replace(/\.$/, "");
 
 const digits = (value?: string) => (value ?? "").replace(/\D/g, "") || undefined;
-
-const documentOf = (value?: string): XmlObject => {
-  const document = onlyCpfCnpj(value);
-  return document.length === 14 ? { CNPJ: document } : document.length === 11 ? { CPF: document } : {};
-};
 
 interface Address {
   endereco?: string;
@@ -65,12 +61,18 @@ const address = ({ endereco, numero, bairro, cidade, cidadeCodigo, uf, cep }: Ad
 
 const place = (local?: NfeLocalJson): Xml =>
   local?.endereco
-    ? { ...documentOf(local.cpfCnpj), xNome: text(local.nome), ...address(local), cPais: undefined, xPais: undefined }
+    ? {
+        ...documentElement(local.cpfCnpj),
+        xNome: text(local.nome),
+        ...address(local),
+        cPais: undefined,
+        xPais: undefined,
+      }
     : undefined;
 
 /** The recipient. A buyer without registration, or without any document, has no such elements. */
 function recipient(pessoa: NfePessoaJson, isConsumerNote: boolean): Xml {
-  const document = documentOf(pessoa.cpfCnpj);
+  const document = documentElement(pessoa.cpfCnpj);
   if (isConsumerNote && !document.CNPJ && !document.CPF) return undefined;
   const ie = pessoa.isentoIe ? "" : onlyCpfCnpj(pessoa.ie);
   const kind = isConsumerNote ? "9" : taxpayerKind(pessoa);
@@ -638,7 +640,7 @@ function identification(note: NfeJson, issuer: Issuer): XmlObject {
 }
 
 const issuerOf = (issuer: Issuer): XmlObject => ({
-  ...documentOf(issuer.cnpj),
+  ...documentElement(issuer.cnpj),
   xNome: text(issuer.nome),
   xFant: text(issuer.fantasia),
   enderEmit: address(issuer, issuer.telefone),
@@ -653,7 +655,7 @@ const carriage = (note: NfeJson): XmlObject => ({
   modFrete: noteKind(note.tipo).isConsumerNote ? "9" : codeOf(modFreteOpcoes, note.transpModFrete),
   transporta: note.transpNome
     ? {
-        ...documentOf(note.transpCpfCnpj),
+        ...documentElement(note.transpCpfCnpj),
         xNome: text(note.transpNome),
         IE: onlyCpfCnpj(note.transpIe) || undefined,
         xEnder: text(note.transpEndereco),

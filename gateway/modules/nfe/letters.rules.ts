@@ -13,11 +13,12 @@ import { findReport } from "../reports/shared/store.ts";
 import { mailReport, makeReportFile, reportAnswer } from "../reports/shared/files.ts";
 import { proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
 import { EVENT, sefaz, type AuthorityRequest, type Verdict } from "./shared/authority.ts";
+import { rejection } from "./shared/anyDocument.ts";
 import { beforeCancellingNote, demandNoCancellation } from "./shared/cancellation.ts";
 import { danfeData } from "./danfe.ts";
 import { correctionXml, TERMS } from "./eventXml.ts";
 import { issuerOf } from "./shared/issuer.ts";
-import { keepNote, labelOf, noteEvent, notes, rejection } from "./shared/notes.ts";
+import { keepNote, labelOf, noteEvent, notes } from "./shared/notes.ts";
 import { keepXml } from "./shared/xmlFiles.ts";
 
 const PRINT = "cce_impressao";

@@ -16,11 +16,12 @@ import type { Sample } from "../../core/samples/samples.ts";
 import { newId } from "../../core/records.ts";
 import { sampleSigner } from "../settings/shared/certificateSamples.ts";
 import { remember, withProtocol } from "./shared/authority.ts";
+import { rejection } from "./shared/anyDocument.ts";
 import { issueSample, signedXml } from "./shared/emission.ts";
 import { noteFromOrders } from "./shared/fromOrders.ts";
 import { receiveNote } from "./shared/incoming.ts";
 import { issuerOf, type Issuer } from "./shared/issuer.ts";
-import { keepNote, makeNote, notes, rejection } from "./shared/notes.ts";
+import { keepNote, makeNote, notes } from "./shared/notes.ts";
 import { withTotals } from "./totals.ts";
 
 export const after = ["config", "fiscalProfiles", "merchandise", "person", "soldDocuments"];

@@ -8,14 +8,12 @@ import { owesIss } from "../../../src/modules/nfse/shared/rules.ts";
 import type { Context } from "../../core/context.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { cancelledSales } from "../nfe/shared/orders.ts";
+import { missingOf } from "../nfe/shared/anyDocument.ts";
 import { BRAZIL } from "./document.ts";
 import { cityOfProperty, hasLease, isIdentified, isLease, leaseFaults, unitsOf } from "./property.ts";
 import { supportedCity } from "./shared/cityHall.ts";
 import { notedElsewhere } from "./shared/orders.ts";
 import { goneProfiles, missingRates } from "./taxes.ts";
-
-const missingOf = (parts: Record<string, unknown>): string =>
-  new Intl.ListFormat("pt-BR").format(Object.keys(parts).filter((caption) => !parts[caption]));
 
 function customerFaults({ tomador = {}, semTomador, impostos }: NfseJson): (string | false)[] {
   if (semTomador)

@@ -7,7 +7,6 @@ import type {
   TomadorJson,
 } from "#schema/nfse/nfse_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
-import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, round, sum, type Decimal } from "../../../src/core/money/money.ts";
 import { toDayText } from "../../../src/core/format/dates.ts";
 import { isIssNoSimples, isMei, isOutsideIss, owesIss } from "../../../src/modules/nfse/shared/rules.ts";
@@ -16,6 +15,7 @@ import type { Signer } from "../settings/shared/certificate.ts";
 import { fiscalText } from "../nfe/shared/fiscalText.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { signatureOf } from "../nfe/shared/signature.ts";
+import { documentElement } from "../nfe/shared/anyDocument.ts";
 import { PROPERTY, REMAINING_SERVICES } from "./data/indicators.ts";
 import { cityOfProperty, isLease, leaseOf, unitsOf } from "./property.ts";
 
@@ -27,11 +27,6 @@ const money = (value?: Decimal) => round(value).toFixed(2);
 const optional = (value: Decimal) => (Number(value ?? 0) ? money(value) : undefined);
 const text = (value: string | undefined, length = 255) => fiscalText(value, length);
 const digits = (value?: string) => (value ?? "").replace(/\D/g, "") || undefined;
-const documentOf = (value?: string): XmlObject => {
-  const document = onlyCpfCnpj(value);
-  return document.length === 14 ? { CNPJ: document } : document.length === 11 ? { CPF: document } : {};
-};
-
 export const BRAZIL = "1058";
 
 function addressOf({ endereco = {}, codigoPais }: Pick<TomadorJson, "endereco" | "codigoPais">): XmlObject | undefined {
@@ -69,7 +64,7 @@ const siteOf = ({ cep, logradouro, numero, complemento, bairro }: EnderecoObraJs
 const customer = (note: NfseJson): XmlObject | undefined => {
   const { tomador = {}, semTomador } = note;
   if (semTomador || !tomador.nome) return undefined;
-  const own = documentOf(tomador.cpfCnpj);
+  const own = documentElement(tomador.cpfCnpj);
   return {
     ...(Object.keys(own).length ? own : tomador.nif ? { NIF: text(tomador.nif, 40) } : { cNaoNIF: "0" }),
     IM: text(tomador.im, 15),
@@ -232,7 +227,7 @@ function propertyOf(note: NfseJson): XmlObject | undefined {
 }
 
 const acquirerId = ({ cnpj, cpf, nif, cNaoNif }: NonNullable<IbsCbsJson["adquirente"]>): XmlObject => {
-  const own = documentOf(cnpj || cpf);
+  const own = documentElement(cnpj || cpf);
   return Object.keys(own).length ? own : nif ? { NIF: text(nif, 40) } : { cNaoNIF: String(cNaoNif ?? 0) };
 };
 
@@ -267,7 +262,7 @@ function reformGroup(note: NfseJson): XmlObject | undefined {
             documentos: passed.map((document) => ({
               docOutro: { nDoc: text(document.chave), xDoc: text(document.descricao) },
               fornec: document.fornecedorNome
-                ? { ...documentOf(document.fornecedorCpfCnpj), xNome: text(document.fornecedorNome, 150) }
+                ? { ...documentElement(document.fornecedorCpfCnpj), xNome: text(document.fornecedorNome, 150) }
                 : undefined,
               dtEmiDoc: document.dataEmissao && toDayText(document.dataEmissao),
               tpReeRepRes: document.tipo || "99",
@@ -382,7 +377,7 @@ export function signedXml(note: NfseJson, issuer: Issuer, signer: Signer): strin
         }
       : undefined,
     prest: {
-      ...documentOf(issuer.cnpj),
+      ...documentElement(issuer.cnpj),
       IM: text(issuer.im, 15),
       fone: digits(issuer.telefone),
       regTrib: {
@@ -393,7 +388,7 @@ export function signedXml(note: NfseJson, issuer: Issuer, signer: Signer): strin
     },
     toma: customer(note),
     interm: broker.nome
-      ? { ...documentOf(broker.cpfCnpj), IM: text(broker.im, 15), xNome: text(broker.nome, 150) }
+      ? { ...documentElement(broker.cpfCnpj), IM: text(broker.im, 15), xNome: text(broker.nome, 150) }
       : undefined,
     serv: serviceGroup(note, issuer),
     valores: {

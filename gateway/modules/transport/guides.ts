@@ -7,6 +7,7 @@ import { formatDocument, isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { sum, toCents } from "../../../src/core/money/money.ts";
 import { FUND_VALUE, lapsedGuide, openGuide, TAX_VALUE } from "../../../src/modules/transport/shared/guideFields.ts";
+import { destinationOf } from "../../../src/modules/nfe/shared/redoneItems.ts";
 import type { Context } from "../../core/context.ts";
 import { defineDispatch } from "../../core/dispatch.ts";
 import { invalid } from "../../core/errors.ts";
@@ -19,10 +20,11 @@ import { writeXml, type XmlObject } from "../../core/xml.ts";
 import { isNoteBeingCancelled } from "../nfe/shared/cancellation.ts";
 import { followNotes } from "../nfe/shared/orders.ts";
 import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
+import { documentElement } from "../nfe/shared/anyDocument.ts";
 import { gnrePortal, ESTIMATE, judgeGuide, PROCESSING, type PortalAnswer, type PortalRequest } from "./gnrePortal.ts";
 import { demandNone } from "./ladingEmission.ts";
 import { tellLate } from "./late.ts";
-import { digits, documentOf, fixed, text } from "./layout.ts";
+import { digits, fixed, text } from "./layout.ts";
 
 export const guides = (context: Context): Records<typeof GnreSchema> => context.records(GnreSchema);
 const labelOf = ({ ufFavorecida, nfeNumero }: GnreJson): string =>
@@ -64,9 +66,6 @@ export const taxpayerOf = (issuer: Issuer) => ({
 
 const SUBSTITUTION = "100099";
 const CONSUMER = "100102";
-
-/** The state to which the goods go gets the tax. */
-const stateOf = ({ localEntrega, pessoa }: NfeJson): string => localEntrega?.uf || pessoa?.endUf || "";
 
 const amounts = (tax: unknown, fund: unknown): ValorJson[] =>
   [
@@ -143,7 +142,7 @@ export function guideFromNotes(context: Context, ids: readonly string[]): GnreJs
         `A NF-e ${wrong.numero || "sem número"} está ${wrong.situacao}. A guia é feita de notas AUTORIZADAS.`,
         "nfeIds",
       );
-    const states = [...new Set(notes.map(stateOf))];
+    const states = [...new Set(notes.map(destinationOf))];
     if (states.length > 1)
       throw invalid(
         `Estas notas vão para estados diferentes (${states.join(", ")}). Faça uma guia para cada estado.`,
@@ -195,7 +194,7 @@ const person = ({
   razaoSocial,
   municipioCodigo,
 }: NonNullable<GnreJson["contribuinteEmitente"]>): XmlObject => ({
-  identificacao: documentOf(cpfCnpj),
+  identificacao: documentElement(cpfCnpj),
   razaoSocial: text(razaoSocial),
   municipio: onlyNumber(municipioCodigo).slice(2) || undefined,
 });
@@ -212,7 +211,7 @@ function guideXml(guide: GnreJson): string {
         ufFavorecida: guide.ufFavorecida,
         tipoGnre: String(guide.tipoGnre ?? 0),
         contribuinteEmitente: {
-          identificacao: documentOf(taxpayer.cpfCnpj),
+          identificacao: documentElement(taxpayer.cpfCnpj),
           razaoSocial: text(taxpayer.razaoSocial),
           endereco: text(taxpayer.endereco),
           municipio: onlyNumber(taxpayer.municipioCodigo).slice(2) || undefined,

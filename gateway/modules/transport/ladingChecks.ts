@@ -6,10 +6,9 @@ import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/c
 import { toCents } from "../../../src/core/money/money.ts";
 import { normalizaEnum, optionsTomadorServico } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { ownRegistrationFault, type Issuer } from "../nfe/shared/issuer.ts";
+import { missingOf } from "../nfe/shared/anyDocument.ts";
 import { partyOfTaker } from "./ladingDocument.ts";
 
-const missingOf = (parts: Record<string, unknown>): string =>
-  new Intl.ListFormat("pt-BR").format(Object.keys(parts).filter((caption) => !parts[caption]));
 const isDocument = (value?: string) => isValidCnpj(onlyCpfCnpj(value)) || isValidCpf(onlyCpfCnpj(value));
 
 /** What the company lacks for issuing any transport document. */

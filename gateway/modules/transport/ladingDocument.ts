@@ -12,10 +12,10 @@ import {
 } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { localTime, writeXml, type XmlObject } from "../../core/xml.ts";
 import { crtOf, type Issuer } from "../nfe/shared/issuer.ts";
+import { documentElement } from "../nfe/shared/anyDocument.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
 import {
   digits,
-  documentOf,
   ENVIRONMENT,
   fixed,
   issuerAddress,
@@ -58,7 +58,7 @@ const addressOf = ({ endereco, numero, complemento, bairro, cidadeCodigo, cidade
 const party = (parte: ParteJson | undefined, address: string): XmlObject | undefined =>
   parte?.documento
     ? {
-        ...documentOf(parte.documento),
+        ...documentElement(parte.documento),
         IE: registrationOf(parte.ie),
         xNome: TEST_NAME,
         fone: phoneOf(parte.fone),
@@ -74,7 +74,7 @@ const taker = (cte: CteJson, outsider?: ParteJson): XmlObject => {
     ? {
         toma4: {
           toma: role,
-          ...documentOf(documento),
+          ...documentElement(documento),
           IE: registrationOf(ie),
           xNome: text(nome),
           fone: phoneOf(outsider?.fone),
@@ -165,7 +165,7 @@ export function signedLading(cte: CteJson, issuer: Issuer, signer: Signer, outsi
         },
         compl: cte.observacao ? { xObs: text(cte.observacao, 2000) } : undefined,
         emit: {
-          ...documentOf(issuer.cnpj),
+          ...documentElement(issuer.cnpj),
           IE: issuer.ie,
           xNome: text(issuer.nome),
           xFant: text(issuer.fantasia),

@@ -4,7 +4,6 @@ import {
   type ComponenteVprestJson,
   type CteJson,
   type ParteJson,
-  type RejeicaoJson,
   type TomadorJson,
 } from "#schema/cte/cte_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -204,8 +203,3 @@ export function makeLading(context: Context, draft: CteJson): CteJson {
   };
   return ladings(context).create(computed(cte, issuerOf(context)));
 }
-
-export const rejection = (cstat: string, mensagem: string): RejeicaoJson => {
-  const now = new Date().toISOString();
-  return { id: newId(), dataHora: now, dataHoraSituacaoDoc: now, cstat, mensagem };
-};

@@ -7,6 +7,7 @@ import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts
 import { fiscalText } from "../nfe/shared/fiscalText.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { signatureOf } from "../nfe/shared/signature.ts";
+import { documentElement } from "../nfe/shared/anyDocument.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
 
 export const PROGRAM = "Orbiva 1.0";
@@ -18,11 +19,6 @@ export const fixed = (value: Decimal, decimals = 2): string => round(value, deci
 export const optional = (value: Decimal, decimals = 2): string | undefined =>
   Number(value ?? 0) ? fixed(value, decimals) : undefined;
 export const digits = (value?: string | number): string | undefined => onlyNumber(value) || undefined;
-
-export const documentOf = (value?: string): XmlObject => {
-  const document = onlyCpfCnpj(value);
-  return document.length === 14 ? { CNPJ: document } : document.length === 11 ? { CPF: document } : {};
-};
 
 /** The digits of a telephone number, at most the last fourteen. */
 export const phoneOf = (value?: string): string | undefined => /\d{6,14}$/.exec(onlyNumber(value))?.[0];
@@ -145,7 +141,7 @@ export function eventXml(
     "@Id": id,
     cOrgao,
     tpAmb: ENVIRONMENT,
-    ...documentOf(author),
+    ...documentElement(author),
     [`ch${short}`]: key,
     dhEvento: localTime(at),
     tpEvento: type,

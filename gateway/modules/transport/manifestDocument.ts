@@ -12,10 +12,10 @@ import { onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { OTHER_COMPONENT } from "../../../src/modules/transport/shared/manifestCodes.ts";
 import { localTime, writeXml, type XmlObject } from "../../core/xml.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
+import { documentElement } from "../nfe/shared/anyDocument.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
 import {
   digits,
-  documentOf,
   ENVIRONMENT,
   fixed,
   issuerAddress,
@@ -40,7 +40,7 @@ const two = (value: unknown) => String(value ?? "").padStart(2, "0");
 const owner = ({ nome, cnpj, ie, uf, rntrc, tracaoProprietarioTipo = 0 }: ProprietarioJson): XmlObject | undefined =>
   nome
     ? {
-        ...documentOf(cnpj),
+        ...documentElement(cnpj),
         RNTRC: digits(rntrc),
         xNome: text(nome),
         IE: registrationOf(ie),
@@ -64,7 +64,7 @@ function payment({ responsavelPagamentoNome, responsavelPagamentoCpfCnpj, ...pai
   const isLater = paid.formaPagamento === "1";
   return {
     xNome: text(responsavelPagamentoNome),
-    ...documentOf(responsavelPagamentoCpfCnpj),
+    ...documentElement(responsavelPagamentoCpfCnpj),
     Comp: (paid.componentesPagamento ?? []).map(({ tipo, valor, descricaoOutros }) => ({
       tpComp: tipo,
       vComp: fixed(valor),
@@ -94,13 +94,18 @@ function road(mdfe: MdfeJson, issuer: Issuer): XmlObject {
   return {
     infANTT: {
       RNTRC: rntrc,
-      infCIOT: rodoviario.ciot ? { CIOT: digits(rodoviario.ciot), ...documentOf(rodoviario.ciotCpfCnpj) } : undefined,
+      infCIOT: rodoviario.ciot
+        ? { CIOT: digits(rodoviario.ciot), ...documentElement(rodoviario.ciotCpfCnpj) }
+        : undefined,
       infContratante:
         mdfe.tipoEmitente === 2
           ? undefined
           : pagamento?.responsavelPagamentoNome
-            ? { xNome: text(pagamento.responsavelPagamentoNome), ...documentOf(pagamento.responsavelPagamentoCpfCnpj) }
-            : documentOf(issuer.cnpj),
+            ? {
+                xNome: text(pagamento.responsavelPagamentoNome),
+                ...documentElement(pagamento.responsavelPagamentoCpfCnpj),
+              }
+            : documentElement(issuer.cnpj),
       infPag: payment(pagamento),
     },
     veicTracao: {
@@ -150,7 +155,7 @@ function insurance(
 ): XmlObject | undefined {
   if (!seguro.seguradora) return undefined;
   return {
-    infResp: { respSeg: responsavelTipo || "1", ...documentOf(responsavelCnpj || issuer.cnpj) },
+    infResp: { respSeg: responsavelTipo || "1", ...documentElement(responsavelCnpj || issuer.cnpj) },
     infSeg: { xSeg: text(seguro.seguradora, 30), CNPJ: onlyCpfCnpj(seguro.seguradoraCnpj) },
     nApol: text(seguro.numApolice, 20),
     nAver: (seguro.averbacoes ?? "")
@@ -209,7 +214,7 @@ export function signedManifest(mdfe: MdfeJson, issuer: Issuer, signer: Signer): 
           infPercurso: (mdfe.percursos ?? []).map(({ uf }) => ({ UFPer: uf })),
         },
         emit: {
-          ...documentOf(issuer.cnpj),
+          ...documentElement(issuer.cnpj),
           IE: issuer.ie,
           xNome: text(issuer.nome),
           xFant: text(issuer.fantasia),

@@ -14,6 +14,7 @@ import { invalid, rejected } from "../../core/errors.ts";
 import { demandReason } from "../nfe/shared/cancellation.ts";
 import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
 import { keepXml, readXmlFile } from "../nfe/shared/xmlFiles.ts";
+import { rejection } from "../nfe/shared/anyDocument.ts";
 import { findSigner, proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
 import { companyFaults } from "./ladingChecks.ts";
 import { demandNone, isLadingBeingCancelled } from "./ladingEmission.ts";
@@ -21,7 +22,7 @@ import { tellLate } from "./late.ts";
 import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
 import { judgeManifest, manifestAuthority, type ManifestRequest } from "./manifestAuthority.ts";
 import { documentsOf, MDFE, signedManifest } from "./manifestDocument.ts";
-import { completed, keepManifest, labelOf, manifests, rejection } from "./manifests.ts";
+import { completed, keepManifest, labelOf, manifests } from "./manifests.ts";
 import { afterRefusal, nextNumber } from "./shared/numbers.ts";
 import { unfitLadings, unfitNotes } from "./travelling.ts";
 

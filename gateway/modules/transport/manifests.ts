@@ -1,6 +1,6 @@
 /** Manifests: all changes are completed and stored here. */
 import { CteSchema } from "#schema/cte/cte_pb.js";
-import { MdfeSchema, type MdfeJson, type RejeicaoJson } from "#schema/mdfe/mdfe_pb.js";
+import { MdfeSchema, type MdfeJson } from "#schema/mdfe/mdfe_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { onlyNumber } from "../../../src/core/format/text.ts";
 import { round, sum } from "../../../src/core/money/money.ts";
@@ -86,8 +86,3 @@ export function completed(context: Context, mdfe: MdfeJson): MdfeJson {
 }
 
 export const keepManifest = (context: Context, mdfe: MdfeJson): MdfeJson => manifests(context).update(mdfe.id!, mdfe);
-
-export const rejection = (cstat: string, mensagem: string): RejeicaoJson => {
-  const now = new Date().toISOString();
-  return { id: newId(), dataHora: now, dataHoraSituacaoDoc: now, cstat, mensagem };
-};

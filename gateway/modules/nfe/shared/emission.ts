@@ -30,6 +30,7 @@ import {
   type AuthorityRequest,
   type Verdict,
 } from "./authority.ts";
+import { rejection } from "./anyDocument.ts";
 import { faultsOf } from "../checks.ts";
 import { bearingFaults } from "./bearing.ts";
 import { noteElement } from "../document.ts";
@@ -37,7 +38,7 @@ import { issuerOf, type Issuer } from "./issuer.ts";
 import { corrected } from "../items.ts";
 import { publicPath } from "../links.ts";
 import { nextNumber, takenElsewhere } from "./numbers.ts";
-import { computed, keepNote, labelOf, mayChange, noteEvent, notes, orNoted, rejection } from "./notes.ts";
+import { computed, keepNote, labelOf, mayChange, noteEvent, notes, orNoted } from "./notes.ts";
 import { cancelledSales, tellOrders } from "./orders.ts";
 import { completedRecipient } from "../recipients.ts";
 import { returnFaults, withOrigins } from "./returns.ts";

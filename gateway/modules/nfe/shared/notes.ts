@@ -1,12 +1,6 @@
 /** Fiscal notes for other areas. All changes of notes are calculated and stored here. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
-import {
-  NfeSchema,
-  type NfeEventoJson,
-  type NfeJson,
-  type NfePagamentoJson,
-  type RejeicaoJson,
-} from "#schema/nfe/nfe_pb.js";
+import { NfeSchema, type NfeEventoJson, type NfeJson, type NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { noteKind, type OwnNote, type TipoDocumento } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
@@ -120,11 +114,6 @@ export function orNoted(context: Context, note: NfeJson, step: () => void, codig
     return { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, codigo, `${intro}${error.message}`)] };
   }
 }
-
-export const rejection = (cstat: string, mensagem: string): RejeicaoJson => {
-  const now = new Date().toISOString();
-  return { id: newId(), dataHora: now, dataHoraSituacaoDoc: now, cstat, mensagem };
-};
 
 /** Members of the settings for each kind of note. */
 export const settingsOf = { nfe: "nfeConfig", nfce: "nfceConfig" } as const satisfies Record<OwnNote, string>;

@@ -1,7 +1,8 @@
 /** When a change of the header writes CFOP and taxes of all items anew: the editor asks before, and the gateway does it. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 
-const destinationOf = ({ localEntrega, pessoa }: NfeJson): string => localEntrega?.uf || pessoa?.endUf || "";
+/** The state to which the goods go. */
+export const destinationOf = ({ localEntrega, pessoa }: NfeJson): string => localEntrega?.uf || pessoa?.endUf || "";
 
 /** Whether the goods go to another state than the one they leave from. */
 export function isInterstate(note: NfeJson, ownUf = ""): boolean {
