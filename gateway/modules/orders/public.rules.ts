@@ -23,8 +23,8 @@ import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { pick } from "../../core/pick.ts";
-import { whatsAppOf } from "../messages/shared/sending.ts";
-import { channelsByName, dispatch } from "./sending.rules.ts";
+import { channelNamed } from "../messages/shared/sending.ts";
+import { dispatch } from "./sending.rules.ts";
 import { openDocument } from "./links.ts";
 import { changeOrder, successorOf, withEvent } from "./shared/orders.ts";
 import { offeredItems, versionOf } from "./shared/offered.ts";
@@ -275,7 +275,7 @@ joinSales("extendedQuotes", {
     const own = new Context(context.store, { orgId: context.orgId });
     const tell = async () => {
       for (const { canal, destino } of reminderDestinations(order)) {
-        const channel = canal === "whatsapp" ? whatsAppOf(own) : channelsByName[canal];
+        const channel = channelNamed(own, canal);
         let problem = "este canal não envia avisos";
         try {
           if (channel)

@@ -19,8 +19,8 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
-import { whatsAppOf } from "../messages/shared/sending.ts";
-import { channelsByName, dispatch } from "./sending.rules.ts";
+import { channelNamed } from "../messages/shared/sending.ts";
+import { dispatch } from "./sending.rules.ts";
 import { changeOrder, orders, readOrder, withEvent } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 
@@ -35,7 +35,7 @@ async function problemOf(
   { canal, destino }: Destination,
   eventType: string,
 ): Promise<string> {
-  const channel = canal === "whatsapp" ? whatsAppOf(context) : channelsByName[canal];
+  const channel = channelNamed(context, canal);
   if (!channel) return "este canal não envia lembretes";
   try {
     const unsent = await dispatch(context, { order, channel, to: destino, eventType });

@@ -1,5 +1,4 @@
 /** Sends documents and payment links to customers. Their history records what was sent. */
-import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
@@ -22,7 +21,7 @@ import {
   recordCharge,
   thoseToCharge,
 } from "../billing/shared/charges.ts";
-import { isWorking, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
+import { channelNamed, hasAccount, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { demandOwnAddress } from "../people/shared/contacts.ts";
 import { putRight } from "../people/shared/corrections.ts";
 import { checkoutPage } from "../store/shared/checkoutPage.ts";
@@ -77,12 +76,6 @@ interface Parcel {
   /** Variables that replace those of the document. */
   values?: Record<string, string>;
 }
-
-const hasAccount = (context: Context, channel: ChannelJson, id = "") =>
-  context
-    .records(IntegrationSchema)
-    .list()
-    .some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
 
 /** Sends a message. If the company has no account for the channel, answers the text, for sending it with the user's own app. */
 export const dispatch = async (context: Context, parcel: Parcel): Promise<string> => deliver(context, parcel).text;
@@ -213,12 +206,6 @@ rule(PedidoService.method.sendByEmail, async (request, context) => {
   return { result: "Documento enviado.", whatsappWebMessage, publicDownloadLink: documentLink(context, order) };
 });
 
-export const channelsByName: Record<string, ChannelJson> = {
-  email: "CHANNEL_EMAIL",
-  whatsapp: "CHANNEL_WHATSAPP",
-  sms: "CHANNEL_SMS",
-};
-
 /** Variables of a message on several documents: their total, and the earliest due date. */
 function jointValues(list: PedidoJson[]): Record<string, string> {
   const due = list.map(({ contract, createdAt }) => contract?.dueDate ?? createdAt!).sort()[0];
@@ -298,7 +285,7 @@ rule(PedidoService.method.sendPaymentLink, (request, context) =>
     } = request;
     const name = request.channel || "email";
     const { whatsappTemplateName: templateName, whatsappTemplateLanguage: templateLanguage } = request;
-    const channel = name === "whatsapp" ? whatsAppOf(context, whatsappIntegrationId) : channelsByName[name];
+    const channel = channelNamed(context, name, whatsappIntegrationId);
     if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");
     const wanted = pedidos.length ? pedidos : ids.map((id): PedidoJson => ({ id }));
     if (!wanted.length) throw invalid("Escolha ao menos um documento.", "ids");

@@ -3,7 +3,6 @@ import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.j
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { DestinatarioCobrancaJson } from "#schema/contas/operations_pb.js";
 import { CobrancaService } from "#schema/contas/service_pb.js";
-import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { barcodeOfLine } from "../../../src/core/brazil/boleto.ts";
@@ -31,7 +30,7 @@ import {
   thoseToCharge,
   type NewCharge,
 } from "../billing/shared/charges.ts";
-import { isWorking, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
+import { channelNamed, hasAccount, sendInTurn } from "../messages/shared/sending.ts";
 import {
   BANK_PATH,
   boletoOf,
@@ -115,12 +114,6 @@ rule(CobrancaService.method.geraBoleto, async ({ id = "", formaPagamentoId = "" 
 
 // --- Charges
 
-const channelsByName: Record<string, ChannelJson> = {
-  email: "CHANNEL_EMAIL",
-  whatsapp: "CHANNEL_WHATSAPP",
-  sms: "CHANNEL_SMS",
-};
-
 interface Parcel {
   title: ContasJson;
   name: string;
@@ -144,12 +137,6 @@ function parcelOf(
   return { title, name: typed?.nome || title.pessoaNome || "", to: to?.trim() ?? "" };
 }
 
-const hasAccount = (context: Context, channel: ChannelJson, id = "") =>
-  context
-    .records(IntegrationSchema)
-    .list()
-    .some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
-
 rule(CobrancaService.method.sendPaymentLink, (request, context) => {
   const {
     ids = [],
@@ -159,7 +146,7 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
     messageTemplateId = "",
     whatsappIntegrationId = "",
   } = request;
-  const channel = name === "whatsapp" ? whatsAppOf(context, whatsappIntegrationId) : channelsByName[name];
+  const channel = channelNamed(context, name, whatsappIntegrationId);
   if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");
   const wanted = [...new Set(ids)].filter(Boolean);
   if (!wanted.length) throw invalid("Selecione ao menos uma conta.", "ids");

@@ -79,6 +79,19 @@ export const whatsAppOf = (context: Context, integrationId = ""): ChannelJson =>
     ? "CHANNEL_WHATSAPP_OFFICIAL"
     : "CHANNEL_WHATSAPP";
 
+const channelsByName: Record<string, ChannelJson> = { email: "CHANNEL_EMAIL", sms: "CHANNEL_SMS" };
+
+/** The channel for the word that users choose: "email", "sms" or "whatsapp". */
+export const channelNamed = (context: Context, name: string, integrationId = ""): ChannelJson | undefined =>
+  name === "whatsapp" ? whatsAppOf(context, integrationId) : channelsByName[name];
+
+/** Whether the company can send by the channel, or by the given account. */
+export const hasAccount = (context: Context, channel: ChannelJson, id = ""): boolean =>
+  context
+    .records(IntegrationSchema)
+    .list()
+    .some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
+
 const excuses: Partial<Record<ChannelJson, string[]>> = {
   CHANNEL_EMAIL: ["Caixa de entrada cheia.", "Recusada como spam."],
   CHANNEL_SMS: ["Aparelho fora de alcance."],
