@@ -13,6 +13,7 @@ import { invalid } from "../../core/errors.ts";
 import type { Records } from "../../core/records.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { mayBePaid } from "../pos/shared/openCharges.ts";
 import { isActive, isCoupon } from "./discountRules.ts";
 
 const uses = (context: Context): Records<typeof CouponUsageSchema> => context.records(CouponUsageSchema);
@@ -58,11 +59,10 @@ const isSameClient = (use: CouponUsageJson, { clientId, clientCpfCnpj }: Buyer) 
 
 /** Carts with an open Pix code or boleto: the buyer was promised their price until the charge ends. */
 export function promisedCarts(context: Context): PedidoJson[] {
-  const now = new Date().toISOString();
   const open = context
     .records(TransactionSchema)
     .list({ match: { status: "TRANSACTION_STATUS_PENDING" } })
-    .filter(({ paid, timeout, expiration }) => paid || timeout || !expiration || expiration > now);
+    .filter(mayBePaid);
   return [...new Set(open.map(({ originId }) => originId ?? ""))].flatMap((id) => {
     const order = orders(context).find(id);
     return order?.tipo === "cart" ? order : [];

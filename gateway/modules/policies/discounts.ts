@@ -13,6 +13,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { priceTablesOf } from "../orders/shared/lines.ts";
 import { ENTERED, orders } from "../orders/shared/orders.ts";
+import { categoryPaths } from "../products/shared/categoryPaths.ts";
 import { couponByCode, demandCoupon, earlierDocuments, normalCode, promisedCarts, usedUp } from "./coupons.ts";
 import {
   bestOf,
@@ -42,17 +43,7 @@ export function categoryFinder(
   rules: readonly DescontoJson[],
 ): (id: string, service: boolean, known?: string) => string[] {
   if (!namesCategories(rules)) return () => [];
-  const parents = new Map(
-    context
-      .records(CategoriaSchema)
-      .list()
-      .map(({ id, parentId }) => [id!, parentId ?? ""]),
-  );
-  const above = (id = ""): string[] => {
-    const path: string[] = [];
-    for (let next = id; next && !path.includes(next); next = parents.get(next) ?? "") path.push(next);
-    return path;
-  };
+  const above = categoryPaths(context.records(CategoriaSchema).list());
   const found = new Map<string, string[]>();
   return (id, service, known) => {
     const key = known ?? id;

@@ -17,6 +17,7 @@ import { withDiscounts, withoutShares } from "../orders/shared/discounts.ts";
 import { numbered, productLine, serviceLine } from "../orders/shared/lines.ts";
 import { changeOrder, orders, settled } from "../orders/shared/orders.ts";
 import { hangingCharges } from "../pos/shared/charging.ts";
+import { mayBePaid } from "../pos/shared/openCharges.ts";
 import { freeOf, priceOfProduct, priceOfService, readItem, storeTables } from "./catalogue.ts";
 import { delivers, shippingOptions } from "./shipping.ts";
 
@@ -164,13 +165,11 @@ export function changeCart(
 }
 
 /** Whether there is an open Pix code or boleto for the cart, which may be being paid. */
-export function isPromised(context: Context, id = ""): boolean {
-  const now = new Date().toISOString();
-  return context
+export const isPromised = (context: Context, id = ""): boolean =>
+  context
     .records(TransactionSchema)
     .list({ match: { originId: id, status: "TRANSACTION_STATUS_PENDING" } })
-    .some(({ paid, timeout, expiration }) => paid || timeout || !expiration || expiration > now);
-}
+    .some(mayBePaid);
 
 /** The cart with today's prices for viewing, unless it may be being paid. */
 export const lookAtCart = (context: Context, store: EcommerceJson, cart: PedidoJson): PedidoJson =>

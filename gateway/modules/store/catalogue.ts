@@ -23,6 +23,7 @@ import { followRecords } from "../../core/records.ts";
 import type { Store } from "../../core/store.ts";
 import { withDiscounts } from "../orders/shared/discounts.ts";
 import { parentOf, tablesOf } from "../products/shared/prices.ts";
+import { categoryPaths } from "../products/shared/categoryPaths.ts";
 import { usableStock } from "../stock/shared/batches.ts";
 
 /** Limit of the stock shown to visitors. */
@@ -140,15 +141,6 @@ followRecords((store, { typeName }) => {
   // Clear the cache of all companies, since a group may share products.
   if (kinds.has(typeName)) catalogues.delete(store);
 });
-
-function categoryPaths(categories: readonly CategoriaJson[]): (id?: string) => string[] {
-  const parents = new Map(categories.map(({ id, parentId }) => [id!, parentId ?? ""]));
-  return (id = "") => {
-    const path: string[] = [];
-    for (let next = id; next && !path.includes(next); next = parents.get(next) ?? "") path.push(next);
-    return path;
-  };
-}
 
 /** Whether the store's own filter includes the item. */
 function isOffered({ catalogFilter: filter = {} }: EcommerceJson, entry: Entry): boolean {

@@ -1,5 +1,5 @@
 /** Public data of a checkout, and what is stored about the visit. */
-import { TransactionSchema, type TransactionJson } from "#schema/checkout/checkout_pb.js";
+import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import type {
@@ -25,6 +25,7 @@ import { pick } from "../../core/pick.ts";
 import { orders, successorOf } from "../orders/shared/orders.ts";
 import { amountFor, boletoDay, cardInstalments, wholeOf } from "../pos/shared/charging.ts";
 import { withConnection } from "../pos/shared/connection.ts";
+import { mayBePaid } from "../pos/shared/openCharges.ts";
 import { companyAddress, companyLine } from "./address.ts";
 import { accountData } from "./buyers.ts";
 import { FROM_STORE, isBelowLeast, publicLines, shortages, shortageText } from "./cart.ts";
@@ -298,10 +299,7 @@ function methodsFor(
   return { methods, obstacle: methods.length ? "" : obstacle };
 }
 
-const isOpen = ({ status }: TransactionJson) => status === "TRANSACTION_STATUS_PENDING";
-
 function pendingOf(context: Context, id = "") {
-  const now = new Date().toISOString();
   const open = context
     .records(TransactionSchema)
     .list({
@@ -309,9 +307,7 @@ function pendingOf(context: Context, id = "") {
       orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
       limit: 20,
     })
-    .filter(
-      (charge) => isOpen(charge) && (charge.paid || charge.timeout || !charge.expiration || charge.expiration > now),
-    );
+    .filter(mayBePaid);
   const held = open.find(({ paid }) => paid);
   const unsure = open.find(({ timeout }) => timeout);
   const pix = held ? undefined : open.find(({ paymentType }) => paymentType === "PIX");
