@@ -23,6 +23,12 @@ export function localDay(time: number): Span {
   return { start: +new Date(year, month, day), end: +new Date(year, month, day + 1) - 1 };
 }
 
+/** A last day without a time includes the whole day. */
+export function lastMoment(bound: string): string {
+  const { start, end } = localDay(Date.parse(bound));
+  return Date.parse(bound) === start ? new Date(end).toISOString() : bound;
+}
+
 /** The span of a text: a day, a second, or a millisecond. */
 export function timeSpan(text: string): Span | undefined {
   const day = daySpan(text);

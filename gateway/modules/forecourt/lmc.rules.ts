@@ -9,6 +9,7 @@ import { formataNumero } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { motivoSemEstoque } from "../../../src/modules/nfe/shared/codes.ts";
+import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { lossWarnings } from "../../../src/modules/forecourt/shared/losses.ts";
 import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { Context } from "../../core/context.ts";
@@ -47,9 +48,7 @@ function receiptsOf(context: Context, data: Day, produtoId: string, tank: number
     const items = (note.produtos ?? []).filter(
       (item) => item.produtoId === produtoId && !motivoSemEstoque(item.naturezaOperacao || note.naturezaOperacao),
     );
-    const volumeRecebido = sum(
-      items.map(({ quantidade, conversaoFator }) => Number(quantidade ?? 0) * (Number(conversaoFator) || 1)),
-    );
+    const volumeRecebido = sum(items.map(stockQuantity));
     return volumeRecebido
       ? [
           {

@@ -13,6 +13,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { callRule, rule } from "../../core/rules.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { isOver } from "../orders/shared/stages.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { shipments } from "./shipments.ts";
 
@@ -76,7 +77,7 @@ rule(method.settlementReport, async ({ id = "", detailed = false }, context) => 
   const own = eachSale(shipments(context).get(id).orders ?? []).flatMap(
     (one) => orders(context).find(saleOnTruck(one)) ?? [],
   );
-  const counted = own.filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "USADO EM MESCLAGEM");
+  const counted = own.filter((order) => !isOver(order));
   const data = counted.map(({ numero, createdAt, pessoa, situacao, divida, valorTotal, produtos }) => ({
     numero,
     createdAt,

@@ -22,6 +22,7 @@ import { ordersOf } from "../nfe/shared/orders.ts";
 import { withCarrier } from "../orders/shared/carrier.ts";
 import { changeOrder, orders, readOrder } from "../orders/shared/orders.ts";
 import { whyBlocked } from "../orders/shared/stock.ts";
+import { isOver } from "../orders/shared/stages.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import type { JoinedLines } from "../orders/shared/ownLines.ts";
 import { productionFor } from "../production/shared/madeFor.ts";
@@ -52,11 +53,10 @@ function demandLoading(shipment: ShipmentJson): void {
     throw new Refusal(409, "SHIPMENT_LEFT", `O carregamento nº ${shipment.number} já saiu e não muda mais.`);
 }
 
-const isVoid = ({ situacao }: PedidoJson) => situacao === "CANCELADO" || situacao === "USADO EM MESCLAGEM";
 /** Why the order cannot be shipped; empty if it can. */
 function obstacle(order: PedidoJson): string {
   if (order.tipo && order.tipo !== "ped") return `${documentLabel(order)} não é um pedido de venda.`;
-  if (isVoid(order))
+  if (isOver(order))
     return `${documentLabel(order)} foi ${order.situacao === "CANCELADO" ? "cancelado" : "mesclado em outro"} e não pode sair.`;
   if (order.dataHoraEntrega) return `${documentLabel(order)} já foi entregue.`;
   if (order.liberacaoNecessaria || order.liberacaoPendente)
@@ -93,7 +93,7 @@ function passCarrier(
       context,
       id,
       (order) =>
-        isVoid(order) || order.delivery?.carrierPersonId === carrierPersonId
+        isOver(order) || order.delivery?.carrierPersonId === carrierPersonId
           ? order
           : withCarrier(order, carrierPersonId, carrierName),
       { right: null },
@@ -407,7 +407,7 @@ function noteStep(
     const saleId = saleOnTruck(one);
     if (!orders(context).find(saleId)) continue;
     const step = (order: PedidoJson): PedidoJson => {
-      if (isVoid(order)) return order;
+      if (isOver(order)) return order;
       const noted = withDeliveryStep(order, shipment, status, at);
       if (status === "RETURNED") return backFromRoad(context, noted, shipment, stageBeforeDeparture);
       const moved = intoRoad(context, noted);
@@ -464,7 +464,7 @@ function bringBack(context: Context, ended: ShipmentJson, at: string, words: rea
   const back = loaded.filter(({ deliveryStatus }) => deliveryStatus !== "DELIVERED" && deliveryStatus !== "RETURNED");
   const isWaiting = (one: ShipmentOrderJson) => {
     const sale = orders(context).find(saleOnTruck(one));
-    return one.deliveryStatus === "OUT_FOR_DELIVERY" && sale && !isVoid(sale);
+    return one.deliveryStatus === "OUT_FOR_DELIVERY" && sale && !isOver(sale);
   };
   const next = loaded.map((order): ShipmentOrderJson =>
     back.includes(order)
@@ -601,7 +601,7 @@ const keptOf = ({ produtos = [], valorDevolvido }: PedidoJson) =>
 joinSales("shipments", {
   merged: followMerge,
   complete(context, order, before) {
-    if (!before || isVoid(order)) return order;
+    if (!before || isOver(order)) return order;
     const told = deliverByWord(context, order, before);
     // The order is delivered if its remaining goods were cancelled or returned.
     const isDone =

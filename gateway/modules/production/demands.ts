@@ -19,7 +19,7 @@ import { changeOrder } from "../orders/shared/orders.ts";
 import type { JoinedLines } from "../orders/shared/ownLines.ts";
 import { usableStock } from "../stock/shared/batches.ts";
 import { onTrucks } from "../stock/shared/whereabouts.ts";
-import { movedOn } from "../orders/shared/stages.ts";
+import { isOver, movedOn } from "../orders/shared/stages.ts";
 import { linkedOrderIds, saleKey } from "./links.ts";
 import { productionOrders, storeProductionOrder } from "./orders.ts";
 
@@ -41,8 +41,7 @@ const servedOf = (orders: readonly ProductionOrderJson[], itemId: string | undef
     )
     .reduce((total, one) => total + one, 0);
 
-export const isWaiting = ({ situacao, tipo }: PedidoJson): boolean =>
-  situacao !== "CANCELADO" && situacao !== "USADO EM MESCLAGEM" && !documentType(tipo).isOffer;
+export const isWaiting = (sale: PedidoJson): boolean => !isOver(sale) && !documentType(sale.tipo).isOffer;
 
 export const madeProductId = ({ variationProductId, produtoId }: PedidoProdutoJson): string =>
   variationProductId || produtoId || "";

@@ -16,7 +16,7 @@ import { followRecords } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { livesOn } from "../../core/uses.ts";
-import { localDay } from "../../core/zone.ts";
+import { lastMoment } from "../../core/zone.ts";
 import { followRenamed } from "../stock/shared/batches.ts";
 import { followLocationNames } from "../stock/shared/locations.ts";
 import { readOrder } from "../orders/shared/orders.ts";
@@ -40,12 +40,6 @@ import { asInput, estimate, madeProduct } from "./shared/recipe.ts";
 const { method } = ProductionOrderService;
 
 // --- The register
-
-/** A last day without a time includes the whole day. */
-function lastMoment(bound: string): string {
-  const { start, end } = localDay(Date.parse(bound));
-  return Date.parse(bound) === start ? new Date(end).toISOString() : bound;
-}
 
 /** The filter of a list request; nothing if no order can match. */
 function listFilter(context: Context, request: ListRequestJson): FilterJson | undefined {

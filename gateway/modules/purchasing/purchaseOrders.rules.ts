@@ -22,7 +22,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { localDay } from "../../core/zone.ts";
+import { lastMoment } from "../../core/zone.ts";
 import { defineApproval, demandApproval, type Measures } from "../approvals/shared/approvals.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import {
@@ -38,12 +38,6 @@ import {
 const { method } = PurchaseOrderService;
 
 // --- The register
-
-/** A last day without a time includes the whole day. */
-function lastMoment(bound: string): string {
-  const { start, end } = localDay(Date.parse(bound));
-  return Date.parse(bound) === start ? new Date(end).toISOString() : bound;
-}
 
 function listFilter({
   filter = {},

@@ -1,5 +1,5 @@
 /** The access key of fiscal documents: 44 characters, with letters where the issuer's CNPJ has some. */
-import { onlyCpfCnpj } from "../format/text.ts";
+import { cnpjDigit, onlyCpfCnpj } from "../format/text.ts";
 
 interface AccessKeyParts {
   /** The state's two digits in IBGE codes, such as "31". */
@@ -17,15 +17,8 @@ interface AccessKeyParts {
   code: string;
 }
 
-/** Modulo 11; a letter counts as its ASCII code less 48. */
-export function accessKeyDigit(body: string): string {
-  let sum = 0;
-  for (let index = body.length - 1, weight = 2; index >= 0; index--, weight = weight === 9 ? 2 : weight + 1) {
-    sum += (body.charCodeAt(index) - 48) * weight;
-  }
-  const rest = sum % 11;
-  return String(rest < 2 ? 0 : 11 - rest);
-}
+/** The key's last character, which follows the rule for a CNPJ. */
+export const accessKeyDigit = cnpjDigit;
 
 export function makeAccessKey({
   ufCode,

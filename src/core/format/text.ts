@@ -62,7 +62,7 @@ export const formatCep = (text?: string | null): string => onlyNumber(text).repl
 /** True when the key event types a digit. */
 export const isNumericKey = (event: { key: string }): boolean => /^\d$/.test(event.key);
 
-/** The next check digit of a CNPJ. */
+/** The next check digit of a CNPJ: modulo 11, where a letter counts as its ASCII code less 48. */
 export function cnpjDigit(prefix: string): string {
   let sum = 0;
   for (let i = prefix.length - 1, weight = 2; i >= 0; i--, weight = weight === 9 ? 2 : weight + 1) {

@@ -1,7 +1,6 @@
-import { usesModule } from "@/core/config/modulesInUse";
 import { defineModule, screen } from "@/core/module";
 import { isModuleEnabled, type OrgRecord } from "@/core/stores/app";
-import { useConfigStore } from "@/core/stores/config";
+import { isStation } from "@/modules/forecourt/shared/isStation";
 
 const ContasPagar = () => import("./ContasPagar.vue");
 const ContasReceber = () => import("./ContasReceber.vue");
@@ -89,7 +88,7 @@ export default defineModule({
       group: "station",
       description: "Clientes que abastecem a prazo e pagam por fatura",
       searchText: "combustível frota fatura",
-      when: (org) => isModuleEnabled(org, "posto") && usesModule(useConfigStore().config, "posto"),
+      when: isStation,
       load: () => import("./Convenio.vue"),
     }),
   ],
