@@ -7,6 +7,7 @@ import { splitOptions } from "../../src/core/format/ownFields.ts";
 import { resolveDatePreset, resolveRelativeDate } from "../../src/core/filters/datePresets.ts";
 import { invalid } from "./errors.ts";
 import { isObject, isSecret, missingValue, type Json, type JsonObject } from "./protoJson.ts";
+import { fold as withoutAccents } from "../../src/core/format/text.ts";
 import { daySpan, localDay, timeSpan, type Span } from "./zone.ts";
 
 export type Test = (record: JsonObject) => boolean;
@@ -19,7 +20,7 @@ export function fold(text: string): string {
   if (/^[\x00-\x7f]*$/.test(text)) return text.toLowerCase();
   let result = folded.get(text);
   if (result === undefined) {
-    result = text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+    result = withoutAccents(text);
     // Cache, because removing accents is slow, and lists compare the same texts again and again.
     if (folded.size > 50_000) folded.clear();
     if (text.length < 200) folded.set(text, result);

@@ -6,12 +6,13 @@ import { agentTones } from "../../../src/modules/ai/shared/agentFields.ts";
 import { tellsWriters } from "../../core/colleagues.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { fold } from "../../core/filter.ts";
 import { agentTemplates } from "./agentTemplates.ts";
 import { rewriteText, suggestContext } from "./agentTexts.ts";
 import { answerAs } from "./shared/answering.ts";
 import { askAi } from "./shared/askAi.ts";
 import { checkSite } from "./shared/sites.ts";
-import { closest, cutText, plain } from "./shared/words.ts";
+import { closest, cutText } from "./shared/words.ts";
 
 const agents = AgentService.method;
 tellsWriters(AgentSchema);
@@ -87,7 +88,7 @@ rule(agents.suggestContext, async ({ companyName = "", category, brief = "", int
     { integrationId },
   );
   const tone =
-    agentTones.find(({ value }) => plain(value) === plain(found.toneOfVoice)) ??
+    agentTones.find(({ value }) => fold(value) === fold(found.toneOfVoice)) ??
     closest(found.toneOfVoice, agentTones, ({ text }) => text);
   return {
     context: {

@@ -1,6 +1,7 @@
 /** A simulated bank of photos with a few drawn pictures, so that the picker works without an account. */
 import { readFileSync } from "node:fs";
 import { mix, shapes, within, writePng, type Color, type Painter } from "../../core/samples/picture.ts";
+import { fold } from "../../core/filter.ts";
 
 export interface Scene {
   id: string;
@@ -89,8 +90,6 @@ const scenes: Scene[] = [
     ),
   },
 ];
-
-const fold = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 
 /** Finds pictures by their words, all of which must match. */
 export const searchPictures = (query: string): Scene[] =>

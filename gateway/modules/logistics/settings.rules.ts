@@ -2,6 +2,7 @@
 import { ShipmentConfigSchema, ShipmentService, type ShipmentConfigJson } from "#schema/shipment/shipment_pb.js";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { memberOf } from "../../../src/core/format/text.ts";
 import { CONFIG } from "./shipments.ts";
 
 const channels = new Set(["EMAIL", "SMS", "WHATSAPP"]);
@@ -11,13 +12,11 @@ rule(ShipmentService.method.getShipmentConfig, (_request, context) => ({
   config: context.records(ShipmentConfigSchema).find(CONFIG),
 }));
 
-const inCamel = (path: string) => path.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase());
-
 rule(ShipmentService.method.updateShipmentConfig, ({ config = {}, updateMask }, context) => ({
   config: context.transaction(() => {
     const records = context.records(ShipmentConfigSchema);
     const stored = records.find(CONFIG);
-    const paths = (Array.isArray(updateMask?.paths) ? updateMask.paths : []).map(inCamel);
+    const paths = (Array.isArray(updateMask?.paths) ? updateMask.paths : []).map(memberOf);
     const next: ShipmentConfigJson = paths.length
       ? { ...stored, ...Object.fromEntries(paths.map((name) => [name, config[name as keyof ShipmentConfigJson]])) }
       : config;

@@ -16,6 +16,7 @@ import { makeLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
+import { fold } from "../../core/filter.ts";
 import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
 import { labelOf } from "../nfe/shared/notes.ts";
 import { ordersOf } from "../nfe/shared/orders.ts";
@@ -384,7 +385,7 @@ rule(method.check, ({ id = "" }, context) => ({ shipment: check(context, id) }))
 /** The expected time of arrival: minutes within the company's city, days elsewhere. */
 function expectedFor(context: Context, { city = "" }: ShipmentOrderJson, from: number): string | undefined {
   const { slaDeliveryMinutes = 0, slaLongHaulDays = 0 } = configOf(context);
-  const plain = (text = "") => text.normalize("NFD").replace(/\p{M}/gu, "").trim().toLowerCase();
+  const plain = (text = "") => fold(text.trim());
   const isNear = !city || plain(city) === plain(context.orgs.find(context.orgId)?.endCidade);
   const after = isNear ? slaDeliveryMinutes * 60_000 : slaLongHaulDays * DAY;
   return after ? new Date(from + after).toISOString() : undefined;

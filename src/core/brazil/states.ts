@@ -1,4 +1,5 @@
 /** The 27 states, by code and by name. */
+import { fold } from "../format/text.ts";
 export const states = [
   { value: "AC", text: "Acre" },
   { value: "AL", text: "Alagoas" },
@@ -29,7 +30,7 @@ export const states = [
   { value: "TO", text: "Tocantins" },
 ];
 
-const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").replace(/\s+/g, " ").trim().toLowerCase();
+const plain = (text: string) => fold(text).replace(/\s+/g, " ").trim();
 
 /** "PR" for "pr", "Paraná" and "parana"; nothing for what names no state, or more than one. */
 export function stateCode(text = ""): string {

@@ -120,3 +120,9 @@ export function stripErrorPrefix(text?: string | null): string {
 
 /** Converts a field name of the schema to that of a record: "valor_total" becomes "valorTotal". */
 export const memberOf = (field: string): string => field.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase());
+
+/** Converts a record's member to the name of its field in the schema: "valorTotal" becomes "valor_total". */
+export const fieldNameOf = (member: string): string => member.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
+
+/** A text for comparisons: without accents and capitals. */
+export const fold = (text = ""): string => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();

@@ -4,6 +4,7 @@ import { useLoad } from "@/core/dialogs/useLoad";
 import { useWork } from "@/core/dialogs/useWork";
 import { FileManagerService, formatFileSize, MAX_UPLOAD } from "@/core/files/FileManagerService";
 import type { DateValue } from "@/core/format/dates";
+import { fieldNameOf } from "@/core/format/text";
 import { getErrorMessage } from "@/core/services/errors";
 import { OnceKey } from "@/core/services/once";
 import { useAlertStore } from "@/core/stores/alert";
@@ -47,9 +48,8 @@ interface PendingFile {
 
 type Raw = Record<string, unknown>;
 const isBlank = (value: unknown) => value === undefined || value === null || value === "" || value === 0;
-const snake = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 /** Some records have these members in snake_case. */
-const member = (file: Raw, name: string) => (isBlank(file[name]) ? file[snake(name)] : file[name]);
+const member = (file: Raw, name: string) => (isBlank(file[name]) ? file[fieldNameOf(name)] : file[name]);
 
 /** A record's entry, completed by what the file manager knows of the file. */
 export function mergeFile(own: FileJson, known: FileJson): FileJson {

@@ -109,6 +109,3 @@ export function makeAgreementModel(partnershipId: string) {
 }
 
 export type AgreementModel = ReturnType<typeof makeAgreementModel>;
-
-/** Names are found whatever their accents. */
-export const plain = (text = ""): string => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();

@@ -6,10 +6,10 @@ import { AgentLessonSchema } from "#schema/ai/agent/lesson/lesson_pb.js";
 import type { AgentJson, TestMessageJson } from "#schema/ai/agent/agent_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
+import { fold } from "../../../core/filter.ts";
 import { askAi, defineAi, type AiOptions } from "./askAi.ts";
 import { findPassages, passagesIn, termsOf, type Passage } from "./knowledge.ts";
 import { pagesOf } from "./sites.ts";
-import { plain } from "./words.ts";
 
 /** A passage of an agent's knowledge. */
 export interface Knowledge extends Passage {
@@ -97,7 +97,7 @@ function questionsIn(text: string): string[] {
     if (questions.length === MOST_QUESTIONS) break;
     const isBare = (part: string) => termsOf(part).every((term) => term === "~preco");
     const before = questions.at(-1);
-    if (before !== undefined && (isBare(line) || isBare(before) || /^e\s/.test(plain(line))))
+    if (before !== undefined && (isBare(line) || isBare(before) || /^e\s/.test(fold(line))))
       questions[questions.length - 1] = `${before} ${line}`;
     else questions.push(line);
   }
@@ -136,7 +136,7 @@ interface Inquiry {
 
 /** Answers that need no source: to thanks, greetings, or the wish to talk to a person. */
 function smallTalk({ name, companyName }: AgentJson, question: string, request: string): AgentAnswer | undefined {
-  const words = plain(question);
+  const words = fold(question);
   if (PERSON.test(words)) return handOver("O cliente pediu uma pessoa.");
   if (request || termsOf(question).some((term) => !/^(agrad|valeu|briga|opa)/.test(term))) return undefined;
   if (THANKS.test(words))
@@ -150,7 +150,7 @@ function smallTalk({ name, companyName }: AgentJson, question: string, request: 
 function searchFor({ question, history = [], request = "", isPartial }: Inquiry, known: readonly Knowledge[]) {
   const wanted = request ? `${question} ${request}` : question;
   const before = history.findLast(({ isAgent }) => !isAgent)?.text ?? "";
-  return before && /^e\s/.test(plain(question))
+  return before && /^e\s/.test(fold(question))
     ? search(`${before.replaceAll("\n", " ")} ${wanted}`, known, { isPartial, least: 0.6 })
     : search(wanted, known, { isPartial });
 }

@@ -8,10 +8,11 @@ import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { readDocument as readCpfCnpj } from "../../../../src/modules/people/shared/columns.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
+import { fold } from "../../../core/filter.ts";
 import { knownPicture } from "../../files/shared/knownPicture.ts";
 import { findByCode } from "../../products/shared/find.ts";
 import { askAi, defineAi, type AiImage } from "./askAi.ts";
-import { closest, hasWords, isSameThing, plain, readLines, singular, tidyText } from "./words.ts";
+import { closest, hasWords, isSameThing, readLines, singular, tidyText } from "./words.ts";
 
 interface DocumentRequest {
   texto?: string;
@@ -173,7 +174,7 @@ function peopleMeant(context: Context, { nome, cpfCnpj }: ReadDocument["pessoa"]
   if (cpfCnpj) return people.list({ match: { cpfCnpj: onlyCpfCnpj(cpfCnpj) }, limit: 1 });
   if (!nome) return [];
   const found = people.list({ main: nome, limit: 20 });
-  const namesakes = found.filter(({ name = "" }) => plain(name.trim()) === plain(nome.trim()));
+  const namesakes = found.filter(({ name = "" }) => fold(name.trim()) === fold(nome.trim()));
   if (namesakes.length) return namesakes;
   return found.filter(({ name = "" }) => hasWords(name, nome));
 }

@@ -1,5 +1,5 @@
 /** Searches an agent's knowledge for passages about a question. */
-import { plain } from "./words.ts";
+import { fold } from "../../../core/filter.ts";
 
 export interface Passage {
   /** Title of the source. */
@@ -55,7 +55,7 @@ const singular = (word: string): string =>
 
 /** The stems of the words in a text, so that "entregas" finds "entregam". */
 export const termsOf = (text: string): string[] =>
-  (plain(text).match(/[a-z\d]{2,}/g) ?? [])
+  (fold(text).match(/[a-z\d]{2,}/g) ?? [])
     .filter((word) => !little.has(word))
     .map((word) => alike.find(([, words]) => words.test(word))?.[0] ?? singular(word).slice(0, 5));
 
@@ -76,7 +76,7 @@ function goodsIn(question: string): Set<string> {
   if (question.split(/[\n?]/).filter((part) => termsOf(part).length).length > 1) return new Set();
   const words = question.match(/[\p{L}\d-]+|[.!?\n]/gu) ?? [];
   const found = words.flatMap((word, index) => {
-    const [text, before] = [plain(word), plain(words[index - 1] ?? ".")];
+    const [text, before] = [fold(word), fold(words[index - 1] ?? ".")];
     const isName = /^\p{Lu}/u.test(word) && !/^[.!?\n]$/.test(before);
     const isAway = AWAY.test(before) && !HERE.test(text);
     return isName || isAway || /\d/.test(text) || matters.test(text) ? [] : termsOf(word);

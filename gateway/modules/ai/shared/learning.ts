@@ -2,13 +2,14 @@
 import type { AgentJson } from "#schema/ai/agent/agent_pb.js";
 import { AgentLessonSchema, type AgentLessonJson } from "#schema/ai/agent/lesson/lesson_pb.js";
 import type { Context } from "../../../core/context.ts";
+import { fold } from "../../../core/filter.ts";
 import { askAi, defineAi } from "./askAi.ts";
 import { termsOf } from "./knowledge.ts";
-import { cutText, plain } from "./words.ts";
+import { cutText } from "./words.ts";
 
 /** Key of a lesson's text without accents, case and punctuation, to find duplicates. */
 export const lessonKey = (text = ""): string =>
-  plain(text)
+  fold(text)
     .replace(/[^a-z\d]+/g, " ")
     .trim();
 

@@ -22,12 +22,13 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { localDay } from "../../../core/zone.ts";
+import { fold } from "../../../core/filter.ts";
 import { listPrice } from "../../orders/shared/lines.ts";
 import { owedToday } from "../../titles/shared/debt.ts";
 import { ownDebt } from "../../titles/shared/titles.ts";
 import { callAsUser } from "./asUser.ts";
 import { knownPerson, knownProduct, seesPeople, unknownPerson } from "./documents.ts";
-import { type DocumentLine, plain, readLines, singular, tidyText } from "./words.ts";
+import { type DocumentLine, readLines, singular, tidyText } from "./words.ts";
 
 export type ToolCategory =
   "financial" | "fiscal" | "message_template" | "person" | "product" | "report" | "posto" | "sales";
@@ -727,7 +728,7 @@ const around = new Set(
 /** The subject of a question: "Letícia Alves" in "Quanto a Letícia Alves está devendo?". */
 function subjectOf(question: string): string {
   const words = question.replace(/[?!.,;:]+(?=\s|$)/g, "").split(/\s+/);
-  const isOther = (word: string) => !around.has(plain(word).replace(/-/g, ""));
+  const isOther = (word: string) => !around.has(fold(word).replace(/-/g, ""));
   const from = words.findIndex(isOther);
   return from < 0 ? "" : words.slice(from, words.findLastIndex(isOther) + 1).join(" ");
 }

@@ -1,5 +1,6 @@
 /** Text functions of the built-in model: sentences, lists of words, and the lines of a document. */
 import { readNumber } from "../../../../src/core/format/numbers.ts";
+import { fold } from "../../../core/filter.ts";
 
 export const sentence = (text: string): string => {
   const bare = text.trim().replace(/\s+/g, " ");
@@ -61,13 +62,11 @@ export function readLines(text: string): DocumentLine[] {
     });
 }
 
-export const plain = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
-
 /** The singular of a word: "rede" for "redes", "limao" for "limões". Rare plurals keep the beginning of the singular. */
 export const singular = (word: string): string =>
   word.length < 4
     ? word
-    : plain(word)
+    : fold(word)
         .replace(/(oes|aes|aos)$/, "ao")
         .replace(/([aeou])is$/, "$1l")
         .replace(/ns$/, "m")
@@ -77,7 +76,7 @@ export const singular = (word: string): string =>
 /** The words of a text without articles, prepositions and the like. */
 const wordsOf = (text: string): string[] =>
   (
-    plain(text)
+    fold(text)
       .replace(/(\d)\s+(kg|g|ml|l|m|cm|mm|un)\b/g, "$1$2")
       .match(/[a-z\d]{2,}/g) ?? []
   )

@@ -10,6 +10,7 @@ import { fuelLitres, isFuelLine, litres3, plateOf } from "../../../../src/module
 import { limitesDoVeiculo, limitKeys, validaVinculo } from "../../../../src/modules/forecourt/shared/frotaPdv.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
+import { fold } from "../../../core/filter.ts";
 import { demandWithinInvoice } from "../../titles/shared/agreementTitles.ts";
 import { demandPunctuality } from "../../titles/shared/titles.ts";
 
@@ -199,7 +200,7 @@ export function consumptionOf(context: Context, order: PedidoJson): Consumption 
   return { litrosDia: sum(others.filter((sale) => dayOf(saleTime(sale)) === day)), litrosMes: sum(others) };
 }
 
-const plainName = (name = "") => name.normalize("NFD").replace(/\p{M}/gu, "").trim().replace(/\s+/g, " ").toLowerCase();
+const plainName = (name = "") => fold(name).trim().replace(/\s+/g, " ");
 
 /** Refuses a driver who is not on the vehicle's list, if it has one. */
 function demandDriver({ placa, motoristas = [] }: VeiculoJson, driver = ""): void {

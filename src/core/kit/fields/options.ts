@@ -1,4 +1,5 @@
 /** An entry of a drop-down list. */
+import { fold } from "../../format/text.ts";
 export interface ListOption<Item = unknown> {
   value: unknown;
   text: string;
@@ -41,7 +42,7 @@ export function toOptions(
 }
 
 /** Normalises a text for searching: lower case, without accents. */
-export const plainText = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase().trim();
+export const plainText = (text: string) => fold(text).trim();
 
 /** The entries that contain all typed words; those that begin with the text come first. */
 export function searchOptions<Option extends { text: string; group?: string }>(

@@ -10,6 +10,7 @@ import { BaseService } from "@/core/services/BaseService";
 import { type ErrorRecord, hasErrorCode } from "@/core/services/errors";
 import type { OnceKey } from "@/core/services/once";
 import { changedMembers } from "@/core/services/records";
+import { fieldNameOf } from "@/core/format/text";
 import { type EventoStatusNumber, statusName, statusNumber } from "./eventStatus";
 
 export { EventoStatus, eventoStatusLabels } from "./eventStatus";
@@ -33,8 +34,6 @@ const toEvento = <T extends EventJson | null | undefined>(event: T): Evento | Ex
   (event ? { ...event, status: statusNumber(event.status) } : event) as Evento | Extract<T, null | undefined>;
 
 const toEvent = ({ status, ...evento }: Evento): EventJson => ({ ...evento, status: statusName(status) });
-
-const fieldOf = (member: string) => member.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 
 /** Appointments; other areas read one with `crudGet` to tell when it is and whether it was cancelled. */
 export class EventoService extends BaseService<Evento> {
@@ -66,7 +65,7 @@ export class EventoService extends BaseService<Evento> {
     evento: Evento,
     { ignoreConflicts = false, stored }: ChangeOptions & { stored?: Evento } = {},
   ): Promise<EventoResult> {
-    const paths = stored ? changedMembers(evento, stored).map(fieldOf) : [];
+    const paths = stored ? changedMembers(evento, stored).map(fieldNameOf) : [];
     if (stored && !paths.length) return { evento, conflicts: [] };
     const request = {
       id: evento.id,

@@ -10,6 +10,7 @@ import type {
 import type { AiSuggestNextStepResponseJson, AiSummarizeResponseJson } from "#schema/crm_deal/crm_deal_pb.js";
 import { toDate, toTimestamp } from "@/core/format/dates";
 import { toNumber } from "@/core/format/numbers";
+import { fieldNameOf } from "@/core/format/text";
 import type { FindView } from "@/core/crud/service";
 import type { AnyRecord, ListParams } from "@/core/services/BaseService";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
@@ -206,9 +207,7 @@ export class DealService extends BaseCrudService<Deal> {
   /** Two people may change different things of one deal. */
   override changedParts(member: string, deal: AnyRecord, stored: AnyRecord): string[] | undefined {
     if (member !== "dealData") return undefined;
-    return changedMembers(deal.dealData, stored.dealData ?? {}).map(
-      (name) => `deal_data.${name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)}`,
-    );
+    return changedMembers(deal.dealData, stored.dealData ?? {}).map((name) => `deal_data.${fieldNameOf(name)}`);
   }
 
   override buildListRequest({

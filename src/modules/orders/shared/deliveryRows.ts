@@ -1,6 +1,7 @@
 /** How a purchase of the online store reaches its buyer, as the staff reads it. */
 import type { PedidoDeliveryJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../core/format/numbers.ts";
+import { fieldNameOf } from "../../../core/format/text.ts";
 
 const methods: [code: number, names: string[], label: string][] = [
   [3, ["PICKUP"], "Retirada na loja"],
@@ -21,7 +22,6 @@ type Loose = Record<string, unknown>;
 export const CHECKOUT_MARK = "__ECO_CHECKOUT__";
 const text = (value: unknown) => String(value ?? "").trim();
 const joined = (parts: unknown[], between: string) => parts.map(text).filter(Boolean).join(between);
-const snake = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 
 export function addressText(given: PedidoDeliveryJson["address"]): string {
   const address = (given ?? {}) as Loose;
@@ -40,7 +40,7 @@ export function addressText(given: PedidoDeliveryJson["address"]): string {
 export function deliveryRows(delivery?: PedidoDeliveryJson): { label: string; value: string }[] {
   if (!delivery) return [];
   const loose = delivery as Loose;
-  const own = (name: string) => loose[name] ?? loose[snake(name)];
+  const own = (name: string) => loose[name] ?? loose[fieldNameOf(name)];
   const fee = own("shippingFee");
   const zone = text(own("deliveryZoneName"));
   const method = deliveryMethodLabel(own("deliveryMethod"));

@@ -2,6 +2,7 @@ import { AutomationService as calls } from "#schema/supportcenter/automation/aut
 import type { AutomationJson } from "#schema/supportcenter/automation/automation_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 import { OnceKey } from "@/core/services/once";
+import { fieldNameOf } from "@/core/format/text";
 import { copiaRegra, novaRegraAutomacao, type RegraAutomacao } from "../shared/automationRules";
 
 const sent = ({ id, ...rule }: RegraAutomacao): AutomationJson => ({ ...rule, id: id ?? "" });
@@ -34,7 +35,7 @@ export class AutomationService extends BaseService<RegraAutomacao> {
         (name) => JSON.stringify(rule[name]) !== JSON.stringify(before?.[name]),
       );
       if (!names.length) return rule;
-      const paths = names.map((name) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`));
+      const paths = names.map(fieldNameOf);
       return copiaRegra(
         (await this.call(calls.update, { id: rule.id, automation: sent(rule), updateMask: { paths } })).automation!,
       );

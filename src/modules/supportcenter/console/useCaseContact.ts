@@ -6,6 +6,7 @@ import { $confirm } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
 import { useWork, useWorks } from "@/core/dialogs/useWork";
 import { OnceKeys } from "@/core/services/once";
+import { fieldNameOf } from "@/core/format/text";
 import { offerToClose } from "../shared/blocking";
 import type { CaseRow } from "../shared/caseRow";
 import type { CaseSteps } from "./caseSteps";
@@ -14,8 +15,6 @@ import type { CaseList } from "./useCaseList";
 import type { Conversation } from "./useConversation";
 import type { Console } from "./state";
 import { emptyVisitor, withVisitor } from "./visitorRow";
-
-const fieldPath = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 
 export function useCaseContact(
   desk: Console,
@@ -62,7 +61,7 @@ export function useCaseContact(
         const { title } = await service.updateCaseTitle(id, caseTitle.trim());
         updateRow(id, { title });
       }
-      const paths = Object.keys(own).map(fieldPath);
+      const paths = Object.keys(own).map(fieldNameOf);
       if (paths.length) apply(id, await service.updateCase(id, own, paths), item.status);
       if (Object.keys(contact).length) {
         applyVisitor(await visitors.updateVisitor({ id: visitorId, ...contact }));

@@ -1,6 +1,7 @@
 import { SupportConfigService as calls } from "#schema/supportcenter/config/config_calls.js";
 import type { BusinessDayJson, SupportConfigJson } from "#schema/supportcenter/config/config_pb.js";
 import { LONG_WEEKDAYS } from "@/core/format/calendar";
+import { fieldNameOf } from "@/core/format/text";
 import { BaseService } from "@/core/services/BaseService";
 
 export const SUPPORT_TIME_ZONES = [
@@ -21,8 +22,6 @@ const days = (stored: readonly BusinessDayJson[] = []): Required<BusinessDayJson
     const { active = false, start = "", end = "" } = stored.find((day) => (day.weekday ?? 0) === weekday) ?? {};
     return { weekday, active, start: start || "0800", end: end || "1800" };
   });
-
-const snake = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 
 /** What holds for all conversations of the company. */
 export class ConfigService extends BaseService<SupportConfigJson> {
@@ -55,6 +54,6 @@ export class ConfigService extends BaseService<SupportConfigJson> {
   /** Saves the named fields alone: another page may be changing the rest. */
   async saveFields(fields: readonly (keyof SupportConfigJson)[]): Promise<void> {
     const config = Object.fromEntries(fields.map((field) => [field, this.record[field]]));
-    await this.call(calls.update, { config, updateMask: { paths: fields.map(snake) } });
+    await this.call(calls.update, { config, updateMask: { paths: fields.map(fieldNameOf) } });
   }
 }

@@ -2,6 +2,7 @@ import { VisitorMergeService as merges } from "#schema/supportcenter/visitor/mer
 import { VisitorService as calls } from "#schema/supportcenter/visitor/visitor_calls.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { dayEdge } from "@/core/format/dates";
+import { fieldNameOf } from "@/core/format/text";
 import { BaseService, type ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
 
@@ -11,8 +12,6 @@ interface VisitorListParams extends ListParams {
   widgetConfigId?: string;
   onlyBlocked?: boolean;
 }
-
-const snake = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 
 /** Whoever writes to the company or looks at its site. */
 export class VisitorService extends BaseService<VisitorJson> {
@@ -57,7 +56,11 @@ export class VisitorService extends BaseService<VisitorJson> {
   /** Changes the given fields and no others. */
   async updateVisitor({ id, ...changes }: VisitorJson): Promise<VisitorJson | undefined> {
     return (
-      await this.call(calls.update, { id, visitor: changes, updateMask: { paths: Object.keys(changes).map(snake) } })
+      await this.call(calls.update, {
+        id,
+        visitor: changes,
+        updateMask: { paths: Object.keys(changes).map(fieldNameOf) },
+      })
     ).visitor;
   }
 

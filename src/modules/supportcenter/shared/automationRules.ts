@@ -13,9 +13,10 @@ import type {
   AutomationReplyBranchJson,
 } from "#schema/supportcenter/automation/automation_pb.js";
 import { WEEKDAYS } from "../../../core/format/calendar.ts";
+import { fold } from "../../../core/format/text.ts";
 import { isEmailAddress } from "../../messages/shared/addresses.ts";
 import { CHANNEL_KINDS } from "./channelKinds.ts";
-import { fold, isSameWord, wordsIn } from "./replyWords.ts";
+import { isSameWord, wordsIn } from "./replyWords.ts";
 import { priorities, statuses } from "./states.ts";
 
 type Short<Name extends string, Prefix extends string> = Name extends `${Prefix}${infer Rest}` ? Rest : never;

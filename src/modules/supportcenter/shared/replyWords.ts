@@ -1,6 +1,6 @@
 /** Understands customers' replies to questions of the system. For client and gateway. */
+import { fold } from "../../../core/format/text.ts";
 
-export const fold = (text: string): string => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 export const wordsIn = (text: string): string[] => fold(text).match(/[\p{L}\p{N}]+/gu) ?? [];
 
 const stem = (word: string) => (word.length > 5 ? word.slice(0, -2) : word);
