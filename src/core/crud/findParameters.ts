@@ -3,6 +3,7 @@ import { splitList } from "@/core/filters/display";
 import { resolveRelativeDate } from "@/core/filters/datePresets";
 import { dayEdge, toDate, toDayDate, toStringIso, type DateValue } from "@/core/format/dates";
 import type { FindFilter, ListParams } from "@/core/services/BaseService";
+import { isEmpty } from "@/core/services/records";
 
 /** Values of the search by filter name, with the companions of lookups under the two endings below. */
 export type FindValues = Record<string, unknown>;
@@ -11,7 +12,6 @@ const lookupTextKey = (name: string) => `${name}_input`;
 export const lookupIdKey = (name: string) => `${name}_lookup-value-id`;
 export const isCompanion = (name: string) => /_(?:input|lookup-value-id)$/.test(name);
 
-const isEmpty = (value: unknown) => value == null || value === "" || (Array.isArray(value) && value.length === 0);
 const hasValue = (value: unknown) => !isEmpty(value) && value !== 0;
 const isDate = ({ type }: { type?: string }) => type === "date" || type === "datetime";
 const isMidnight = (date: Date) => date.getHours() + date.getMinutes() + date.getSeconds() === 0;

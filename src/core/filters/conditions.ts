@@ -1,6 +1,7 @@
 /** What filter editors fill, and the conditions that a list request carries. No DOM: the gateway reads this file too. */
 import type { FilterConditionJson, OperatorJson } from "#schema/metadata/filter_pb.js";
 import type { FieldTypeJson, OrderByJson, ValuesJson } from "#schema/metadata/metadata_pb.js";
+import { isEmpty } from "@/core/services/records";
 
 /**
  * One key per filled input: a field name, alone or with one of the endings `_gte`, `_lte`, `_gt`, `_lt`, `_equals`,
@@ -53,9 +54,6 @@ const suffixPattern = /_(?:gte|lte|gt|lt|equals|not)$/;
 /** The field that a key of the filter values belongs to. */
 export const fieldOfKey = (key: string) => key.replace(/__lookupId$/, "").replace(suffixPattern, "");
 
-export const isEmptyValue = (value: unknown) =>
-  value == null || value === "" || (Array.isArray(value) && value.length === 0);
-
 const isAlternative = (field: FilterCatalogField) => field.filterOperator?.toUpperCase() === "OR";
 
 function encodeValue(value: unknown, operator: OperatorJson, fieldType: FieldTypeJson): string {
@@ -85,7 +83,7 @@ function conditionOf(key: string, field: FilterCatalogField, values: FilterValue
   let lookupValue: string | undefined;
   if (fieldType === "LOOKUP") {
     const id = values[`${key}__lookupId`];
-    if (!isEmptyValue(id)) {
+    if (!isEmpty(id)) {
       lookupValue = String(value);
       value = id;
     } else if (Array.isArray(value) && value[0] && typeof value[0] === "object") {
@@ -113,7 +111,7 @@ export function buildFilterConditions(values: FilterValues, catalog: readonly Fi
   const conditions: FilterConditionJson[] = [];
   const alternatives: FilterConditionJson[] = [];
   for (const key of Object.keys(values)) {
-    if (key.includes("__lookupId") || key.startsWith("__orderBy") || isEmptyValue(values[key])) continue;
+    if (key.includes("__lookupId") || key.startsWith("__orderBy") || isEmpty(values[key])) continue;
     const name = fieldOfKey(key);
     const field = catalog.find((entry) => entry.fieldName === name);
     const condition = field && conditionOf(key, field, values);
@@ -164,10 +162,10 @@ export function legacyValuesToConditions(
   if (!values || catalog.length === 0) return [];
   const find = (name: string) => catalog.find((field) => field.fieldName === name);
   return Object.entries(values).flatMap(([key, content]): FilterConditionJson[] => {
-    if (isEmptyValue(content) || notFields.has(key)) return [];
+    if (isEmpty(content) || notFields.has(key)) return [];
     const field = (key === "type" && find("tags[*].value")) || find(key);
     const value = Array.isArray(content)
-      ? content.filter((item) => !isEmptyValue(item)).join(",")
+      ? content.filter((item) => !isEmpty(item)).join(",")
       : encodeValue(content, "EQUALS", "STRING");
     if (!field || value === "") return [];
     const { fieldName, fieldType = "STRING", label } = field;

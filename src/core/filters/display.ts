@@ -2,7 +2,8 @@
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { ValuesJson } from "#schema/metadata/metadata_pb.js";
 import { formatDatetime, type DateValue } from "@/core/format/dates";
-import { isEmptyValue, type FilterCatalogField, type ListConditions } from "./conditions";
+import { isEmpty } from "@/core/services/records";
+import { type FilterCatalogField, type ListConditions } from "./conditions";
 import { findDatePreset } from "./datePresets";
 
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
@@ -60,7 +61,7 @@ function displayValue(condition: FilterConditionJson, field: FilterCatalogField)
 export function conditionsToChips(filter: ListConditions, catalog: readonly FilterCatalogField[]): ConditionChip[] {
   return [...filter.conditions, ...(filter.orConditions ?? [])].flatMap((condition) => {
     const field = catalog.find((entry) => entry.fieldName === condition.fieldName);
-    if (!field || isEmptyValue(condition.value)) return [];
+    if (!field || isEmpty(condition.value)) return [];
     const operator = condition.operator ?? "EQUALS";
     return [
       {

@@ -2,7 +2,8 @@
 import type { OperatorJson } from "#schema/metadata/filter_pb.js";
 import type { FieldTypeJson } from "#schema/metadata/metadata_pb.js";
 import type { FindFilter, FindFilterType } from "@/core/services/BaseService";
-import { isEmptyValue, type FilterCatalogField } from "./conditions";
+import { isEmpty } from "@/core/services/records";
+import { type FilterCatalogField } from "./conditions";
 import { findDatePreset, resolveRelativeDate } from "./datePresets";
 
 const types: Record<FindFilterType, [fieldType: FieldTypeJson, operator?: OperatorJson]> = {
@@ -95,7 +96,7 @@ export function legacyFilterToField(filter: FindFilter): FilterCatalogField {
   if (filter.isDay) field.isDay = true;
 
   const value = startValue(filter);
-  if (!isEmptyValue(value)) field.value = field.defaultValue = value;
+  if (!isEmpty(value)) field.value = field.defaultValue = value;
   if (filter.type === "lookup" && filter.lookupValueId) {
     field.value = field.defaultValue = filter.lookupValueId;
     field.lookupValue = String(filter.value ?? "");
@@ -125,7 +126,7 @@ export function legacyFiltersToCatalog(filters: readonly FindFilter[] | null | u
         fieldType: typeOf(filter)[0],
         operator: "BETWEEN",
         pin: filter.pin === true,
-        ...(!isEmptyValue(value) && { value }),
+        ...(!isEmpty(value) && { value }),
       },
     ];
   });

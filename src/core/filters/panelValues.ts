@@ -1,7 +1,8 @@
 /** The values of the filter panel and its field editors. All functions return a new object. */
-import { fieldOfKey, isEmptyValue, type FilterCatalogField, type FilterValues } from "./conditions";
+import { fieldOfKey, type FilterCatalogField, type FilterValues } from "./conditions";
 import { findDatePreset, resolveDatePreset, resolveRelativeDate } from "./datePresets";
 import { captionOf, formatFilterDate, formatFilterValue, isDateType, isNumberType } from "./display";
+import { isEmpty } from "@/core/services/records";
 
 const signs: Record<string, string> = { GT: ">", GTE: "≥", LT: "<", LTE: "≤", EQUALS: "=" };
 
@@ -48,7 +49,7 @@ export function seedValues(catalog: readonly FilterCatalogField[]): FilterValues
   const values: FilterValues = {};
   for (const field of catalog) {
     const { fieldName, value } = field;
-    if (isEmptyValue(value)) continue;
+    if (isEmpty(value)) continue;
     if (!isDateType(field.fieldType)) {
       values[valueKey(field)] = field.lookupValue || value;
       if (field.lookupValue) values[lookupKey(field)] = value;
@@ -74,7 +75,7 @@ export function withValue(values: FilterValues, field: FilterCatalogField, key: 
   const next = { ...values, [key]: value };
   // Setting a single bound replaces a period chosen by name.
   if (key !== field.fieldName) delete next[field.fieldName];
-  if (isEmptyValue(value)) delete next[key];
+  if (isEmpty(value)) delete next[key];
   return next;
 }
 
@@ -104,7 +105,7 @@ export function withRecord(
 }
 
 export const isFieldActive = (values: FilterValues, { fieldName }: FilterCatalogField): boolean =>
-  fieldName !== "main" && keysOf(values, fieldName).some((key) => !isEmptyValue(values[key]) && values[key] !== false);
+  fieldName !== "main" && keysOf(values, fieldName).some((key) => !isEmpty(values[key]) && values[key] !== false);
 
 /** What a field is filtered by, as text. */
 export function fieldText(values: FilterValues, field: FilterCatalogField): string {
@@ -120,7 +121,7 @@ export function fieldText(values: FilterValues, field: FilterCatalogField): stri
     return from ? `A partir de ${from}` : to ? `Até ${to}` : "";
   }
   if (isDate || isNumberType(fieldType)) {
-    return isEmptyValue(value) ? "" : [signs[operatorOf(field)], show(value)].filter(Boolean).join(" ");
+    return isEmpty(value) ? "" : [signs[operatorOf(field)], show(value)].filter(Boolean).join(" ");
   }
   if (fieldType === "BOOLEAN")
     return { true: "Sim", false: "Não", null: "" }[String(answerOf(values, field)) as "true"];

@@ -3,7 +3,8 @@ import { computed, onBeforeUnmount, ref, watch } from "vue";
 import type { FilterDataJson } from "#schema/filter/filter_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { $showMessage } from "@/core/dialogs";
-import { buildFilterConditions, isEmptyValue, type FilterCatalogField, type ListConditions } from "./conditions";
+import { isEmpty } from "@/core/services/records";
+import { buildFilterConditions, type FilterCatalogField, type ListConditions } from "./conditions";
 import { calendarDay } from "./datePresets";
 import { useSavedFilters } from "./useSavedFilters";
 import { useToday } from "./useToday";
@@ -67,7 +68,7 @@ const startEntries = (
 const defaultEntries = (catalog: readonly FilterCatalogField[]): FilterEntry[] =>
   startEntries(
     catalog.flatMap(({ fieldName, fieldType, operator, value, defaultValue = value, lookupValue }) =>
-      isEmptyValue(defaultValue) || defaultValue === false
+      isEmpty(defaultValue) || defaultValue === false
         ? []
         : [{ fieldName, fieldType, operator, value: String(defaultValue), lookupValue }],
     ),

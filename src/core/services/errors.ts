@@ -251,3 +251,13 @@ export async function failingAs<Answer>(what: string, step: () => Promise<Answer
     throw errorRecord(what + getErrorMessage(failure, String(failure)));
   }
 }
+
+/** Logs a failed call and throws it on; the caller shows it. */
+export async function logged<Answer>(what: string, work: Promise<Answer>): Promise<Answer> {
+  try {
+    return await work;
+  } catch (failure) {
+    console.error(what, failure);
+    throw failure;
+  }
+}

@@ -26,7 +26,9 @@ export function cloneDeep<T>(value: T): T {
 export const cloneRecord = <T extends object>(record: T, strategy: CloneStrategy): T =>
   strategy === "shallow" ? { ...toRaw(record) } : cloneDeep(record);
 
-const isEmpty = (value: unknown) => value == null || value === "" || (Array.isArray(value) && value.length === 0);
+/** Whether a member holds nothing; 0 and false are values. */
+export const isEmpty = (value: unknown): boolean =>
+  value == null || value === "" || (Array.isArray(value) && value.length === 0);
 
 /** Whether two records are equal to a user: missing, null, empty text and empty list are the same. */
 export function isSameData(one: unknown, other: unknown): boolean {
@@ -87,4 +89,13 @@ export function nextLocalId(list: object[]): string {
   let number = list.length + 1;
   while (used.has(String(number))) number++;
   return String(number);
+}
+
+/** Fills in what a record lacks from a model, in place, and in its parts too. */
+export function complete<T extends object>(target: T, model: T): T {
+  for (const [name, value] of Object.entries(model) as [keyof T, unknown][]) {
+    if (target[name] == null) target[name] = value as T[keyof T];
+    else if (typeof value === "object" && value && !Array.isArray(value)) complete(target[name] as object, value);
+  }
+  return target;
 }

@@ -2,6 +2,7 @@
 import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { headerMembers } from "./shared/headerMembers";
+import { complete } from "@/core/services/records";
 
 export const newNote = (): NfeJson => ({
   pessoa: {},
@@ -33,14 +34,6 @@ const newTaxes = (): ImpostosJson => ({
   },
   is: {},
 });
-
-function complete<T extends object>(target: T, model: T): T {
-  for (const [name, value] of Object.entries(model) as [keyof T, unknown][]) {
-    if (target[name] == null) target[name] = value as T[keyof T];
-    else if (typeof value === "object" && value && !Array.isArray(value)) complete(target[name] as object, value);
-  }
-  return target;
-}
 
 /** Completes an item in place, before a form shows it and before it is saved. */
 export function initializeImpostos(item: NfeProdutoJson): NfeProdutoJson {

@@ -14,7 +14,7 @@ import {
   type GridColumn,
   type ListParams,
 } from "@/core/services/BaseService";
-import { hasErrorCode } from "@/core/services/errors";
+import { hasErrorCode, logged } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { partyOf } from "@/modules/people/shared/party";
@@ -223,17 +223,8 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
     };
   }
 
-  private async told<T>(text: string, work: Promise<T>): Promise<T> {
-    try {
-      return await work;
-    } catch (failure) {
-      console.error(text, failure);
-      throw failure;
-    }
-  }
-
   override crudList(params: ListParams = {}): Promise<StockMovementJson[]> {
-    return this.told("Erro ao listar movimentos:", super.crudList(params));
+    return logged("Erro ao listar movimentos:", super.crudList(params));
   }
 
   async setPessoa(person: PersonJson | null): Promise<void> {
@@ -263,7 +254,7 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
       ...(batch ? { batch } : {}),
     } as ItemJson;
     // Two equal items entered quickly are two.
-    const { stockMovement } = await this.told(
+    const { stockMovement } = await logged(
       "Erro ao adicionar produto:",
       this.call(calls.addProduto, { movementId: this.record.id, item }, { skipDedup: true }),
     );
@@ -277,7 +268,7 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
   ): Promise<{ record: StockMovementJson }> {
     const item = { quantidade, valorUnitario, obs: obs ?? "", ...(serial && { serial }), ...(batch && { batch }) };
     const request = { movementId: movementId || this.record.id, itemId, item };
-    const { stockMovement } = await this.told(
+    const { stockMovement } = await logged(
       "Erro ao atualizar produto:",
       this.call(calls.updateProduto, request, { skipDedup: true }),
     );

@@ -1,6 +1,7 @@
 /** The providers of the hub, each with the company's own connections to it. */
 import type { AvailableIntegrationJson, IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { settings } from "@/core/settings";
+import { isEmpty } from "@/core/services/records";
 import { connectionAlias } from "../shared/accountNames";
 import { providerCatalog, providerOf, serviceKey } from "../shared/catalog";
 import { categoryNames, categoryNumber, isConnectedStatus, type CategoryName } from "../shared/integrationEnums";
@@ -67,7 +68,6 @@ function applyOverride(
   };
 }
 
-const isEmpty = (value: unknown) => value == null || value === "" || (Array.isArray(value) && value.length === 0);
 /** What a server leaves empty changes nothing. */
 const filled = <T extends object>(item: T): Partial<T> =>
   Object.fromEntries(Object.entries(item).filter(([, value]) => !isEmpty(value))) as Partial<T>;

@@ -2,17 +2,8 @@ import { SorteioService as calls } from "#schema/sorteio/sorteio_calls.js";
 import type { ResponseJson } from "#schema/report/report_pb.js";
 import type { SorteioJson } from "#schema/sorteio/sorteio_pb.js";
 import { BaseService, type ListParams } from "@/core/services/BaseService";
+import { logged } from "@/core/services/errors";
 import { sorteioFields } from "./fields";
-
-/** Logs a failed call and throws it on; the caller shows it. */
-async function told<Answer>(text: string, work: Promise<Answer>): Promise<Answer> {
-  try {
-    return await work;
-  } catch (error) {
-    console.error(text, error);
-    throw error;
-  }
-}
 
 /** Raffles: for every so much that somebody buys he gets a coupon. */
 export class SorteioService extends BaseService<SorteioJson> {
@@ -57,11 +48,11 @@ export class SorteioService extends BaseService<SorteioJson> {
       ...(limit && { limit }),
       ...(page && { page }),
     };
-    return (await told("Erro ao listar sorteios:", this.call(calls.list, { filter }))).sorteioList ?? [];
+    return (await logged("Erro ao listar sorteios:", this.call(calls.list, { filter }))).sorteioList ?? [];
   }
 
   override async crudListByIds(ids: string[]): Promise<SorteioJson[]> {
-    return (await told("Erro ao listar sorteios por IDs:", this.call(calls.list, { ids }))).sorteioList ?? [];
+    return (await logged("Erro ao listar sorteios por IDs:", this.call(calls.list, { ids }))).sorteioList ?? [];
   }
 
   private taken({ sorteio = {} }: { sorteio?: SorteioJson }): { record: SorteioJson } {
@@ -70,22 +61,22 @@ export class SorteioService extends BaseService<SorteioJson> {
   }
 
   override async crudCreate() {
-    return this.taken(await told("Erro ao criar sorteio:", this.call(calls.create, { sorteio: this.record })));
+    return this.taken(await logged("Erro ao criar sorteio:", this.call(calls.create, { sorteio: this.record })));
   }
 
   override async crudUpdate() {
     return this.taken(
-      await told("Erro ao atualizar sorteio:", this.call(calls.update, { id: this.record.id, sorteio: this.record })),
+      await logged("Erro ao atualizar sorteio:", this.call(calls.update, { id: this.record.id, sorteio: this.record })),
     );
   }
 
   override async crudDelete(id = this.record.id): Promise<boolean> {
-    const answer = await told("Erro ao excluir sorteio:", this.call(calls.delete, { id }));
+    const answer = await logged("Erro ao excluir sorteio:", this.call(calls.delete, { id }));
     return (answer as { success?: boolean }).success ?? true;
   }
 
   async imprimir(id: string, cuponsIds: string[]): Promise<ResponseJson | undefined> {
-    return (await told("Erro ao imprimir sorteio:", this.call(calls.imprimir, { id, cuponsIds }))).response;
+    return (await logged("Erro ao imprimir sorteio:", this.call(calls.imprimir, { id, cuponsIds }))).response;
   }
 
   listCupons(id: string, page = 1) {

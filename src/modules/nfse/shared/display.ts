@@ -6,6 +6,7 @@ import type {
   TomadorJson,
 } from "#schema/nfse/nfse_pb.js";
 import { situationLabel } from "./situations.ts";
+import { complete } from "../../../core/services/records.ts";
 
 export type ShownNfse = Omit<NfseJson, "situacao"> & {
   situacao?: string;
@@ -67,14 +68,6 @@ export const newNfse = (): ShownNfse => ({
     valores: { trib: { gTribRegular: {}, gDif: {} }, gReeRepRes: { documentos: [] } },
   },
 });
-
-function complete<T extends object>(target: T, model: T): T {
-  for (const [name, value] of Object.entries(model) as [keyof T, unknown][]) {
-    if (target[name] == null) target[name] = value as T[keyof T];
-    else if (typeof value === "object" && value && !Array.isArray(value)) complete(target[name] as object, value);
-  }
-  return target;
-}
 
 export const newUnit = (): UnitJson => ({ inscImobFisc: "", cCib: "", endereco: {}, ajustesBc: [] });
 

@@ -29,7 +29,7 @@ import type { FindView } from "@/core/crud/service";
 import { dayEdge, formatDatetime, keptBound, toTimestamp } from "@/core/format/dates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { AnyRecord, CallOptions, FindFilter, ListParams } from "@/core/services/BaseService";
-import { errorRecord, hasErrorCode } from "@/core/services/errors";
+import { errorRecord, hasErrorCode, logged } from "@/core/services/errors";
 import { cloneDeep, newUuid } from "@/core/services/records";
 import { useConfigStore } from "@/core/stores/config";
 import type { OwnNote, SaleNote } from "@/modules/nfe/shared/noteKinds";
@@ -215,16 +215,6 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     return super.call(this.routed(method), request, options);
   }
 
-  /** Logs a failed call and throws it on. */
-  private async told<Answer>(what: string, work: Promise<Answer>): Promise<Answer> {
-    try {
-      return await work;
-    } catch (failure) {
-      console.error(what, failure);
-      throw failure;
-    }
-  }
-
   // --- Lists
 
   getFilters(showDelivery = false, segment = ""): FindFilter[] {
@@ -303,7 +293,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   }
 
   override async crudList(params: ListParams = {}): Promise<PedidoJson[]> {
-    const { pedidoList = [] } = await this.told(
+    const { pedidoList = [] } = await logged(
       "Erro ao listar pedidos:",
       this.call(calls.list, this.buildListRequest(params)),
     );
@@ -319,7 +309,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   async getByNumero(numero = this.record.numero): Promise<PedidoJson[]> {
     const request = { filter: { main: String(numero ?? "") }, ...(this.tipoDocumento && { tipo: this.tipoDocumento }) };
-    const { pedidoList = [] } = await this.told("Erro ao buscar pedido por número:", this.call(calls.list, request));
+    const { pedidoList = [] } = await logged("Erro ao buscar pedido por número:", this.call(calls.list, request));
     if (pedidoList.length) this.setList(pedidoList);
     return pedidoList;
   }
@@ -333,7 +323,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       ...(from && { previsaoEntregaGte: toTimestamp(dayEdge(from, "from")) }),
       ...(to && { previsaoEntregaLte: toTimestamp(dayEdge(to, "to")) }),
     };
-    return (await this.told("Erro ao buscar pedidos para entrega:", this.call(calls.list, request))).pedidoList ?? [];
+    return (await logged("Erro ao buscar pedidos para entrega:", this.call(calls.list, request))).pedidoList ?? [];
   }
 
   /** The person's last cycle of a document that comes back, of this service's own type. */
@@ -619,7 +609,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   /** `porForma`: a payment method asks for the table. */
   async aplicaTabelaPreco(porForma = false) {
     const { id: pedidoId, tabelaPreco } = this.record;
-    const answer = await this.told(
+    const answer = await logged(
       "Erro ao aplicar tabela de preço:",
       this.call(calls.aplicaTabelaPreco, { pedidoId, tabelaPreco, porForma }),
     );
@@ -660,7 +650,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       );
     };
     try {
-      const answer: AddPaymentResponseJson = await this.told("Erro ao adicionar pagamento ao pedido:", work());
+      const answer: AddPaymentResponseJson = await logged("Erro ao adicionar pagamento ao pedido:", work());
       return parentIds.length ? answer : this.take(answer.pedido!);
     } catch (failure) {
       if (parentIds.length || !hasErrorCode(failure, "NO_RESPONSE") || !(await this.hasPayments(payments)))
@@ -699,10 +689,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   async criarRegistroByOrcamento(id: string, tipo?: string, itensSerial: OrcamentoItemSerialJson[] = []) {
     const type = tipo ? this.getTipoMovimentacaoByTipo(tipo) : undefined;
-    const order = await this.told(
-      "Erro ao converter orçamento para pedido:",
-      this.orders.convert(id, type, itensSerial),
-    );
+    const order = await logged("Erro ao converter orçamento para pedido:", this.orders.convert(id, type, itensSerial));
     return { record: this.take(order) };
   }
 
@@ -745,7 +732,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   async vincularNfManualmente(note: string | { nfeId?: string; nfeTipo?: string }, tipo = "") {
     const { nfeId, nfeTipo } = typeof note === "string" ? { nfeId: note, nfeTipo: tipo } : note;
     if (!this.record.id) throw errorRecord("Salve o pedido antes de vincular uma NF");
-    const order = await this.told(
+    const order = await logged(
       "Erro ao vincular NF manualmente:",
       this.orders.linkNote(this.record.id, nfeId ?? "", nfeTipo ?? ""),
     );
@@ -759,7 +746,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   ) {
     const wanted = [ids].flat().filter((id): id is string => Boolean(id));
     if (!wanted.length) throw errorRecord("Nenhum pedido informado para recalcular");
-    const answer = await this.told(
+    const answer = await logged(
       "Erro ao recalcular comissão:",
       this.call(tools.recalcularComissao, { ids: wanted, sobrescreverManuais, incluirFechados }),
     );
@@ -784,7 +771,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       ...whenAsked.map((name) => [name, options[name] === true]),
     ]);
     const once = this.once.of("import", fileName, String(data.length), Object.values(flags).join());
-    return this.told(
+    return logged(
       "Erro ao importar pedido:",
       this.call(
         tools.import,
@@ -849,7 +836,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   /** The coupons of one raffle that the sale earned. */
   async imprimirCupomSorteio(raffleId = this.record.cuponsSorteios?.[0]?.id ?? "", order = this.record) {
     const cuponsIds = (order.cuponsSorteios ?? []).flatMap(({ id, cupomId }) => (id === raffleId && cupomId) || []);
-    const { response } = await this.told(
+    const { response } = await logged(
       "Erro ao imprimir sorteio:",
       this.call(SorteioService.imprimir, { id: raffleId, cuponsIds }),
     );
@@ -887,7 +874,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       messageTemplateId,
       eventType,
     };
-    return this.told(
+    return logged(
       "Erro ao enviar pedido por email:",
       this.call(calls.sendByEmail, request, { once: this.once.of("send", JSON.stringify(request)) }),
     );
@@ -931,7 +918,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       pedidos = [],
       whatsappWeb = [],
       falhas = [],
-    } = await this.told(
+    } = await logged(
       "Erro ao enviar link de pagamento:",
       this.call(calls.sendPaymentLink, request, { once: this.once.of("charge", JSON.stringify(request)) }),
     );

@@ -14,7 +14,7 @@ import { type BadgeKind, escapeHtml, statusBadgeHtml } from "@/core/format/html"
 import { $style } from "@/core/kit/statusColors";
 import { toCents } from "@/core/money/money";
 import type { FindFilter, GridColumn, ListParams } from "@/core/services/BaseService";
-import { errorRecord } from "@/core/services/errors";
+import { errorRecord, logged } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { useAppStore } from "@/core/stores/app";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
@@ -146,33 +146,23 @@ export class RentCarService extends PedidoService {
     return super.buildListRequest({ ...others, ...(conditions.length && { conditions }) });
   }
 
-  /** Logs a failed call and throws it on. */
-  private async noted<Answer>(what: string, work: Promise<Answer>): Promise<Answer> {
-    try {
-      return await work;
-    } catch (failure) {
-      console.error(what, failure);
-      throw failure;
-    }
-  }
-
   override async crudList(params: ListParams = {}): Promise<PedidoJson[]> {
     return (
-      (await this.noted("Erro ao listar reservas:", this.call(orderCalls.list, this.buildListRequest(params))))
+      (await logged("Erro ao listar reservas:", this.call(orderCalls.list, this.buildListRequest(params))))
         .pedidoList ?? []
     );
   }
 
   override crudCreate(record?: PedidoJson) {
-    return this.noted("Erro ao criar reserva:", super.crudCreate(record));
+    return logged("Erro ao criar reserva:", super.crudCreate(record));
   }
 
   override crudUpdate(...given: Parameters<PedidoService["crudUpdate"]>) {
-    return this.noted("Erro ao atualizar reserva:", super.crudUpdate(...given));
+    return logged("Erro ao atualizar reserva:", super.crudUpdate(...given));
   }
 
   override crudDelete(...given: Parameters<PedidoService["crudDelete"]>) {
-    return this.noted("Erro ao excluir reserva:", super.crudDelete(...given));
+    return logged("Erro ao excluir reserva:", super.crudDelete(...given));
   }
 
   styleCell = (column: string, row: PedidoJson): string | { color: string } | undefined => {
@@ -342,6 +332,6 @@ export class RentCarService extends PedidoService {
       this.setRecord(first);
       return { record: this.record, importedList };
     };
-    return this.noted("Erro ao importar reserva do HQ Rental:", bring());
+    return logged("Erro ao importar reserva do HQ Rental:", bring());
   }
 }
