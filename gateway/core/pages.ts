@@ -46,6 +46,14 @@ const hosts = new Map<string, Page>();
 
 export const defineHost = (name: string, page: Page): void => void hosts.set(name, page);
 
+/** The address of such a page, at the port through which the client was called. */
+export const hostAddress =
+  (name: string) =>
+  ({ headers }: { headers: { host?: string } }): string => {
+    const port = (headers.host ?? "").split(":")[1];
+    return `http://${name}${port ? `:${port}` : ""}/`;
+  };
+
 export const findHost = (host = ""): Page | undefined => hosts.get(host.replace(/:\d+$/, "").toLowerCase());
 
 export const escapeHtml = (text: string): string =>

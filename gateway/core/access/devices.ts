@@ -46,9 +46,13 @@ const browsers: [RegExp, string][] = [
   [/Safari/, "Safari"],
 ];
 
-/** "Chrome no Windows", from how the browser describes itself. */
+/** Names of the browser and the system, from how the browser describes itself. */
+export const browserAndSystem = (userAgent = ""): (string | undefined)[] =>
+  [browsers, systems].map((list) => list.find(([mark]) => mark.test(userAgent))?.[1]);
+
+/** "Chrome no Windows" */
 export function describeBrowser(userAgent = ""): string {
-  const [browser, system] = [browsers, systems].map((list) => list.find(([mark]) => mark.test(userAgent))?.[1]);
+  const [browser, system] = browserAndSystem(userAgent);
   return [browser, system].filter(Boolean).join(" no ") || "Dispositivo sem nome";
 }
 

@@ -1,5 +1,5 @@
 /** Four schedules, one of them in Lisbon, with professionals, rooms and some months of appointments. */
-import type { AvailabilityRuleJson, DayOfWeekJson } from "#schema/agenda/common/common_pb.js";
+import type { AvailabilityRuleJson } from "#schema/agenda/common/common_pb.js";
 import { EventSchema, type EventJson, type EventStatusJson } from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema, type ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
@@ -11,20 +11,13 @@ import { nationalHoliday } from "../../../src/core/brazil/holidays.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { changeEvent } from "./shared/bookings.ts";
 import { eventsBetween } from "./shared/events.ts";
+import { weekdays } from "./shared/hours.ts";
 
 export const after = ["person"];
 
 const MINUTE = 60_000;
-const days: DayOfWeekJson[] = [
-  "DAY_OF_WEEK_MONDAY",
-  "DAY_OF_WEEK_TUESDAY",
-  "DAY_OF_WEEK_WEDNESDAY",
-  "DAY_OF_WEEK_THURSDAY",
-  "DAY_OF_WEEK_FRIDAY",
-  "DAY_OF_WEEK_SATURDAY",
-];
 const hours = (count: number, ...periods: [string, string][]): AvailabilityRuleJson[] =>
-  days
+  weekdays
     .slice(0, count)
     .flatMap((dayOfWeek) => periods.map(([startTime, endTime]) => ({ dayOfWeek, startTime, endTime, active: true })));
 

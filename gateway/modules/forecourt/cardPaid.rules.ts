@@ -17,21 +17,16 @@ import { changeOrder, createOrder } from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
 import { firstStage } from "../orders/shared/stages.ts";
-import { fillUps } from "./fillUps.ts";
+import { fillUps, within } from "./fillUps.ts";
 
 /** Longest time between a fill-up and its card payment. */
 const SOON = 10 * 60_000;
-
-const near = (fieldName: string, from: number, until: number) => [
-  { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: new Date(from).toISOString() } as const,
-  { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: new Date(until).toISOString() } as const,
-];
 
 const fillUpsOf = (context: Context, { vendedorId, valorBruto, dataHora = "" }: VendaCartaoJson): AbastecimentoJson[] =>
   fillUps(context)
     .list({
       match: { frentistaId: vendedorId, situacao: "SITUACAO_PENDENTE" },
-      conditions: near("dataHora", Date.parse(dataHora) - SOON, Date.parse(dataHora)),
+      conditions: within("dataHora", Date.parse(dataHora) - SOON, Date.parse(dataHora)),
     })
     .filter(({ valorTotal, bloqueio }) => !bloqueio && toCents(valorTotal) === toCents(valorBruto));
 
@@ -43,7 +38,7 @@ const cardSalesOf = (
     .records(VendaCartaoSchema)
     .list({
       match: { vendedorId: frentistaId, situacao: "SITUACAO_PENDENTE" },
-      conditions: near("dataHora", Date.parse(dataHora), Date.parse(dataHora) + SOON),
+      conditions: within("dataHora", Date.parse(dataHora), Date.parse(dataHora) + SOON),
     })
     .filter(({ valorBruto, pedidoId }) => !pedidoId && toCents(valorBruto) === toCents(valorTotal));
 

@@ -23,7 +23,16 @@ import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder } from "../orders/shared/orders.ts";
 import { agentContext, agentOf, tellBoards } from "./agent.ts";
 import { sellIfPaid } from "./cardPaid.rules.ts";
-import { changeFillUp, completed, demandFree, fillUps, followSale, release, releaseForgotten } from "./fillUps.ts";
+import {
+  changeFillUp,
+  completed,
+  demandFree,
+  fillUps,
+  followSale,
+  release,
+  releaseForgotten,
+  within,
+} from "./fillUps.ts";
 import { nozzlePrice, nozzles } from "./shared/fuels.ts";
 
 const MINUTE = 60_000;
@@ -33,11 +42,6 @@ const SOME_CENTS = 10;
 const TYPED = "Digitado";
 
 // --- What the pumps report
-
-const within = (fieldName: string, from: number, until: number) => [
-  { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: new Date(from).toISOString() } as const,
-  { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: new Date(until).toISOString() } as const,
-];
 
 const isAlike = (line: PedidoProdutoJson, { volume, valorTotal }: AbastecimentoJson) =>
   litres3(Number(line.quantidade) - Number(volume)) === 0 || toCents(line.valorTotal) === toCents(valorTotal);

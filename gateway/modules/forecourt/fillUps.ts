@@ -16,6 +16,12 @@ import { tellBoards } from "./agent.ts";
 
 export const fillUps = (context: Context) => context.records(AbastecimentoSchema);
 
+/** Conditions for moments between two others. */
+export const within = (fieldName: string, from: number, until: number) => [
+  { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: new Date(from).toISOString() } as const,
+  { fieldName, fieldType: "DATE_TIME", operator: "LTE", value: new Date(until).toISOString() } as const,
+];
+
 export function changeFillUp(
   context: Context,
   fillUp: AbastecimentoJson,

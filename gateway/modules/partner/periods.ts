@@ -1,6 +1,7 @@
 /** The requested period, and the one before it. */
 import type { PeriodoRequestJson } from "#schema/parceiro/parceiro_pb.js";
 import { addDays, addMonths, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
+import { dayText } from "../../../src/core/money/days.ts";
 import { invalid } from "../../core/errors.ts";
 import { daySpan } from "../../core/zone.ts";
 
@@ -11,7 +12,6 @@ export interface Period {
 
 const MOST_DAYS = 400;
 const endOf = (month: string): Day => addDays(addMonths(`${month}-01`, 1), -1);
-const dayText = (day: Day) => day.split("-").reverse().join("/");
 const monthOf = (month: string): Period => ({ first: `${month}-01`, last: endOf(month) });
 
 export function readPeriod({

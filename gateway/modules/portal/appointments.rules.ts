@@ -19,7 +19,7 @@ import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import { book, changeEvent, resourceOf } from "../agenda/shared/bookings.ts";
 import { events, eventsBetween, eventsToCome, isCancelled } from "../agenda/shared/events.ts";
-import { openHours } from "../agenda/shared/hours.ts";
+import { openHours, weekdays } from "../agenda/shared/hours.ts";
 import { endNotice } from "../agenda/shared/notices.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { isSold } from "./agreements.ts";
@@ -196,16 +196,6 @@ rule(PortalService.method.cancelAppointment, ({ id = "" }, context) => {
 });
 
 // --- Working hours of professionals
-
-const weekdays: DayOfWeekJson[] = [
-  "DAY_OF_WEEK_MONDAY",
-  "DAY_OF_WEEK_TUESDAY",
-  "DAY_OF_WEEK_WEDNESDAY",
-  "DAY_OF_WEEK_THURSDAY",
-  "DAY_OF_WEEK_FRIDAY",
-  "DAY_OF_WEEK_SATURDAY",
-  "DAY_OF_WEEK_SUNDAY",
-];
 
 function ownResource(context: Context): ResourceJson {
   const resource = resourceOf(context, personId(context));

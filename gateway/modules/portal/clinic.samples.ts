@@ -2,7 +2,7 @@
 import { PartnershipSchema } from "#schema/partnership/partnership_pb.js";
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
-import type { AvailabilityRuleJson, DayOfWeekJson } from "#schema/agenda/common/common_pb.js";
+import type { AvailabilityRuleJson } from "#schema/agenda/common/common_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
@@ -25,6 +25,7 @@ import { orders } from "../orders/shared/orders.ts";
 import { createAccount } from "./accounts.ts";
 import { makePerson } from "./samplePeople.ts";
 import { bookPastPayments } from "../orders/shared/pastPayments.ts";
+import { weekdays } from "../agenda/shared/hours.ts";
 
 export const after = ["config", "person", "paymentMethods", "agenda", "portal", "contracts"];
 export const demoOnly = true;
@@ -87,16 +88,10 @@ function portrait(place: number): string {
   return picture.toString("base64");
 }
 
-const days: DayOfWeekJson[] = [
-  "DAY_OF_WEEK_MONDAY",
-  "DAY_OF_WEEK_TUESDAY",
-  "DAY_OF_WEEK_WEDNESDAY",
-  "DAY_OF_WEEK_THURSDAY",
-  "DAY_OF_WEEK_FRIDAY",
-  "DAY_OF_WEEK_SATURDAY",
-];
 const hours = (...periods: [string, string][]): AvailabilityRuleJson[] =>
-  days.flatMap((dayOfWeek) => periods.map(([startTime, endTime]) => ({ dayOfWeek, startTime, endTime, active: true })));
+  weekdays
+    .slice(0, 6)
+    .flatMap((dayOfWeek) => periods.map(([startTime, endTime]) => ({ dayOfWeek, startTime, endTime, active: true })));
 
 const sample: Sample = (context, size) => {
   const config = context.records(ConfigSchema).find(context.orgId);

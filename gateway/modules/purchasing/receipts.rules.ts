@@ -10,6 +10,7 @@ import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoqu
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { quantityText } from "../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, proportion, sum, toCents } from "../../../src/core/money/money.ts";
 import { cleanKey, parseChaveAcesso } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { AWAITED, exactQuantity, noteNumber, openQuantity } from "../../../src/modules/purchasing/shared/orderRules.ts";
@@ -25,8 +26,6 @@ import { ownCode } from "../products/shared/find.ts";
 import { keyOfReceipt, receiveGoods, withoutReceipt } from "./deliveries.ts";
 import { demandConsent } from "./purchaseOrders.rules.ts";
 import { changePurchaseOrder, orderLabel, quantitiesOnOrder, settledOrder } from "./shared/orders.ts";
-
-const amount = (quantity = 0) => quantity.toLocaleString("pt-BR", { maximumFractionDigits: 3 });
 
 /**
  * A product may have got variations since it was ordered. Of its item, the quantity that has come becomes an item of the named variation; the rest
@@ -89,7 +88,7 @@ function excessOf(items: readonly PurchaseOrderItemJson[]): string {
   return over
     .map(
       ({ productName, quantity, receivedQuantity, unit }) =>
-        `${productName}: pedido ${amount(quantity)} ${unit}, recebido ${amount(receivedQuantity)} ${unit}`,
+        `${productName}: pedido ${quantityText(quantity)} ${unit}, recebido ${quantityText(receivedQuantity)} ${unit}`,
     )
     .join("; ");
 }
@@ -181,7 +180,7 @@ function noteOfReceipts(context: Context, order: PurchaseOrderJson, receipts: re
 function demandNothingNew({ receipts = [] }: PurchaseOrderJson, known = receipts.length): void {
   const latest = receipts.at(-1);
   if (!latest || known >= receipts.length) return;
-  const what = latest.items!.map(({ productName, quantity }) => `${productName}: ${amount(quantity)}`).join(", ");
+  const what = latest.items!.map(({ productName, quantity }) => `${productName}: ${quantityText(quantity)}`).join(", ");
   const text = `${latest.userName} registrou um recebimento deste pedido agora há pouco (${what}). Confira o que ainda falta.`;
   throw new Refusal(409, "RECEIPT_MEANWHILE", text);
 }

@@ -5,10 +5,10 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
+import { plateOf } from "../../../src/core/format/text.ts";
 import { conflictsOf, OUT_OF_USE } from "./reservations.ts";
 
 const method = FleetService.method;
-const plainPlate = (plate = "") => plate.toUpperCase().replace(/[^A-Z\d]/g, "");
 
 function demandOwnPlate(context: Context, { id, licensePlate }: VehicleJson): void {
   const others = licensePlate ? context.records(VehicleSchema).list({ match: { licensePlate } }) : [];
@@ -27,7 +27,7 @@ function demandUnreserved(context: Context, id: string, done: string): void {
 }
 
 function checked(context: Context, vehicle: VehicleJson, id = ""): VehicleJson {
-  const licensePlate = plainPlate(vehicle.licensePlate);
+  const licensePlate = plateOf(vehicle.licensePlate);
   if (!vehicle.model?.trim()) throw invalid("Informe o modelo do veículo.", "vehicle.model");
   demandOwnPlate(context, { id, licensePlate });
   if (

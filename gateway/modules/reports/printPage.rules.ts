@@ -1,12 +1,9 @@
 /** Page for printing documents that contain scripts. It has a host name of its own, without client and API, so that the scripts can reach nothing. */
-import { clientSettings, defineHost } from "../../core/pages.ts";
+import { clientSettings, defineHost, hostAddress } from "../../core/pages.ts";
 
 const HOST = "impressao.localhost";
 
-clientSettings.printPageUrl = ({ headers }) => {
-  const port = (headers.host ?? "").split(":")[1];
-  return `http://${HOST}${port ? `:${port}` : ""}/`;
-};
+clientSettings.printPageUrl = hostAddress(HOST);
 
 const policy = [
   "default-src data: blob: 'unsafe-inline'",

@@ -2,14 +2,11 @@
  * Page for the chat script of a reseller. It has a host name of its own, without client and API, so that the script can reach no session and no
  * sign-in page.
  */
-import { clientSettings, defineHost } from "../../core/pages.ts";
+import { clientSettings, defineHost, hostAddress } from "../../core/pages.ts";
 
 const HOST = "chat.localhost";
 
-clientSettings.supportChatUrl = ({ headers }) => {
-  const port = (headers.host ?? "").split(":")[1];
-  return `http://${HOST}${port ? `:${port}` : ""}/`;
-};
+clientSettings.supportChatUrl = hostAddress(HOST);
 
 const policy = [
   "default-src https: data: blob: 'unsafe-inline' 'unsafe-eval'",

@@ -1,6 +1,7 @@
 /** SPED Fiscal: one file for each record. It can be made again at any time, and is sent to the accountant. */
 import { SpedFiscalSchema, SpedFiscalService, type SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { addMonths } from "../../../src/core/money/dueDates.ts";
+import { dayText } from "../../../src/core/money/days.ts";
 import { formatDocument, isEmail } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -40,7 +41,6 @@ rule(method.update, (request, context, generic) => {
   });
 });
 
-const monthText = (competencia: string) => competencia.split("-").reverse().join("/");
 const monthAfter = (competencia: string, months = 1) => addMonths(`${competencia}-01`, months).slice(0, 7);
 
 /** The ICMS and IPI credit that is left from the previous month. */
@@ -74,7 +74,7 @@ rule(method.gera, ({ id = "" }, context) => {
   const spedFiscal = context.transaction(() => {
     if (old) removeFile(context, old, true);
     if (before.icms !== credit.icms || before.ipi !== credit.ipi)
-      tellBooks(context, monthAfter(competencia), `O saldo credor de ${monthText(competencia)} mudou`);
+      tellBooks(context, monthAfter(competencia), `O saldo credor de ${dayText(competencia)} mudou`);
     return records.update(id, {
       ...record,
       arquivoNome,
@@ -113,8 +113,8 @@ rule(method.enviarEmail, ({ id = "", email = "", nomeDestinatario }, context) =>
   const org = context.orgs.get(context.orgId);
   sendMail(context, {
     to: email,
-    subject: `SPED Fiscal de ${monthText(record.competencia!)}, ${org.name}`,
-    text: `${nomeDestinatario ? `Olá, ${nomeDestinatario}!\n\n` : ""}Segue o arquivo do SPED Fiscal de ${monthText(record.competencia!)} de ${org.name}, CNPJ ${formatDocument(org.cpfCnpj ?? "")}.`,
+    subject: `SPED Fiscal de ${dayText(record.competencia!)}, ${org.name}`,
+    text: `${nomeDestinatario ? `Olá, ${nomeDestinatario}!\n\n` : ""}Segue o arquivo do SPED Fiscal de ${dayText(record.competencia!)} de ${org.name}, CNPJ ${formatDocument(org.cpfCnpj ?? "")}.`,
     files: [{ name, contentType: type, content: bytes }],
   });
   const { email: named, acompanhamento } = accountantOf(context, context.orgId);

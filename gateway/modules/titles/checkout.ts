@@ -2,7 +2,7 @@
 import { randomInt } from "node:crypto";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
+import { freeFieldOf, makeBoleto } from "../../../src/core/brazil/boleto.ts";
 import { amountOfPix, pixCode } from "../../../src/core/brazil/pix.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
@@ -100,8 +100,7 @@ const BANK = "001";
 
 /** The boleto's line, and the data for the bank, for a title and its payment method. */
 export function boletoOf(title: ContasJson, agreement = "", wallet = "") {
-  const digits = (text: string, length: number) => text.replace(/\D/g, "").slice(-length).padStart(length, "0");
-  const free = `${digits(agreement, 7)}${digits(String(title.numero), 16)}${digits(wallet || "17", 2)}`;
+  const free = freeFieldOf(agreement, String(title.numero), wallet);
   // The boleto of an overdue title is due today, with the current debt.
   const due = dayOf(title.vencimento!);
   const day = due < today() ? today() : due;

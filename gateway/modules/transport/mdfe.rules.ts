@@ -6,6 +6,7 @@ import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { plateOf } from "../../../src/core/format/text.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { NORMAL_EMISSION } from "../../../src/modules/transport/shared/manifestCodes.ts";
@@ -153,7 +154,7 @@ rule(method.listVeiculos, (_request, context) => ({ veiculos: vehiclesOf(context
 
 /** Finds a vehicle in earlier manifests, else in the registered carriers. */
 rule(method.consultaVeiculo, ({ placa = "" }, context) => {
-  const plate = placa.toUpperCase().replace(/[^A-Z0-9]/g, "");
+  const plate = plateOf(placa);
   const known = manifests(context).first({
     match: { "rodoviario.tracaoPlaca": plate },
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],

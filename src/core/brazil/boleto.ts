@@ -31,6 +31,12 @@ function modulo11(digits: string): string {
   return String(rest > 9 ? 1 : rest);
 }
 
+/** The free field of Banco do Brasil: agreement, number of the title, wallet. */
+export function freeFieldOf(agreement: string, number: string, wallet: string): string {
+  const digits = (text: string, length: number) => text.replace(/\D/g, "").slice(-length).padStart(length, "0");
+  return `${digits(agreement, 7)}${digits(number, 16)}${digits(wallet || "17", 2)}`;
+}
+
 /** A boleto of a bank; the free field of 25 digits names account and title in the bank's own way. */
 export function makeBoleto(bankCode: string, dueDate: Day, amount: Cents, freeField: string): Boleto {
   if (!/^\d{3}$/.test(bankCode) || !/^\d{25}$/.test(freeField) || amount < 0 || amount > 9_999_999_999) {

@@ -126,3 +126,9 @@ export const fieldNameOf = (member: string): string => member.replace(/[A-Z]/g, 
 
 /** A text for comparisons: without accents and capitals. */
 export const fold = (text = ""): string => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
+
+/** A number plate as it is compared, in upper-case letters and digits: "abc-1d23" is "ABC1D23". */
+export const plateOf = (typed: unknown): string =>
+  String(typed ?? "")
+    .toUpperCase()
+    .replace(/[^A-Z\d]/g, "");

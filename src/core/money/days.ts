@@ -13,5 +13,11 @@ export const today = (): Day => dayOf(new Date());
 /** The day's first moment, as records keep a due date. */
 export const startOf = (day: Day): string => toDayTimestamp(day.slice(0, 10))!;
 
-/** "31/12/2026". */
+/** "31/12/2026"; "12/2026" for a month. */
 export const dayText = (day: Day): string => day.slice(0, 10).split("-").reverse().join("/");
+
+/** "dez/26", for the month "2026-12". */
+export const shortMonth = (month = ""): string =>
+  new Date(`${month}-15T12:00:00`)
+    .toLocaleDateString("pt-BR", { month: "short", year: "2-digit" })
+    .replace(". de ", "/");

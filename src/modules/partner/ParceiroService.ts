@@ -12,6 +12,7 @@ import type { ContadorJson } from "#schema/config/fiscal_pb.js";
 import { calendarDay } from "@/core/filters/datePresets";
 import { formatDocument } from "@/core/format/text";
 import { addDays, addMonths } from "@/core/money/dueDates";
+import { dayText } from "@/core/money/days";
 import { PortalBaseService } from "@/core/services/PortalBaseService";
 import { type OnceKey, OnceKeys } from "@/core/services/once";
 import { getDeviceId } from "@/core/session/device";
@@ -23,8 +24,8 @@ export const competenciaPadrao = (today = calendarDay()): string =>
 export const dataInicialPadrao = (today = calendarDay()): string => `${competenciaPadrao(today)}-01`;
 export const dataFinalPadrao = (today = calendarDay()): string => addDays(`${today.slice(0, 7)}-01`, -1);
 export const dataParaEnvio = (day: string): string => day.slice(0, 10);
-export const formataCompetencia = (month: string): string => month.split("-").reverse().join("/");
-export const formataData = (day: string): string => day.split("-").reverse().join("/");
+export const formataCompetencia = dayText;
+export const formataData = dayText;
 export const formataCpfCnpj = (text?: string | null): string => formatDocument(text ?? "");
 
 export const loginRoute = (redirect = "") => ({

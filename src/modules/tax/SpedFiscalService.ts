@@ -3,12 +3,11 @@ import type { GeraResponseJson, SpedFiscalJson } from "#schema/spedfiscal/spedfi
 import { gridColumns } from "@/core/fields/columns";
 import { type Fields, OF } from "@/core/fields/fields";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
+import { dayText } from "@/core/money/days";
 import { OnceKeys } from "@/core/services/once";
 
 /** A month with many notes takes a while. */
 const LONG = 300_000;
-
-const monthText = (competencia: string) => competencia.split("-").reverse().join("/");
 
 export const purposes = [
   { value: "0", text: "Original" },
@@ -17,7 +16,7 @@ export const purposes = [
 
 export const spedFields = {
   [OF]: "spedfiscal.SpedFiscal",
-  competencia: { caption: "Mês", show: monthText },
+  competencia: { caption: "Mês", show: dayText },
   finalidade: { caption: "Finalidade", options: purposes.map(({ value, text }) => ({ value, label: text })) },
   perfil: { caption: "Perfil" },
   geradoEm: { caption: "Gerado em", type: "datetime" },

@@ -11,8 +11,7 @@ import { momentOf, weekdayOf } from "../../../../src/modules/agenda/shared/zones
 
 export type Stretch = readonly [from: number, to: number];
 
-const weekdays: DayOfWeekJson[] = [
-  "DAY_OF_WEEK_UNSPECIFIED",
+export const weekdays: readonly DayOfWeekJson[] = [
   "DAY_OF_WEEK_MONDAY",
   "DAY_OF_WEEK_TUESDAY",
   "DAY_OF_WEEK_WEDNESDAY",
@@ -70,7 +69,7 @@ function openingOf({ availability = [], exceptions = [] }: Week, day: string, zo
     momentOf(day, startTime || "00:00", zone),
     momentOf(day, endTime && endTime !== "00:00" ? endTime : "24:00", zone),
   ];
-  const rules = availability.filter(({ active, dayOfWeek }) => active && dayOfWeek === weekdays[weekdayOf(day)]);
+  const rules = availability.filter(({ active, dayOfWeek }) => active && dayOfWeek === weekdays[weekdayOf(day) - 1]);
   const today = exceptions.filter(({ date = "", endDate }) => day >= date && day <= (endDate || date));
   const closed = today.filter(({ available }) => !available);
   const usual = holiday ? [] : rules.map(stretch);
@@ -108,7 +107,7 @@ export function openHours(schedule: ScheduleJson, resources: readonly ResourceJs
 
 /** The opening without the absences of a resource that has no hours of its own. */
 function withExceptions(resource: ResourceJson, opening: Opening, day: string, zone: string): Opening {
-  const allDay = { dayOfWeek: weekdays[weekdayOf(day)], active: true };
+  const allDay = { dayOfWeek: weekdays[weekdayOf(day) - 1], active: true };
   const own = openingOf({ availability: [allDay], exceptions: resource.exceptions }, day, zone);
   return { open: common(opening.open, own.open), reason: own.reason };
 }

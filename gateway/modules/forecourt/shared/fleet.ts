@@ -3,10 +3,11 @@ import { ConvenioSchema, type ConvenioJson } from "#schema/convenio/convenio_pb.
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { VeiculoSchema, type VeiculoJson } from "#schema/veiculo/veiculo_pb.js";
 import { formataDinheiro, quantityText, toNumber } from "../../../../src/core/format/numbers.ts";
+import { plateOf } from "../../../../src/core/format/text.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { dayInMonth, type Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
-import { fuelLitres, isFuelLine, litres3, plateOf } from "../../../../src/modules/forecourt/shared/fuel.ts";
+import { fuelLitres, isFuelLine, litres3 } from "../../../../src/modules/forecourt/shared/fuel.ts";
 import { limitesDoVeiculo, limitKeys, validaVinculo } from "../../../../src/modules/forecourt/shared/frotaPdv.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";

@@ -3,7 +3,7 @@ import { randomBytes } from "node:crypto";
 import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { makeBoleto } from "../../../../src/core/brazil/boleto.ts";
+import { freeFieldOf, makeBoleto } from "../../../../src/core/brazil/boleto.ts";
 import { pixCode } from "../../../../src/core/brazil/pix.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
@@ -195,8 +195,7 @@ export function chargeBoleto(
   const amount = amountFor(context, order, method, part);
   const { diasPagamentoAposVencimento, convenioCobranca = "", carteiraCobranca = "" } = method.integration ?? {};
   const due = boletoDay(order, method);
-  const digits = (text: string, length: number) => text.replace(/\D/g, "").slice(-length).padStart(length, "0");
-  const free = `${digits(convenioCobranca, 7)}${digits(String(Date.now()), 16)}${digits(carteiraCobranca || "17", 2)}`;
+  const free = freeFieldOf(convenioCobranca, String(Date.now()), carteiraCobranca);
   const until = endOf(addDays(due, Number(diasPagamentoAposVencimento) || 0));
   return chargeFor(context, {
     order,

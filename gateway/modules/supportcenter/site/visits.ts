@@ -7,9 +7,11 @@ import type {
   VisitorStatsResponseJson,
 } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
+import { dayText } from "../../../../src/core/money/days.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { guestsOn } from "../../../core/realtime.ts";
+import { browserAndSystem } from "../../../core/access/devices.ts";
 import { configOf } from "../config.ts";
 import { visitorsOf } from "../contacts.ts";
 import { widgetsOf } from "../shared/widgets.ts";
@@ -55,29 +57,11 @@ export function arrivalOf(landing: string, referrer: string): Arrival {
   return { trafficSource: kind[0], trafficSourceName: kind[1], utmSource, utmMedium, utmCampaign };
 }
 
-const firstMatch = (text: string, table: [RegExp, string][]) =>
-  table.find(([pattern]) => pattern.test(text))?.[1] ?? "";
-
-export const deviceOf = (agent = ""): Pick<VisitorJson, "browser" | "os" | "device" | "userAgent"> => ({
-  userAgent: agent.slice(0, 300),
-  browser: firstMatch(agent, [
-    [/Edg\//, "Edge"],
-    [/OPR\//, "Opera"],
-    [/SamsungBrowser/, "Samsung Internet"],
-    [/Firefox|FxiOS/, "Firefox"],
-    [/Chrome|CriOS/, "Chrome"],
-    [/Safari/, "Safari"],
-  ]),
-  os: firstMatch(agent, [
-    [/Android/, "Android"],
-    [/iPhone|iPad/, "iOS"],
-    [/Windows/, "Windows"],
-    [/Mac OS/, "macOS"],
-    [/CrOS/, "ChromeOS"],
-    [/Linux/, "Linux"],
-  ]),
-  device: /iPad|Tablet/.test(agent) ? "Tablet" : /Mobi|Android|iPhone/.test(agent) ? "Celular" : "Computador",
-});
+export function deviceOf(agent = ""): Pick<VisitorJson, "browser" | "os" | "device" | "userAgent"> {
+  const [browser = "", os = ""] = browserAndSystem(agent);
+  const device = /iPad|Tablet/.test(agent) ? "Tablet" : /Mobi|Android|iPhone/.test(agent) ? "Celular" : "Computador";
+  return { userAgent: agent.slice(0, 300), browser, os, device };
+}
 
 /** Updates the visitor after a heartbeat or page view of his browser. */
 export function noteVisit(
@@ -235,7 +219,7 @@ export function visitorStats(context: Context, from: string, to: string): Visito
   const [bestDay, best] = allDays.busiest;
   return {
     totals: groupOf("", "", totals),
-    days: days.sorted((day) => day.split("-").reverse().join("/")),
+    days: days.sorted(dayText),
     hours: hours.sorted((hour) => `${Number(hour)}h`),
     connections: widgets.sorted((id) => names.get(id) ?? "Chat excluído"),
     records: {

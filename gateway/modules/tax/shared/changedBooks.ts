@@ -2,6 +2,7 @@
 import { SpedFiscalSchema } from "#schema/spedfiscal/spedfiscal_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { defineEvent, notify } from "../../../core/notifications.ts";
+import { dayText } from "../../../../src/core/money/days.ts";
 import { endXmlDelivery } from "../../partner/shared/deliveries.ts";
 
 const changed = defineEvent({
@@ -11,8 +12,6 @@ const changed = defineEvent({
   group: "fiscal",
   permission: "fiscal.sped.consulta fiscal.nfe.consulta",
 });
-
-const monthText = (competencia: string) => competencia.split("-").reverse().join("/");
 
 /** Adds a warning to each generated file of the month ("2026-12"), once. */
 export function tellBooks(context: Context, competencia: string, what = "Notas deste mês mudaram"): void {
@@ -25,7 +24,7 @@ export function tellBooks(context: Context, competencia: string, what = "Notas d
     if (enviadoEm)
       notify(context, {
         event: changed,
-        title: `O SPED Fiscal de ${monthText(competencia)} mudou depois de enviado`,
+        title: `O SPED Fiscal de ${dayText(competencia)} mudou depois de enviado`,
         body: `${text} Envie-o de novo ao contador.`,
         actionUrl: `/sped-fiscal?id=${id}`,
         tag: id,
@@ -44,7 +43,7 @@ export function tellXmls(context: Context, competencia: string): void {
   if (endXmlDelivery(context.store, context.orgId, competencia))
     notify(context, {
       event: changed,
-      title: `Os XMLs de ${monthText(competencia)} mudaram depois de enviados`,
+      title: `Os XMLs de ${dayText(competencia)} mudaram depois de enviados`,
       body: "Uma nota do mês foi autorizada, aceita ou cancelada depois. Envie os XMLs de novo ao contador.",
       actionUrl: "/nfe",
       tag: `xml-${competencia}`,

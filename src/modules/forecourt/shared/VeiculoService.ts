@@ -3,9 +3,9 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { VeiculoService as calls } from "#schema/veiculo/veiculo_calls.js";
 import type { AutorizaResponseJson, ComprovanteResponseJson, VeiculoJson } from "#schema/veiculo/veiculo_pb.js";
 import { gridColumns } from "@/core/fields/columns";
+import { plateOf } from "@/core/format/text";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { counted, vehicleFields } from "./fields";
-import { plateOf } from "./fuel";
 
 /** Vehicles of customers who fill up under an agreement. */
 export class VeiculoService extends BaseCrudService<VeiculoJson> {

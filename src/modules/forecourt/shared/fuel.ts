@@ -15,12 +15,6 @@ export const isFuelLine = ({ postoNumBico, codigoAnp }: PedidoProdutoJson): bool
 export const fuelLitres = ({ produtos = [] }: PedidoJson): number =>
   litres3(produtos.filter(isFuelLine).reduce((sum, { quantidade }) => sum + Number(quantidade ?? 0), 0));
 
-/** Upper-case letters and digits: "abc-1d23" is "ABC1D23". */
-export const plateOf = (typed: unknown): string =>
-  String(typed ?? "")
-    .toUpperCase()
-    .replace(/[^A-Z\d]/g, "");
-
 /** Gauges and pumps write tank 1 as "01". Pumps keep their zeros: 01 and 1 may be two of them. */
 export const tankNumber = (given: unknown): string =>
   String(given ?? "")
