@@ -1,8 +1,8 @@
 /** Notes whether all records were converted to the current schema; until then each is converted when it is read. */
-import { createHash } from "node:crypto";
 import type { GetMigrationResponseJson } from "#schema/maintenance/maintenance_pb.js";
 import { messages } from "./schema.ts";
 import type { Store } from "./store.ts";
+import { digest } from "./digest.ts";
 
 const STATE = "gateway.Migration";
 
@@ -18,7 +18,7 @@ const shape = [...messages]
       field.enum?.values.map((value) => value.name),
     ]),
   ]);
-const schemaVersion = createHash("sha256").update(JSON.stringify(shape)).digest("hex");
+const schemaVersion = digest(JSON.stringify(shape));
 
 export function migrationState(store: Store): GetMigrationResponseJson {
   const { version, ...state } = (store.get(STATE, "", "state")?.data ?? {}) as GetMigrationResponseJson & {

@@ -1,5 +1,5 @@
 /** The customer portal: whether it is open, and its sessions, which give no access to the staff's system. */
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
@@ -9,6 +9,7 @@ import { isAreaOpen } from "../../../src/core/config/portalAreas.ts";
 import { closedBecause } from "../context.ts";
 import { Refusal, sessionEnded } from "../errors.ts";
 import type { Store } from "../store.ts";
+import { digest } from "../digest.ts";
 
 const closed = () => new Refusal(403, "PORTAL_CLOSED", "O portal desta empresa não está disponível. Fale com ela.");
 
@@ -46,7 +47,6 @@ interface Session {
   lastSeen: number;
 }
 
-const sessionId = (token: string) => createHash("sha256").update(token).digest("hex");
 const isOver = ({ createdAt, lastSeen }: Session, now: number) => now - lastSeen > IDLE || now - createdAt > LONGEST;
 
 /** Opens a session and answers its token, of which only a digest is stored. */
@@ -61,7 +61,7 @@ export function openCustomerSession(store: Store, orgId: string, customerId: str
     store.remove(SESSION, "", oldest.id);
   }
   const session: Session = { orgId, customerId, createdAt: now, lastSeen: now };
-  store.put(SESSION, "", { id: sessionId(token), data: { ...session } });
+  store.put(SESSION, "", { id: digest(token), data: { ...session } });
   return token;
 }
 
@@ -73,7 +73,7 @@ interface CustomerSession {
 
 /** Finds company and customer by the token alone. A block, a new password and a deleted account end all sessions. */
 export function readCustomerSession(store: Store, token: string): CustomerSession {
-  const id = sessionId(token);
+  const id = digest(token);
   const session = store.get(SESSION, "", id)?.data as unknown as Session | undefined;
   if (!session) throw sessionEnded();
   const now = Date.now();
@@ -93,4 +93,4 @@ export function readCustomerSession(store: Store, token: string): CustomerSessio
 }
 
 export const closeCustomerSession = (store: Store, token: string): void =>
-  void store.remove(SESSION, "", sessionId(token));
+  void store.remove(SESSION, "", digest(token));

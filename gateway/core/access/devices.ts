@@ -1,10 +1,10 @@
 /** Devices (browsers and terminals) from which users sign in, and the companies' decisions about them. */
-import { createHash } from "node:crypto";
 import type { AccessJson } from "#schema/user/security_pb.js";
 import type { DeviceJson, DeviceOrgDecisionJson, UserJson } from "#schema/user/user_pb.js";
 import type { JsonObject } from "../protoJson.ts";
 import { newId } from "../records.ts";
 import type { Store } from "../store.ts";
+import { digest } from "../digest.ts";
 
 // Kept in one collection for each user.
 export const DEVICE = "gateway.Device";
@@ -15,8 +15,7 @@ const KEPT_ACCESSES = 100;
  * The id of a device: a digest of the secret that its browser sends. Who knew the secret would pass for that browser and
  * skip the second factor, so only the digest is stored and shown in lists.
  */
-export const deviceIdOf = (secret = ""): string =>
-  secret && createHash("sha256").update(`device ${secret}`).digest("hex").slice(0, 32);
+export const deviceIdOf = (secret = ""): string => secret && digest(`device ${secret}`).slice(0, 32);
 
 export const devicesOf = (store: Store, userId: string): DeviceJson[] =>
   store.list(DEVICE, userId).map((entry) => entry.data as DeviceJson);

@@ -1,18 +1,17 @@
 /** Links that people outside open without an account: a document, a quotation, a signature. Only digests are kept. */
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { LinkSchema, type LinkJson } from "#schema/access/link_pb.js";
 import { Context } from "../context.ts";
 import { notFound } from "../errors.ts";
 import type { JsonObject } from "../protoJson.ts";
 import type { Store } from "../store.ts";
 import { secretFor } from "../vault.ts";
+import { digest } from "../digest.ts";
 
 const DAY = 86_400_000;
 const HOUR = 3_600_000;
 /** Most expired links removed in one go, so that nobody waits for the clean-up. */
 const MOST_ENDED = 500;
-
-const digest = (token: string) => createHash("sha256").update(token).digest("hex");
 
 interface Terms {
   /** Days for which the link is valid from now on; `Infinity`: without an end. */

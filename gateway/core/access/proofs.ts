@@ -1,9 +1,10 @@
 /** Single-use proofs: tokens in links, and codes that people type. Only digests are stored. */
-import { createHash, randomBytes, randomInt, timingSafeEqual } from "node:crypto";
+import { randomBytes, randomInt, timingSafeEqual } from "node:crypto";
 import { demandPatience, forgetAttempts, noteFailure } from "./attempts.ts";
 import { Refusal } from "../errors.ts";
 import type { JsonObject } from "../protoJson.ts";
 import type { Store } from "../store.ts";
+import { digest } from "../digest.ts";
 
 const TOKEN = "gateway.Token";
 const CODE = "gateway.Code";
@@ -13,8 +14,6 @@ const ATTEMPTS = 5;
 
 /** Purpose of the tokens that open a session by themselves. */
 export const SIGN_IN = "sign-in";
-
-const digest = (text: string) => createHash("sha256").update(text).digest("hex");
 
 interface Kept extends JsonObject {
   purpose: string;

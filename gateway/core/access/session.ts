@@ -1,9 +1,10 @@
 /** Sessions. Only digests of their tokens are stored. */
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
 import { sessionEnded } from "../errors.ts";
 import { checkConnections } from "../realtime.ts";
 import type { Store } from "../store.ts";
+import { digest } from "../digest.ts";
 
 const SESSION = "gateway.Session";
 const DAY = 24 * 60 * 60 * 1000;
@@ -14,7 +15,7 @@ const LONGEST = 30 * DAY;
 const hasEnded = ({ createdAt, lastSeen }: Session) => Date.now() - lastSeen > IDLE || Date.now() - createdAt > LONGEST;
 
 /** The id of a session: a digest of its token, which does not open it. */
-export const sessionId = (token: string) => createHash("sha256").update(token).digest("hex");
+export const sessionId = digest;
 
 /** The system that a session opens: the staff's, or the portal of accountants; never both. */
 export type Door = "staff" | "partner";

@@ -1,5 +1,5 @@
 /** OAuth access of outside applications, within the user's own permissions and what he allowed. */
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { GrantService, OAuth2GrantSchema, type OAuth2GrantJson } from "#schema/oauth2/grants_pb.js";
 import { McpService, type McpConfigJson } from "#schema/mcp/mcp_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
@@ -11,6 +11,7 @@ import { isObject, type Json, type JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { path, rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
+import { digest } from "../../core/digest.ts";
 import { endsWithLeaving, leavesBehind } from "../identity/shared/leaving.ts";
 import { callAsUser } from "./shared/asUser.ts";
 import { outsideTools as tools, type Tool, type ToolCategory } from "./shared/tools.ts";
@@ -18,7 +19,6 @@ import { outsideTools as tools, type Tool, type ToolCategory } from "./shared/to
 const TOKEN = "gateway.GrantToken";
 const CONFIG = "gateway.McpConfig";
 const toolNamed = (name: string) => tools.find((tool) => tool.name === name);
-const digest = (token: string) => createHash("sha256").update(token).digest("hex");
 const grants = (context: Context) => context.records(OAuth2GrantSchema);
 
 const configOf = ({ store, orgId }: Context): McpConfigJson =>

@@ -1,5 +1,5 @@
 /** Imports card sales of acquirers: from files, and by a webhook with a secret address. */
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { VendaCartaoSchema, VendaCartaoService, type VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
 import { toTimestamp } from "../../../src/core/format/dates.ts";
 import { readDate } from "../../../src/core/format/typedDate.ts";
@@ -18,6 +18,7 @@ import { publicAddress } from "../../core/pages.ts";
 import { isObject, readMessage, type JsonObject } from "../../core/protoJson.ts";
 import { path, rule } from "../../core/rules.ts";
 import { seal, unseal } from "../../core/vault.ts";
+import { digest } from "../../core/digest.ts";
 import { knownAcquirers, matchDay, sellersByMachine, takeSale, type Acquirer, type Taken } from "./cardSales.ts";
 
 const { method } = VendaCartaoService;
@@ -82,8 +83,6 @@ rule(method.importa, async ({ arquivo = "", adquirenteNome, adquirenteCnpj }, co
 });
 
 const HOOKS = "gateway.CardHook";
-const digest = (text: string) => createHash("sha256").update(text).digest("hex");
-
 interface Hook extends JsonObject {
   nome: string;
   cnpj: string;

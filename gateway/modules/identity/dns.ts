@@ -1,9 +1,11 @@
 /** Simulated DNS: a page on which records of domains are edited, as at a provider, and the look-up for checks of domains. */
-import { createHash } from "node:crypto";
 import { invalid } from "../../core/errors.ts";
 import { clientSettings, definePage, demoPage, escapeHtml } from "../../core/pages.ts";
 import { path } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
+import { digest } from "../../core/digest.ts";
+
+const idOf = (text: string) => digest(text).slice(0, 32);
 
 const ZONE = "gateway.Zone";
 const DNS_PATH = "/dns";
@@ -35,8 +37,6 @@ interface DnsEntry {
   value: string;
 }
 
-const digest = (text: string) => createHash("sha256").update(text).digest("hex").slice(0, 32);
-
 /** The registered domain of a host name: "serra.com.br" for "loja.serra.com.br". */
 function zoneOf(hostname: string): string {
   const labels = bare(hostname).split(".");
@@ -62,8 +62,8 @@ export function writeRecords(
   writeZone(store, [...kept, ...records.map(({ name, type, value }) => `${name} ${type} ${value}`)].join("\n"));
   const name = zoneOf(records[0]?.name ?? "");
   return {
-    zone: { id: digest(name), name },
-    ids: Object.fromEntries(records.map((record) => [record.type, digest(`${record.type} ${record.name}`)])),
+    zone: { id: idOf(name), name },
+    ids: Object.fromEntries(records.map((record) => [record.type, idOf(`${record.type} ${record.name}`)])),
   };
 }
 

@@ -1,10 +1,10 @@
 /** Simulates the sales channel: its categories, ads and buyers. */
-import { createHash } from "node:crypto";
 import type { CategoryAttributeJson } from "#schema/marketplace/marketplace_pb.js";
 import type { Context } from "../../core/context.ts";
 import { defineCounterpart } from "../../core/counterparts.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import type { Store } from "../../core/store.ts";
+import { digest } from "../../core/digest.ts";
 import { closest } from "../ai/shared/words.ts";
 
 export const CHANNEL = "mercadolivre";
@@ -128,7 +128,7 @@ export const keepAd = (store: Store, ad: Ad) => store.put(AD, "", { id: ad.id, d
 
 /** The ad's id, derived from the listing: sent again, it is the same ad. */
 const adIdOf = (org: string, listingId: string) =>
-  `MLB${parseInt(createHash("sha256").update(`${org} ${listingId}`).digest("hex").slice(0, 11), 16)
+  `MLB${parseInt(digest(`${org} ${listingId}`).slice(0, 11), 16)
     .toString()
     .padStart(10, "0")
     .slice(0, 10)}`;

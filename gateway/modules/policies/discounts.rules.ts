@@ -1,5 +1,4 @@
 /** Discount rules: their register, queries before a sale, and their effect on sales documents. */
-import { createHash } from "node:crypto";
 import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import { ApprovalSchema } from "#schema/approval/approval_pb.js";
 import {
@@ -23,6 +22,7 @@ import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { demandLiving } from "../../core/uses.ts";
+import { digest } from "../../core/digest.ts";
 import { defineApproval, demandApproval, isExpired } from "../approvals/shared/approvals.ts";
 import { withDiscounts } from "../orders/shared/discounts.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -135,7 +135,7 @@ const reachOf = ({ todosOsItens = false, itens = [], grupoId = "", validadeAte =
     [itemId, categoriaId, excecao].join(" "),
   );
   const reach = [todosOsItens, grupoId, Date.parse(validadeAte), ...goods.toSorted()];
-  return createHash("sha256").update(JSON.stringify(reach)).digest("hex");
+  return digest(JSON.stringify(reach));
 };
 
 /** Prefix for rules without an id, which are identified by their name. */

@@ -1,5 +1,5 @@
 /** Envelopes: a document as sent, with its signers. The files never change. */
-import { createHash, randomInt } from "node:crypto";
+import { randomInt } from "node:crypto";
 import { EnvelopeSchema, type SignerJson, type SignerViewJson } from "#schema/esign/esign_pb.js";
 import type { Context } from "../../core/context.ts";
 import { masked } from "./masked.ts";
@@ -8,8 +8,6 @@ import { current, isOpen } from "./shared/signing.ts";
 export { current, isOpen };
 
 export const envelopes = (context: Context) => context.records(EnvelopeSchema);
-
-export const digest = (content: Uint8Array | string): string => createHash("sha256").update(content).digest("hex");
 
 /** Characters of codes that people type, without similar ones. */
 const LETTERS = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";

@@ -4,7 +4,8 @@ import { LegalClauseSchema, type LegalBlockJson } from "#schema/legaldocs/text_p
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { newId } from "../../core/records.ts";
 import type { Sample } from "../../core/samples/samples.ts";
-import { digest, envelopes, makeCode } from "./envelopes.ts";
+import { digest } from "../../core/digest.ts";
+import { envelopes, makeCode } from "./envelopes.ts";
 import { keepFile } from "./shared/envelopeFiles.ts";
 
 export const after = ["contracts"];

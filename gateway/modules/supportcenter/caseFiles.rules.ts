@@ -2,7 +2,6 @@
  * Export of cases into a file with their messages, contacts and files, and import from it. An import rings for nobody, sends nothing and triggers
  * no automation.
  */
-import { createHash } from "node:crypto";
 import {
   CaseFileService,
   CaseWithInteractionsSchema,
@@ -22,6 +21,7 @@ import { members } from "../../core/notifications.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { isObject, readMessage, type Json } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
+import { digest } from "../../core/digest.ts";
 import { readContent, signedAddress } from "../files/shared/contents.ts";
 import { filesOf } from "../files/shared/ownerFiles.ts";
 import { casesOf, channelOf, isOpen, messageId, messagesOf, now, storeFiles } from "./cases.ts";
@@ -162,8 +162,7 @@ function checked(element: Json): CaseWithInteractionsJson & { case: CaseJson } {
 
 /** The import key; older files have none, so a hash of the content is used. */
 const importKeyOf = ({ importKey, id, number }: CaseJson, element: Json): string =>
-  importKey ||
-  `arquivo:${id || `${number ?? ""}-${createHash("sha256").update(JSON.stringify(element)).digest("hex").slice(0, 24)}`}`;
+  importKey || `arquivo:${id || `${number ?? ""}-${digest(JSON.stringify(element)).slice(0, 24)}`}`;
 
 function isHere(context: Context, key: string): boolean {
   const [org, id = ""] = key.split(":");

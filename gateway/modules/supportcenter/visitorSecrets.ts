@@ -1,12 +1,11 @@
 /** Secrets of visitors' browsers. Each opens the conversations of one visitor. What a site says about him (id, name, e-mail) opens nothing. */
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import type { Context } from "../../core/context.ts";
 import type { Store } from "../../core/store.ts";
+import { digest } from "../../core/digest.ts";
 import { currentVisitorId } from "./shared/merged.ts";
 
 const KIND = "supportcenter.VisitorSecret";
-const digest = (secret: string) => createHash("sha256").update(secret).digest("hex");
-
 /** Makes a secret for a visitor's browser. Only its hash is stored. */
 export function makeVisitorSecret({ store, orgId }: Context, visitorId: string): string {
   const secret = randomBytes(24).toString("base64url");

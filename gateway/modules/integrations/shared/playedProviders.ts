@@ -2,13 +2,14 @@
  * Simulates the providers that companies connect. Each has a key, and two accounts for signing in; the page /provedores
  * shows them. Nothing leaves this machine.
  */
-import { createHash, randomBytes } from "node:crypto";
+import { randomBytes } from "node:crypto";
 import { catalogEntry, providerLabel } from "../../../../src/modules/integrations/shared/catalog.ts";
 import type { Context } from "../../../core/context.ts";
 import { defineCounterpart } from "../../../core/counterparts.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import type { Store } from "../../../core/store.ts";
 import { secretFor } from "../../../core/vault.ts";
+import { digest } from "../../../core/digest.ts";
 
 /** Access that a provider's user has granted. */
 export interface Access {
@@ -28,8 +29,6 @@ export const playedKey = (store: Store, service: string): string =>
     .slice(0, 16)}`;
 
 export const isPlayedKey = (key: string): boolean => /^teste-[a-z\d]+-/.test(key);
-
-const digest = (token: string) => createHash("sha256").update(token).digest("hex");
 
 export function grantAccess(store: Store, access: Omit<Access, "grantedAt">): string {
   const token = `acesso-${randomBytes(24).toString("base64url")}`;

@@ -1,17 +1,17 @@
 /** Current legal texts, and their acceptances, each of which includes a hash of the exact text. */
-import { createHash } from "node:crypto";
 import type { TermAcceptedJson } from "#schema/org/org_pb.js";
 import { AcceptanceSchema, TermSchema, type AcceptanceJson, type TermJson } from "#schema/privacy/privacy_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
+import { digest } from "../../../core/digest.ts";
 
 /** Publishes a new version, which all users must accept again. */
 export function publishTerm(context: Context, term: TermJson, publishedAt = new Date()): TermJson {
   const { slug = "", version = "", content = "" } = term;
   if (versionsOf(context, slug).some((known) => known.version === version))
     throw invalid(`A versão ${version} já foi publicada.`, "term.version");
-  const contentHash = createHash("sha256").update(content).digest("hex");
+  const contentHash = digest(content);
   return context.records(TermSchema).create({ ...term, contentHash, publishedAt: publishedAt.toISOString() });
 }
 
