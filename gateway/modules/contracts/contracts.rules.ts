@@ -34,7 +34,7 @@ import { withoutDueDate, withoutStop, withStop } from "./facts.ts";
 import { chargeLate, lateChargesOf } from "./late.ts";
 import { readjustByPlan } from "./readjustment.rules.ts";
 import { followDocument, isBeingMade, isNearDue, laidOut, settleContract } from "./shared/contract.ts";
-import { cyclesOf, firstIdOf, isLatest } from "./shared/cycles.ts";
+import { cyclesOf, firstIdOf, isLatest, withoutNext } from "./shared/cycles.ts";
 import { takenOver } from "./shared/merged.ts";
 import { renew } from "./shared/renewal.ts";
 
@@ -276,16 +276,7 @@ function takeBackComing(context: Context, cycles: readonly PedidoJson[], status:
       (stored) => ({ ...stored, contract: { ...stored.contract, ...own, status, statusReason: why } }),
       { right: null },
     );
-    if (before)
-      changeOrder(
-        context,
-        before.id!,
-        (stored) => ({
-          ...stored,
-          contract: { ...stored.contract, recurrenceCreatedId: "", recurrenceCreatedNumber: "" },
-        }),
-        { right: null },
-      );
+    if (before) changeOrder(context, before.id!, withoutNext, { right: null });
   }
   return coming;
 }

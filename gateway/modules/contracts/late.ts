@@ -11,16 +11,17 @@ import { inPortions } from "../../core/pieces.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { debtOn } from "../titles/shared/debt.ts";
 import { lateCharges, methodAt } from "../titles/shared/titles.ts";
+import { takesOnline } from "../pos/shared/openCharges.ts";
 
 /** Fine and interest rates: those of the contract, else the lowest of the payment methods for the cycle, as they were when it was made. */
-function ratesOf(context: Context, { contract = {}, transactionsOnline, createdAt }: PedidoJson) {
+function ratesOf(context: Context, cycle: PedidoJson) {
+  const { contract = {}, createdAt } = cycle;
   const { multaPercentual, jurosMesPercentual } = contract;
   if (multaPercentual || jurosMesPercentual) return { multaPercentual, jurosMesPercentual };
-  const allowed = transactionsOnline?.paymentMethods ?? [];
   const [mildest] = context
     .records(PaymentMethodSchema)
     .list()
-    .filter(({ id }) => !allowed.length || allowed.some(({ paymentMethodId }) => paymentMethodId === id))
+    .filter(({ id }) => takesOnline(cycle, id))
     .flatMap(({ id }) => methodAt(context, id, createdAt) ?? [])
     .filter(({ multa, juros }) => Number(multa) > 0 || Number(juros) > 0)
     .toSorted((a, b) => Number(a.multa) - Number(b.multa) || Number(a.juros) - Number(b.juros));

@@ -14,7 +14,7 @@ import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
-import { firstIdOf } from "../contracts/shared/cycles.ts";
+import { firstIdOf, withoutNext } from "../contracts/shared/cycles.ts";
 import { renewBy } from "../contracts/shared/renewal.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -142,14 +142,6 @@ joinSales("membershipCards", {
     const before =
       tipo === CARD && situacao === "CANCELADO" && contract?.renewalNumber ? orders(context).find(origemId) : undefined;
     if (before?.contract?.recurrenceCreatedId !== id) return;
-    changeOrder(
-      context,
-      origemId,
-      (stored) => ({
-        ...stored,
-        contract: { ...stored.contract, recurrenceCreatedId: "", recurrenceCreatedNumber: "" },
-      }),
-      { right: null },
-    );
+    changeOrder(context, origemId, withoutNext, { right: null });
   },
 });

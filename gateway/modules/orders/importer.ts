@@ -15,7 +15,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import { CONTRACT, firstCycle, isHalted } from "../../../src/modules/contracts/shared/cycles.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -28,7 +28,7 @@ import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { sentNotes } from "./shared/cancel.ts";
 import { numbered, productLine, serviceLine } from "./shared/lines.ts";
-import { changeOrder, demandLimits, demandOpen, orders, storeOrder, withEvent } from "./shared/orders.ts";
+import { changeOrder, demandLimits, demandOpen, money, orders, storeOrder, withEvent } from "./shared/orders.ts";
 import { firstStage } from "./shared/stages.ts";
 
 export type ImportOptions = Pick<
@@ -301,8 +301,6 @@ const withLines = (context: Context, order: PedidoJson, file: PedidoJson, option
     serviceFor(context, order, line, options, stored),
   ),
 });
-
-const money = (cents: number) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
 /** Whether a finished document is unchanged in the file, as in an exported list with a few changes; then it is no error. */
 const isDoneAsInFile = (known: PedidoJson, file: PedidoJson): boolean =>

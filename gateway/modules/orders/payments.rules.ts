@@ -42,15 +42,13 @@ import { demandRate, rateNow } from "../cash/shared/rates.ts";
 import { ownLetter } from "../titles/shared/creditLetters.ts";
 import { methodAt } from "../titles/shared/titles.ts";
 import { ownPaymentId, paymentOf } from "../titles/shared/paymentIds.ts";
-import { changeOrder, demandOpen, findLine, readOrder, settled, withEvent } from "./shared/orders.ts";
+import { changeOrder, demandOpen, findLine, money, readOrder, settled, withEvent } from "./shared/orders.ts";
 import { demandRefundOf, demandRelease } from "./releases.ts";
-import { cancelOrder } from "./shared/cancel.ts";
+import { cancelledPayment, cancelOrder } from "./shared/cancel.ts";
 import { joinSales } from "./shared/joining.ts";
 import { receiveBy } from "./shared/receiving.ts";
 import { paidBySameCard, withSameCard } from "./shared/sameCard.ts";
 import { SALE } from "./shared/saleTitles.ts";
-
-const money = (cents: Cents) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
 /** Whether the terms of an online payment are fixed: they were settled with the charge, and later changes of the method do not matter. */
 const isAgreed = (payment: PedidoPagamentoJson, isPaid: boolean): boolean =>
@@ -406,18 +404,8 @@ function withoutDiscount(order: PedidoJson, { descontoValor }: PedidoPagamentoJs
 }
 
 function withoutPayment(context: Context, order: PedidoJson, payment: PedidoPagamentoJson, motivo: string): PedidoJson {
-  const { user } = context.caller;
-  const now = new Date().toISOString();
   const kept = withoutDiscount(withoutChange(order, payment), payment);
-  const cancelled = {
-    ...payment,
-    situacao: "CANCELADO",
-    motivoCancelamento: motivo,
-    dataHoraCancelamento: now,
-    updatedAt: now,
-    userUpdateId: user?.id,
-    userUpdateNome: user?.name,
-  };
+  const cancelled = cancelledPayment(context, payment, motivo);
   const changed = {
     ...kept,
     pagamentos: kept.pagamentos!.map((other) => (other.id === payment.id ? cancelled : other)),

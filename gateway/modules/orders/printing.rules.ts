@@ -7,7 +7,7 @@ import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { customerNotes } from "../../../src/modules/orders/shared/customerNotes.ts";
 import { addressText } from "../../../src/modules/orders/shared/deliveryRows.ts";
 import { documentType, objectOf, voidText } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { changeText } from "../../../src/modules/orders/shared/totals.ts";
+import { changeText, isStanding } from "../../../src/modules/orders/shared/totals.ts";
 import { measuresText } from "../../../src/modules/products/shared/measures.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
@@ -86,7 +86,7 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     pessoa.endBairro,
     [pessoa.endCidade, pessoa.endUf].filter(Boolean).join("/"),
   ];
-  const received = pagamentos.filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO");
+  const received = pagamentos.filter(isStanding);
   const from = Date.parse(order.dataHoraEntrega ?? order.dataHoraFechamento ?? order.createdAt ?? "") || Date.now();
   // Name the serial number: the warranty covers only this unit.
   const unitOf = (line: PedidoProdutoJson) =>

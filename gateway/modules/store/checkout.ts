@@ -25,7 +25,7 @@ import { pick } from "../../core/pick.ts";
 import { orders, successorOf } from "../orders/shared/orders.ts";
 import { amountFor, boletoDay, cardInstalments, wholeOf } from "../pos/shared/charging.ts";
 import { withConnection } from "../pos/shared/connection.ts";
-import { mayBePaid } from "../pos/shared/openCharges.ts";
+import { mayBePaid, takesOnline } from "../pos/shared/openCharges.ts";
 import { companyAddress, companyLine } from "./address.ts";
 import { accountData } from "./buyers.ts";
 import { FROM_STORE, isBelowLeast, publicLines, shortages, shortageText } from "./cart.ts";
@@ -238,13 +238,11 @@ function methodsFor(
   store: EcommerceJson | undefined,
 ): { methods: CheckoutMethodJson[]; obstacle: string } {
   const open = owedCents(order, { withEntered: true });
-  const allowed = order.transactionsOnline?.paymentMethods ?? [];
   const mode = store?.paymentMode ?? "PAYMENT_MODE_ONLINE";
   const known = context
     .records(PaymentMethodSchema)
     .list({ match: { disponivelCheckout: true } })
-    .filter(({ id }) => !allowed.length || allowed.some(({ paymentMethodId }) => paymentMethodId === id))
-    .filter((method) => isOffered(order, method))
+    .filter((method) => takesOnline(order, method.id) && isOffered(order, method))
     .flatMap((method) => withConnection(context, method) ?? []);
   let obstacle = "";
   const methods =

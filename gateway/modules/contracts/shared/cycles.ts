@@ -6,6 +6,12 @@ import { orders } from "../../orders/shared/orders.ts";
 
 export const firstIdOf = ({ id = "", contract }: PedidoJson): string => contract?.firstId || id;
 
+/** The cycle as before its renewal, whose document is gone. */
+export const withoutNext = (order: PedidoJson): PedidoJson => ({
+  ...order,
+  contract: { ...order.contract, recurrenceCreatedId: "", recurrenceCreatedNumber: "" },
+});
+
 /** All cycles of the contract, the first one first. */
 export const cyclesOf = (context: Context, order: PedidoJson): PedidoJson[] =>
   orders(context)

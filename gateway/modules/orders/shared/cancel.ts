@@ -1,9 +1,10 @@
 /** Cancels a sale: returns its goods to stock and cancels its payments, in one transaction. */
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { CancelPedidoResponseJson } from "#schema/pedido/service_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { noteName, sentNotesOn, standingNotesOn, waitingText } from "../../../../src/modules/orders/shared/notes.ts";
-import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
+import { isEffective, isStanding } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { demandLeast } from "../../stock/shared/whereabouts.ts";
@@ -41,6 +42,20 @@ export function rehearseCancellation(context: Context, id: string, reason: strin
   return { pedido, otherSales: others.map((order) => documentLabel(order)), sameCard: [...new Set(sameCard)] };
 }
 
+export function cancelledPayment(context: Context, payment: PedidoPagamentoJson, motivo: string): PedidoPagamentoJson {
+  const { user } = context.caller;
+  const now = new Date().toISOString();
+  return {
+    ...payment,
+    situacao: "CANCELADO",
+    motivoCancelamento: motivo,
+    dataHoraCancelamento: now,
+    updatedAt: now,
+    userUpdateId: user?.id,
+    userUpdateNome: user?.name,
+  };
+}
+
 /** Cancels a document. With the right `null` no permission is needed, for automatic cancellations of unpaid documents. */
 export function cancelOrder(
   context: Context,
@@ -74,17 +89,7 @@ export function cancelOrder(
         cancelamentoUsuarioNome: user?.name,
         dataHoraCancelamento: now,
         pagamentos: order.pagamentos?.map((payment) =>
-          payment.situacao === "EFETIVADO" || payment.situacao === "LANCADO"
-            ? {
-                ...payment,
-                situacao: "CANCELADO",
-                motivoCancelamento: motivo,
-                dataHoraCancelamento: now,
-                updatedAt: now,
-                userUpdateId: user?.id,
-                userUpdateNome: user?.name,
-              }
-            : payment,
+          isStanding(payment) ? cancelledPayment(context, payment, motivo) : payment,
         ),
       };
       const { nome, artigo } = documentType(order.tipo);

@@ -9,6 +9,7 @@ import { isDocumentType } from "../../../../src/modules/orders/shared/documentTy
 import { amountMembers, headerMembers, isHeaderMember } from "../../../../src/modules/orders/shared/header.ts";
 import { termsOf } from "../../../../src/modules/orders/shared/limits.ts";
 import { PartGone, withParts } from "../../../../src/modules/orders/shared/parts.ts";
+import { isStanding } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
@@ -209,7 +210,7 @@ function ownDiscount({ tipo, descontoValor, pagamentos = [] }: PedidoJson): numb
   // For authorizations, the agreement's part is set when they are closed.
   if (tipo === "TIPO_AUTHORIZATION") return 0;
   const withPayments = pagamentos
-    .filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO")
+    .filter(isStanding)
     .reduce((sum, payment) => sum + Number(payment.descontoValor ?? 0), 0);
   return Math.max(0, Number(descontoValor ?? 0) - withPayments);
 }

@@ -15,7 +15,7 @@ import {
 } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { companyName } from "../../../../src/core/config/companyName.ts";
-import { asPercent, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
+import { asPercent, type Cents, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
 import { documentLabel, documentType, documentTypes } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import {
@@ -215,7 +215,8 @@ export const changedHands = (order: PedidoJson, before: PedidoJson | undefined):
 
 // --- Closing
 
-const money = (cents: number) => fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
+export const money = (cents: Cents): string =>
+  fromCents(cents).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
 
 export const lessThanPaid = (total: number, paid: number): Refusal =>
   invalid(`O total ficaria em ${money(total)}, menos do que já foi pago (${money(paid)}). Cancele um pagamento antes.`);

@@ -21,6 +21,7 @@ import { receivePayments } from "../../orders/shared/receiving.ts";
 import { charges, endCharge, isOpen, takenOff, wholeOf, withExpiry, withLink } from "../charges.ts";
 import { reviewFor } from "../policies.ts";
 import { demandConnection } from "./connection.ts";
+import { takesOnline } from "./openCharges.ts";
 
 export { authorize, beforeCards, catchUp, type CardFacts } from "../cardGateway.ts";
 export { hangingCharges, wholeOf } from "../charges.ts";
@@ -34,13 +35,12 @@ const PIX_SECONDS = 600;
 
 export function methodFor(
   context: Context,
-  { transactionsOnline }: PedidoJson,
+  order: PedidoJson,
   id: string,
   type: "BOLETO" | "CARTAO CREDITO" | "PIX",
 ): PaymentMethodJson {
   const method = context.records(PaymentMethodSchema).find(id);
-  const allowed = transactionsOnline?.paymentMethods ?? [];
-  if (allowed.length && !allowed.some(({ paymentMethodId }) => paymentMethodId === id))
+  if (!takesOnline(order, id))
     throw invalid("Este documento não aceita esta forma de pagamento on-line.", "paymentMethodId");
   if (method?.tipoPagamento === type) return demandConnection(context, method);
   throw invalid(`Escolha uma forma de pagamento do tipo "${paymentTypeText(type)}".`, "paymentMethodId");

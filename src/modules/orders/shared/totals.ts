@@ -20,6 +20,10 @@ type Line = PedidoProdutoJson | PedidoServicoJson;
 /** Money that has been received. Entered without postings ("LANCADO"), cancelled or failed payments are none. */
 export const isEffective = ({ situacao }: PedidoPagamentoJson): boolean => situacao === "EFETIVADO";
 
+/** Payments that were received, or entered without postings: neither cancelled nor failed. */
+export const isStanding = ({ situacao }: PedidoPagamentoJson): boolean =>
+  situacao === "EFETIVADO" || situacao === "LANCADO";
+
 const isService = (line: Line): line is PedidoServicoJson =>
   "servicoNome" in line || "servicoId" in line || "subtotal" in line;
 
@@ -179,7 +183,7 @@ export const isCovered = (order: PedidoJson): boolean =>
 
 /** The part of the whole discount that the seller gave: those that came with payment methods are not his. */
 export function sellersDiscount(order: PedidoJson): Cents {
-  const paid = (order.pagamentos ?? []).filter(({ situacao }) => situacao === "EFETIVADO" || situacao === "LANCADO");
+  const paid = (order.pagamentos ?? []).filter(isStanding);
   return Math.max(
     0,
     toCents(order.descontoValor) - paid.reduce((sum, payment) => sum + toCents(payment.descontoValor), 0),
