@@ -24,7 +24,7 @@ import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { pick } from "../../core/pick.ts";
 import { channelNamed } from "../messages/shared/sending.ts";
-import { dispatch } from "./sending.rules.ts";
+import { trySending } from "./sending.rules.ts";
 import { openDocument } from "./links.ts";
 import { changeOrder, successorOf, withEvent } from "./shared/orders.ts";
 import { offeredItems, versionOf } from "./shared/offered.ts";
@@ -276,16 +276,9 @@ joinSales("extendedQuotes", {
     const tell = async () => {
       for (const { canal, destino } of reminderDestinations(order)) {
         const channel = channelNamed(own, canal);
-        let problem = "este canal não envia avisos";
-        try {
-          if (channel)
-            problem =
-              (await dispatch(own, { order, channel, to: destino, eventType: "vendas.orcamento.lembrete" })) &&
-              "nenhuma conta de envio está conectada";
-        } catch (failure) {
-          if (!(failure instanceof Refusal)) throw failure;
-          problem = failure.message;
-        }
+        const problem = channel
+          ? await trySending(own, { order, channel, to: destino, eventType: "vendas.orcamento.lembrete" })
+          : "este canal não envia avisos";
         const [type, text] = problem
           ? (["PEDIDO_EVENT_TYPE_NOTICE_FAILED", `O aviso da nova validade não foi enviado: ${problem}`] as const)
           : (["PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", `Nova validade avisada para ${destino}`] as const);

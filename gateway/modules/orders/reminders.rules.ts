@@ -20,7 +20,7 @@ import { defineJob } from "../../core/jobs.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { channelNamed } from "../messages/shared/sending.ts";
-import { dispatch } from "./sending.rules.ts";
+import { trySending } from "./sending.rules.ts";
 import { changeOrder, orders, readOrder, withEvent } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 
@@ -37,13 +37,8 @@ async function problemOf(
 ): Promise<string> {
   const channel = channelNamed(context, canal);
   if (!channel) return "este canal não envia lembretes";
-  try {
-    const unsent = await dispatch(context, { order, channel, to: destino, eventType });
-    return unsent ? "nenhuma conta de envio está conectada" : "";
-  } catch (failure) {
-    if (!(failure instanceof Refusal)) throw failure;
-    return failure.message.replace(/\.$/, "");
-  }
+  const problem = await trySending(context, { order, channel, to: destino, eventType });
+  return problem.replace(/\.$/, "");
 }
 
 /** Sends the reminders of a quote. It counts as reminded as soon as one message was sent. */

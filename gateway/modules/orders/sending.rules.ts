@@ -80,6 +80,20 @@ interface Parcel {
 /** Sends a message. If the company has no account for the channel, answers the text, for sending it with the user's own app. */
 export const dispatch = async (context: Context, parcel: Parcel): Promise<string> => deliver(context, parcel).text;
 
+/** Sends a message that nobody waits for: answers why it has not gone, or "". */
+export async function trySending(
+  context: Context,
+  parcel: Parcel,
+  withoutAccount = "nenhuma conta de envio está conectada",
+): Promise<string> {
+  try {
+    return (await dispatch(context, parcel)) && withoutAccount;
+  } catch (failure) {
+    if (!(failure instanceof Refusal)) throw failure;
+    return failure.message;
+  }
+}
+
 /** Sends the message: answers its id, or the text for the user's own app. */
 function deliver(
   context: Context,

@@ -16,7 +16,7 @@ import { everyMinute, whileRunning } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { whatsAppOf } from "../messages/shared/sending.ts";
 import { addressNow } from "../people/shared/contacts.ts";
-import { dispatch } from "./sending.rules.ts";
+import { trySending } from "./sending.rules.ts";
 import { changeOrder, ENTERED, orders, withEvent } from "./shared/orders.ts";
 import { joinSales } from "./shared/joining.ts";
 import { sellerOf } from "./seller.ts";
@@ -43,43 +43,19 @@ async function tellCustomer(
     const isMail = name === "CHANNEL_EMAIL";
     const { id, email, telefone } = order.pessoa ?? {};
     const to = addressNow(context, id, isMail ? "email" : "phone", isMail ? email : telefone).trim();
-    let problem = to ? "" : `o cliente está sem ${isMail ? "e-mail" : "telefone"}`;
-    if (to) {
-      try {
-        const text = await dispatch(context, {
-          order,
-          channel: isMail ? "CHANNEL_EMAIL" : whatsAppOf(context),
-          to,
-          eventType: customerMessage(message).evento,
-        });
-        if (text) problem = "nenhuma conta de WhatsApp está conectada";
-      } catch (failure) {
-        if (!(failure instanceof Refusal)) throw failure;
-        problem = failure.message;
-      }
-    }
+    const channel = isMail ? "CHANNEL_EMAIL" : whatsAppOf(context);
+    const { evento: eventType } = customerMessage(message);
+    const problem = to
+      ? await trySending(context, { order, channel, to, eventType }, "nenhuma conta de WhatsApp está conectada")
+      : `o cliente está sem ${isMail ? "e-mail" : "telefone"}`;
+    const [type, text] = problem
+      ? (["PEDIDO_EVENT_TYPE_NOTICE_FAILED", `O aviso da etapa não foi enviado: ${problem}`] as const)
+      : ([
+          "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER",
+          `Avisado da etapa por ${isMail ? "e-mail" : "WhatsApp"}: ${to}`,
+        ] as const);
     const details = { canal: isMail ? "email" : "whatsapp", destino: to, ...mark };
-    changeOrder(
-      context,
-      order.id!,
-      (stored) =>
-        problem
-          ? withEvent(
-              context,
-              stored,
-              "PEDIDO_EVENT_TYPE_NOTICE_FAILED",
-              `O aviso da etapa não foi enviado: ${problem}`,
-              details,
-            )
-          : withEvent(
-              context,
-              stored,
-              "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER",
-              `Avisado da etapa por ${isMail ? "e-mail" : "WhatsApp"}: ${to}`,
-              details,
-            ),
-      { right: null },
-    );
+    changeOrder(context, order.id!, (stored) => withEvent(context, stored, type, text, details), { right: null });
   }
 }
 
