@@ -542,7 +542,21 @@ async function tell(
   }
 }
 
-/** Notifies each customer once, and again on the day itself if the plan says so. */
+/** The notice that the customer of a contract gets today, if any: once in time, and again on the day itself if the plan says so. */
+function noticeDue(context: Context, lote: LoteJson, item: ItemLoteJson) {
+  const { lembrete } = lote.plan ?? {};
+  const isOver = item.aplicadoEm ? dayOf(item.aplicadoEm) < today() : item.avisadoEm && !lembrete;
+  const coming = isOver ? undefined : comingRise(context, lote, item);
+  if (!coming) return undefined;
+  const day = dayOf(coming.applied.date!);
+  if (day < today()) return undefined;
+  const now = new Date().toISOString();
+  if (!item.avisadoEm && addDays(day, -coming.days) <= today()) return { coming, mark: { avisadoEm: now } };
+  if (lembrete && !item.lembradoEm && day === today()) return { coming, mark: { lembradoEm: now } };
+  return undefined;
+}
+
+/** Sends all notices that are due. */
 async function sendNotices(clock: Context): Promise<void> {
   for (const lote of batches(clock).list({ match: { situacao: "SITUACAO_APROVADO" } })) {
     const plan = lote.plan ?? {};
@@ -560,22 +574,15 @@ async function sendNotices(clock: Context): Promise<void> {
       const now = batches(context).get(lote.id!);
       const item = now.itens?.find((one) => one.firstId === firstId);
       if (now.situacao !== "SITUACAO_APROVADO" || !item || item.canceladoEm) continue;
-      const isOver = item.aplicadoEm ? dayOf(item.aplicadoEm) < today() : item.avisadoEm && !plan.lembrete;
-      const coming = isOver ? undefined : comingRise(context, now, item);
-      if (!coming) continue;
-      const day = dayOf(coming.applied.date!);
-      if (day < today()) continue;
-      const isFirst = !item.avisadoEm && addDays(day, -coming.days) <= today();
-      const isReminder = !isFirst && plan.lembrete && !item.lembradoEm && day === today();
-      if (!isFirst && !isReminder) continue;
+      const notice = noticeDue(context, now, item);
+      if (!notice) continue;
       // Mark it before sending, so that a stop in between does not lead to a second notice.
-      const mark = isFirst ? { avisadoEm: new Date().toISOString() } : { lembradoEm: new Date().toISOString() };
       batches(context).update(lote.id!, {
         ...now,
-        itens: now.itens!.map((other) => (other.firstId === firstId ? { ...other, ...mark } : other)),
+        itens: now.itens!.map((other) => (other.firstId === firstId ? { ...other, ...notice.mark } : other)),
       });
       try {
-        await tell(context, plan, item, coming);
+        await tell(context, plan, item, notice.coming);
       } catch (failure) {
         if (!(failure instanceof Refusal)) throw failure;
         console.warn(`Company ${clock.orgId}, readjustment of ${item.number}: ${failure.message}`);

@@ -1,4 +1,5 @@
 /** What the open cycle of a contract comes to, in a few lines. */
+import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "@/core/format/numbers";
 import { dayOf, dayText, today } from "@/core/money/days";
@@ -39,68 +40,70 @@ export function cycleSummary(order: PedidoJson, hasUsualCharges = false): CycleS
 }
 
 function summaryOf(order: PedidoJson, hasUsualCharges: boolean): CycleSummary | undefined {
-  const { id, contract, situacao, createdAt, valorTotal = 0, valorTotalPago = 0 } = order;
+  const { id, contract, situacao, createdAt, valorTotal = 0 } = order;
   if (!id || !contract || (situacao !== "FECHADO" && situacao !== "PENDENTE")) return undefined;
-  const now = today();
   const first = contract.previousDueDate ?? contract.startDate ?? createdAt;
   const end = contract.recurrenceDueDate ? addDays(dayOf(contract.recurrenceDueDate), -1) : undefined;
-  const due = contract.dueDate ? dayOf(contract.dueDate) : undefined;
-  const linhas: CycleLine[] =
+  const period: CycleLine[] =
     first && end ? [{ rotulo: "Período", valor: `${short(dayOf(first))} → ${short(end)}` }] : [];
 
-  if (situacao === "FECHADO") {
-    const paid = paidOn(order);
-    if (paid) {
-      const late = due ? daysBetween(due, dayOf(paid)) : undefined;
-      const detalhe =
-        late === undefined
-          ? ""
-          : late === 0
-            ? "no dia do vencimento"
-            : `${dayCount(Math.abs(late))} ${late > 0 ? "após" : "antes"} ${late > 0 ? "o" : "do"} vencimento`;
-      linhas.push({ rotulo: "Pago em", valor: dayText(dayOf(paid)), detalhe });
-    }
-    linhas.push({ rotulo: "Valor", valor: formataDinheiro(valorTotal) });
-    const rest = end ? daysBetween(now, end) : undefined;
-    if (rest !== undefined)
-      linhas.push(
-        rest >= 0
-          ? { rotulo: "Restam", valor: `${dayCount(rest)} de cobertura` }
-          : { rotulo: "Cobertura", valor: "encerrada" },
-      );
-    return { tipo: "pago", badge: "PAGO", linhas };
-  }
-
+  if (situacao === "FECHADO")
+    return { tipo: "pago", badge: "PAGO", linhas: [...period, ...paidLines(order, contract, end)] };
   if (contract.courtesy) {
-    linhas.push({ rotulo: "Valor", valor: formataDinheiro(valorTotal), detalhe: "não é cobrado" });
-    return { tipo: "cortesia", badge: "CORTESIA", linhas };
+    const line = { rotulo: "Valor", valor: formataDinheiro(valorTotal), detalhe: "não é cobrado" };
+    return { tipo: "cortesia", badge: "CORTESIA", linhas: [...period, line] };
   }
-
   if (isFreeCycle(order)) {
-    linhas.push({ rotulo: "Valor", valor: formataDinheiro(0), detalhe: "nada a pagar" });
-    return { tipo: "pago", badge: "PAGO", linhas };
+    const line = { rotulo: "Valor", valor: formataDinheiro(0), detalhe: "nada a pagar" };
+    return { tipo: "pago", badge: "PAGO", linhas: [...period, line] };
   }
+  const linhas = [...period, ...openLines(order, contract, hasUsualCharges)];
+  return isLate(contract)
+    ? { tipo: "atrasado", badge: "ATRASADO", linhas }
+    : { tipo: "aberto", badge: "EM ABERTO", linhas };
+}
 
-  const open = formataDinheiro(
-    Math.max(0, Number(valorTotal) - Number(valorTotalPago) + fromCents(paidCharges(order))),
-  );
-  if (due && due < now) {
-    const grows = hasUsualCharges || Number(contract.jurosMesPercentual) > 0 || Number(contract.multaPercentual) > 0;
-    linhas.push({
-      rotulo: "Venceu em",
-      valor: dayText(due),
-      detalhe: `${dayCount(daysBetween(due, now))} em atraso`,
-      alerta: true,
-    });
-    linhas.push({ rotulo: "Valor", valor: open, detalhe: grows ? lateText : "" });
-    return { tipo: "atrasado", badge: "ATRASADO", linhas };
+/** "no dia do vencimento", "3 dias após o vencimento" */
+function latenessText(due: Day, paid: Day): string {
+  const days = daysBetween(due, paid);
+  if (!days) return "no dia do vencimento";
+  return `${dayCount(Math.abs(days))} ${days > 0 ? "após o" : "antes do"} vencimento`;
+}
+
+function paidLines(order: PedidoJson, { dueDate }: ContractJson, end: Day | undefined): CycleLine[] {
+  const linhas: CycleLine[] = [];
+  const paid = paidOn(order);
+  if (paid) {
+    const detalhe = dueDate ? latenessText(dayOf(dueDate), dayOf(paid)) : "";
+    linhas.push({ rotulo: "Pago em", valor: dayText(dayOf(paid)), detalhe });
   }
-  if (due)
-    linhas.push({
-      rotulo: "Vence em",
-      valor: dayText(due),
-      detalhe: due === now ? "hoje" : `em ${dayCount(daysBetween(now, due))}`,
-    });
-  linhas.push({ rotulo: "Valor", valor: open });
-  return { tipo: "aberto", badge: "EM ABERTO", linhas };
+  linhas.push({ rotulo: "Valor", valor: formataDinheiro(order.valorTotal ?? 0) });
+  if (!end) return linhas;
+  const rest = daysBetween(today(), end);
+  linhas.push(
+    rest >= 0
+      ? { rotulo: "Restam", valor: `${dayCount(rest)} de cobertura` }
+      : { rotulo: "Cobertura", valor: "encerrada" },
+  );
+  return linhas;
+}
+
+const isLate = ({ dueDate }: ContractJson): boolean => Boolean(dueDate) && dayOf(dueDate!) < today();
+
+function openLines(order: PedidoJson, contract: ContractJson, hasUsualCharges: boolean): CycleLine[] {
+  const { valorTotal = 0, valorTotalPago = 0 } = order;
+  const left = Math.max(0, Number(valorTotal) - Number(valorTotalPago) + fromCents(paidCharges(order)));
+  const amount = { rotulo: "Valor", valor: formataDinheiro(left) };
+  if (!contract.dueDate) return [amount];
+  const [due, now] = [dayOf(contract.dueDate), today()];
+  if (!isLate(contract)) {
+    const detalhe = due === now ? "hoje" : `em ${dayCount(daysBetween(now, due))}`;
+    return [{ rotulo: "Vence em", valor: dayText(due), detalhe }, amount];
+  }
+  const grows = hasUsualCharges || Number(contract.jurosMesPercentual) > 0 || Number(contract.multaPercentual) > 0;
+  const detalhe = `${dayCount(daysBetween(due, now))} em atraso`;
+  return [
+    { rotulo: "Venceu em", valor: dayText(due), detalhe, alerta: true },
+    { ...amount, detalhe: grows ? lateText : "" },
+  ];
 }

@@ -244,6 +244,11 @@ export function cyclesFrom(facts: ContractFactsJson, orders: readonly PedidoJson
   const known = new Map(orders.filter(({ contract }) => !contract?.takenBack).map((order) => [numberOf(order), order]));
   const latest = Math.max(-1, ...known.keys());
   const standing = Math.max(-1, ...[...known].map(([number, order]) => (isCharged(order) ? number : -1)));
+  const stateOf = (number: number, order?: PedidoJson): Cycle["state"] => {
+    if (number > latest) return "coming";
+    if (!order || order.situacao === CANCELLED) return "cancelled";
+    return number <= standing ? "stands" : "open";
+  };
   const typeIn = (number: number) => {
     for (let place = Math.min(number, latest); place >= 0; place--)
       if (known.has(place)) return known.get(place)!.contract?.type;
@@ -260,14 +265,7 @@ export function cyclesFrom(facts: ContractFactsJson, orders: readonly PedidoJson
     if (number > latest + 1 && before!.start > until) break;
     const order = known.get(number);
     const { contract } = order ?? {};
-    const state =
-      number > latest
-        ? "coming"
-        : !order || order.situacao === CANCELLED
-          ? "cancelled"
-          : number <= standing
-            ? "stands"
-            : "open";
+    const state = stateOf(number, order);
     prices.begin(number, days.start);
     const lines = prices.on(addDays(days.end, -1), number);
     if (order) lasting = lastingCents(order);
@@ -277,14 +275,8 @@ export function cyclesFrom(facts: ContractFactsJson, orders: readonly PedidoJson
       state === "cancelled" ? 0 : Math.max(0, worth + (order ? onceCents(order) + typedCents(order) : lasting));
     const isFree = Boolean(contract?.courtesy);
     const owed = (isFree ? 0 : own) + left;
-    const total =
-      state === "cancelled"
-        ? 0
-        : state === "stands"
-          ? toCents(order!.valorTotal)
-          : isFree
-            ? own
-            : Math.max(0, owed, order ? paidOf(order) : 0);
+    const openTotal = isFree ? own : Math.max(0, owed, order ? paidOf(order) : 0);
+    const total = state === "cancelled" ? 0 : state === "stands" ? toCents(order!.valorTotal) : openTotal;
     left = isFree || state === "cancelled" ? owed : owed - total;
     // A merged order is settled in the contract into which this one was merged.
     if (order?.situacao === MERGED) left = 0;
