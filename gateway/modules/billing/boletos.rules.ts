@@ -487,39 +487,48 @@ function creditRest(context: Context, boleto: BoletoJson, payment: Payment, cent
   return `${start}. O valor está na carta de crédito nº ${letter.numero}: para devolvê-lo, exclua a carta.`;
 }
 
+interface Taken {
+  /** The count to which the line adds, if the boleto is known. */
+  was?: "registrados" | "pagos" | "rejeitados" | "baixados" | "repetidos";
+  problem?: string;
+}
+
+/** Takes over what the bank says of a boleto. */
+function takeEntry(context: Context, bank: string, entry: ReturnLine): Taken {
+  const boleto = boletos(context).list({ match: { nossoNumero: entry.nossoNumero } })[0];
+  // Check the company, since another one's file may have the same numbers.
+  const isOurs =
+    boleto &&
+    Number(boleto.banco) === Number(bank) &&
+    (!entry.boletoId || entry.boletoId.toUpperCase() === boleto.id!.toUpperCase());
+  if (!isOurs) return { problem: `O banco fala do boleto ${entry.nossoNumero}, que não existe aqui.` };
+  const { situacao } = boleto;
+  const waits = situacao === "EMITIDO" || situacao === "REMESSA_GERADA";
+  if (entry.occurrence === "02" && waits) {
+    inState(context, boleto, "REGISTRADO", "Registrado pelo banco");
+    return { was: "registrados" };
+  }
+  if (entry.occurrence === "03" && waits) {
+    inState(context, boleto, "REJEITADO", entry.reason || "Recusado pelo banco", { motivo: entry.reason });
+    return { was: "rejeitados" };
+  }
+  if (entry.occurrence === "06" && situacao !== "PAGO") return { was: "pagos", problem: pay(context, boleto, entry) };
+  if (entry.occurrence === "09" && open.includes(situacao!)) {
+    inState(context, boleto, "BAIXADO", "Baixado pelo banco");
+    return { was: "baixados" };
+  }
+  return { was: "repetidos" };
+}
+
 rule(BoletoService.method.lerRetorno, ({ conteudo = "" }, context) => {
   const file = readReturn(conteudo);
   if (!file) throw invalid("Este arquivo não é um retorno de cobrança do banco.", "conteudo");
-  const { bank, lines } = file;
   const result = { registrados: 0, pagos: 0, rejeitados: 0, baixados: 0, repetidos: 0, problemas: [] as string[] };
-  for (const entry of lines) {
+  for (const entry of file.lines) {
     try {
-      context.transaction(() => {
-        const boleto = boletos(context).list({ match: { nossoNumero: entry.nossoNumero } })[0];
-        // Check the company, since another one's file may have the same numbers.
-        const isOurs =
-          boleto &&
-          Number(boleto.banco) === Number(bank) &&
-          (!entry.boletoId || entry.boletoId.toUpperCase() === boleto.id!.toUpperCase());
-        if (!isOurs)
-          return void result.problemas.push(`O banco fala do boleto ${entry.nossoNumero}, que não existe aqui.`);
-        const { situacao } = boleto;
-        const waits = situacao === "EMITIDO" || situacao === "REMESSA_GERADA";
-        if (entry.occurrence === "02" && waits) {
-          inState(context, boleto, "REGISTRADO", "Registrado pelo banco");
-          result.registrados++;
-        } else if (entry.occurrence === "03" && waits) {
-          inState(context, boleto, "REJEITADO", entry.reason || "Recusado pelo banco", { motivo: entry.reason });
-          result.rejeitados++;
-        } else if (entry.occurrence === "06" && situacao !== "PAGO") {
-          const problem = pay(context, boleto, entry);
-          if (problem) result.problemas.push(problem);
-          result.pagos++;
-        } else if (entry.occurrence === "09" && open.includes(situacao!)) {
-          inState(context, boleto, "BAIXADO", "Baixado pelo banco");
-          result.baixados++;
-        } else result.repetidos++;
-      });
+      const { was, problem } = context.transaction(() => takeEntry(context, file.bank, entry));
+      if (was) result[was]++;
+      if (problem) result.problemas.push(problem);
     } catch (failure) {
       if (!(failure instanceof Refusal)) throw failure;
       result.problemas.push(`Boleto ${Number(entry.nossoNumero)}: ${failure.message}`);

@@ -100,50 +100,53 @@ function isTyped(
   return Boolean(typed);
 }
 
-/** Creates and updates a record for each stock movement of the period, with the same id. Records that were sent don't change. */
-function follow(context: Context, start: Day, end: Day): void {
+/** Creates and updates the records of a stock movement, one for each batch. Records that were sent don't change. */
+function followMovement(
+  context: Context,
+  product: ProdutoJson,
+  movement: MovimentoEstoqueJson,
+  { start, end }: { start: Day; end: Day },
+): void {
   const records = context.records(SngpcMovimentoSchema);
-  for (const product of controlledProducts(context)) {
-    const conditions = [
+  const facts = movement.estornoDeId || movement.estornadoPorId ? undefined : reported(context, movement);
+  for (const [index, { id: batchId, batchNumber: lote, quantidade }] of byBatch(movement).entries()) {
+    const id = index ? `${movement.id}-${index}` : movement.id!;
+    const known = records.find(id);
+    if (known && !facts && !known.envioId) records.remove(id);
+    // The stock movement is no longer valid: the typed record can match another one.
+    const typed = facts ? undefined : records.first({ match: { movimentoEstoqueId: id } });
+    if (typed) records.update(typed.id!, { ...typed, movimentoEstoqueId: "" }, { version: false });
+    if (known || !facts?.data || facts.data < start || facts.data > end) continue;
+    if (isTyped(context, { ...facts, produtoId: product.id, lote, quantidade }, id)) continue;
+    records.create(
       {
-        fieldName: "createdAt",
-        fieldType: "DATE_TIME" as const,
-        operator: "GTE" as const,
-        value: addDays(start, -OPEN_DAYS),
+        ...facts,
+        produtoId: product.id,
+        produtoNome: product.nome,
+        registroMs: product.registroMs,
+        classeTerapeutica: product.classeTerapeutica,
+        unidade: product.unidadeSngpc || 1,
+        lote,
+        batchId,
+        quantidade,
+        origem: movement.origemId,
       },
-      { fieldName: "createdAt", fieldType: "DATE_TIME" as const, operator: "LTE" as const, value: end },
-    ];
-    for (const movement of context
-      .records(MovimentoEstoqueSchema)
-      .list({ match: { produtoId: product.id }, conditions })) {
-      const facts = movement.estornoDeId || movement.estornadoPorId ? undefined : reported(context, movement);
-      for (const [index, { id: batchId, batchNumber: lote, quantidade }] of byBatch(movement).entries()) {
-        const id = index ? `${movement.id}-${index}` : movement.id!;
-        const known = records.find(id);
-        if (known && !facts && !known.envioId) records.remove(id);
-        // The stock movement is no longer valid: the typed record can match another one.
-        const typed = facts ? undefined : records.first({ match: { movimentoEstoqueId: id } });
-        if (typed) records.update(typed.id!, { ...typed, movimentoEstoqueId: "" }, { version: false });
-        if (known || !facts?.data || facts.data < start || facts.data > end) continue;
-        if (isTyped(context, { ...facts, produtoId: product.id, lote, quantidade }, id)) continue;
-        records.create(
-          {
-            ...facts,
-            produtoId: product.id,
-            produtoNome: product.nome,
-            registroMs: product.registroMs,
-            classeTerapeutica: product.classeTerapeutica,
-            unidade: product.unidadeSngpc || 1,
-            lote,
-            batchId,
-            quantidade,
-            origem: movement.origemId,
-          },
-          id,
-        );
-      }
-    }
+      id,
+    );
   }
+}
+
+/** Follows all stock movements of controlled goods in the period. */
+function follow(context: Context, start: Day, end: Day): void {
+  const within = { fieldName: "createdAt", fieldType: "DATE_TIME" } as const;
+  const conditions = [
+    { ...within, operator: "GTE" as const, value: addDays(start, -OPEN_DAYS) },
+    { ...within, operator: "LTE" as const, value: end },
+  ];
+  const movements = context.records(MovimentoEstoqueSchema);
+  for (const product of controlledProducts(context))
+    for (const movement of movements.list({ match: { produtoId: product.id }, conditions }))
+      followMovement(context, product, movement, { start, end });
 }
 
 /** The records for a file of this period: all that no other file has reported. */

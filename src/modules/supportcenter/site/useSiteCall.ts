@@ -143,29 +143,21 @@ export function useSiteCall(act: () => Action) {
     await finish().catch(() => setTimeout(() => void finish().catch(() => undefined), 3000));
   }
 
-  function take(event: CallEvent, data: Record<string, string>) {
-    const { call_id: id = "" } = data;
-    if (call.status === "ringing-out" && !call.id) return void untimely.push([event, data]);
-    if (event === "call_ring") {
+  const begin = (id: string, status: typeof call.status, { kind, operator_name: name }: Record<string, string>) =>
+    Object.assign(call, { id, kind: kind === "audio" ? "audio" : "video", status, name });
+
+  const onEvent: { [Event in CallEvent]?: (id: string, data: Record<string, string>) => void } = {
+    call_ring(id, data) {
       if (call.status) return;
-      Object.assign(call, {
-        id,
-        kind: data.kind === "audio" ? "audio" : "video",
-        status: "ringing-in",
-        name: data.operator_name,
-        notice: "",
-      });
+      begin(id, "ringing-in", data);
+      call.notice = "";
       ring("ring");
       ringEnd = setTimeout(() => call.id === id && call.status === "ringing-in" && clear(), 47_000);
-    } else if (event === "call_accepted") {
+    },
+    call_accepted(id, data) {
       if (data.again && !call.status && keptCall() === id) {
         // The visitor has gone to another page of the site: the call goes on there.
-        Object.assign(call, {
-          id,
-          kind: data.kind === "audio" ? "audio" : "video",
-          status: "connecting",
-          name: data.operator_name,
-        });
+        begin(id, "connecting", data);
         giveSigns();
         void open(true, true);
       } else if (call.id === id && call.status === "ringing-out") {
@@ -173,16 +165,25 @@ export function useSiteCall(act: () => Action) {
         Object.assign(call, { status: "connecting", name: data.operator_name });
         void open(true);
       }
-    } else if (event === "call_taken") {
+    },
+    call_taken(id) {
       if (call.id === id && call.status === "ringing-in") clear();
-    } else if (event === "call_ended") {
+    },
+    call_ended(id) {
       if (call.id !== id) return;
       if (call.status === "connected") playTone("fim", VOLUME);
       clear(call.status === "ringing-out" ? "Ninguém pôde atender. Escreva a sua mensagem." : "");
-    } else if (event === "call_signal" && call.id === id) {
-      if (media) media.receive(data.signal);
-      else early.push(data.signal);
-    }
+    },
+    call_signal(id, { signal: text }) {
+      if (call.id !== id) return;
+      if (media) media.receive(text);
+      else early.push(text);
+    },
+  };
+
+  function take(event: CallEvent, data: Record<string, string>) {
+    if (call.status === "ringing-out" && !call.id) untimely.push([event, data]);
+    else onEvent[event]?.(data.call_id ?? "", data);
   }
 
   return {
