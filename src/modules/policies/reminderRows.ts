@@ -52,14 +52,11 @@ export function toRow(reminder: RepurchaseJson, now = new Date(), tellsCustomers
   const dataLembrete = dayText(reminder.remindAt);
 
   const info = (() => {
-    if (st.key === "aenviar")
-      return !isReachable
-        ? "Só a equipe será avisada"
-        : whats
-          ? dias <= 0
-            ? "Na fila de hoje"
-            : ""
-          : "Vai por e-mail";
+    if (st.key === "aenviar") {
+      if (!isReachable) return "Só a equipe será avisada";
+      if (!whats) return "Vai por e-mail";
+      return dias <= 0 ? "Na fila de hoje" : "";
+    }
     if (st.key === "enviado" && reminder.handledAt)
       return `às ${timeText(reminder.handledAt)}${channel === "email" ? " · por e-mail" : ""}`;
     return detail;
