@@ -17,7 +17,7 @@ import { freeTags, hasRole, joinTags, personRoles } from "../../../src/modules/p
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
-import { fold } from "../../core/filter.ts";
+import { plainName } from "../../core/filter.ts";
 import { oneByOne, readTable, takeManyLines } from "../../core/imports.ts";
 import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -27,15 +27,13 @@ import { demandSellerLimits, isDocument, settlePerson } from "./person.rules.ts"
 
 const columnsOf = (context: Context) => [...personColumns, ...customColumns(customFieldsOf(context, "person"))];
 
-const plain = (text: string) => fold(text).replace(/[^a-z0-9]/g, "");
-
 const formatCpf = (cpf: string) => cpf.replace(/^(...)(...)(...)(..)$/, "$1.$2.$3-$4");
-const firstName = (name = "") => plain(name.trim().split(/\s+/)[0]!);
+const firstName = (name = "") => plainName(name.trim().split(/\s+/)[0]!);
 
 /** Further marks for people with the same name: parts of the address and the like. */
 const marksOf = ({ address, ident }: PersonJson): string[] => {
   const { city, state, address: street } = address?.[0] ?? {};
-  return [city, state, street, ident].map((mark) => plain(mark ?? ""));
+  return [city, state, street, ident].map((mark) => plainName(mark ?? ""));
 };
 
 /** Finds existing people for the lines of a file. */
@@ -49,7 +47,7 @@ class Known {
   /** Keys of a person: the document or, without one, the name with code, phone or e-mail. */
   private static keys({ cpfCnpj, codigo, name = "", contacts }: PersonJson): string[] {
     const { phone, email } = contacts?.[0] ?? {};
-    const named = [codigo && `código ${codigo}`, phone, email].filter(Boolean).map((mark) => `${plain(name)} ${mark}`);
+    const named = [codigo && `código ${codigo}`, phone, email].filter(Boolean).map((mark) => `${plainName(name)} ${mark}`);
     return cpfCnpj ? [cpfCnpj, ...named] : named;
   }
 
@@ -59,7 +57,7 @@ class Known {
     const keys = Known.keys(person);
     for (const key of keys) if (!this.under(key)) this.byKey.set(key, id);
     if (keys.length) return;
-    const name = plain(person.name ?? "");
+    const name = plainName(person.name ?? "");
     this.byName.set(name, [...new Set([...(this.byName.get(name) ?? []), id])]);
   }
 
@@ -75,7 +73,7 @@ class Known {
   }
 
   replace(before: PersonJson, after: PersonJson): void {
-    const name = plain(before.name ?? "");
+    const name = plainName(before.name ?? "");
     this.byName.set(
       name,
       (this.byName.get(name) ?? []).filter((id) => id !== before.id),
@@ -106,7 +104,7 @@ class Known {
   /** Prefers a person with all marks of the line, else takes one without a contradiction. */
   private findByName(person: PersonJson): PersonJson | undefined {
     const marks = marksOf(person);
-    const others = (this.byName.get(plain(person.name ?? "")) ?? []).flatMap((id) => this.people.get(id) ?? []);
+    const others = (this.byName.get(plainName(person.name ?? "")) ?? []).flatMap((id) => this.people.get(id) ?? []);
     const matching = (isMatch: (mark: string, own: string) => boolean) =>
       others.find((other) => marksOf(other).every((own, index) => !marks[index] || isMatch(marks[index], own)));
     return matching((mark, own) => mark === own) ?? matching((mark, own) => !own || mark === own);
@@ -130,7 +128,7 @@ function fillUp<Part extends object>(held: Part = {} as Part, brought: Part = {}
 
 /** Completes the first contact, unless the file names another person. */
 function fillUpContacts([held, ...others]: ContactJson[] = [], [brought]: ContactJson[] = []): ContactJson[] {
-  const isOther = held?.name && brought?.name && plain(held.name) !== plain(brought.name);
+  const isOther = held?.name && brought?.name && plainName(held.name) !== plainName(brought.name);
   return isOther ? [held, ...others] : [fillUp(held, brought), ...others];
 }
 
@@ -138,7 +136,8 @@ function fillUpContacts([held, ...others]: ContactJson[] = [], [brought]: Contac
 function completed(stored: PersonJson, brought: PersonJson): PersonJson {
   const roles = personRoles.map(({ value }) => value).filter((role) => hasRole(stored, role) || hasRole(brought, role));
   const free = freeTags(stored);
-  const further = freeTags(brought).filter(({ value }) => !free.some((tag) => tag.value === value));
+  const known = new Set(free.map(({ value = "" }) => plainName(value)));
+  const further = freeTags(brought).filter(({ value = "" }) => !known.has(plainName(value)));
   return {
     ...fillUp(stored, brought),
     ...(brought.cliente && { cliente: fillUp(stored.cliente, brought.cliente) }),
@@ -151,7 +150,7 @@ function completed(stored: PersonJson, brought: PersonJson): PersonJson {
 /** Finds or creates the records that a file names: groups, sellers, tags and cities. */
 function resolver(context: Context, people: readonly PersonJson[]) {
   const named = <T>(records: readonly T[], nameOf: (record: T) => string) =>
-    new Map(records.map((record) => [plain(nameOf(record)), record]));
+    new Map(records.map((record) => [plainName(nameOf(record)), record]));
   const groups = named(context.records(GrupoPessoaSchema).list(), ({ nome = "" }) => nome);
   const sellers = named(
     people.filter((person) => hasRole(person, "salesman")),
@@ -163,18 +162,18 @@ function resolver(context: Context, people: readonly PersonJson[]) {
   );
   return (person: PersonJson, problems: string[]) => {
     if (person.cliente?.vendedorNome) {
-      const seller = sellers.get(plain(person.cliente.vendedorNome));
+      const seller = sellers.get(plainName(person.cliente.vendedorNome));
       if (!seller) return void problems.push(`o vendedor "${person.cliente.vendedorNome}" não está no cadastro`);
       Object.assign(person.cliente, { vendedorId: seller.id, vendedorNome: seller.name });
     }
     if (person.grupoNome) {
       const group =
-        groups.get(plain(person.grupoNome)) ?? context.records(GrupoPessoaSchema).create({ nome: person.grupoNome });
-      groups.set(plain(person.grupoNome), group);
+        groups.get(plainName(person.grupoNome)) ?? context.records(GrupoPessoaSchema).create({ nome: person.grupoNome });
+      groups.set(plainName(person.grupoNome), group);
       Object.assign(person, { grupoId: group.id, grupoNome: group.nome });
     }
     person.tags = person.tags?.map((tag) =>
-      tag.color ? tag : { ...tag, color: tags.get(plain(tag.value!))?.color ?? "" },
+      tag.color ? tag : { ...tag, color: tags.get(plainName(tag.value!))?.color ?? "" },
     );
   };
 }

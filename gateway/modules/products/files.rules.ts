@@ -28,7 +28,7 @@ import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
-import { fold } from "../../core/filter.ts";
+import { fold, plainName } from "../../core/filter.ts";
 import { oneByOne, readTable, takeManyLines } from "../../core/imports.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -44,8 +44,6 @@ import { storeProduct } from "./storing.ts";
 
 // --- Import
 
-const plain = (text: string) => fold(text).replace(/[^a-z0-9]/g, "");
-
 /** Finds categories and makers by name; missing ones are created if the user wants that. */
 function makeNamer(context: Context, { importCategoria, importFabricante }: ImportRequestJson) {
   const registers = {
@@ -57,14 +55,14 @@ function makeNamer(context: Context, { importCategoria, importFabricante }: Impo
   const known = new Map<string, { id?: string; nome?: string }>();
   for (const kind of kinds) {
     for (const record of context.records(registers[kind].schema).list())
-      known.set(`${kind} ${plain(record.nome!)}`, record);
+      known.set(`${kind} ${plainName(record.nome!)}`, record);
   }
   return (product: ProdutoJson, problems: string[]) => {
     for (const kind of kinds) {
       const nome = product[`${kind}Nome`];
       if (!nome) continue;
       const { schema, mayCreate, what } = registers[kind];
-      const key = `${kind} ${plain(nome)}`;
+      const key = `${kind} ${plainName(nome)}`;
       const found = known.get(key) ?? (mayCreate ? context.records(schema).create({ nome }) : undefined);
       if (!found) {
         problems.push(`${what} "${nome}" não está no cadastro`);

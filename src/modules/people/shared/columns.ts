@@ -19,11 +19,17 @@ export function readDocument(text: string): string | undefined {
   return isValidCnpj(cnpj) ? cnpj : undefined;
 }
 
-/** A Brazilian phone number without the country's code; nothing for a text that is no phone number. */
+/**
+ * A phone number: a Brazilian one without the country's code, others with theirs. Nothing for a text that is no phone
+ * number.
+ */
 export function readPhone(text: string): string | undefined {
   const digits = onlyNumber(text).replace(/^0+(?!800|300)/, "");
   const phone = digits.length > 11 ? digits.replace(/^55/, "") : digits;
-  return phone.length >= 8 && phone.length <= 11 ? phone : undefined;
+  if (phone.length >= 8 && phone.length <= 11) return phone;
+  // Twelve digits with spaces and no "+" are more likely two numbers, or one with an extension.
+  const isForeign = /^(\+|00|[1-9]\d+$)/.test(text.trim()) && /^(?!55)\d{12,15}$/.test(digits);
+  return isForeign ? digits : undefined;
 }
 
 const roleWords = personRoles.map(({ value, label }) => ({ value, label: label.toLowerCase() }));

@@ -57,7 +57,11 @@ export const personFields = {
   "address[*].neighborhood": { caption: "Bairro" },
   "address[*].city": { caption: "Cidade" },
   "address[*].cityCode": { caption: "Código da cidade" },
-  "address[*].state": { caption: "UF", options: UtilsMixing.stateBr.map(({ value }) => ({ value, label: value })) },
+  // "EX" is another country.
+  "address[*].state": {
+    caption: "UF",
+    options: [...UtilsMixing.stateBr.map(({ value }) => value), "EX"].map((value) => ({ value, label: value })),
+  },
   "address[*].stateIdent": { caption: "Inscrição estadual" },
 
   dependents: { caption: "Dependentes" },
