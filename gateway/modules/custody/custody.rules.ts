@@ -15,7 +15,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
-import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, round, sum, toCents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
@@ -688,7 +688,10 @@ rule(method.emitirNfRemessa, ({ contratoId = "" }, context) => {
       produtos: [...alike.values()].map((group) => ({
         produtoId: group[0]!.produtoId,
         produtoNome: group[0]!.produtoNome,
-        quantidade: sum(group.map(({ quantidade }) => quantidade || 1)),
+        quantidade: round(
+          group.reduce((total, { quantidade }) => total + (quantidade || 1), 0),
+          4,
+        ),
         valorUnitario: group[0]!.valorReposicao,
         cfop: isOutside(context, pessoa) ? "6908" : "5908",
       })),

@@ -16,6 +16,7 @@ import { partsBack, partsOf, type SellersPart } from "../policies/shared/sold.ts
 import { reportAnswer } from "../reports/shared/files.ts";
 import { defineSource, readSource } from "../reports/shared/sources.ts";
 import { findReport } from "../reports/shared/store.ts";
+import { returnedOf } from "../stock/shared/whereabouts.ts";
 import { findLetter } from "../titles/shared/creditLetters.ts";
 import { listed, orderFilter } from "./orders.rules.ts";
 import { orders, visibleSales, visibleTypes } from "./shared/orders.ts";
@@ -131,7 +132,9 @@ defineSales("vendasProdutos", (context, filter) => {
       returned: number;
     }
   >();
-  for (const { produtos = [], valorDevolvido = {} } of sales(context, filter)) {
+  for (const order of sales(context, filter)) {
+    const { produtos = [], valorDevolvido = {} } = order;
+    const backOf = returnedOf(context, order);
     for (const {
       id = "",
       produtoId,
@@ -148,8 +151,7 @@ defineSales("vendasProdutos", (context, filter) => {
       const [paid, returned] = [toCents(valorTotal) - toCents(descontoRateado), toCents(valorDevolvido[id])];
       known.quantidade = round(known.quantidade + Number(quantidade ?? 0), 4);
       known.cents += paid;
-      // Number of returned units, from the refunded amount.
-      if (returned && paid) known.voltaram = round(known.voltaram + (Number(quantidade) * returned) / paid, 2);
+      known.voltaram = round(known.voltaram + backOf(id), 4);
       known.returned += returned;
       sold.set(key, known);
     }

@@ -3,7 +3,7 @@ import { CteSchema } from "#schema/cte/cte_pb.js";
 import { MdfeSchema, type MdfeJson } from "#schema/mdfe/mdfe_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { onlyNumber } from "../../../src/core/format/text.ts";
-import { round, sum } from "../../../src/core/money/money.ts";
+import { round, sum, type Decimal } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { openManifest } from "../../../src/modules/transport/shared/manifestFields.ts";
 import type { Context } from "../../core/context.ts";
@@ -21,6 +21,9 @@ export function demandOpen(mdfe: MdfeJson): void {
 
 const TON = "02";
 
+/** Adds weights, which may have more decimals than money. */
+const totalOf = (weights: readonly Decimal[]) => weights.reduce<number>((total, weight) => total + Number(weight ?? 0), 0);
+
 /** The total value and weight of the linked documents, and which of them are missing here. */
 function totalsOf(
   context: Context,
@@ -33,7 +36,7 @@ function totalsOf(
       chave,
       found: note && {
         value: note.total,
-        weight: Number(note.transpPesoBruto) || sum((note.volumes ?? []).map(({ pesoBruto }) => pesoBruto)),
+        weight: Number(note.transpPesoBruto) || totalOf((note.volumes ?? []).map(({ pesoBruto }) => pesoBruto)),
       },
     };
   });
@@ -42,7 +45,7 @@ function totalsOf(
     return { chave, found: lading && { value: lading.valorCarga, weight: lading.pesoTotal } };
   });
   const all = [...notes, ...ladings];
-  const weight = all.reduce((total, { found }) => total + Number(found?.weight ?? 0), 0);
+  const weight = totalOf(all.map(({ found }) => found?.weight));
   const value = sum(all.map(({ found }) => found?.value));
   const unidadeMedida = mdfe.codigoUnidade === TON ? "TON" : "KG";
   return {
