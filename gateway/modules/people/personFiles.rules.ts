@@ -47,7 +47,9 @@ class Known {
   /** Keys of a person: the document or, without one, the name with code, phone or e-mail. */
   private static keys({ cpfCnpj, codigo, name = "", contacts }: PersonJson): string[] {
     const { phone, email } = contacts?.[0] ?? {};
-    const named = [codigo && `código ${codigo}`, phone, email].filter(Boolean).map((mark) => `${plainName(name)} ${mark}`);
+    const named = [codigo && `código ${codigo}`, phone, email]
+      .filter(Boolean)
+      .map((mark) => `${plainName(name)} ${mark}`);
     return cpfCnpj ? [cpfCnpj, ...named] : named;
   }
 
@@ -168,7 +170,8 @@ function resolver(context: Context, people: readonly PersonJson[]) {
     }
     if (person.grupoNome) {
       const group =
-        groups.get(plainName(person.grupoNome)) ?? context.records(GrupoPessoaSchema).create({ nome: person.grupoNome });
+        groups.get(plainName(person.grupoNome)) ??
+        context.records(GrupoPessoaSchema).create({ nome: person.grupoNome });
       groups.set(plainName(person.grupoNome), group);
       Object.assign(person, { grupoId: group.id, grupoNome: group.nome });
     }

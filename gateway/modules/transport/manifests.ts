@@ -22,7 +22,8 @@ export function demandOpen(mdfe: MdfeJson): void {
 const TON = "02";
 
 /** Adds weights, which may have more decimals than money. */
-const totalOf = (weights: readonly Decimal[]) => weights.reduce<number>((total, weight) => total + Number(weight ?? 0), 0);
+const totalOf = (weights: readonly Decimal[]) =>
+  weights.reduce<number>((total, weight) => total + Number(weight ?? 0), 0);
 
 /** The total value and weight of the linked documents, and which of them are missing here. */
 function totalsOf(
