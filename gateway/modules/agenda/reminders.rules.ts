@@ -7,13 +7,15 @@ import { OrgSchema } from "#schema/org/org_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
+import { today } from "../../../src/core/money/days.ts";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
-import { send, whatsAppOf } from "../messages/shared/sending.ts";
+import { send, automaticWhatsApp } from "../messages/shared/sending.ts";
 import { addressNow } from "../people/shared/contacts.ts";
 import { events, eventsBetween, isCancelled, timeOf, zonesOf } from "./shared/events.ts";
 import { changesToTell, endNotice, isSameCustomer } from "./shared/notices.ts";
@@ -34,7 +36,11 @@ async function tellCustomer(
 ): Promise<void> {
   const mail = addressNow(context, event.customerId, "email", event.customerEmail).trim();
   const phone = addressNow(context, event.customerId, "phone", event.customerPhone);
-  const channel = isEmailAddress(mail) ? "CHANNEL_EMAIL" : isPhoneNumber(phone) ? whatsAppOf(context) : undefined;
+  const channel = isEmailAddress(mail)
+    ? "CHANNEL_EMAIL"
+    : isPhoneNumber(phone)
+      ? automaticWhatsApp(context)
+      : undefined;
   const { day, time } = wallOf(event.startTime!, zonesOf(context)(event.scheduleId));
   const org = context.orgs.find(context.orgId);
   const values = {
@@ -66,12 +72,33 @@ async function tellCustomer(
   });
 }
 
-/** Ignores a refusal, such as for a missing sending account: the next minute tries again. */
-async function orLater(step: Promise<void>): Promise<void> {
+const unsent = defineEvent({
+  key: "agenda.aviso_recusado",
+  name: "Aviso de horário não enviado",
+  description: "Um cliente ainda não foi avisado do horário dele, porque a mensagem foi recusada",
+  group: "atendimento",
+  permission: "agenda.evento.consulta",
+});
+const REFUSED = "gateway.RefusedAppointmentNotice";
+
+/** The next minute tries again after a refusal, such as for a template without approval. The company is told of each reason once a day. */
+async function orLater(context: Context, event: EventJson, step: Promise<void>): Promise<void> {
   try {
     await step;
   } catch (failure) {
-    if (!(failure instanceof Refusal)) console.error("Aviso de horário:", failure);
+    if (!(failure instanceof Refusal)) return console.error("Aviso de horário:", failure);
+    const day = today();
+    const last = context.store.get(REFUSED, context.orgId, "last")?.data as
+      { day: string; reasons: string[] } | undefined;
+    const reasons = last?.day === day ? last.reasons : [];
+    if (reasons.includes(failure.message)) return;
+    context.store.put(REFUSED, context.orgId, { id: "last", data: { day, reasons: [...reasons, failure.message] } });
+    notify(context, {
+      event: unsent,
+      title: `O aviso de horário para ${event.customerName || "um cliente"} ainda não saiu`,
+      body: `${failure.message} O aviso sai assim que isso mudar.`,
+      actionUrl: "/agenda",
+    });
   }
 }
 
@@ -93,7 +120,8 @@ export async function remindCustomers(context: Context, now = Date.now()): Promi
       for (const reminder of due) noteSent(context, event, reminder);
       return due.length > 0;
     };
-    if (dueReminders(context, event, now).length) await orLater(tellCustomer(context, event, "reminder", isFirst));
+    if (dueReminders(context, event, now).length)
+      await orLater(context, event, tellCustomer(context, event, "reminder", isFirst));
   }
 }
 
@@ -119,7 +147,10 @@ export async function tellChanges(context: Context, now = Date.now()): Promise<v
     };
     // The event was moved back, or is over: nothing to tell.
     if (!(isOff || isMoved) || timeOf((isOff ? known : event).startTime) <= now) isFirst();
-    else await orLater(tellCustomer(context, isOff ? known : event, isOff ? "cancelled" : "moved", isFirst));
+    else {
+      const told = isOff ? known : event;
+      await orLater(context, told, tellCustomer(context, told, isOff ? "cancelled" : "moved", isFirst));
+    }
   }
 }
 

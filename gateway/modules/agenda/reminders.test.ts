@@ -5,8 +5,12 @@ import { afterAll, expect, it } from "vitest";
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { UserSchema } from "#schema/user/user_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { Store } from "../../core/store.ts";
 import "../messages/messageTemplate.rules.ts";
@@ -126,6 +130,38 @@ it("says of no reminder that it went out while the customer has no address", asy
   changeEvent(company, event!.id!, (stored) => ({ ...stored, customerEmail: "caio@abre.example" }));
   await remindCustomers(company, start - 3_000_000);
   expect(mailsTo(store, "caio@abre.example")).toHaveLength(1);
+});
+
+it("tells the company once a day why customers get no reminder", async () => {
+  const company = new Context(store, { orgId: "clinica" });
+  company.records(OrgSchema, "").create({ name: "Clínica" }, "clinica");
+  company.records(ScheduleSchema).create({ name: "Salas", active: true }, "clinica");
+  const { id: groupId } = company
+    .records(UserGroupSchema)
+    .create({ name: "Recepção", permissions: { "agenda.evento.consulta": {} } });
+  const { id: owner } = company
+    .records(UserSchema, "")
+    .create({ name: "Ana", username: "ana", orgs: { clinica: { groupId, status: "USER_STATUS_ACTIVE" } } });
+  // Official WhatsApp sends approved texts alone, and there is none.
+  company.records(IntegrationSchema).create({
+    name: "WhatsApp",
+    channel: "CHANNEL_WHATSAPP_OFFICIAL",
+    status: "INTEGRATION_STATUS_CONNECTED",
+  });
+  const start = Date.now() + 50 * 3_600_000;
+  for (const customerName of ["Rui", "Lia"])
+    book(company, {
+      title: "Consulta",
+      scheduleId: "clinica",
+      customerName,
+      customerPhone: "(31) 98888-7777",
+      startTime: new Date(start).toISOString(),
+      reminders: [{ minutesBefore: 60 }],
+    });
+  for (const minute of [0, 1, 2]) await remindCustomers(company, start - 3_600_000 + minute * 60_000);
+  expect(inboxOf(company, owner!)).toMatchObject([
+    { title: "O aviso de horário para Rui ainda não saiu", body: expect.stringContaining("aprovados pela Meta") },
+  ]);
 });
 
 it("tells whoever has lost his time to somebody else, and reminds the new customer; on again, it is reminded of anew", async () => {

@@ -34,7 +34,7 @@ import { inPortions, PORTION_MS } from "../../core/pieces.ts";
 import { restoresOneDefault } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { approvedBy, templateFor } from "../messages/shared/chosenTemplate.ts";
-import { sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
+import { automaticWhatsApp, sendInTurn } from "../messages/shared/sending.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { addressNow } from "../people/shared/contacts.ts";
@@ -514,7 +514,7 @@ async function tell(
   const contacts = context.records(PersonSchema).find(pessoa?.id ?? "")?.contacts ?? [];
   for (const canal of plan.canais?.length ? plan.canais : ["CANAL_EMAIL" as const]) {
     const isMail = canal !== "CANAL_WHATSAPP";
-    const channel: ChannelJson = isMail ? "CHANNEL_EMAIL" : whatsAppOf(context, plan.whatsappIntegrationId);
+    const channel: ChannelJson = isMail ? "CHANNEL_EMAIL" : automaticWhatsApp(context, plan.whatsappIntegrationId);
     const to = isMail
       ? addressNow(context, pessoa?.id, "email", pessoa?.email) || contacts.find(({ email }) => email)?.email
       : addressNow(context, pessoa?.id, "phone", pessoa?.telefone) || contacts.find(({ phone }) => phone)?.phone;

@@ -9,7 +9,7 @@ import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
-import { send, whatsAppOf } from "../messages/shared/sending.ts";
+import { send, automaticWhatsApp } from "../messages/shared/sending.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { addressNow } from "../people/shared/contacts.ts";
 import { configOf } from "./shipments.ts";
@@ -49,7 +49,7 @@ export async function wordsFor(context: Context, step: DeliveryStep): Promise<Wo
   );
   return Promise.all(
     wanted.map(async (kind): Promise<Words> => {
-      const channel: ChannelJson = kind === "WHATSAPP" ? whatsAppOf(context) : `CHANNEL_${kind}`;
+      const channel: ChannelJson = kind === "WHATSAPP" ? automaticWhatsApp(context) : `CHANNEL_${kind}`;
       const own = ownText(config, kind, step);
       // Official WhatsApp allows only texts approved by Meta.
       if (own && channel !== "CHANNEL_WHATSAPP_OFFICIAL") {

@@ -23,7 +23,7 @@ import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { pick } from "../../core/pick.ts";
-import { channelNamed } from "../messages/shared/sending.ts";
+import { automaticChannel } from "../messages/shared/sending.ts";
 import { trySending } from "./sending.rules.ts";
 import { openDocument } from "./links.ts";
 import { changeOrder, successorOf, withEvent } from "./shared/orders.ts";
@@ -275,7 +275,7 @@ joinSales("extendedQuotes", {
     const own = new Context(context.store, { orgId: context.orgId });
     const tell = async () => {
       for (const { canal, destino } of reminderDestinations(order)) {
-        const channel = channelNamed(own, canal);
+        const channel = automaticChannel(own, canal);
         const problem = channel
           ? await trySending(own, { order, channel, to: destino, eventType: "vendas.orcamento.lembrete" })
           : "este canal não envia avisos";

@@ -19,7 +19,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
-import { channelNamed } from "../messages/shared/sending.ts";
+import { automaticChannel } from "../messages/shared/sending.ts";
 import { trySending } from "./sending.rules.ts";
 import { changeOrder, orders, readOrder, withEvent } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
@@ -35,7 +35,7 @@ async function problemOf(
   { canal, destino }: Destination,
   eventType: string,
 ): Promise<string> {
-  const channel = channelNamed(context, canal);
+  const channel = automaticChannel(context, canal);
   if (!channel) return "este canal não envia lembretes";
   const problem = await trySending(context, { order, channel, to: destino, eventType });
   return problem.replace(/\.$/, "");

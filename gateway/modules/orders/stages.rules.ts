@@ -14,7 +14,7 @@ import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { everyMinute, whileRunning } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
-import { whatsAppOf } from "../messages/shared/sending.ts";
+import { automaticWhatsApp } from "../messages/shared/sending.ts";
 import { addressNow } from "../people/shared/contacts.ts";
 import { trySending } from "./sending.rules.ts";
 import { changeOrder, ENTERED, orders, withEvent } from "./shared/orders.ts";
@@ -43,7 +43,7 @@ async function tellCustomer(
     const isMail = name === "CHANNEL_EMAIL";
     const { id, email, telefone } = order.pessoa ?? {};
     const to = addressNow(context, id, isMail ? "email" : "phone", isMail ? email : telefone).trim();
-    const channel = isMail ? "CHANNEL_EMAIL" : whatsAppOf(context);
+    const channel = isMail ? "CHANNEL_EMAIL" : automaticWhatsApp(context);
     const { evento: eventType } = customerMessage(message);
     const problem = to
       ? await trySending(context, { order, channel, to, eventType }, "nenhuma conta de WhatsApp está conectada")

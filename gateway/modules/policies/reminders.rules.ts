@@ -18,7 +18,7 @@ import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
-import { isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
+import { automaticWhatsApp, isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changedHands } from "../orders/shared/orders.ts";
@@ -117,7 +117,8 @@ function wayTo(
       throw invalid(`${customerName} está sem celular${asked ? "" : " e e-mail"}.`, "destination");
     return {
       name: asked || "whatsapp",
-      channel: asked === "sms" ? "CHANNEL_SMS" : whatsAppOf(context, integrationId),
+      channel:
+        asked === "sms" ? "CHANNEL_SMS" : isLocal ? whatsAppOf(context) : automaticWhatsApp(context, integrationId),
       to: `55${phoneDigits(phone)}`,
     };
   }

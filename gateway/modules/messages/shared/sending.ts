@@ -79,11 +79,30 @@ export const whatsAppOf = (context: Context, integrationId = ""): ChannelJson =>
     ? "CHANNEL_WHATSAPP_OFFICIAL"
     : "CHANNEL_WHATSAPP";
 
+/** The WhatsApp channel for what the system sends by itself: without a chosen account, the official one if no other is connected. */
+export function automaticWhatsApp(context: Context, integrationId = ""): ChannelJson {
+  if (integrationId) return whatsAppOf(context, integrationId);
+  const working = new Set(
+    context
+      .records(IntegrationSchema)
+      .list()
+      .filter(isWorking)
+      .map(({ channel }) => channel),
+  );
+  return working.has("CHANNEL_WHATSAPP_OFFICIAL") && !working.has("CHANNEL_WHATSAPP")
+    ? "CHANNEL_WHATSAPP_OFFICIAL"
+    : "CHANNEL_WHATSAPP";
+}
+
 const channelsByName: Record<string, ChannelJson> = { email: "CHANNEL_EMAIL", sms: "CHANNEL_SMS" };
 
 /** The channel for the word that users choose: "email", "sms" or "whatsapp". */
 export const channelNamed = (context: Context, name: string, integrationId = ""): ChannelJson | undefined =>
   name === "whatsapp" ? whatsAppOf(context, integrationId) : channelsByName[name];
+
+/** The channel for the same word in messages that the system sends by itself. */
+export const automaticChannel = (context: Context, name: string): ChannelJson | undefined =>
+  name === "whatsapp" ? automaticWhatsApp(context) : channelsByName[name];
 
 /** Whether the company can send by the channel, or by the given account. */
 export const hasAccount = (context: Context, channel: ChannelJson, id = ""): boolean =>
