@@ -81,7 +81,6 @@ function readSingle(field: DescField, json: unknown, path: string, short: boolea
 /** Whether a missing value means the default. Messages, alternatives and `optional` fields can really be missing. */
 const hasDefault = (field: DescField) => field.presence === 2;
 
-/** The default of a field. */
 function defaultOf(field: DescField): Json {
   if (field.enum) return field.enum.values[0].name;
   switch (field.scalar) {

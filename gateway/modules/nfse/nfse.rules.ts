@@ -97,7 +97,7 @@ rule(method.update, ({ id, nfse = {}, updateMask }, context) => ({
 rule(method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const note = notes(context).find(id);
-    // It is deleted already, by an earlier call.
+    // Deleted already, by an earlier call.
     if (!note) return {};
     demandOpen(note);
     tellOrders(context, note, { isDeleted: true });

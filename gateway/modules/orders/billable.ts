@@ -27,7 +27,7 @@ export interface Billable {
   date: Day;
   email: string;
   phone: string;
-  /** It is an invoice to a seller, which covers documents of his customers. */
+  /** An invoice to a seller, which covers documents of his customers. */
   isInvoice?: true;
 }
 

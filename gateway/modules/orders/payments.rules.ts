@@ -427,7 +427,7 @@ receiveBy({
 function cancelPayment(context: Context, id: string, paymentId: string, motivo: string): PedidoJson {
   return changeOrder(context, id, (order) => {
     const payment = paymentOf(order, paymentId) ?? findLine(order.pagamentos, paymentId, "Este pagamento");
-    // It is cancelled already, by an earlier call.
+    // Cancelled already, by an earlier call.
     if (payment.situacao === "CANCELADO") {
       const isOver = (one: PedidoJson) => paymentOf(one, payment.id)?.situacao === "CANCELADO";
       const what = `O pagamento de ${money(toCents(payment.valorPago))} em ${payment.formaPagamentoNome} já foi cancelado`;

@@ -75,9 +75,9 @@ const MOVED = "O cliente mudou o horário pelo portal";
 function giveBack(context: Context, id: string, cancelReason: string): EventJson {
   const event = events(context).find(id);
   if (!event || event.customerId !== personId(context)) throw notFound("Este horário não está mais marcado.");
-  // It is cancelled already: a double click, or a retry after a lost answer.
+  // Cancelled already: a double click, or a retry after a lost answer.
   if (isCancelled(event)) {
-    // He has moved it to another time on another page: a second move would give him two appointments.
+    // The customer has moved it on another page: a second move would give him two appointments.
     if (cancelReason === MOVED && event.cancelReason === MOVED)
       throw new Refusal(409, "ALREADY_MOVED", "Você já mudou este horário. Confira os seus horários e tente de novo.");
     return event;

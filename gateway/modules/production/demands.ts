@@ -135,7 +135,7 @@ export function demandNotSent(
 
 /** Releases demands of a sale that was cancelled or reduced. */
 export function followSale(context: Context, sale: PedidoJson): void {
-  // Its demands go to the merged sale.
+  // The demands of a merged sale go on with the new one.
   if (sale.situacao === "USADO EM MESCLAGEM") return;
   const working = ordersForSale(context, sale.id);
   for (const order of working.filter(isOpen)) {

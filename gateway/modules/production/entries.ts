@@ -325,7 +325,7 @@ export function undoEntry(context: Context, id: string | undefined, entryId = ""
   return context.transaction(() => {
     const undo = (stored: ProductionOrderJson) => {
       const entry = stored.entries?.find((one) => one.id === entryId);
-      // It is undone already, by a call whose answer was lost.
+      // Undone already, by a call whose answer was lost.
       if (!entry) return stored;
       if (entry !== stored.entries!.at(-1))
         throw invalid("Só o último apontamento pode ser desfeito. Abra a ordem de novo.", "entryId");

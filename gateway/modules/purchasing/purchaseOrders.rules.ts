@@ -215,7 +215,7 @@ const contentsOf = ({ vendorId, items = [], ...order }: PurchaseOrderJson) => ({
 
 rule(method.issue, ({ id, shown }, context) => ({
   purchaseOrder: changePurchaseOrder(context, id, (order) => {
-    // It is issued already, by a call whose answer was lost.
+    // Issued already, by a call whose answer was lost.
     if (order.status === "PURCHASE_ORDER_STATUS_ISSUED") return order;
     demandDraft(order);
     if (shown)

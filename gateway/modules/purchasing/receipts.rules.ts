@@ -268,7 +268,7 @@ rule(
 rule(PurchaseOrderService.method.undoReceipt, ({ purchaseOrderId, receiptId }, context) => ({
   purchaseOrder: changePurchaseOrder(context, purchaseOrderId, (order) => {
     const receipt = order.receipts?.find(({ id }) => id === receiptId);
-    // It is undone already, by a call whose answer was lost.
+    // Undone already, by a call whose answer was lost.
     if (!receipt) return order;
     if (receipt !== order.receipts!.at(-1))
       throw invalid("Só o último recebimento pode ser desfeito. Abra o pedido de novo.", "receiptId");

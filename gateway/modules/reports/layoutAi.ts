@@ -31,7 +31,7 @@ function firstLayout(data: Record<string, unknown>) {
   return { page: { size: "A4" }, content: content.slice(0, 30) };
 }
 
-/** The same as an HTML page. */
+/** The layout as an HTML page. */
 const pageOf = (data: Record<string, unknown>): string =>
   Object.entries(data)
     .map(([name, value]) => {

@@ -193,7 +193,7 @@ rule(PortalService.method.updateDailyReport, ({ id, ...given }, context) =>
 rule(PortalService.method.finalizeDailyReport, ({ id }, context) =>
   context.transaction(() => {
     const stored = ownReport(context, id);
-    // It is finished already: a double click, or a retry after a lost answer.
+    // Finished already: a double click, or a retry after a lost answer.
     if (stored.status === "RDO_STATUS_FINALIZADO") return { report: reportView(context, stored) };
     demandOwnDraft(context, stored);
     if (!stored.equipe?.length) throw invalid("Adicione quem trabalhou no dia antes de finalizar.", "equipe");

@@ -92,7 +92,7 @@ lockFiles("rdo", (context, id) => {
 });
 
 rule(method.finaliza, ({ id = "" }, context) =>
-  // It is finished already: a double click, or a retry after a lost answer.
+  // Finished already: a double click, or a retry after a lost answer.
   reports(context).get(id).status === "RDO_STATUS_FINALIZADO"
     ? { rdo: shower(context)(reports(context).get(id)) }
     : change(context, id, demandDraft, (rdo) => finished(context, rdo)),

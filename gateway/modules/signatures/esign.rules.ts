@@ -398,7 +398,7 @@ rule(method.sign, async (request, visitor) => {
     geolocation,
   } = request;
   const { context, envelope, signer } = openFor(visitor.store, token);
-  // It is signed already: a double click, or a retry after a lost answer.
+  // Signed already: a double click, or a retry after a lost answer.
   if (signer.signedAt) return { envelopeStatus: envelope.status };
   if (!isOpen(envelope)) throw invalid("O prazo para assinar terminou. Peça um novo envio.");
   if (!termAccepted) throw invalid("Aceite o termo para assinar.", "termAccepted");

@@ -150,7 +150,7 @@ rule(AjusteEstoqueService.method.update, ({ id = "", ajusteEstoque = {}, updateM
     const stored = adjustments(context).get(id || ajusteEstoque.id || "");
     const { estoqueId = "", motivo = "" } = changed(AjusteEstoqueSchema, stored, ajusteEstoque, updateMask);
     const isMoved = Boolean(estoqueId) && estoqueId !== stored.estoqueId;
-    // It is finalised already: a retry after a lost answer changes nothing.
+    // Finalised already: a retry after a lost answer changes nothing.
     if (!isMoved && motivo === (stored.motivo ?? "")) return withLines(context, stored);
     demandOpen(stored);
     if (isMoved && stored.totalProdutos)

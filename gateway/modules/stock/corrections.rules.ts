@@ -114,7 +114,7 @@ rule(CorrecaoMovimentoService.method.update, ({ id = "", correcaoMovimento = {},
     const stored = corrections(context).get(id || correcaoMovimento.id || "");
     const next = changed(CorrecaoMovimentoSchema, stored, correcaoMovimento, updateMask);
     if (isDone(stored)) {
-      // It is applied already: a retry after a lost answer changes nothing.
+      // Applied already: a retry after a lost answer changes nothing.
       if (updateMask?.paths?.every((path) => path === "id")) return { correcaoMovimento: stored };
       throw new Refusal(409, "EFETIVADA", "Esta correção já foi efetivada e não muda mais.");
     }

@@ -157,7 +157,7 @@ rule(StockMovementService.method.update, ({ id = "", stockMovement = {}, updateM
           JSON.stringify(next[member as keyof StockMovementJson] ?? "") ===
           JSON.stringify(stored[member as keyof StockMovementJson] ?? ""),
       ) && JSON.stringify(numbered(next.parcelas)) === JSON.stringify(numbered(stored.parcelas));
-    // It is finalised already: a retry after a lost answer changes nothing.
+    // Finalised already: a retry after a lost answer changes nothing.
     if (isSame) return { stockMovement: stored };
     if ((next.planoContaId || "") !== (stored.planoContaId || ""))
       demandPostable(context, next.planoContaId, "stockMovement.planoContaId");

@@ -440,7 +440,7 @@ checkoutRule(StoreCheckoutService.method.offline, (request, checkout) => {
     throw invalid("Esta loja recebe o pagamento on-line.", "formaPagamentoId");
   }
   const { offline, waitsFor } = visitOf(context, checkout.order.id);
-  // It is confirmed already: a double click, or a retry after a lost answer.
+  // Confirmed already: a double click, or a retry after a lost answer.
   if (offline && !waitsFor) return { status: "offline_confirmed", message: offline };
   return context.transaction(() => {
     const cart = demandPayable(checkout, request);

@@ -97,7 +97,7 @@ function demandNoneBefore(context: Context, start: string): void {
 rule(method.gera, ({ dataInicio = "", dataFim = "" }, context) => {
   demandDays(dataInicio, dataFim);
   demandNoneBefore(context, dataInicio);
-  // Its answer was lost, so it may have arrived: its movements would be reported twice.
+  // A file whose answer was lost may have arrived: its movements would be reported twice.
   const open = envios(context)
     .list({ match: { status: "GERADO", tipo: "MOVIMENTOS" } })
     .find((envio) => envio.transmitidoEm && envio.dataInicio! <= dataFim && envio.dataFim! >= dataInicio);

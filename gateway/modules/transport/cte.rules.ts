@@ -66,7 +66,7 @@ rule(method.update, ({ id, cte = {}, updateMask }, context) => {
 rule(method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const cte = ladings(context).find(id);
-    // It was done already, such as by a retry after a lost answer.
+    // Done already, such as by a retry after a lost answer.
     if (!cte) return { success: true };
     demandOpen(cte);
     ladings(context).delete(id, hard);

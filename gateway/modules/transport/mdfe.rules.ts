@@ -107,7 +107,7 @@ rule(method.update, ({ id, mdfe = {}, updateMask }, context) => ({
 rule(method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
     const mdfe = manifests(context).find(id);
-    // It was done already, such as by a retry after a lost answer.
+    // Done already, such as by a retry after a lost answer.
     if (!mdfe) return { id };
     demandOpen(mdfe);
     manifests(context).delete(id, hard);

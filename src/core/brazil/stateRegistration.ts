@@ -23,7 +23,7 @@ const lengths: Record<string, number> = {
 };
 /** Number of digits of the state's registrations. */
 export const registrationLength = (uf: string): number => lengths[uf] ?? 9;
-/** Its check digit is the one that most states share for nine digits, and it asks nothing else. */
+/** The state whose rule is the check digit alone that most states share for nine digits. */
 const PLAIN = "SC";
 
 const stateOf = (uf: string) => uf.trim().toUpperCase();

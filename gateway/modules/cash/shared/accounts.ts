@@ -6,7 +6,6 @@ import { invalid } from "../../../core/errors.ts";
 
 export const SALES_ACCOUNT = "VENDAS";
 
-/** Finds an account by id or name. */
 export function findAccount(context: Context, idOrName = ""): CaixaJson | undefined {
   const records = context.records(CaixaSchema);
   const wanted = idOrName.trim();

@@ -244,7 +244,7 @@ function checkLinks(context: Context, items: readonly NfeProdutoJson[], reactiva
 export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJson): NfeJson {
   return context.transaction(() => {
     const note = noteOf(context, request.id, "nfeentrada");
-    // It is accepted already, by a call whose answer was lost.
+    // Accepted already, by a call whose answer was lost.
     if (note.situacao === "ACEITA") {
       const isDone = ({ situacao }: NfeJson) => situacao === "ACEITA";
       demandOwnWork(context, NfeSchema, note.id!, isDone, `A ${labelOf(note)} já foi aceita`);

@@ -70,7 +70,7 @@ export function cancelOrder(
     context,
     id,
     (stored) => {
-      // It is cancelled already, by an earlier call.
+      // Cancelled already, by an earlier call.
       if (stored.situacao === "CANCELADO") return stored;
       const label = documentLabel(stored);
       if (stored.situacao === "USADO EM MESCLAGEM")

@@ -54,7 +54,7 @@ export const demandRight = (context: Context, { tipo }: PedidoJson, right: Docum
 export const permittedTypes = (context: Context, right: DocumentRight = "consulta"): string[] =>
   documentTypes.filter(({ permission }) => context.can(`${permission}.${right}`)).map(({ tipo }) => tipo);
 
-/** Those of the requested types that the user may see. */
+/** The requested types of documents, as far as the user may see them; without any, all that he may see. */
 export function visibleTypes(context: Context, types: readonly string[]): string[] {
   const permitted = permittedTypes(context);
   const visible = types.length ? types.filter((type) => permitted.includes(type)) : permitted;

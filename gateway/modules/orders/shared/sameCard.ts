@@ -19,7 +19,7 @@ export const withSameCard = ({ pagamentos = [] }: PedidoJson, payment: PedidoPag
 export function paidBySameCard(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): PedidoJson[] {
   const { cartaoComprovante, createdAt } = payment;
   if (!cartaoComprovante) return [];
-  // They were changed since that payment, which limits the search.
+  // Documents paid with it have changed since, which limits the search.
   const since = createdAt && new Date(Date.parse(createdAt) - 60_000).toISOString();
   const found = orders(context).list({
     conditions: [

@@ -211,7 +211,7 @@ export function bookCounted(
   return context.transaction(() => {
     const moved = moveStock(context, document, lines);
     for (const movement of moved) {
-      // It was booked already, by an earlier call.
+      // Booked already, by an earlier call.
       if (movement.createdAt! >= contadoEm)
         tellOpenCounts(
           context,

@@ -7,7 +7,7 @@ const beside = ["dev", "aju", "cred", "deb"];
 export const isSale = ({ tipoOperacao, finalidadeEmissao = "nor", reimpressao }: NfeJson): boolean =>
   tipoOperacao !== "e" && !reimpressao && !beside.includes(finalidadeEmissao);
 
-/** The same as queries. No note matches two of them. */
+/** Queries for the notes that are no sales. No note matches two of them. */
 export const noSales: { match: Record<string, unknown>; conditions: FilterConditionJson[] }[] = [
   { match: { finalidadeEmissao: beside }, conditions: [] },
   {

@@ -115,7 +115,7 @@ export function cancelCashback(
     const found = creditId || originId ? (account.credits ?? []).filter(isNamed) : [];
     if (!found.length)
       throw invalid("Este documento não gerou cashback para o cliente.", "cashbackTransaction.originId");
-    // It was cancelled already, such as by a double click.
+    // Cancelled already, such as by a double click.
     if (creditId && found[0].status === "CANCELADO") return account;
     if (creditId && !isLive(found[0]))
       throw invalid("Deste crédito não resta nada a cancelar.", "cashbackTransaction.creditId");

@@ -687,7 +687,7 @@ export function cancelPayment(
   return context.transaction(() => {
     const title = titles(context).get(titleId);
     const payment = paymentOf(title, wantedId);
-    // It was cancelled already, by another user or by a first try whose answer was lost.
+    // Cancelled already, by another user or by a first try whose answer was lost.
     if (!payment || !isBooked(payment)) return title;
     const paymentId = payment.id!;
     if (title.origem === "CARTA_CREDITO") demandUnspent(context, title.origemId ?? "");

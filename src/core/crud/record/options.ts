@@ -55,7 +55,7 @@ interface DetailEvents {
   selectTab: [tab: "0"];
   /** The record was changed on the server in another way than by saving it. */
   absorbed: [record: AnyRecord];
-  /** These records are deleted on the server. */
+  /** Records were deleted on the server. */
   gone: [ids: string[]];
 }
 export type Emit = <Name extends keyof DetailEvents>(event: Name, ...payload: DetailEvents[Name]) => void;
