@@ -19,6 +19,7 @@ import { fromCents, round, sum, toCents } from "../../../src/core/money/money.ts
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -164,9 +165,7 @@ function settleEnded(context: Context, line: PedidoProdutoJson, amount: number):
     if (isBack !== Boolean(moved)) continue;
     if (isBack) reverseStock(context, documentOf(custody));
     else
-      moveStock(context, documentOf(custody), [
-        { lineId: id, produtoId: line.variationProductId || line.produtoId!, quantidade: -quantidade },
-      ]);
+      moveStock(context, documentOf(custody), [{ lineId: id, produtoId: productIdOf(line), quantidade: -quantidade }]);
     open -= quantidade;
   }
 }

@@ -12,6 +12,7 @@ import { quantityText } from "../../../src/core/format/numbers.ts";
 import { isOpenDelivery } from "../../../src/modules/logistics/shared/statuses.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { hasLeft, rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { makeLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -171,7 +172,7 @@ rule(method.list, (request, context, generic) => {
 const loadedItem = (line: NonNullable<PedidoJson["produtos"]>[number], quantity: number): ShipmentOrderItemJson => ({
   orderItemId: line.id,
   quantity,
-  productId: line.variationProductId || line.produtoId,
+  productId: productIdOf(line),
   name: line.nome,
   unit: line.un,
 });

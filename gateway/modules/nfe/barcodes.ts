@@ -2,6 +2,7 @@
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { changeProduct } from "../products/shared/change.ts";
 import { findByOwnCode } from "../products/shared/find.ts";
 import { parentOf } from "../products/shared/prices.ts";
@@ -38,7 +39,7 @@ export function giveBarcodes(
   const shared = sharedCodes(items);
   const told = new Set<string>();
   const give = (item: NfeProdutoJson): string => {
-    const product = context.records(ProdutoSchema).find(item.variationProductId || item.produtoId || "");
+    const product = context.records(ProdutoSchema).find(productIdOf(item));
     const code = barcodeOf(item);
     if (!product || product.codigoBarra || !code) return "";
     const parent = parentOf(context, product);

@@ -10,6 +10,7 @@ import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, share, sum, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
@@ -79,7 +80,7 @@ const MOST_PRODUCTS = 100;
 function abcCurve(context: Context, tipos: readonly string[], span: Span): CurvaAbcItemJson[] {
   const sold = new Map<string, { produtoId?: string; nome?: string; cents: number }>();
   const add = (item: { produtoId?: string; variationProductId?: string }, nome: string | undefined, cents: Cents) => {
-    const produtoId = item.variationProductId || item.produtoId;
+    const produtoId = productIdOf(item);
     const key = produtoId || `avulso ${nome}`;
     const known = sold.get(key) ?? { produtoId, nome, cents: 0 };
     known.cents += cents;

@@ -6,6 +6,7 @@ import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { round } from "../../../src/core/money/money.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -269,7 +270,7 @@ rule(PedidoService.method.aplicaTabelaPreco, ({ pedidoId = "", tabelaPreco = "",
     // Unregistered and lent items, and those with typed prices, do not follow the price list.
     const produtos = order.produtos?.map((line) => {
       if (!line.produtoId || line.comodato || line.precoManual || isPumped(line)) return line;
-      const product = products.find(line.variationProductId || line.produtoId);
+      const product = products.find(productIdOf(line));
       const listed = product ? listPrice(context, priced, product) : 0;
       const price = porForma && product ? asAgreed(line, listPrice(context, order, product), listed) : listed;
       return price ? { ...line, tabelaPreco, valorUnitario: price, valorUnitarioOriginal: price } : line;

@@ -9,6 +9,7 @@ import {
 } from "#schema/pedido/repurchase_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import type { Records } from "../../core/records.ts";
 import { orders } from "../orders/shared/orders.ts";
@@ -78,7 +79,7 @@ interface SoldLine {
 
 const fromProduct = (line: PedidoProdutoJson): SoldLine => ({
   id: line.id!,
-  itemId: line.variationProductId || line.produtoId || "",
+  itemId: productIdOf(line),
   itemName: line.nome ?? "",
   service: false,
   quantity: Number(line.quantidade ?? 0),

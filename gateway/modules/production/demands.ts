@@ -1,5 +1,4 @@
 /** Demands of sales on production: which items are still to be made, and the stages of the sales' pipelines. */
-import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type {
   AllocationJson,
@@ -12,6 +11,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { exactQuantity, openQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { CANCELLED, isOpen } from "../../../src/modules/production/shared/orderFields.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -43,9 +43,6 @@ const servedOf = (orders: readonly ProductionOrderJson[], itemId: string | undef
 
 export const isWaiting = (sale: PedidoJson): boolean => !isOver(sale) && !documentType(sale.tipo).isOffer;
 
-export const madeProductId = ({ variationProductId, produtoId }: PedidoProdutoJson): string =>
-  variationProductId || produtoId || "";
-
 /** The items of a sale with the quantities that no order covers yet. */
 export function openDemandsOf(context: Context, sale: PedidoJson): OpenDemandJson[] {
   const working = ordersForSale(context, sale.id);
@@ -56,7 +53,7 @@ export function openDemandsOf(context: Context, sale: PedidoJson): OpenDemandJso
     customerName: sale.pessoa?.nome,
     deliveryDate: sale.previsaoEntrega,
     orderDate: sale.createdAt,
-    productId: madeProductId(line),
+    productId: productIdOf(line),
     productName: line.nome,
     productCode: line.codigo,
     unit: line.un,
@@ -146,7 +143,7 @@ export function followSale(context: Context, sale: PedidoJson): void {
         working.filter((other) => other !== order),
         demand.saleOrderItemId,
       );
-      const isSame = line && madeProductId(line) === order.productId;
+      const isSame = line && productIdOf(line) === order.productId;
       const quantity = Math.max(
         demand.fulfilledQuantity ?? 0,
         Math.min(demand.quantity ?? 0, isSame ? exactQuantity((line.quantidade ?? 0) - others) : 0),
@@ -205,7 +202,7 @@ function isMade(context: Context, { id = "", produtos = [] }: PedidoJson): boole
     const quantity = line.quantidade ?? 0;
     if (exactQuantity(quantity - made) <= 0) return true;
     if (own.some((demand) => openQuantity(demand) > 0)) return false;
-    const product = context.records(ProdutoSchema).find(madeProductId(line));
+    const product = context.records(ProdutoSchema).find(productIdOf(line));
     if (!product || (!own.length && !(product.composto && product.composicaoFixa))) return true;
     return usableStock(context, product) + (line.stockDecreaseApplied ? quantity : 0) >= quantity;
   });

@@ -4,7 +4,8 @@ import { ProductionOrderService } from "#schema/productionorder/productionorder_
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { rule } from "../../core/rules.ts";
 import { byUrgency, exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
-import { isWaiting, madeProductId, openDemandsOf } from "./demands.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
+import { isWaiting, openDemandsOf } from "./demands.ts";
 import { productionOrders } from "./orders.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { usableStock } from "../stock/shared/batches.ts";
@@ -22,7 +23,7 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
   const demands = [];
   for (const sale of sales) {
     // Return early: most sales have no products that are made here.
-    if (!isWaiting(sale) || !sale.produtos?.some((line) => products.has(madeProductId(line)))) continue;
+    if (!isWaiting(sale) || !sale.produtos?.some((line) => products.has(productIdOf(line)))) continue;
     for (const demand of openDemandsOf(context, sale)) {
       const product = products.get(demand.productId!);
       if (!product || (productId && product.id !== productId) || (!saleOrderId && !demand.openQuantity)) continue;

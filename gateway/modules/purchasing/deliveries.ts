@@ -22,6 +22,7 @@ import {
   openQuantity,
   withTotals,
 } from "../../../src/modules/purchasing/shared/orderRules.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
@@ -67,7 +68,7 @@ function isReceiptOf(
   if (!Number(numero) || noteNumber(receipt.invoiceNumber) !== Number(numero)) return false;
   const taxId = taxIdOf(context, order);
   if (taxId) return taxId === onlyCpfCnpj(pessoa.cpfCnpj);
-  const goods = new Set(produtos.map((item) => item.variationProductId || item.produtoId));
+  const goods = new Set(produtos.map(productIdOf));
   if (!receipt.items?.some((line) => goods.has(stockedAs(order, line)))) return false;
   const [ordered, sent] = [fold(order.vendorName ?? ""), fold(pessoa.nome ?? "")];
   const isNamed = Boolean(ordered && sent) && (sent.startsWith(ordered) || ordered.startsWith(sent));
@@ -205,7 +206,7 @@ function stock(
 function costsOf(lines: readonly StockLine[]): Map<string, number> {
   const byProduct = Map.groupBy(
     lines.filter(({ quantidade }) => quantidade > 0),
-    (line) => line.variationProductId || line.produtoId,
+    productIdOf,
   );
   const total = (own: readonly StockLine[], valueOf: (line: StockLine) => number) =>
     own.reduce((sum, line) => sum + valueOf(line), 0);
@@ -236,7 +237,7 @@ export function receiveGoods(
   const note = acceptedNote(context, order, receipt);
   const brought = new Amounts();
   const lines = note ? stockLines(note) : [];
-  for (const line of lines) brought.add(line.variationProductId || line.produtoId, line.quantidade);
+  for (const line of lines) brought.add(productIdOf(line), line.quantidade);
   // Subtract what earlier receipts of the same note have counted.
   for (const arrival of note ? arrivalsOf(context, note, false) : []) {
     for (const line of arrival.receipt.items ?? []) brought.take(stockedAs(arrival.order, line), line.quantity ?? 0);
@@ -285,7 +286,7 @@ export function withoutReceipt(context: Context, order: PurchaseOrderJson, recei
 function dearer(context: Context, order: PurchaseOrderJson, { produtos = [] }: NfeJson): string[] {
   return order.items!.flatMap((item) => {
     const id = item.variationProductId || item.productId!;
-    const own = produtos.filter((one) => (one.variationProductId || one.produtoId) === id);
+    const own = produtos.filter((one) => productIdOf(one) === id);
     const quantity = own.reduce((total, one) => total + stockQuantity(one), 0);
     const asked = quantity > 0 ? sum(own.map(({ total }) => total)) / quantity : 0;
     // Ignore differences from rounding a price per box.
@@ -298,9 +299,7 @@ function dearer(context: Context, order: PurchaseOrderJson, { produtos = [] }: N
 /** Open orders with goods of this supplier. Notes rarely name their order, so only the receipt tells which one is fulfilled. */
 function waitingFor(context: Context, note: NfeJson, lines: readonly StockLine[]): string[] {
   const { pessoa, numero } = note;
-  const arrived = new Set(
-    lines.filter(({ quantidade }) => quantidade > 0).map((line) => line.variationProductId || line.produtoId),
-  );
+  const arrived = new Set(lines.filter(({ quantidade }) => quantidade > 0).map(productIdOf));
   const isOfVendor = ({ vendorId, vendorTaxId }: PurchaseOrderJson) =>
     Boolean(
       pessoa &&
@@ -329,7 +328,7 @@ function waitingFor(context: Context, note: NfeJson, lines: readonly StockLine[]
 /** Assigns goods of a note beyond its receipts to the same orders, which still expect them. Answers the lines without an order. */
 function receiveRest(context: Context, note: NfeJson, arrivals: readonly Arrival[], rest: readonly StockLine[]): void {
   const left = new Amounts();
-  for (const line of rest) left.add(line.variationProductId || line.produtoId, line.quantidade);
+  for (const line of rest) left.add(productIdOf(line), line.quantidade);
   for (const id of new Set(arrivals.map(({ order }) => order.id))) {
     const order = purchaseOrders(context).get(id!);
     const lines = AWAITED.includes(order.status!)
@@ -400,16 +399,15 @@ followDeliveries({
       }
     }
     const there = new Amounts();
-    const idOf = (line: StockLine) => line.variationProductId || line.produtoId;
     // Match goods of the same batch first, then the rest.
     const ofBatch = lines.map((line) =>
-      arrived.take(idOf(line), inBatches.take(batchKey(idOf(line), line.batch), line.quantidade)),
+      arrived.take(productIdOf(line), inBatches.take(batchKey(productIdOf(line), line.batch), line.quantidade)),
     );
     const taken = lines.map((line, index) => ({
       ...line,
-      quantidade: exactQuantity(ofBatch[index]! + arrived.take(idOf(line), line.quantidade - ofBatch[index]!)),
+      quantidade: exactQuantity(ofBatch[index]! + arrived.take(productIdOf(line), line.quantidade - ofBatch[index]!)),
     }));
-    for (const line of taken) if (line.quantidade) there.add(idOf(line), line.quantidade);
+    for (const line of taken) if (line.quantidade) there.add(productIdOf(line), line.quantidade);
     const rest = lines.map((line, index) => ({
       ...line,
       quantidade: exactQuantity(line.quantidade - taken[index]!.quantidade),

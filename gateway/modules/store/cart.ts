@@ -8,6 +8,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
 import { stockParts } from "../../../src/modules/products/shared/composition.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { readMessage } from "../../core/protoJson.ts";
@@ -52,7 +53,7 @@ function demandUnpaid(context: Context, { id }: PedidoJson): void {
 function withPrices(context: Context, store: EcommerceJson, cart: PedidoJson): PedidoJson {
   const tables = storeTables(context);
   const produtos = (cart.produtos ?? []).flatMap((line) => {
-    const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!);
+    const product = context.records(ProdutoSchema).find(productIdOf(line));
     if (!product || !readItem(context, store, "product", line.produtoId!, { tables, isListed: true })) return [];
     const { price, original } = priceOfProduct(context, tables, product);
     return price === line.valorUnitario && original === line.valorUnitarioOriginal
@@ -193,7 +194,7 @@ function heldByOthers(context: Context, ownId = ""): Map<string, number> {
     const cart = originId !== ownId ? orders(context).find(originId) : undefined;
     if (cart?.tipo !== "cart") continue;
     for (const line of cart.produtos ?? []) {
-      const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!);
+      const product = context.records(ProdutoSchema).find(productIdOf(line));
       for (const { produtoId, quantidade } of product ? stockParts(product, Number(line.quantidade ?? 0)) : [])
         held.set(produtoId, (held.get(produtoId) ?? 0) + quantidade);
     }
@@ -215,7 +216,7 @@ export function shortages(
   const taken = new Map<string, number>();
   const held = heldByOthers(context, id);
   for (const line of produtos) {
-    const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!);
+    const product = context.records(ProdutoSchema).find(productIdOf(line));
     if (!product) continue;
     const parts = stockParts(product, Number(line.quantidade ?? 0));
     let [left, isHeld] = [Infinity, true];

@@ -3,6 +3,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { OrcamentoItemSerialJson } from "#schema/pedido/service_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { TrackedItem, TrackedResult } from "@/modules/stock/shared/TrackedChoice.vue";
+import { productIdOf } from "@/modules/products/shared/productIdOf";
 
 interface Access {
   /** Products by their ids, read once. */
@@ -27,7 +28,7 @@ export async function coletaSeriaisConversao(
   for (const line of lines) {
     if (!line.id || !known.get(line.produtoId)?.hasSerialControl) continue;
     const quantity = Math.max(Math.round(Number(line.quantidade ?? 0)), 1);
-    const productId = line.variationProductId || line.produtoId!;
+    const productId = productIdOf(line);
     const choice = await choose({
       productId,
       productName: line.nome,

@@ -3,6 +3,7 @@ import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { useLoad } from "@/core/dialogs/useLoad";
 import { isKit } from "@/modules/products/shared/composition";
+import { productIdOf } from "@/modules/products/shared/productIdOf";
 import type { TrackedItem, TrackedResult } from "@/modules/stock/shared/TrackedChoice.vue";
 
 interface Options {
@@ -39,7 +40,7 @@ export function useUntoldLine({ isActive, stockId, products, choose, save }: Opt
   }
 
   const itemOf = (row: PedidoProdutoJson): TrackedItem => ({
-    productId: row.variationProductId || row.produtoId!,
+    productId: productIdOf(row),
     productName: row.nome,
     un: row.un,
     quantity: Number(row.quantidade ?? 1),

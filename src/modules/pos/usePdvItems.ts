@@ -9,6 +9,7 @@ import { PRICE_RIGHT } from "@/modules/orders/shared/limits";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { isPumped } from "@/modules/orders/shared/pumped";
 import type { TrackedResult } from "@/modules/stock/shared/TrackedChoice.vue";
+import { productIdOf } from "@/modules/products/shared/productIdOf";
 import type { EntryWidget } from "./usePdv";
 
 interface Host {
@@ -86,7 +87,7 @@ export function usePdvItems({ service, entry, vendaAberta }: Host) {
     const named = row.serial?.serialNumbers?.length ?? 0;
     if (!named || named === quantity) return {};
     return entry()?.choose({
-      productId: row.variationProductId || row.produtoId!,
+      productId: productIdOf(row),
       productName: row.nome,
       un: row.un,
       quantity,

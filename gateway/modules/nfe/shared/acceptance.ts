@@ -12,6 +12,7 @@ import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
 import { lineTotal, round, sum, toCents, type Decimal } from "../../../../src/core/money/money.ts";
 import { precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
+import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import {
   lowersDebt,
   motivoSemEstoque,
@@ -210,7 +211,7 @@ function returnPrices(context: Context, { produtos = [], entradaAplicaCalculoVen
   if (!entradaAplicaCalculoVendaCusto) return;
   // In reverse order: a product in two items got its price twice.
   for (const item of produtos.toReversed()) {
-    const product = context.records(ProdutoSchema).find(item.variationProductId || item.produtoId || "");
+    const product = context.records(ProdutoSchema).find(productIdOf(item));
     if (!product || !item.entradaAlteracaoPreco) continue;
     const parent = parentOf(context, product);
     const members = (Object.keys(PRICES) as PriceMember[]).filter(
@@ -371,7 +372,7 @@ function accepted(
   };
   const product =
     !staysOut(item, naturezaOperacao) && item.produtoId
-      ? context.records(ProdutoSchema).find(item.variationProductId || item.produtoId)
+      ? context.records(ProdutoSchema).find(productIdOf(item))
       : undefined;
   if (!product) return entered;
   const next = entradaAplicaCalculoVendaCusto ? priced(context, entered, product, usualMargin) : entered;

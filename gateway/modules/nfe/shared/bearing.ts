@@ -11,6 +11,7 @@ import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
+import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { replacementsOf, returnedOf } from "../../stock/shared/whereabouts.ts";
@@ -43,13 +44,10 @@ export function whyBorne(order: PedidoJson, bearer: NfeJson): string {
   return `${start}, que vale para as mesmas mercadorias. Para emitir outra, cancele-a antes.`;
 }
 
-const productOf = ({ variationProductId, produtoId }: NfeProdutoJson | PedidoProdutoJson): string =>
-  variationProductId || produtoId || "";
-
 /** Quantity of a product in a line: its own, or that of a part of its composition. */
 function soldOf(line: PedidoProdutoJson | undefined, product: string): number {
   if (!line) return 0;
-  if (productOf(line) === product) return Number(line.quantidade ?? 0);
+  if (productIdOf(line) === product) return Number(line.quantidade ?? 0);
   const parts = (line.composicao ?? []).filter((part) => (part.produtoId || part.itemId) === product);
   return parts.reduce((sum, part) => sum + Number(part.quantidade ?? 0), 0) * Number(line.quantidade ?? 0);
 }
@@ -58,10 +56,10 @@ function soldOf(line: PedidoProdutoJson | undefined, product: string): number {
 function beyondSale(note: NfeJson, sales: readonly PedidoJson[]): string[] {
   const lines = new Map(withLineKeys(sales).flatMap(({ produtos = [] }) => produtos.map((line) => [line.id, line])));
   const items = (note.produtos ?? []).filter(({ vendaItemId }) => vendaItemId);
-  const groups = Map.groupBy(items, (item) => `${item.vendaItemId} ${productOf(item)}`);
+  const groups = Map.groupBy(items, (item) => `${item.vendaItemId} ${productIdOf(item)}`);
   return [...groups.values()].flatMap((same) => {
     const [item] = same as [NfeProdutoJson];
-    const sold = soldOf(lines.get(item.vendaItemId), productOf(item));
+    const sold = soldOf(lines.get(item.vendaItemId), productIdOf(item));
     const noted = same.reduce((sum, one) => sum + stockQuantity(one), 0);
     if (noted <= sold + 0.0005) return [];
     const name = item.produtoNomeNfe || item.produtoNome;

@@ -8,6 +8,7 @@ import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../../src/core/money/days.ts";
 import { sum, toCents } from "../../../../src/core/money/money.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
+import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { piecesEach, stockFactor } from "../../../../src/modules/nfe/shared/stockUnits.ts";
 import { joinTags, type PersonRole } from "../../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../../core/context.ts";
@@ -93,7 +94,7 @@ export const withPresentPrices = (context: Context, note: NfeJson): NfeJson =>
     ? {
         ...note,
         produtos: note.produtos?.map((item) => {
-          const id = item.variationProductId || item.produtoId;
+          const id = productIdOf(item);
           const product = id ? context.records(ProdutoSchema).find(id) : undefined;
           return product ? { ...item, ...presentPrices(context, product) } : item;
         }),

@@ -6,6 +6,7 @@ import { dayOf, startOf } from "../../../../src/core/money/days.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
+import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { inParts } from "../../stock/shared/kits.ts";
 import {
@@ -44,8 +45,7 @@ const isOnPaperOnly = ({
 function byLot(context: Context, { produtos = [] }: NfeJson, line: StockLine): StockLine[] {
   const item = produtos.find(({ id }) => id === line.lineId);
   const lots = (item?.rastro ?? []).filter(({ lote, quantidade }) => lote?.trim() && quantidade);
-  if (!lots.length || !context.records(ProdutoSchema).find(line.variationProductId || line.produtoId)?.hasBatchControl)
-    return [line];
+  if (!lots.length || !context.records(ProdutoSchema).find(productIdOf(line))?.hasBatchControl) return [line];
   const sign = Math.sign(line.quantidade);
   let open = Math.abs(line.quantidade);
   const lines = lots.map(({ lote = "", quantidade = 0, fabricacao, validade }, index): StockLine => {

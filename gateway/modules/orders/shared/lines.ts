@@ -18,6 +18,7 @@ import { pricingOf } from "../../../../src/modules/orders/shared/pricing.ts";
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
 import { isPriceList, precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
+import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { forbidden, invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
@@ -55,7 +56,7 @@ export function withCustomersPrices(context: Context, order: PedidoJson, before:
   const produtos = order.produtos?.map((line) => {
     const product =
       line.produtoId && !line.comodato && !line.precoManual && !isPumped(line)
-        ? products.find(line.variationProductId || line.produtoId)
+        ? products.find(productIdOf(line))
         : undefined;
     if (!product) return line;
     const [was, price] = [listPrice(context, before, product), listPrice(context, order, product)];
@@ -222,7 +223,7 @@ function registerLine(
   }
   const isSame =
     stored?.produtoId === line.produtoId && (stored.variationProductId ?? "") === (line.variationProductId ?? "");
-  const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId);
+  const product = context.records(ProdutoSchema).find(productIdOf(line));
   if (!product) {
     // The product was deleted since: keep the line as it was sold.
     if (isSame)

@@ -9,6 +9,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { documentLabel, documentType, isFromStore } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { stockParts, type Part } from "../../../../src/modules/products/shared/composition.ts";
+import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
@@ -53,7 +54,7 @@ const isInTheCar = (context: Context, line: PedidoProdutoJson): boolean =>
 
 /** The stock entries of a line. A kit has one for each part, with keys of their own, so that each is moved once. */
 function partsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): StockLine[] {
-  const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!);
+  const product = context.records(ProdutoSchema).find(productIdOf(line));
   const own = { partId: "", produtoId: line.produtoId!, quantidade: Number(line.quantidade ?? 0) };
   const parts = product ? stockParts(product, own.quantidade, line.composicao as Part[] | undefined) : [own];
   return parts.map(({ partId, produtoId, quantidade }) => ({

@@ -12,6 +12,7 @@ import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
@@ -311,7 +312,7 @@ function itemOfSale(left: Map<string, Left>, item: DevolucaoProdutoJson): Devolu
 }
 
 function withBarcode(context: Context, item: DevolucaoProdutoJson): DevolucaoProdutoJson {
-  const product = context.records(ProdutoSchema).find(item.variationProductId || item.produtoId || "");
+  const product = context.records(ProdutoSchema).find(productIdOf(item));
   return {
     ...item,
     codigo: item.codigo || product?.codigoProduto,

@@ -4,6 +4,7 @@ import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_
 import type { LiberacaoJson, LinhaLiberadaJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { VendedorJson } from "#schema/person/person_pb.js";
 import { fromCents, lineTotal, round, toCents, type Cents } from "../../../core/money/money.ts";
+import { productIdOf } from "../../products/shared/productIdOf.ts";
 import { isPumped } from "./pumped.ts";
 import { sellersDiscount } from "./totals.ts";
 
@@ -158,7 +159,7 @@ export const exceeds = ({ desconto, abaixo, acima }: Excess): boolean => descont
 /** A line with its discount and price, as the release of a discount stores it. */
 const offerOf = (line: SoldLine, order: WithShares): LinhaLiberadaJson => ({
   id: line.id,
-  produtoId: line.variationProductId || line.produtoId || "",
+  produtoId: productIdOf(line),
   nome: line.nome,
   quantidade: Number(line.quantidade ?? 0),
   valorUnitario: Number(line.valorUnitario ?? 0),

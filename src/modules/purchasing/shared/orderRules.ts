@@ -8,6 +8,7 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { fromCents, lineTotal, round, sum } from "../../../core/money/money.ts";
 import { stockQuantity } from "../../nfe/shared/unitCost.ts";
+import { productIdOf } from "../../products/shared/productIdOf.ts";
 
 const status = (name: string) => `PURCHASE_ORDER_STATUS_${name}` as PurchaseOrderStatusJson;
 
@@ -37,7 +38,7 @@ export function quantitiesOfNote(
   if (!goods.length || goods.some(({ produtoId }) => !produtoId)) return undefined;
   const brought = new Map<string, number>();
   for (const item of goods) {
-    const id = item.variationProductId || item.produtoId!;
+    const id = productIdOf(item);
     brought.set(id, exactQuantity((brought.get(id) ?? 0) + stockQuantity(item)));
   }
   const stockedAs = ({ variationProductId, productId = "" }: PurchaseOrderItemJson) => variationProductId || productId;
