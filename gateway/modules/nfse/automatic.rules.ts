@@ -11,11 +11,13 @@ import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { everyMinute } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
+import { issuerOf } from "../nfe/shared/issuer.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { everyDay } from "../titles/shared/daily.ts";
 import { issuersOf } from "./shared/emission.ts";
 import { issueFromOrders } from "./shared/fromOrders.ts";
+import { missingRates } from "./taxes.ts";
 
 /** Sales whose note is due, by id, for the whole installation. */
 const DUE = "gateway.NfseDue";
@@ -70,8 +72,9 @@ const isOpen = ({ situacao, tipo, servicos, nfseId, contract, valorTotal }: Pedi
   (situacao === "PENDENTE" || situacao === "FECHADO");
 
 function remember(context: Context, order: PedidoJson): void {
-  if (isOpen(order) && isDue(order) && !isExempt(context, order))
-    context.store.put(DUE, "", { id: order.id!, data: { orgId: context.orgId } });
+  const { store, orgId } = context;
+  if (isOpen(order) && isDue(order) && !isExempt(context, order) && !store.get(DUE, "", order.id!))
+    store.put(DUE, "", { id: order.id!, data: { orgId, since: new Date().toISOString() } });
 }
 
 joinSales("serviceNotes", {
@@ -106,13 +109,17 @@ function tell(context: Context, order: PedidoJson, reason: string): void {
 export async function issueDue(store: Store): Promise<void> {
   // After an internal error, try the sale again later, and go on with the others.
   for (const { id, data } of store.list(DUE, ""))
-    await quietly(() => issueOne(new Context(store, { orgId: String(data.orgId) }), id));
+    await quietly(() => issueOne(new Context(store, { orgId: String(data.orgId) }), id, data.since as string));
 }
 
-async function issueOne(context: Context, id: string): Promise<void> {
+/** The note belongs to the day on which it became due, also when midnight comes first. */
+async function issueOne(context: Context, id: string, dataCompetencia?: string): Promise<void> {
+  // Nobody in the company can mend a missing rate: its notes wait until the server knows it.
+  if (missingRates({ dataCompetencia }, issuerOf(context))) return;
   const order = orders(context).find(id);
   try {
-    if (order && isOpen(order) && !isExempt(context, order)) await issueFromOrders(context, { ids: [id] });
+    if (order && isOpen(order) && !isExempt(context, order))
+      await issueFromOrders(context, { ids: [id], dataCompetencia });
   } catch (failure) {
     if (!(failure instanceof Refusal)) throw failure;
     tell(context, order!, failure.message);

@@ -963,6 +963,38 @@ describe("by themselves", () => {
       dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_CRIACAO" } },
     });
   });
+
+  it("what became due before midnight belongs to that day, and what lacks the new year's rate waits for it", async () => {
+    const moment = new Date();
+    const sell = async (at: string) => {
+      vi.setSystemTime(new Date(at));
+      const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+        pedido: {
+          tipo: "TIPO_CONTRACT",
+          pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address },
+          contract: { recurrenceType: "MONTHLY", recurrenceIncrement: 1 },
+          dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_CRIACAO" } },
+          servicos: [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 150 }],
+        },
+      });
+      return pedido.id!;
+    };
+    const issued = async (id: string) => {
+      await issueDue(companies.store);
+      const { pedido } = await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${id}`);
+      const note = pedido.nfseId ? await read(pedido.nfseId) : undefined;
+      return [note?.situacao, xmlValue(note?.xmlAutorizacao, "dCompet")];
+    };
+    const late = await sell("2027-01-01T02:59:40Z");
+    vi.setSystemTime(new Date("2027-01-01T03:00:20Z"));
+    expect(await issued(late)).toEqual(["SITUACAO_AUTORIZADA", "2026-12-31"]);
+    const next = await sell("2027-01-01T12:00:00Z");
+    expect(await issued(next)).toEqual([undefined, undefined]);
+    vi.stubEnv("ORBIVA_CBS", "8,8");
+    expect(await issued(next)).toEqual(["SITUACAO_AUTORIZADA", "2027-01-01"]);
+    vi.unstubAllEnvs();
+    vi.setSystemTime(moment);
+  });
 });
 
 describe("files", () => {

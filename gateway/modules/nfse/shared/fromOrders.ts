@@ -123,6 +123,8 @@ interface ServiceNoteRequest {
   ids: readonly string[];
   /** Replaces the sale's customer. */
   pessoaId?: string;
+  /** The month to which new notes belong; today's if it is missing. */
+  dataCompetencia?: string;
 }
 
 /** Notes of these sales that are valid, or may still become so. */
@@ -164,7 +166,7 @@ function withOneCode(context: Context, note: NfseJson): NfseJson {
  * The sales' notes, one for each service code: existing ones, and new ones for the rest. The caller must have checked that the user may see the
  * sales.
  */
-export function notesFromOrders(context: Context, { ids, pessoaId }: ServiceNoteRequest): NfseJson[] {
+export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetencia }: ServiceNoteRequest): NfseJson[] {
   return context.transaction(() => {
     const sales = ids.map((id) => orders(context).get(id));
     if (!sales.length) throw invalid("Escolha os pedidos da nota.", "ids");
@@ -191,6 +193,7 @@ export function notesFromOrders(context: Context, { ids, pessoaId }: ServiceNote
     const tomador = living[0]?.tomador ?? customerFrom(context, first, pessoaId);
     const made = byCode(due.map((item) => completed(context, item))).map((servicos) =>
       makeNote(context, {
+        ...(dataCompetencia && { dataCompetencia }),
         servicos,
         tomador,
         semTomador: !tomador?.nome,

@@ -13,7 +13,9 @@ const DONE = "gateway.TitlesDay";
 
 export async function workOfDay(store: Store): Promise<void> {
   for (const { id = "", status } of new Context(store).orgs.iterate()) {
-    if (status !== "STATUS_ACTIVE" || store.get(DONE, "", id)?.data.day === today()) continue;
+    // Work that midnight overtakes counts for the day on which it began; the new day gets its own.
+    const day = today();
+    if (status !== "STATUS_ACTIVE" || store.get(DONE, "", id)?.data.day === day) continue;
     const context = new Context(store, { orgId: id });
     for (const work of works) {
       try {
@@ -24,7 +26,7 @@ export async function workOfDay(store: Store): Promise<void> {
         console.error(`Company ${id}:`, error);
       }
     }
-    store.put(DONE, "", { id, data: { day: today() } });
+    store.put(DONE, "", { id, data: { day } });
   }
 }
 
