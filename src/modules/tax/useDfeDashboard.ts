@@ -12,6 +12,7 @@ import type {
 import { useLastMonths } from "@/core/dashboard/months";
 import { $showMessage } from "@/core/dialogs";
 import { useLoad } from "@/core/dialogs/useLoad";
+import { useDaily } from "@/core/filters/useToday";
 import { dayText } from "@/core/money/days";
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import { BaseService } from "@/core/services/BaseService";
@@ -43,9 +44,9 @@ function tellFailure(failure: unknown): void {
 /** The figures of the chosen month or period. Those of another one stay only under its own name. */
 export function useDfeDashboard(service: Pick<DashboardDfeService, "getDashboardSummary"> = new DashboardDfeService()) {
   const months = useLastMonths();
-  const filter = reactive<{ mode: "month" | "period"; month: string; start: string; end: string }>({
-    mode: "month",
-    month: months.value[0]!.value,
+  const filter = reactive({
+    mode: "month" as "month" | "period",
+    month: useDaily((day) => day.slice(0, 7)),
     start: "",
     end: "",
   });
