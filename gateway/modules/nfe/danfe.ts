@@ -9,6 +9,7 @@ import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
 import { makeReportFile, type ReportFile } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
+import { statedAmounts } from "./document.ts";
 import { issuerOf } from "./shared/issuer.ts";
 import { danfeName } from "./shared/noteXml.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
@@ -99,8 +100,9 @@ export function danfeData(context: Context, note: NfeJson) {
     cobrado,
     produtos: (note.produtos ?? []).map((item, index) => ({
       ...item,
+      quantidade: statedAmounts(item).quantidade,
       valorCobrado: items[index],
-      unitarioTexto: unitText(item.valorUnitario),
+      unitarioTexto: unitText(statedAmounts(item).valorUnitario),
       nome: [item.produtoNomeNfe || item.produtoNome, item.obs].filter(Boolean).join("\n"),
       cst: `${item.impostos?.icms?.origem ?? ""}${item.impostos?.icms?.cst ?? ""}`,
       icms: item.impostos?.icms,

@@ -34,6 +34,17 @@ const upTo = (value: Decimal, decimals: number) =>
     .replace(/(\.\d*?)0+$/, "$1")
     .replace(/\.$/, "");
 
+/**
+ * Quantity and price as notes state them. They take four decimals of a quantity: of one with more, such as saffron that was
+ * weighed for 20 reais, the price is the one at which the rest comes to the same total.
+ */
+export function statedAmounts({ quantidade, valorUnitario, total }: NfeProdutoJson) {
+  const quantity = round(quantidade, 4);
+  return quantity && quantity !== Number(quantidade)
+    ? { quantidade: quantity, valorUnitario: round(Number(total) / quantity, 10) }
+    : { quantidade, valorUnitario };
+}
+
 const digits = (value?: string) => (value ?? "").replace(/\D/g, "") || undefined;
 
 interface Address {
@@ -388,6 +399,7 @@ function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimple
   const un = text(produto.un, 6) ?? "UN";
   const taxable = text(produto.unTrib, 6) ?? un;
   const hasOwnUnit = taxable !== un && Number(produto.quantidadeTrib) > 0;
+  const { quantidade, valorUnitario } = statedAmounts(produto);
   const ean = /^(\d{8}|\d{12,14})$/.test(produto.codigoEan ?? "") ? produto.codigoEan : "SEM GTIN";
   return {
     "@nItem": index + 1,
@@ -399,13 +411,13 @@ function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimple
       CEST: digits(produto.codigoCest),
       CFOP: produto.cfop,
       uCom: un,
-      qCom: upTo(produto.quantidade, 4),
-      vUnCom: upTo(produto.valorUnitario, 10),
+      qCom: upTo(quantidade, 4),
+      vUnCom: upTo(valorUnitario, 10),
       vProd: money(total),
       cEANTrib: ean,
       uTrib: hasOwnUnit ? taxable : un,
-      qTrib: upTo(hasOwnUnit ? produto.quantidadeTrib : produto.quantidade, 4),
-      vUnTrib: upTo(hasOwnUnit ? Number(total) / Number(produto.quantidadeTrib) : produto.valorUnitario, 10),
+      qTrib: upTo(hasOwnUnit ? produto.quantidadeTrib : quantidade, 4),
+      vUnTrib: upTo(hasOwnUnit ? Number(total) / Number(produto.quantidadeTrib) : valorUnitario, 10),
       vFrete: optional(produto.valorFrete),
       vSeg: optional(produto.valorSeguro),
       vDesc: optional(produto.descontoRateado),

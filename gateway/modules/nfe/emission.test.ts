@@ -157,6 +157,11 @@ describe("issuing", () => {
     expect(await taxed(6, "PT")).toEqual(["PT", "2", "300"]);
   });
 
+  it("comes to the same total where the goods were weighed more exactly than notes can say", async () => {
+    const id = await typed("nfe", { un: "KG", quantidade: 0.0295477, valorUnitario: 899.9 });
+    expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", total: 26.59 });
+  });
+
   it("keeps the number of a rejected note for its next try", async () => {
     const id = await typed("nfe", { ncm: "99999999" });
     expect(await outcome(emit(id))).toBe("REJECTED: Rejeicao 778: Informado NCM inexistente [nItem:1]");

@@ -6,7 +6,7 @@ import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { isSameOwner, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { accessKeyDigit } from "../../../../src/core/brazil/accessKey.ts";
 import { isKnownNcm } from "../../../../src/core/brazil/data/ncm.ts";
-import { sum, toCents } from "../../../../src/core/money/money.ts";
+import { lineTotal, sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { defineCounterpart, type Refused } from "../../../core/counterparts.ts";
 import type { Store } from "../../../core/store.ts";
@@ -44,6 +44,7 @@ const refusals = {
   "591": "Informado CSOSN para emissor que nao e do Simples Nacional (CRT diferente de 1)",
   "596": "Evento apresentado fora do prazo",
   "610": "Total da NF difere do somatorio dos Valores que compoe o Valor Total da NF",
+  "629": "Valor do Produto difere do produto Valor Unitario de Comercializacao e Quantidade Comercial",
   "778": "Informado NCM inexistente",
   "853": "Data de vencimento da parcela nao e posterior a data de emissao",
   "865": "Total dos pagamentos menor que o total da nota",
@@ -156,6 +157,8 @@ function itemFault(item: XmlRead, index: number, crt: string, isExit: boolean): 
   if (!isExit && /^[567]/.test(cfop)) return refuse("519", place);
   if (!/^\d{4}$/.test(cfop) || !textAt(item, "prod.xProd") || !(numberAt(item, "prod.qCom") > 0))
     return refuse("225", place);
+  const [price, quantity, total] = ["vUnCom", "qCom", "vProd"].map((name) => numberAt(item, `prod.${name}`));
+  if (Math.abs(lineTotal(price, quantity) - toCents(total)) > 1) return refuse("629", place);
   // IPI codes of incoming goods begin with 0, or are 49.
   const ipi = textAt(item, "imposto.IPI.IPITrib.CST") || textAt(item, "imposto.IPI.IPINT.CST");
   if (ipi && isExit !== /^(5|99)/.test(ipi)) return refuse("225", `${place} CST do IPI`);
