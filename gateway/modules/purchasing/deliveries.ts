@@ -10,7 +10,7 @@ import type {
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type BatchInfoJson } from "#schema/produto/produto_pb.js";
-import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
+import { quantityText, unitPriceText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { round, sum } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
@@ -292,7 +292,7 @@ function dearer(context: Context, order: PurchaseOrderJson, { produtos = [] }: N
     // Ignore differences from rounding a price per box.
     if (!item.unitPrice || asked <= item.unitPrice * 1.01) return [];
     const { nome } = context.records(ProdutoSchema).find(id) ?? {};
-    return `${nome ?? item.productName} custa ${formataDinheiro(asked)} por ${item.unit} nesta nota, e ${formataDinheiro(item.unitPrice)} no ${orderLabel(order).toLowerCase()}.`;
+    return `${nome ?? item.productName} custa ${unitPriceText(asked)} por ${item.unit} nesta nota, e ${unitPriceText(item.unitPrice)} no ${orderLabel(order).toLowerCase()}.`;
   });
 }
 

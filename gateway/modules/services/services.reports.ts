@@ -15,7 +15,7 @@ const reports: ReportDefinition[] = [
       code,
       name,
       { title: "Un.", value: "{un}", width: 8 },
-      { title: "Preço", value: "{valorUnitario|moeda}", width: 16 },
+      { title: "Preço", value: "{valorUnitario|preco}", width: 16 },
     ]),
   },
   {

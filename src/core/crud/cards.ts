@@ -15,7 +15,9 @@ interface CardColumns {
 export function cardColumns(columns: readonly GridColumn[]): CardColumns {
   const shown = columns.filter(({ visible }) => visible !== false);
   const title = shown.find(({ name }) => name === linkColumn(shown));
-  const amounts = shown.filter((column) => column !== title && (column.type === "currency" || column.type === "money"));
+  const amounts = shown.filter(
+    (column) => column !== title && ["currency", "money", "unit-price"].includes(column.type ?? ""),
+  );
   // Prefer the amount of the record itself to one derived from it, such as a balance or the rest of a debt.
   const amount =
     amounts.find(({ onCard }) => onCard) ??

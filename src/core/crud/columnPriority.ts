@@ -1,6 +1,6 @@
 import type { GridColumn } from "@/core/services/BaseService";
 
-const plainTypes = new Set(["currency", "number", "float", "int", "date", "datetime", "boolean"]);
+const plainTypes = new Set(["currency", "unit-price", "number", "float", "int", "date", "datetime", "boolean"]);
 const states = new Set(["situacao", "status", "ativo", "inativo"]);
 
 /** How well a column names its record; the smallest number does it best. */

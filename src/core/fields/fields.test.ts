@@ -60,6 +60,7 @@ describe("table of fields", () => {
 
   it.each([
     [{ type: "currency" }, 1234.5, "R$ 1.234,50"],
+    [{ type: "unit-price" }, 0.0349, "R$ 0,0349"],
     [{ type: "number" }, "1200", "1.200"],
     [{ type: "number", decimals: 3 }, 0, "0,000"],
     [{ type: "boolean" }, false, "Não"],

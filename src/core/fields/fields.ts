@@ -4,11 +4,12 @@
  * Fields<TagJson>;`
  */
 import { formatDatetime } from "../format/dates.ts";
+import { unitPriceText } from "../format/numbers.ts";
 
 export interface Field {
   caption: string;
-  /** Type of the value; a text when missing. "number" is whole unless it has `decimals`. */
-  type?: "number" | "currency" | "%" | "date" | "datetime" | "boolean";
+  /** Type of the value; a text when missing. "number" is whole unless it has `decimals`; a "unit-price" has two to four. */
+  type?: "number" | "currency" | "unit-price" | "%" | "date" | "datetime" | "boolean";
   decimals?: number;
   /** Coded values with their captions. */
   options?: readonly { readonly value: string; readonly label: string }[];
@@ -76,6 +77,8 @@ export function showField(field: Field, value: unknown): string {
       return formatDatetime(value as string, "DD/MM/YYYY HH:mm");
     case "currency":
       return `R$ ${Number(value).toLocaleString("pt-BR", digits(field.decimals ?? 2))}`;
+    case "unit-price":
+      return unitPriceText(value);
     case "%":
       return `${Number(value).toLocaleString("pt-BR", digits(field.decimals ?? 2))}%`;
     case "number":

@@ -23,6 +23,7 @@ function kindOf({ type, decimals, options, lookup }: Field): Partial<FilterField
     case "number":
       return { fieldType: decimals ? "FLOAT" : "INT" };
     case "currency":
+    case "unit-price":
     case "%":
       return { fieldType: "FLOAT" };
     default:

@@ -49,8 +49,9 @@ export function readField({ type, decimals, options }: Field, text: string): unk
       return type === "date" ? toDayTimestamp(readDate(text)) : toTimestamp(readDate(text, true));
     case "number":
     case "currency":
+    case "unit-price":
     case "%": {
-      const most = decimals ?? (type === "number" ? 0 : 2);
+      const most = decimals ?? { number: 0, "unit-price": 4, currency: 2, "%": 2 }[type];
       const number = readNumber(text);
       return number === null || (type === "number" && !most && !Number.isInteger(number))
         ? undefined
@@ -76,10 +77,12 @@ function putAt(record: object, path: string, value: unknown): void {
   owner[last] = value;
 }
 
+const isNumeric = ({ type }: Field) => ["number", "currency", "unit-price", "%"].includes(type ?? "");
+
 function cellOf(field: Field, value: unknown): Cell {
   if (value == null || value === "") return undefined;
   if (field.options) return Array.isArray(value) ? showField(field, value) : labelOf(field, value);
-  if (field.type === "number" || field.type === "currency" || field.type === "%") return Number(value);
+  if (isNumeric(field)) return Number(value);
   // Codes are written without punctuation, so that an import finds a CPF again.
   return field.type ? showField(field, value) : String(value);
 }
@@ -101,7 +104,7 @@ export const tableColumns = <Row extends object, Table extends FieldTable>(
   chosenFields(fields, chosen).map(([path, field, own]) => ({
     key: path,
     caption: field.caption,
-    isNumber: !field.options && (field.type === "number" || field.type === "currency" || field.type === "%"),
+    isNumber: !field.options && isNumeric(field),
     read: (record) => cellOf(field, valueAt(record, path)),
     write: (record, text) => {
       const value = readField(field, text);

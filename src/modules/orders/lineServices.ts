@@ -67,6 +67,8 @@ const quantity: GridColumn = {
   width: 80,
   alignment: "right",
 };
+const unitPrice: GridColumn = { name: "valorUnitario", caption: "Preço", type: "unit-price", min: 0, width: 110 };
+
 const money = (name: string, caption: string, width = 110): GridColumn => ({
   name,
   caption,
@@ -82,7 +84,7 @@ export class PedidoProdutoService extends OrderList<PedidoProdutoJson> {
     { name: "nome", caption: "Produto", width: "*", minWidth: 160, cellTemplate: "custom-column-produto" },
     quantity,
     { name: "un", caption: "Un.", width: 60 },
-    money("valorUnitario", "Preço"),
+    unitPrice,
     money("descontoValor", "Desconto", 100),
     money("valorTotal", "Total", 120),
   ];
@@ -125,7 +127,7 @@ export class PedidoServicoService extends OrderList<PedidoServicoJson> {
     { name: "tecnicoNome", caption: "Técnico", width: 150 },
     quantity,
     { name: "un", caption: "Un.", width: 60 },
-    money("valorUnitario", "Preço"),
+    unitPrice,
     money("descontoValor", "Desconto", 100),
     money("total", "Total", 120),
   ];

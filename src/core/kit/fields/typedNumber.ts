@@ -25,6 +25,8 @@ export function numberStyle(format?: NumberFormat): NumberStyle {
   const { type, precision } = typeof format === "string" ? { type: format, precision: undefined } : format;
   if (type === "decimal") return { ...plain, grouping: false };
   if (type === "currency") return { ...fixed(precision ?? 2), prefix: "R$ " };
+  // A price of one unit may have fractions of a cent.
+  if (type === "unit-price") return { ...plain, minDecimals: 2, maxDecimals: 4, prefix: "R$ " };
   if (type === "percent") return { ...fixed(precision ?? 2), suffix: "%" };
   const pattern = /^([^#0]*)([#0][#0.,]*)(.*)$/.exec(type ?? "");
   if (!pattern) return precision === undefined && type !== "fixedPoint" ? plain : fixed(precision ?? 2);

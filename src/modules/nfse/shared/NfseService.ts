@@ -92,7 +92,7 @@ export class NfseServicoItemService extends BaseService<ServicoItemJson> {
     { name: "servicoNome", caption: "Serviço", width: "*", minWidth: 200 },
     { name: "cnae", caption: "CNAE", width: 90 },
     { name: "un", caption: "UN", width: 60 },
-    { name: "valorUnitario", caption: "Valor Unitário", type: "currency", width: 110 },
+    { name: "valorUnitario", caption: "Valor Unitário", type: "unit-price", width: 110 },
     { name: "quantidade", caption: "Quantidade", type: "number", decimals: 4, width: 100 },
     { name: "total", caption: "Total", type: "currency", width: 110 },
     { name: "impostos.valorIss", caption: "ISS", type: "currency", width: 100 },

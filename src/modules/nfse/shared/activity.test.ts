@@ -38,7 +38,8 @@ it("the description is that of the record's own activity, though both share a se
   await field.setProps({ modelValue: { ...coding, cnaeCodigo: "4520001" } });
   await flushPromises();
   expect(shown()).toBe("Reparação de veículos");
-  await field.setProps({ modelValue: { codigoServicoId: "1" } });
+  // As new services hold it.
+  await field.setProps({ modelValue: { cnaeCodigo: null } as object });
   await flushPromises();
   expect(shown()).toBe("");
 });

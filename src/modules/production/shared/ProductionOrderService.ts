@@ -101,7 +101,7 @@ class ProductionInputService extends BaseService<ProductionInputJson & AnyRecord
     { name: "lossPercent", caption: "Perda %", type: "number", decimals: 2, width: 80 },
     { name: "totalQuantity", caption: "Qtd Total", type: "number", decimals: 4, width: 100 },
     { name: "availableStock", caption: "Estoque", type: "number", width: 100 },
-    { name: "unitCost", caption: "Custo Unit.", type: "currency", width: 100 },
+    { name: "unitCost", caption: "Custo Unit.", type: "unit-price", width: 100 },
     { name: "totalCost", caption: "Custo Total", type: "currency", width: 120 },
   ];
 

@@ -29,7 +29,7 @@ export const orderFields = {
   lostQuantity: { caption: "Qtd Perdida", type: "number" },
   lossPercentage: { caption: "Perda %", type: "number" },
   totalCost: { caption: "Custo Total", type: "currency" },
-  unitCost: { caption: "Custo Unit.", type: "currency" },
+  unitCost: { caption: "Custo Unit.", type: "unit-price" },
   laborCost: { caption: "Mão de obra", type: "currency" },
   tags: { caption: "Tags" },
   batchCode: { caption: "Lote" },

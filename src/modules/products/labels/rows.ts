@@ -1,6 +1,6 @@
 /** Label rows: flat objects whose keys templates read after "$etq.". */
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
-import { formataDinheiro } from "@/core/format/numbers";
+import { unitPriceText } from "@/core/format/numbers";
 import { chosenVariation } from "../shared/chosenVariation";
 import { activeVariations, variationLineName } from "../shared/variations";
 
@@ -30,10 +30,10 @@ export const labelRow = (product: ProdutoJson): LabelRow => ({
   CodigoBarra: product.codigoBarra ?? "",
   CodigoProduto: product.codigoProduto ?? "",
   CodigoReferencia: product.codes?.[0] || product.codigoReferencia || "",
-  PrecoAvista: formataDinheiro(product.valorUnitario),
-  PrecoAprazo: formataDinheiro(product.precoVendaAprazo),
-  PrecoVarejo: formataDinheiro(product.valorUnitario),
-  PrecoAtacado: formataDinheiro(product.precoVendaAtacado),
+  PrecoAvista: unitPriceText(product.valorUnitario),
+  PrecoAprazo: unitPriceText(product.precoVendaAprazo),
+  PrecoVarejo: unitPriceText(product.valorUnitario),
+  PrecoAtacado: unitPriceText(product.precoVendaAtacado),
   QtdeEtiqueta: 1,
   Codigo: product.codigoBarra || product.codigoProduto || "",
   Preco: product.valorUnitario ?? 0,

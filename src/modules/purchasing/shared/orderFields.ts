@@ -42,7 +42,7 @@ export const orderFields = {
   closeReason: { caption: "Motivo do encerramento" },
   "items[*].productName": { caption: "Produto" },
   "items[*].quantity": { caption: "Quantidade", type: "number" },
-  "items[*].unitPrice": { caption: "Preço unitário", type: "currency" },
+  "items[*].unitPrice": { caption: "Preço unitário", type: "unit-price" },
   "items[*].receivedQuantity": { caption: "Recebido", type: "number" },
   vendorTaxId: { caption: "CPF/CNPJ do fornecedor" },
   vendorStateRegistration: { caption: "Inscrição estadual do fornecedor" },

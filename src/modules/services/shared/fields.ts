@@ -11,7 +11,7 @@ export const servicoFields = {
   nome: { caption: "Nome" },
   codigo: { caption: "Código" },
   un: { caption: "UN" },
-  valorUnitario: { caption: "Valor Unitário", type: "currency" },
+  valorUnitario: { caption: "Valor Unitário", type: "unit-price" },
   situacao: {
     caption: "Situação",
     options: [
