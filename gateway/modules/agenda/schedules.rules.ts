@@ -5,6 +5,7 @@ import { ResourceSchema, ResourceService, type ResourceJson } from "#schema/agen
 import { ScheduleSchema, ScheduleService, type ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
+import { isTime } from "../../../src/core/format/dates.ts";
 import { isZone, minutesOf, wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -14,10 +15,9 @@ import { rule } from "../../core/rules.ts";
 import { eventsToCome, timeOf, type Where, zoneOf, zonesOf } from "./shared/events.ts";
 import { openHours } from "./shared/hours.ts";
 
-const TIME = /^([01]\d|2[0-3]):[0-5]\d$/;
 const DATE = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/;
 const isPeriod = (start = "", end = "") =>
-  TIME.test(start) && (TIME.test(end) || end === "24:00") && (end === "00:00" || minutesOf(end) > minutesOf(start));
+  isTime(start) && (isTime(end) || end === "24:00") && (end === "00:00" || minutesOf(end) > minutesOf(start));
 
 function checkHours({
   availability = [],

@@ -1,11 +1,11 @@
 /** Actions of automations on a deal. An action that cannot be done throws a refusal; the run notes it and goes on. */
 import type { DealOutcomeJson, MessageJson } from "#schema/apps/message/message_pb.js";
-import type { ActivityTypeJson } from "#schema/crm_activity/crm_activity_pb.js";
 import type { ActionJson } from "#schema/crm_automation/crm_automation_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { dealName } from "../../../src/modules/crm/shared/outcomes.ts";
+import { activityTypeOrTask } from "../../../src/modules/crm/shared/activityTypes.ts";
 import { isEmailAddress } from "../../../src/modules/messages/shared/addresses.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -13,10 +13,11 @@ import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { concerns, defineEvent, events, members, notify } from "../../core/notifications.ts";
 import { escapeHtml } from "../../core/pages.ts";
-import { send, sendTest } from "../messages/shared/sending.ts";
-import { refusesMailings, unsubscribePath } from "../privacy/shared/subscriptions.ts";
+import { sendTest } from "../messages/shared/sending.ts";
+import { refusesMailings } from "../privacy/shared/subscriptions.ts";
 import { createActivity } from "./shared/activities.ts";
 import { closeDeal, moveDeal } from "./shared/deals.ts";
+import { writeToCustomer } from "./customerMail.ts";
 
 const DAY = 86_400_000;
 
@@ -92,25 +93,14 @@ function sendEmail(context: Context, deal: MessageJson, parameters: Parameters):
   if (!isEmailAddress(address)) throw invalid("O cliente está sem e-mail.");
   if (refusesMailings(context, address)) throw invalid("O cliente pediu para não receber mensagens.");
   const { subject, content, integrationId, fromName } = mailOf(context, deal, parameters);
-  const foot = () => ({ text: "Não quero mais receber", path: unsubscribePath(context, address) });
-  send(
-    context,
-    [
-      {
-        type: "MESSAGE_TYPE_NOTICE",
-        channel: "CHANNEL_EMAIL",
-        participantIds: [address],
-        participantNames: [person?.name ?? ""],
-        title: subject,
-        content,
-        integrationId,
-        creatorName: fromName || "Sistema",
-        ...(fromName && { customFields: { senderName: fromName } }),
-        documentId: deal.id,
-      },
-    ],
-    foot,
-  );
+  writeToCustomer(context, person, address, {
+    title: subject,
+    content,
+    integrationId,
+    creatorName: fromName || "Sistema",
+    ...(fromName && { customFields: { senderName: fromName } }),
+    documentId: deal.id,
+  });
   return `Para ${address}`;
 }
 
@@ -154,11 +144,6 @@ function tellUsers(context: Context, deal: MessageJson, parameters: Parameters):
   return told.length === 1 ? "1 pessoa avisada" : `${told.length} pessoas avisadas`;
 }
 
-const typeOf = (value: unknown): ActivityTypeJson => {
-  const name = textOf(value).toUpperCase().replace("ACTIVITY_TYPE_", "");
-  return `ACTIVITY_TYPE_${["TASK", "CALL", "EMAIL", "WHATSAPP", "MEETING"].includes(name) ? name : "TASK"}` as ActivityTypeJson;
-};
-
 type Action = (context: Context, deal: MessageJson, parameters: Parameters) => string;
 
 export const actions: Record<string, Action> = {
@@ -172,7 +157,7 @@ export const actions: Record<string, Action> = {
     createActivity(context, {
       dealId: deal.id,
       personId: deal.dealData?.personId,
-      type: typeOf(parameters.type),
+      type: activityTypeOrTask(textOf(parameters.type)),
       title: title.slice(0, 200),
       dueAt,
       ...own,

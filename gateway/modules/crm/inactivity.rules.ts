@@ -17,9 +17,9 @@ import { escapeHtml } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
-import { send } from "../messages/shared/sending.ts";
 import { customersWithoutSale } from "../orders/shared/inactivity.ts";
-import { refusesMailings, unsubscribePath } from "../privacy/shared/subscriptions.ts";
+import { refusesMailings } from "../privacy/shared/subscriptions.ts";
+import { writeToCustomer } from "./customerMail.ts";
 
 const { method } = InactivityRuleService;
 const rules = (context: Context) => context.records(InactivityRuleSchema);
@@ -74,21 +74,10 @@ function tellCustomer(context: Context, person: PersonJson): string {
   const org = context.orgs.find(context.orgId);
   const company = companyName(org) || "nossa loja";
   const content = `<p>Olá, ${escapeHtml((person.name ?? "").split(" ")[0])}!</p><p>Faz tempo que você não aparece na ${escapeHtml(company)}. Sentimos sua falta: passe aqui ou responda esta mensagem.</p>`;
-  const foot = () => ({ text: "Não quero mais receber", path: unsubscribePath(context, address) });
-  send(
-    context,
-    [
-      {
-        type: "MESSAGE_TYPE_NOTICE",
-        channel: "CHANNEL_EMAIL",
-        participantIds: [address],
-        participantNames: [person.name ?? ""],
-        title: `Sentimos sua falta na ${company}`,
-        content,
-      },
-    ],
-    foot,
-  );
+  writeToCustomer(context, person, address, {
+    title: `Sentimos sua falta na ${company}`,
+    content,
+  });
   return "sent";
 }
 

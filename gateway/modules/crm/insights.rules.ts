@@ -2,6 +2,7 @@
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { DealService } from "#schema/crm_deal/crm_deal_pb.js";
 import { dealName } from "../../../src/modules/crm/shared/outcomes.ts";
+import { activityTypeOrTask } from "../../../src/modules/crm/shared/activityTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
 import { askAi, defineAi } from "../ai/shared/askAi.ts";
@@ -11,7 +12,6 @@ import { getDeal } from "./shared/deals.ts";
 import { dealFilter } from "./deals.rules.ts";
 
 const DAY = 86_400_000;
-const TYPES = ["TASK", "CALL", "EMAIL", "WHATSAPP", "MEETING"];
 
 interface Facts {
   oportunidade: string;
@@ -97,7 +97,7 @@ rule(
     const type = answer.activityType.toUpperCase().replace("ACTIVITY_TYPE_", "");
     return {
       ...answer,
-      activityType: `ACTIVITY_TYPE_${TYPES.includes(type) ? type : "TASK"}`,
+      activityType: activityTypeOrTask(type),
       dueInDays: Math.round(answer.dueInDays),
     };
   },

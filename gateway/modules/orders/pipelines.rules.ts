@@ -10,12 +10,12 @@ import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { isTime } from "../../../src/core/format/dates.ts";
 import { defaultPipelines } from "./shared/defaultPipelines.ts";
 import { mergeStages } from "./mergeStages.ts";
 import { orders } from "./shared/orders.ts";
 
 const types = ["ORDER", "SERVICE_ORDER", "QUOTE"];
-const time = /^([01]\d|2[0-3]):[0-5]\d$/;
 
 function completed({ etapas = [], ...pipeline }: AcompanhamentoJson): AcompanhamentoJson {
   if (!pipeline.name?.trim()) throw invalid("Dê um nome ao pipeline.", "acompanhamento.name");
@@ -37,7 +37,7 @@ function completedStage(
     id: id || newId(),
     name: name.trim(),
     regras: regras.map((entry) => {
-      if (entry.sendAtTime && !time.test(entry.sendAtTime))
+      if (entry.sendAtTime && !isTime(entry.sendAtTime))
         throw invalid(`Na etapa "${name}", o horário deve ser como 09:00.`, "acompanhamento.etapas");
       for (const { type, stageId, onlySeller, channels = [] } of entry.actions ?? []) {
         if (type === "MOVE" && (stageId === id || !known.has(stageId)))

@@ -11,6 +11,7 @@ import {
   type PortalWorkdayJson,
 } from "#schema/portal/portal_pb.js";
 import { dayText } from "../../../src/core/money/days.ts";
+import { isTime } from "../../../src/core/format/dates.ts";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import type { Context } from "../../core/context.ts";
@@ -227,8 +228,6 @@ function agendaView(context: Context, resource: ResourceJson) {
 }
 
 rule(PortalService.method.getMyAgenda, (_request, context) => agendaView(context, ownResource(context)));
-
-const isTime = (text = "") => /^([01]\d|2[0-3]):[0-5]\d$/.test(text);
 
 const hoursClosed = defineEvent({
   key: "portal.agenda.fechada",

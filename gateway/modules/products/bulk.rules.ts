@@ -13,6 +13,7 @@ import {
   lucroDaMargemSobreVenda,
   type Prices,
 } from "../../../src/modules/products/shared/costs.ts";
+import { priceMembers } from "../../../src/modules/products/shared/prices.ts";
 import { inReaderThread } from "../../core/threads.ts";
 import { goneOf } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -47,7 +48,6 @@ function withMargins(product: ProdutoJson, changes: ReprecificacaoJson): Produto
   };
 }
 
-const priceMembers = { avista: "valorUnitario", aprazo: "precoVendaAprazo", atacado: "precoVendaAtacado" } as const;
 const priceKinds = Object.keys(priceMembers) as (keyof typeof priceMembers)[];
 
 const scaled = (price = 0, factor: number) => round(price * factor);

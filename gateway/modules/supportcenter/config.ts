@@ -31,12 +31,10 @@ export function checkHours({ businessHours }: SupportConfigJson): void {
     throw invalid("O fim do horário vem depois do início.", "config.businessHours.days");
 }
 
-/** Whether it is within the support's business hours. Without any active day it always is. */
-export function isWithinHours(context: Context, time = new Date()): boolean {
-  const { timeZone, days = [] } = configOf(context).businessHours ?? {};
-  if (!days.some(({ active }) => active)) return true;
+/** The weekday, from Sunday as 0, and the time as "0930", by the support's clock. */
+export function supportClock(context: Context, time = new Date()): { weekday: number; clock: string } {
   const parts = new Intl.DateTimeFormat("en-US", {
-    timeZone: timeZone || "America/Sao_Paulo",
+    timeZone: configOf(context).businessHours?.timeZone || "America/Sao_Paulo",
     weekday: "short",
     hour: "2-digit",
     minute: "2-digit",
@@ -44,7 +42,14 @@ export function isWithinHours(context: Context, time = new Date()): boolean {
   }).formatToParts(time);
   const part = (type: string) => parts.find((one) => one.type === type)?.value ?? "";
   const weekday = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"].indexOf(part("weekday"));
-  const clock = part("hour") + part("minute");
+  return { weekday, clock: part("hour") + part("minute") };
+}
+
+/** Whether it is within the support's business hours. Without any active day it always is. */
+export function isWithinHours(context: Context, time = new Date()): boolean {
+  const { days = [] } = configOf(context).businessHours ?? {};
+  if (!days.some(({ active }) => active)) return true;
+  const { weekday, clock } = supportClock(context, time);
   return days.some(
     (day) => day.active && (day.weekday ?? 0) === weekday && (day.start ?? "") <= clock && clock < endOf(day),
   );

@@ -154,3 +154,6 @@ export function toDayTimestamp(value: DateValue): string | undefined {
   const day = toDayText(value);
   return day ? `${day}T03:00:00.000Z` : undefined;
 }
+
+/** Whether the text is a time of the day, such as "09:30". */
+export const isTime = (text = ""): boolean => /^([01]\d|2[0-3]):[0-5]\d$/.test(text);

@@ -23,7 +23,7 @@ import type { JsonObject } from "../../../core/protoJson.ts";
 import { openDealsOf } from "../../crm/shared/deals.ts";
 import { clearAlarm, defineAlarm, hasAlarm, setAlarm } from "../alarms.ts";
 import { casesOf, changeCase, isOpen, now } from "../cases.ts";
-import { configOf, isWithinHours } from "../config.ts";
+import { isWithinHours, supportClock } from "../config.ts";
 import { expectAssistant, followMessages } from "../events.ts";
 import { expectWords, isByItself } from "../ownWords.ts";
 import { availableCount } from "../presence.ts";
@@ -39,18 +39,14 @@ const presence = (context: Context) => ({
   BUSINESS_HOURS: String(isWithinHours(context)),
 });
 
-export function momentOf(context: Context, text = "", channel?: string): Moment {
-  const { timeZone = "America/Sao_Paulo" } = configOf(context).businessHours ?? {};
-  const day = new Intl.DateTimeFormat("en-US", { timeZone, weekday: "short" }).format(new Date());
-  return {
-    text,
-    values: {
-      CHANNEL: String(kindOfChannel(channel)?.value ?? ""),
-      DAY_OF_WEEK: String(["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"].indexOf(day)),
-      ...presence(context),
-    },
-  };
-}
+export const momentOf = (context: Context, text = "", channel?: string): Moment => ({
+  text,
+  values: {
+    CHANNEL: String(kindOfChannel(channel)?.value ?? ""),
+    DAY_OF_WEEK: String(supportClock(context).weekday),
+    ...presence(context),
+  },
+});
 
 export function factsOf(
   context: Context,

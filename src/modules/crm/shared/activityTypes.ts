@@ -39,6 +39,10 @@ export const activityTypeName = (type: unknown): ActivityTypeJson => {
   return `${PREFIX}${(Object.keys(ActivityType) as (keyof typeof ActivityType)[]).find((name) => ActivityType[name] === number)!}`;
 };
 
+/** The type that an automation or an AI names; a task where it is none. */
+export const activityTypeOrTask = (type: unknown): ActivityTypeJson =>
+  activityTypeName(activityTypeNumber(type) || ActivityType.TASK);
+
 export const typeOption = (type: unknown): ActivityTypeOption =>
   activityTypes.find(({ value }) => value === activityTypeNumber(type)) ?? activityTypes[0]!;
 

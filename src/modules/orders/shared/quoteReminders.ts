@@ -2,6 +2,7 @@
 import type { VendasJson } from "#schema/config/sales_pb.js";
 import type { PedidoEventJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formatDatetime } from "../../../core/format/dates.ts";
+import { isEmail } from "../../../core/format/text.ts";
 import { dayOf, dayText } from "../../../core/money/days.ts";
 import { addDays, type Day } from "../../../core/money/dueDates.ts";
 
@@ -45,7 +46,7 @@ export function reminderDestinations(order: PedidoJson): Destination[] {
   }
   if (known.size) return [...known].map(([canal, destino]) => ({ canal: canal as Channel, destino }));
   const email = order.pessoa?.email?.trim() ?? "";
-  if (/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)) return [{ canal: "email", destino: email }];
+  if (isEmail(email)) return [{ canal: "email", destino: email }];
   const phone = order.pessoa?.telefone?.trim() ?? "";
   return phone.replace(/\D/g, "").length >= 10 ? [{ canal: "whatsapp", destino: phone }] : [];
 }

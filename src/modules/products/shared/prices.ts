@@ -4,14 +4,18 @@ import type { BaseJson, CanalJson, ItemJson, TabelaPrecoJson } from "#schema/tab
 import { round } from "../../../core/money/money.ts";
 import { custoComMargem } from "./costs.ts";
 
-/** The price list of a sale: "avista" or nothing, "aprazo", "atacado". */
-const members = { avista: "valorUnitario", aprazo: "precoVendaAprazo", atacado: "precoVendaAtacado" } as const;
-type PriceList = keyof typeof members;
-export const isPriceList = (name: string): name is PriceList => Object.hasOwn(members, name);
+/** Where a product has the price of each list; a sale names "avista" or nothing, "aprazo", "atacado". */
+export const priceMembers = {
+  avista: "valorUnitario",
+  aprazo: "precoVendaAprazo",
+  atacado: "precoVendaAtacado",
+} as const;
+type PriceList = keyof typeof priceMembers;
+export const isPriceList = (name: string): name is PriceList => Object.hasOwn(priceMembers, name);
 
 /** A product's own price; a variation without one has its parent's. A list without a price takes the cash price. */
 export function precoDeVenda(product: ProdutoJson, list: string = "", parent?: ProdutoJson): number {
-  const priceOf = (name: PriceList) => product[members[name]] || parent?.[members[name]] || 0;
+  const priceOf = (name: PriceList) => product[priceMembers[name]] || parent?.[priceMembers[name]] || 0;
   return (isPriceList(list) && priceOf(list)) || priceOf("avista");
 }
 

@@ -5,6 +5,7 @@ import { StoreService as calls } from "#schema/ecommerce/store_calls.js";
 import type { FavoritesResponseJson, StoreFavoriteJson, StoreItemJson } from "#schema/ecommerce/store_pb.js";
 import { ask, failureText } from "./api";
 import { getOrCreateDeviceId } from "./visitorData";
+import { isEmail } from "@/core/format/text";
 
 export { getOrCreateDeviceId };
 
@@ -74,7 +75,7 @@ export function formatPhoneMask(text: string): string {
   return `(${area}) ${rest.slice(0, middle)}-${rest.slice(middle)}`;
 }
 
-export const isValidEmail = (text: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text.trim());
+export const isValidEmail = (text: string): boolean => isEmail(text.trim());
 export const isValidPhone = (text: string): boolean => text.replace(/\D/g, "").length >= 10;
 
 /** Stores of several companies may share an address: only the one that was given the contact is told it. */
