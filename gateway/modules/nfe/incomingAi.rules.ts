@@ -3,7 +3,7 @@ import { NfeEntradaService } from "#schema/nfe/service_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
-import { percentOf, toCents, fromCents } from "../../../src/core/money/money.ts";
+import { fromCents, percentOf, round, toCents } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import { invalid } from "../../core/errors.ts";
@@ -190,7 +190,7 @@ rule(method.sugerePrecosIa, async ({ id, aiIntegrationId }, context) => {
   const itens = (note.produtos ?? []).flatMap((item) => {
     const product = products.find(item.produtoId ?? "") ?? knownProduct(context, { nome: item.produtoNomeNfe ?? "" });
     const factor = Number(item.conversaoFator) || 1;
-    const custo = fromCents(Math.round(toCents(Number(item.valorUnitario)) / factor));
+    const custo = round(Number(item.valorUnitario) / factor, 4);
     return [
       {
         itemId: item.id!,

@@ -4,7 +4,7 @@ import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { round } from "../../../src/core/money/money.ts";
+import { scalePrice } from "../../../src/core/money/money.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
@@ -254,7 +254,9 @@ rule(PedidoService.method.reorderItems, ({ id = "", produtoIds, servicoIds }, co
  * with the first method.
  */
 const asAgreed = ({ valorUnitario = 0 }: PedidoProdutoJson, before: number, after: number): number =>
-  before && after && valorUnitario && valorUnitario !== before ? round((valorUnitario * after) / before) : after;
+  before && after && valorUnitario && valorUnitario !== before
+    ? scalePrice(valorUnitario, after / before, after)
+    : after;
 
 rule(PedidoService.method.aplicaTabelaPreco, ({ pedidoId = "", tabelaPreco = "", porForma }, context) => ({
   pedido: changeSale(context, pedidoId, (order) => {

@@ -6,7 +6,7 @@ import {
   type AlteraPrecoRequestJson,
   type ReprecificacaoJson,
 } from "#schema/produto/service_pb.js";
-import { round } from "../../../src/core/money/money.ts";
+import { round, scalePrice } from "../../../src/core/money/money.ts";
 import {
   calculaPrecos,
   custoComMargem,
@@ -32,7 +32,7 @@ function withMargins(product: ProdutoJson, changes: ReprecificacaoJson): Produto
     (margemSobreVenda === undefined ? undefined : round(lucroDaMargemSobreVenda(margemSobreVenda)));
   const base = product.precoCusto || product.precoUltimaCompra || 0;
   const precoCusto =
-    reajusteCustoPercentual && base ? round(base * (1 + reajusteCustoPercentual / 100)) : product.precoCusto;
+    reajusteCustoPercentual && base ? scalePrice(base, 1 + reajusteCustoPercentual / 100) : product.precoCusto;
   const commission = margemComissao ?? product.margemComissao ?? 0;
   const follows = margemComissao !== undefined || (reajusteCustoPercentual && commission);
   return {
@@ -50,8 +50,6 @@ function withMargins(product: ProdutoJson, changes: ReprecificacaoJson): Produto
 
 const priceKinds = Object.keys(priceMembers) as (keyof typeof priceMembers)[];
 
-const scaled = (price = 0, factor: number) => round(price * factor);
-
 /** Products without a margin: change their prices in proportion to the cost, so that they do not fall to it. */
 function pricesAlongCost(
   stored: ProdutoJson,
@@ -59,13 +57,15 @@ function pricesAlongCost(
   cost: number,
 ): Prices {
   const factor = cost / (custoComMargem(stored) || cost);
-  const avista = scaled(stored.valorUnitario, factor);
+  const avista = scalePrice(stored.valorUnitario, factor);
   return {
     avista,
-    aprazo: margemLucroAprazo ? scaled(avista, 1 + margemLucroAprazo / 100) : scaled(stored.precoVendaAprazo, factor),
+    aprazo: margemLucroAprazo
+      ? scalePrice(avista, 1 + margemLucroAprazo / 100)
+      : scalePrice(stored.precoVendaAprazo, factor),
     atacado: margemDescontoAtacado
-      ? scaled(avista, 1 - margemDescontoAtacado / 100)
-      : scaled(stored.precoVendaAtacado, factor),
+      ? scalePrice(avista, 1 - margemDescontoAtacado / 100)
+      : scalePrice(stored.precoVendaAtacado, factor),
   };
 }
 
@@ -93,7 +93,7 @@ function repriced(
     const own = priceKinds.filter((kind) => entry[priceMembers[kind]] && stored[priceMembers[kind]]);
     const changes = own.map((kind) => [
       priceMembers[kind],
-      scaled(entry[priceMembers[kind]], prices[kind] / stored[priceMembers[kind]]!),
+      scalePrice(entry[priceMembers[kind]], prices[kind] / stored[priceMembers[kind]]!),
     ]);
     return { ...entry, ...Object.fromEntries(changes) };
   };
@@ -122,7 +122,7 @@ function changedProduct(product: ProdutoJson, request: AlteracoesConjuntasReques
 function ownCosts(context: Context, { precoCusto, variations = {} }: ProdutoJson, percent = 0): Map<string, number> {
   const children = Object.values(variations).map(({ id = "" }) => context.records(ProdutoSchema).find(id) ?? {});
   const own = percent ? children.filter((child) => child.precoCusto && child.precoCusto !== precoCusto) : [];
-  return new Map(own.map(({ id, precoCusto: cost }) => [id!, scaled(cost, 1 + percent / 100)]));
+  return new Map(own.map(({ id, precoCusto: cost }) => [id!, scalePrice(cost, 1 + percent / 100)]));
 }
 
 /** Answers nothing for a deleted product. */
@@ -236,7 +236,9 @@ const changePrices = inPieces(
     (id) => {
       const stored = context.records(ProdutoSchema).find(id);
       const raised = Object.fromEntries(
-        members.flatMap((member) => (stored?.[member] ? [[member, scaled(stored[member], 1 + percentual / 100)]] : [])),
+        members.flatMap((member) =>
+          stored?.[member] ? [[member, scalePrice(stored[member], 1 + percentual / 100)]] : [],
+        ),
       );
       if (stored) naming(stored.nome!, () => storeProduct(context, stored, { ...stored, ...raised }));
       return Boolean(stored);

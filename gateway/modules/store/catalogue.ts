@@ -42,7 +42,7 @@ export interface Price {
 
 const offered = (original: number, promotional: unknown): Price => {
   const offer = Number(promotional ?? 0);
-  return { original, price: offer > 0 && toCents(offer) < toCents(original) ? offer : original };
+  return { original, price: offer > 0 && offer < original ? offer : original };
 };
 
 export const storeTables = (context: Context): TabelaPrecoJson[] => tablesOf(context, { canal: "CANAL_LOJA_VIRTUAL" });
@@ -54,7 +54,7 @@ export function priceOfProduct(
   product: ProdutoJson,
   parent = parentOf(context, product),
 ): Price {
-  const original = round(resolvePreco(tables, product, parent).preco || precoDeVenda(product, "", parent));
+  const original = resolvePreco(tables, product, parent).preco || precoDeVenda(product, "", parent);
   return offered(original, product.ecommerce?.promotionalPrice || parent?.ecommerce?.promotionalPrice);
 }
 
@@ -379,7 +379,7 @@ function withRules(
     undefined,
   );
   const discount = toCents((sale.produtos ?? sale.servicos)?.[0].descontoValor);
-  return { original, price: fromCents(toCents(price) - discount) };
+  return { original, price: discount ? fromCents(toCents(price) - discount) : price };
 }
 
 const isNew = (createdAt = "") => Date.parse(createdAt) > Date.now() - NEW_DAYS * DAY;

@@ -63,6 +63,13 @@ export function multiply(price: Decimal, quantity: Decimal, decimals = 2): numbe
   return toDecimal(rescale({ digits: a.digits * b.digits, scale: a.scale + b.scale }, decimals), decimals);
 }
 
+/**
+ * A price of one unit that follows from another one. It is in cents, unless `like` has fractions of one, as the price of a
+ * screw does: 0.0349.
+ */
+export const scalePrice = (price: Decimal, factor: number, like: Decimal = price): number =>
+  round(Number(price ?? 0) * factor, round(like) === round(like, 4) ? 2 : 4);
+
 /** What a line of an order or document costs. */
 export const lineTotal = (price: Decimal, quantity: Decimal): Cents => toCents(multiply(price, quantity));
 

@@ -9,7 +9,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
-import { lineTotal, round, sum, toCents, type Decimal } from "../../../../src/core/money/money.ts";
+import { lineTotal, round, scalePrice, sum, toCents, type Decimal } from "../../../../src/core/money/money.ts";
 import { precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
@@ -78,7 +78,7 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, us
     vendaPrecoAvista,
     vendaPrecoAprazo:
       Number(item.vendaPrecoAprazo) ||
-      Math.max(Math.round(vendaPrecoAvista * (100 + term)) / 100, product.precoVendaAprazo ?? 0),
+      Math.max(scalePrice(vendaPrecoAvista, 1 + term / 100), product.precoVendaAprazo ?? 0),
     vendaPrecoAtacado: Number(item.vendaPrecoAtacado) || Number(product.precoVendaAtacado ?? 0),
     vendaPrecoAvistaAnterior: today,
     vendaPrecoAprazoAnterior: product.precoVendaAprazo || parent?.precoVendaAprazo,

@@ -1,3 +1,4 @@
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { describe, expect, it } from "vitest";
 import { calculaCusto, calculaPrecos, custoComMargem, lucroDaMargemSobreVenda, variacao } from "./costs";
@@ -79,6 +80,17 @@ describe("the price of a sale", () => {
     expect(price(all, { canal: "CANAL_LOJA_FISICA" })).toBe(0);
     expect(price(all, ana, manual)).toBe(22);
     expect(price(all, ana, { ...manual, inativa: true })).toBe(0);
+  });
+
+  it("keeps the fractions of a cent that a screw costs, and makes none for others", () => {
+    const off = (product: ProdutoJson, item: object) =>
+      resolvePreco([{ itens: [{ produtoId: product.id, ...item }] }], product).preco;
+    const screw = { id: "screw", valorUnitario: 0.0349 };
+    expect([
+      off(screw, { preco: 0.0333 }),
+      off(screw, { percentual: -10 }),
+      off({ id: "cheese", valorUnitario: 74.9 }, { percentual: -3.33 }),
+    ]).toEqual([0.0333, 0.0314, 72.41]);
   });
 
   it("gives a product without an entry the table's base price, unless that is the cash price", () => {

@@ -1,7 +1,7 @@
 /** Which price a sale charges for a product: one rule for the counter, orders and the store, on both sides. */
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { BaseJson, CanalJson, ItemJson, TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
-import { round } from "../../../core/money/money.ts";
+import { round, scalePrice } from "../../../core/money/money.ts";
 import { custoComMargem } from "./costs.ts";
 
 /** Where a product has the price of each list; a sale names "avista" or nothing, "aprazo", "atacado". */
@@ -88,10 +88,11 @@ interface ResolvedPrice {
 export function precoDaTabela(table: TabelaPrecoJson, product: ProdutoJson, parent?: ProdutoJson): ResolvedPrice {
   const precoBase = basePrice(table.base, product, parent);
   const item = itemOf(table, product, parent);
-  if (item?.preco) return { preco: round(item.preco), precoBase };
-  if (item) return { preco: round(precoBase * (1 + (item.percentual ?? 0) / 100)), precoBase };
+  if (item?.preco) return { preco: round(item.preco, 4), precoBase };
+  const scaled = (factor: number) => scalePrice(precoBase, factor, precoDeVenda(product, "avista", parent));
+  if (item) return { preco: scaled(1 + (item.percentual ?? 0) / 100), precoBase };
   // The cash price is what the product costs anyway; naming it would undo a sale on terms.
-  return { preco: (table.base ?? "BASE_AVISTA") === "BASE_AVISTA" ? 0 : round(precoBase), precoBase };
+  return { preco: (table.base ?? "BASE_AVISTA") === "BASE_AVISTA" ? 0 : scaled(1), precoBase };
 }
 
 /** The price by the first of the sale's tables that has one. */

@@ -17,6 +17,9 @@ export function firstPresentNumber(...values: unknown[]): number {
 export const toCents = (amount: unknown): number =>
   Math.round((Number(amount) || 0) * 100 + Number.EPSILON * 100) / 100;
 
+/** Prices of one unit may have fractions of a cent. */
+const toPrice = (amount: number): number => Math.round(amount * 10_000) / 10_000;
+
 /** What is charged, whatever currency the visitor reads prices in. */
 export const inReais = (amount: unknown): string =>
   Number(amount ?? 0).toLocaleString("pt-BR", { style: "currency", currency: "BRL" });
@@ -27,9 +30,9 @@ const of = (line: Line | null | undefined, ...names: string[]): unknown[] =>
 export const lineQuantity = (line?: Line | null): number =>
   firstPresentNumber(...of(line, "quantidade", "Quantidade")) || 1;
 export const lineUnitPrice = (line?: Line | null): number =>
-  toCents(firstPresentNumber(...of(line, "valorUnitario", "ValorUnitario")));
+  toPrice(firstPresentNumber(...of(line, "valorUnitario", "ValorUnitario")));
 export const lineUnitPriceOriginal = (line?: Line | null): number =>
-  toCents(firstPresentNumber(...of(line, "valorUnitarioOriginal", "ValorUnitarioOriginal")));
+  toPrice(firstPresentNumber(...of(line, "valorUnitarioOriginal", "ValorUnitarioOriginal")));
 
 export function lineSubtotal(line?: Line | null): number {
   const given = firstPresentNumber(...of(line, "valorSubtotal", "ValorSubtotal", "subtotal", "Subtotal"));

@@ -66,10 +66,17 @@ export function useStoreCurrency() {
     return Number(rate?.rateToBase ?? rate?.rate_to_base) || 1;
   };
   const convert = (amount: unknown, code = currentCurrency.value): number => (Number(amount) || 0) * rateOf(code);
-  const format = (amount: unknown, { currency = currentCurrency.value, convert: isConverting = true } = {}): string =>
-    new Intl.NumberFormat(locale.value || "pt-BR", { style: "currency", currency }).format(
-      isConverting ? convert(amount, currency) : Number(amount) || 0,
-    );
+  const format = (
+    amount: unknown,
+    { currency = currentCurrency.value, convert: isConverting = true, isPrice = false } = {},
+  ): string =>
+    new Intl.NumberFormat(locale.value || "pt-BR", {
+      style: "currency",
+      currency,
+      ...(isPrice && !isConverted.value && { maximumFractionDigits: 4 }),
+    }).format(isConverting ? convert(amount, currency) : Number(amount) || 0);
+  /** A price of one unit, which may have fractions of a cent: "R$ 0,0349". */
+  const formatPrice = (price: unknown) => format(price, { isPrice: true });
   const isConverted = computed(() => currentCurrency.value !== baseCurrency.value);
   return {
     baseCurrency,
@@ -79,6 +86,7 @@ export function useStoreCurrency() {
     setCurrency,
     convert,
     format,
+    formatPrice,
     isConverted,
     currentRate: computed(() => rateOf(currentCurrency.value)),
     showConversionNotice: computed(() => store.showConversionNotice && isConverted.value),
