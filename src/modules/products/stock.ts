@@ -1,6 +1,6 @@
 /** What the form of a product shows of its stock. */
 import type { ProdutoJson, ProdutoLocalizacaoJson } from "#schema/produto/produto_pb.js";
-import { formataDinheiro, formataNumero, toNumber } from "@/core/format/numbers";
+import { formataNumero, toNumber, unitPriceText } from "@/core/format/numbers";
 import { isKit } from "./shared/composition";
 import { custoComMargem } from "./shared/costs";
 
@@ -82,10 +82,10 @@ export function indicadoresPreco(product: ProdutoJson) {
   const profit = price - cost;
   const own = toNumber(product.margemLucro);
   return {
-    custo: formataDinheiro(cost),
+    custo: unitPriceText(cost),
     markup: `${formataNumero(price / cost)}×`,
     margemLucro: percent(own > 0 ? own : (profit / cost) * 100),
     margemVenda: percent((profit / price) * 100),
-    lucro: formataDinheiro(profit),
+    lucro: unitPriceText(profit),
   };
 }
