@@ -9,6 +9,7 @@ import {
   type VendaCartaoJson,
 } from "#schema/vendacartao/venda_cartao_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { cardTypes } from "../../../src/modules/cash/shared/cardSales.ts";
@@ -160,7 +161,7 @@ function totalsByBrand(sales: readonly VendaCartaoJson[]): TotalBandeiraJson[] {
 rule(method.conciliacao, ({ data, adquirenteCnpj = "" }, context) => {
   const day = dayOf(data ?? new Date());
   const { sales, payments, alone } = matchDay(context, day);
-  const cnpj = adquirenteCnpj.replace(/\D/g, "");
+  const cnpj = onlyCpfCnpj(adquirenteCnpj);
   const isMeant = (own = "") => !cnpj || !own || own === cnpj;
   const vendas = sales.filter((sale) => isMeant(sale.adquirenteCnpj));
   const shown = new Set(vendas.map(({ id }) => id));

@@ -6,6 +6,7 @@ import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { VendaCartaoSchema, type OrigemJson, type VendaCartaoJson } from "#schema/vendacartao/venda_cartao_pb.js";
 import { plainWord } from "../../../src/core/fields/table.ts";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -41,7 +42,7 @@ export interface Acquirer {
 export function knownAcquirers(context: Context): Acquirer[] {
   const found = new Map<string, Acquirer>();
   for (const { adquirenteNome = "", adquirenteCnpj = "" } of context.records(PaymentMethodSchema).list()) {
-    const cnpj = digits(adquirenteCnpj);
+    const cnpj = onlyCpfCnpj(adquirenteCnpj);
     if (adquirenteNome || cnpj)
       found.set(cnpj || plainWord(adquirenteNome), { nome: adquirenteNome || adquirenteCnpj, cnpj });
   }
@@ -52,7 +53,7 @@ function nameAcquirer(
   known: readonly Acquirer[],
   { adquirenteNome = "", adquirenteCnpj = "" }: VendaCartaoJson,
 ): Acquirer {
-  const cnpj = digits(adquirenteCnpj);
+  const cnpj = onlyCpfCnpj(adquirenteCnpj);
   // With only one acquirer, it must be that one.
   const match =
     !cnpj && !adquirenteNome && known.length === 1
@@ -231,7 +232,7 @@ function machines(context: Context) {
       .map((method) => [method.id, method]),
   );
   return {
-    acquirerOf: (methodId?: string) => digits(methods.get(methodId)?.adquirenteCnpj),
+    acquirerOf: (methodId?: string) => onlyCpfCnpj(methods.get(methodId)?.adquirenteCnpj),
     /** Whether the payment went through a card machine; a Pix did if its method names an acquirer. */
     takePart({ tipoPagamento, formaPagamentoId }: { tipoPagamento?: string; formaPagamentoId?: string }): boolean {
       const { adquirenteCnpj, adquirenteNome } = methods.get(formaPagamentoId) ?? {};
@@ -324,7 +325,7 @@ function pair(sales: readonly VendaCartaoJson[], payments: readonly TillPayment[
       [sale.codigoAutorizacao, sale.nsu, sale.transacaoId].flatMap((code) => (code ? plainWord(code) : [])),
     );
     return (byKey.get(keyOfBoth(sale.tipoPagamento, toCents(sale.valorBruto))) ?? [])
-      .filter(({ acquirer }) => !acquirer || !sale.adquirenteCnpj || acquirer === digits(sale.adquirenteCnpj))
+      .filter(({ acquirer }) => !acquirer || !sale.adquirenteCnpj || acquirer === onlyCpfCnpj(sale.adquirenteCnpj))
       .map((payment) => ({
         sale,
         payment,

@@ -1,6 +1,6 @@
 /** Prospecting: 500 made-up companies, and a simulated source of contacts. */
 import { ProspectService, type ProspectJson } from "#schema/crm_prospect/crm_prospect_pb.js";
-import { cnpjDigit, onlyNumber } from "../../../src/core/format/text.ts";
+import { cnpjDigit, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
@@ -127,7 +127,7 @@ function companies(): ProspectJson[] {
 rule(method.search, ({ name = "", cnpj = "", cnae = "", state = "", porte = "" }) => {
   const wanted = {
     name: fold(name.trim()),
-    cnpj: onlyNumber(cnpj),
+    cnpj: onlyCpfCnpj(cnpj),
     cnae: onlyNumber(cnae),
     state: state.trim().toUpperCase(),
     porte: porte.trim().toUpperCase(),

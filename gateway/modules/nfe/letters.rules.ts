@@ -1,6 +1,7 @@
 /** Correction letters: edited, sent to the authority once, printed and mailed. */
 import { CceSchema, CceService, type CceJson } from "#schema/cce/cce_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/fileNames.ts";
 import type { Context } from "../../core/context.ts";
 import { defineDispatch } from "../../core/dispatch.ts";
@@ -28,7 +29,7 @@ const MOST = 20;
 const letters = (context: Context) => context.records(CceSchema);
 
 function noteOfKey(context: Context, chave = "") {
-  const key = chave.replace(/\D/g, "");
+  const key = cleanKey(chave);
   const note = key ? notes(context).first({ match: { tipo: "nfe", chave: key } }) : undefined;
   if (!note) throw invalid("Informe a chave de uma NF-e emitida pela empresa.", "cce.chave");
   if (note.situacao !== "AUTORIZADA")

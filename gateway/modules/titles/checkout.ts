@@ -5,6 +5,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { freeFieldOf, makeBoleto } from "../../../src/core/brazil/boleto.ts";
 import { amountOfPix, pixCode } from "../../../src/core/brazil/pix.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { Context } from "../../core/context.ts";
@@ -63,7 +64,7 @@ export function pixOf(context: Context, title: ContasJson): string {
     .records(PaymentMethodSchema)
     .list({ match: { tipoPagamento: "PIX" } })
     .find(({ integration }) => integration?.gatewayPix?.chavePix);
-  const key = method?.integration?.gatewayPix?.chavePix || (org?.cpfCnpj ?? "").replace(/\D/g, "");
+  const key = method?.integration?.gatewayPix?.chavePix || onlyCpfCnpj(org?.cpfCnpj);
   return pixCode({
     key,
     merchant: companyName(org),

@@ -71,7 +71,7 @@ const byReference: Record<string, OriginLink> = {
   "Ajuste nº": ownLink("Ajuste", "AjustesEstoque", "estoque.ajuste.consulta"),
 };
 
-const isKey = (referencia: string) => /^\d{44}$/.test(referencia);
+const isKey = (referencia: string) => /^\d{6}[0-9A-Z]{12}\d{26}$/.test(referencia);
 /** Notes to consumers move stock as notes do; the model in their access key tells them apart. */
 const isForConsumers = (referencia: string) =>
   isKey(referencia) ? referencia.slice(20, 22) === noteKinds.nfce.model : referencia.startsWith("NFC-e");
