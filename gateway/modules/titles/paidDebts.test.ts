@@ -37,7 +37,10 @@ let shop: TestCompanies;
 let ana: Context;
 let bia: Context;
 beforeAll(async () => {
-  shop = await makeWholeCompanies([{ id: "loja", name: "Loja", cpfCnpj: "12ABC34501DE35" }]);
+  shop = await makeWholeCompanies([
+    { id: "loja", name: "Loja" },
+    { id: "nova", name: "Nova", cpfCnpj: "12ABC34501DE35" },
+  ]);
   shop.system.users.create(
     {
       name: "Bia",
@@ -125,10 +128,13 @@ it("opens no till for what a customer pays at his bank, or what falls due by its
   expect(await close(ana, 0)).toMatchObject({ apurado: 0, diferenca: 0 });
 });
 
-it("a Pix code pays to the company's CNPJ, with its letters, and ends once another amount is owed", () => {
+it("a Pix code without a key of its own pays to the company's CNPJ, with its letters", () => {
+  expect(pixOf(shop.as("nova.admin"), withCheckout(ana, debt(5)))).toContain("12ABC34501DE35");
+});
+
+it("a Pix code ends once another amount is owed", () => {
   const title = withCheckout(ana, debt(500));
   const code = pixOf(ana, title);
-  expect(code).toContain("12ABC34501DE35");
   expect(findCharge(shop.store, code)?.title.id).toBe(title.id);
   const changed = keepTitle(ana, { ...title, valor: 600 }, title);
   expect(findCharge(shop.store, code)).toBeUndefined();
