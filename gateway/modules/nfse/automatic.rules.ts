@@ -10,7 +10,7 @@ import { quietly } from "../../core/dispatch.ts";
 import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { everyMinute } from "../../core/starting.ts";
-import type { Store } from "../../core/store.ts";
+import type { Entry, Store } from "../../core/store.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -105,17 +105,44 @@ function tell(context: Context, order: PedidoJson, reason: string): void {
   );
 }
 
-/** Issues all due notes, each once; after a refusal the user has to correct and send it. */
-export async function issueDue(store: Store): Promise<void> {
-  // After an internal error, try the sale again later, and go on with the others.
-  for (const { id, data } of store.list(DUE, ""))
-    await quietly(() => issueOne(new Context(store, { orgId: String(data.orgId) }), id, data.since as string));
+/** Says once that notes wait for a rate, so that nobody issues the same ones elsewhere. */
+function tellWaiting(context: Context, waiting: readonly Entry[]): void {
+  const [first] = waiting;
+  if (waiting.some(({ data }) => data.told)) return;
+  context.transaction(() => {
+    context.store.put(DUE, "", { id: first.id, data: { ...first.data, told: true } });
+    notify(
+      context,
+      {
+        event: refused,
+        title: "As NFS-e automáticas esperam a alíquota da CBS",
+        body: "Elas saem sozinhas assim que a alíquota do ano estiver no sistema. Até lá, não emita as mesmas notas em outro lugar.",
+        actionUrl: "/assistente-fiscal",
+      },
+      issuersOf(context),
+    );
+  });
 }
 
-/** The note belongs to the day on which it became due, also when midnight comes first. */
+/** Issues all due notes, each once; after a refusal the user has to correct and send it. */
+export async function issueDue(store: Store): Promise<void> {
+  for (const [orgId, due] of Map.groupBy(store.list(DUE, ""), ({ data }) => String(data.orgId)))
+    await quietly(() => issueOf(new Context(store, { orgId }), due));
+}
+
+async function issueOf(context: Context, due: readonly Entry[]): Promise<void> {
+  // The note belongs to the day on which it became due, also when midnight comes first.
+  const dayOfDue = ({ data }: Entry) => data.since as string | undefined;
+  const issuer = issuerOf(context);
+  const [waiting = [], ready = []] = [true, false].map((waits) =>
+    due.filter((one) => Boolean(missingRates({ dataCompetencia: dayOfDue(one) }, issuer)) === waits),
+  );
+  if (waiting.length) tellWaiting(context, waiting);
+  // After an internal error, try the sale again later, and go on with the others.
+  for (const one of ready) await quietly(() => issueOne(context, one.id, dayOfDue(one)));
+}
+
 async function issueOne(context: Context, id: string, dataCompetencia?: string): Promise<void> {
-  // Nobody in the company can mend a missing rate: its notes wait until the server knows it.
-  if (missingRates({ dataCompetencia }, issuerOf(context))) return;
   const order = orders(context).find(id);
   try {
     if (order && isOpen(order) && !isExempt(context, order))

@@ -22,6 +22,7 @@ import type { Content } from "../../core/content.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { serviceNotesOn } from "../../../src/modules/orders/shared/notes.ts";
 import { moneyFaults } from "../../checkMoney.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { fillCities } from "../cities/cidade.rules.ts";
@@ -989,7 +990,11 @@ describe("by themselves", () => {
     vi.setSystemTime(new Date("2027-01-01T03:00:20Z"));
     expect(await issued(late)).toEqual(["SITUACAO_AUTORIZADA", "2026-12-31"]);
     const next = await sell("2027-01-01T12:00:00Z");
-    expect(await issued(next)).toEqual([undefined, undefined]);
+    for (let i = 0; i < 2; i++) expect(await issued(next)).toEqual([undefined, undefined]);
+    const told = inboxOf(companies.as("oficina.admin"), "oficina.admin").filter(({ title }) =>
+      title?.includes("esperam a alíquota"),
+    );
+    expect(told).toHaveLength(1);
     vi.stubEnv("ORBIVA_CBS", "8,8");
     expect(await issued(next)).toEqual(["SITUACAO_AUTORIZADA", "2027-01-01"]);
     vi.unstubAllEnvs();
