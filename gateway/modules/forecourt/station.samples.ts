@@ -33,24 +33,42 @@ import { dateBack, makeTitles } from "../titles/shared/titles.ts";
 import { pair, PLAYED } from "./agent.ts";
 import { settled, sum } from "./sheet.ts";
 import { credentialDigest } from "./shared/credentials.ts";
+import { profileIds, sampleProfiles } from "../tax/shared/sampleProfiles.ts";
 import { FUEL_STATION, isFuelStation } from "./shared/trade.ts";
 
-export const after = ["config", "paymentMethods", "person", "soldDocuments", "titles"];
+export const after = ["config", "fiscalProfiles", "paymentMethods", "person", "soldDocuments", "titles"];
 
 const DAYS = 60;
 const MINUTE = 60_000;
 
+/** Their ICMS, IBS and CBS were charged before they reach the station; ethanol is taxed as other goods are. */
+const paidBefore = { tributacaoId: profileIds.fuel, tributacaoNome: sampleProfiles.fuel.nome };
 const fuels = [
-  { nome: "Gasolina comum", codigoAnp: "320102001", ncm: "27101259", valorUnitario: 6.199, precoVendaAprazo: 6.299 },
+  {
+    nome: "Gasolina comum",
+    codigoAnp: "320102001",
+    ncm: "27101259",
+    valorUnitario: 6.199,
+    precoVendaAprazo: 6.299,
+    ...paidBefore,
+  },
   {
     nome: "Gasolina aditivada",
     codigoAnp: "320102002",
     ncm: "27101259",
     valorUnitario: 6.399,
     precoVendaAprazo: 6.499,
+    ...paidBefore,
   },
   { nome: "Etanol comum", codigoAnp: "810101001", ncm: "22071090", valorUnitario: 4.299, precoVendaAprazo: 4.399 },
-  { nome: "Diesel S10", codigoAnp: "820101034", ncm: "27101921", valorUnitario: 5.899, precoVendaAprazo: 5.999 },
+  {
+    nome: "Diesel S10",
+    codigoAnp: "820101034",
+    ncm: "27101921",
+    valorUnitario: 5.899,
+    precoVendaAprazo: 5.999,
+    ...paidBefore,
+  },
 ];
 /** The fuel of each tank and of each nozzle, by its place in the list above. */
 const tanks = [0, 1, 2, 3, 3];
