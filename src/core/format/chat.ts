@@ -1,11 +1,12 @@
 /**
- * The chat with a number, with a text ready to be sent. Brazilian numbers of 10 or 11 digits get their country code; what was
- * typed with a + has its own.
+ * The chat with a number, with a text ready to be sent. Brazilian numbers of 10 or 11 digits get their country code; longer
+ * ones, and what was typed with a +, have their own.
  */
 export function chatAddress(number: string, text = ""): string {
   const digits = number.replace(/\D/g, "");
   // Without a number, the user chooses the contact there.
   if (!digits) return `https://wa.me/?text=${encodeURIComponent(text)}`;
-  const hasCountry = number.trim().startsWith("+") || (digits.length >= 12 && digits.startsWith("55"));
-  return `https://wa.me/${hasCountry ? digits : `55${digits}`}${text && `?text=${encodeURIComponent(text)}`}`;
+  const bare = digits.replace(/^0+/, "");
+  const hasCountry = number.trim().startsWith("+") || bare.length >= 12;
+  return `https://wa.me/${hasCountry ? bare : `55${bare}`}${text && `?text=${encodeURIComponent(text)}`}`;
 }
