@@ -1,13 +1,14 @@
 /** Warns users some days before the company can no longer issue notes, such as because its certificate expires. */
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { regimeOf } from "../../../src/modules/tax/shared/itemTaxes.ts";
-import { missingCbs } from "../../../src/modules/tax/shared/reform.ts";
+import { FUEL, missingCbs, missingFuel } from "../../../src/modules/tax/shared/reform.ts";
 import { Context } from "../../core/context.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { everyDay } from "../titles/shared/daily.ts";
-import { firstDayWithoutCbs } from "./shared/rates.ts";
+import { firstDayWithoutCbs, firstDayWithoutFuel } from "./shared/rates.ts";
 
 const stopping = defineEvent({
   key: "fiscal.emissao",
@@ -43,15 +44,29 @@ function stopsOf(context: Context, day: Day): Record<string, Stop> {
         : "Renove e instale o novo antes disso para não parar de emitir notas.",
     actionUrl: "/configuracoes?aba=fiscal",
   };
-  const withoutCbs = regimeOf(regime) === "NORMAL" ? firstDayWithoutCbs(day) : undefined;
-  if (!withoutCbs) return { certificate };
-  const cbs: Stop = {
-    last: addDays(withoutCbs, -1),
-    title: `Sem a alíquota da CBS, a empresa não emite notas a partir de ${dayText(withoutCbs)}`,
-    body: missingCbs(withoutCbs),
-    actionUrl: "/assistente-fiscal",
+  if (regimeOf(regime) !== "NORMAL") return { certificate };
+  const withoutCbs = firstDayWithoutCbs(day);
+  const sellsFuel = context.records(TributacaoSchema).exists({ match: { classificacaoTributaria: FUEL } });
+  const withoutFuel = sellsFuel ? firstDayWithoutFuel(day) : undefined;
+  return {
+    certificate,
+    ...(withoutCbs && {
+      cbs: {
+        last: addDays(withoutCbs, -1),
+        title: `Sem a alíquota da CBS, a empresa não emite notas a partir de ${dayText(withoutCbs)}`,
+        body: missingCbs(withoutCbs),
+        actionUrl: "/assistente-fiscal",
+      },
+    }),
+    ...(withoutFuel && {
+      fuel: {
+        last: addDays(withoutFuel, -1),
+        title: `Sem IBS e CBS por unidade, combustíveis não saem em notas a partir de ${dayText(withoutFuel)}`,
+        body: missingFuel(withoutFuel),
+        actionUrl: "/tributacoes",
+      },
+    }),
   };
-  return { certificate, cbs };
 }
 
 export function warnOfStops(context: Context, day: Day = today()): void {

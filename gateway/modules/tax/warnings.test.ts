@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { findRoute } from "../../core/routes.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeTestCompanies } from "../../core/testCompanies.ts";
@@ -50,6 +51,16 @@ it("with the rate there is nothing to tell, until the next year needs its own", 
   companies.store.remove("gateway.EmissionWarning", "normal", "cbs");
   expect(told(normal, "2026-12-28", "2027-01-02").join()).not.toContain("CBS");
   expect(told(normal, "2027-12-28").join()).toContain("a partir de 01/01/2028");
+});
+
+it("who sells fuels that are taxed by the unit is told that their amounts are missing", () => {
+  vi.stubEnv("ORBIVA_CBS", "8,8");
+  const text = "Sem IBS e CBS por unidade, combustíveis não saem em notas a partir de 01/01/2027";
+  expect(told(normal, "2026-12-29")).not.toContain(text);
+  normal.records(TributacaoSchema).create({ nome: "Diesel", classificacaoTributaria: "620001" });
+  expect(told(normal, "2026-12-29")).toContain(text);
+  vi.stubEnv("ORBIVA_COMBUSTIVEIS", "2027:8201=0.05/0.45");
+  expect(told(normal, "2027-01-01").join()).not.toContain("combustíveis");
 });
 
 it.each([

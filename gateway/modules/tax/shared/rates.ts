@@ -1,6 +1,11 @@
 /** IBS and CBS rates by day, with those that the installation's operator sets for years whose rate was published after this version. */
 import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
-import { reformRates, type FuelReform, type ReformRates } from "../../../../src/modules/tax/shared/reform.ts";
+import {
+  PIS_COFINS_END,
+  reformRates,
+  type FuelReform,
+  type ReformRates,
+} from "../../../../src/modules/tax/shared/reform.ts";
 
 /** The first year without a rate in this version, and the default for a rate without a year. */
 const FIRST_YEAR = "2027";
@@ -24,14 +29,23 @@ export function ratesOn(day: Day): ReformRates | undefined {
   return cbs ? { ...rates, cbs } : rates;
 }
 
+/** The beginning of this year, or of the one that begins within a month. */
+const firstYear = (today: Day, isMeant: (first: Day) => boolean): Day | undefined =>
+  [today, addDays(today, 30)].map((day) => `${day.slice(0, 4)}-01-01`).find(isMeant);
+
 /** The first day on which companies of the normal regime cannot issue notes because the year's CBS rate is unknown; looks a month ahead. */
 export const firstDayWithoutCbs = (today: Day): Day | undefined =>
-  [today, addDays(today, 30)]
-    .map((day) => `${day.slice(0, 4)}-01-01`)
-    .find((day) => {
-      const rates = ratesOn(day);
-      return rates && rates.cbs === undefined;
-    });
+  firstYear(today, (day) => {
+    const rates = ratesOn(day);
+    return rates !== undefined && rates.cbs === undefined;
+  });
+
+/** The same for fuels that are taxed by the unit: the first day of a year for which no fuel has its rates. */
+export const firstDayWithoutFuel = (today: Day): Day | undefined =>
+  firstYear(
+    today,
+    (day) => day >= PIS_COFINS_END && !(readFuelRates() ?? []).some(({ year }) => year === day.slice(0, 4)),
+  );
 
 /** Reads "2027:3201=0.05/0.45": IBS and CBS for each unit of fuels whose code begins like this; undefined if any part is invalid. */
 export function readFuelRates(
