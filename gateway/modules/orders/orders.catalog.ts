@@ -6,9 +6,9 @@ import { customFilterFields } from "../customFields/shared/customFilters.ts";
 import { orderFields } from "./shared/filterFields.ts";
 import { ofType } from "./shared/orders.ts";
 
-const closedThisMonth: FilterFieldJson[] = [
+const closedIn = (period: string): FilterFieldJson[] => [
   { fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "FECHADO" },
-  { fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "BETWEEN", value: "currentmonth" },
+  { fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "BETWEEN", value: period },
 ];
 
 const catalog: Catalog = {
@@ -27,12 +27,13 @@ const catalog: Catalog = {
       name: "A receber",
       conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }],
     },
-    { id: "month", name: "Fechados neste mês", conditions: closedThisMonth },
+    { id: "month", name: "Fechados neste mês", conditions: closedIn("currentmonth") },
     {
       id: "withoutNote",
-      name: "Sem nota neste mês",
+      // What was sold on the last evening of a month still needs its note on the next day.
+      name: "Sem nota em 30 dias",
       conditions: [
-        ...closedThisMonth,
+        ...closedIn("last30days"),
         ...["nfceNumero", "nfeNumero"].map((fieldName): FilterFieldJson => ({
           fieldName,
           fieldType: "INT",
