@@ -3,6 +3,7 @@ import { BatchSchema, BatchService, type BatchJson, type ListBatchRequestJson } 
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { daysLeft, hasExpired, isBlocked } from "../../../src/modules/stock/shared/expiry.ts";
 import { startOfDay } from "../../../src/core/format/dates.ts";
+import { round } from "../../../src/core/money/money.ts";
 import { asRead } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -114,7 +115,10 @@ rule(
     return {
       expiringBatches: expiring.map((batch) => ({ batch, daysUntilExpiration: daysLeft(batch.expirationDate) })),
       totalProductsAffected: new Set(expiring.map(({ productId }) => productId)).size,
-      totalQuantity: String(Math.round(expiring.reduce((sum, { quantity = 0 }) => sum + quantity, 0))),
+      totalQuantity: round(
+        expiring.reduce((sum, { quantity = 0 }) => sum + quantity, 0),
+        6,
+      ),
     };
   },
 );
