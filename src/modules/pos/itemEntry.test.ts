@@ -91,6 +91,9 @@ it.each<[ItemModel, string | undefined]>([
   [{ un: "KG", quantidade: 1006, estoque: 26.5 }, "Confira o peso"],
   [{ un: "KG", quantidade: 120, estoque: 200 }, undefined],
   [{ un: "G", quantidade: 350, estoque: 0 }, undefined],
+  [{ quantidade: 1004, estoque: 34 }, "Confira a quantidade"],
+  [{ quantidade: 500, estoque: 0 }, undefined],
+  [{ quantidade: 1000, estoque: 12_000 }, undefined],
   [{ produto: { hasBatchControl: true } }, "Escolha o lote"],
   [{ produto: { hasSerialControl: true } }, "Escolha a série"],
 ])("a scanned item with %j waits: %s", (own, reason) => {

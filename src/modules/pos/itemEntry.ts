@@ -172,13 +172,15 @@ export function questionOf(item: ItemModel, rules: EntryRules, isPriceSeen = fal
 export const isUnweighed = (item: ItemModel): boolean => isByWeight(item) && !item.quantidade;
 
 const HEAVY = 100;
-/** More than anybody carries away, and more than there is: most likely the code of the next item was typed as a weight. */
-export const isDoubtful = (item: ItemModel, { leituraDireta, price }: EntryRules): boolean =>
-  leituraDireta &&
-  price === "sale" &&
-  isByWeight(item) &&
-  toKilos(Number(item.quantidade ?? 0), item) > HEAVY &&
-  Number(item.quantidade) > Number(item.estoque ?? 0);
+const MANY = 1000;
+/** More than anybody carries away, and more than there is: most likely the code of the next item was typed or scanned as a quantity. */
+export function isDoubtful(item: ItemModel, { leituraDireta, price }: EntryRules): boolean {
+  const quantity = Number(item.quantidade ?? 0);
+  const isMuch = isByWeight(item) ? toKilos(quantity, item) > HEAVY : quantity >= MANY;
+  return leituraDireta && price === "sale" && isMuch && quantity > Number(item.estoque ?? 0);
+}
+
+export const checkText = (item: ItemModel): string => (isByWeight(item) ? "Confira o peso" : "Confira a quantidade");
 
 /** The product has batches or serial numbers, and nobody has chosen yet which ones leave. */
 export const isUntold = ({ produto, batch, serial }: ItemModel): boolean => {
@@ -213,7 +215,7 @@ export function whyWaiting(item: ItemModel, rules: EntryRules): string | undefin
       price: "Informe o preço",
     }[question];
   if (isUnweighed(item)) return "Informe o peso";
-  if (isDoubtful(item, rules)) return "Confira o peso";
+  if (isDoubtful(item, rules)) return checkText(item);
   if (rules.movimentaEstoque && isUntold(item))
     return (item.produto as ProdutoJson).hasBatchControl ? "Escolha o lote" : "Escolha a série";
   return undefined;
