@@ -165,6 +165,12 @@ export const productColumns: ProductColumn[] = [
   text("categoriaNome", "Queijos", ["Grupo", "Departamento", "Seção"]),
   text("fabricanteNome", "Queijaria Boa Vista", ["Marca"]),
   text("un", "KG", ["Unidade de medida"]),
+  {
+    ...tableColumns<ProdutoJson, typeof productFields>(productFields, {
+      isFracionavel: { aliases: ["Fracionável", "Vendido por peso"] },
+    })[0]!,
+    isOwn: true,
+  },
   number("valorUnitario", "74,90", [
     "Preço à vista",
     "Preço",
