@@ -8,7 +8,7 @@ import { CampaignSchema } from "#schema/marketing/campaign/campaign_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { UserSchema } from "#schema/user/user_pb.js";
-import { applyFilter, plainName, readList, type Query } from "./filter.ts";
+import { applyFilter, readList, type Query } from "./filter.ts";
 import { readMessage, type JsonObject } from "./protoJson.ts";
 import { Store } from "./store.ts";
 
@@ -256,14 +256,3 @@ describe.each<[string, Find]>([
     ])("%s", (_what, filter, ids) => expect(found(filter)).toBe(ids));
   });
 });
-
-it.each([
-  ["Santa Bárbara d'Oeste", "SANTA BARBARA D OESTE", true],
-  ["Peças - Atacado", "Peças (atacado)", true],
-  ["ICMS 1,8%", "ICMS 18%", false],
-  ["Classe A+", "Classe A", false],
-  ["王伟", "李娜", false],
-  ["⭐", "🧀", false],
-])("names of a file: %s and %s are the same: %s", (one, other, isSame) =>
-  expect(plainName(one) === plainName(other)).toBe(isSame),
-);

@@ -28,15 +28,6 @@ export function fold(text: string): string {
   return result;
 }
 
-/**
- * A name as people write it in files: without case, accents, spaces and punctuation. "1,5" stays apart from "15", "A+" from
- * "A", and names in other scripts or of signs alone are names too.
- */
-export const plainName = (text: string): string =>
-  fold(text)
-    .replace(/(?<=\d)[.,](?=\d)/g, "|")
-    .replace(/[\s\p{P}\p{Sk}]+/gu, "");
-
 export interface Path {
   /** Reads all values at the path; several if it leads through a list. */
   read: (record: JsonObject) => Value[];

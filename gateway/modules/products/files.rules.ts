@@ -16,7 +16,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText, quantityText } from "../../../src/core/format/numbers.ts";
-import { withoutZeros } from "../../../src/core/format/text.ts";
+import { withoutZeros, plainName } from "../../../src/core/format/text.ts";
 import {
   checkTwins,
   exportedStock,
@@ -28,7 +28,7 @@ import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
-import { fold, plainName } from "../../core/filter.ts";
+import { fold } from "../../core/filter.ts";
 import { oneByOne, readTable, takeManyLines } from "../../core/imports.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";

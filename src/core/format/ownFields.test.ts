@@ -28,6 +28,15 @@ describe("values of own fields travel as text", () => {
   ])("%s refuses %o", (type, typed) => expect(readValue({ type, options }, typed)).toBeUndefined());
 });
 
+it.each([
+  ["SELECT", ["A+", "A-", "O-"], "A-", "A-"],
+  ["SELECT", ["A+", "A-", "O-"], "o -", "O-"],
+  ["SELECT", ["A+", "O+"], "A-", undefined],
+  ["MULTI_SELECT", ["1,5 m", "5 m", "1"], "1,5 m, 5 m", "1,5 m;5 m"],
+] as const)("a sign or a decimal makes another option: %s of %j, %s", (type, own, typed, kept) =>
+  expect(readValue({ type, options: [...own] }, typed)).toBe(kept),
+);
+
 it("a new record gets defaults where it has no value; an empty text is one", () => {
   const fields = [{ key: "a", defaultValue: "1" }, { key: "b", defaultValue: "2" }, { key: "c" }];
   expect(withDefaults(fields, { b: "" })).toEqual({ a: "1", b: "" });

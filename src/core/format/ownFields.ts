@@ -2,6 +2,7 @@ import type { CustomFieldJson } from "#schema/customfields/customfields_pb.js";
 import type { FieldTypeJson } from "#schema/metadata/metadata_pb.js";
 import { formatDatetime, toDate, toDayText } from "./dates.ts";
 import { readNumber } from "./numbers.ts";
+import { plainName } from "./text.ts";
 
 /** Values of a record by the keys of the company's own fields; every kind of value travels as text. */
 export type CustomValues = Record<string, string>;
@@ -56,13 +57,14 @@ export function showValue({ type }: CustomFieldJson, value = ""): string {
   }
 }
 
-const sameText = (one: string, other: string) => keyFromLabel(one) === keyFromLabel(other);
-
 /** The value behind a text as people write it; nothing when it is none of the field's kind. */
 export function readValue({ type, options = [] }: CustomFieldJson, text: string): string | undefined {
   const written = text.trim();
   if (written === "") return "";
-  const optionOf = (choice: string) => options.find((option) => sameText(option, choice));
+  // The very words first: "A-" is no "A".
+  const optionOf = (choice: string) =>
+    options.find((option) => option.toLowerCase() === choice.trim().toLowerCase()) ??
+    options.find((option) => plainName(option) === plainName(choice));
   switch (type) {
     case "DATE":
       return toDayText(toDate(written)) || undefined;
@@ -80,11 +82,14 @@ export function readValue({ type, options = [] }: CustomFieldJson, text: string)
     case "SELECT":
       return optionOf(written);
     case "MULTI_SELECT": {
-      const choices = written
-        .split(/[;,]/)
-        .filter((choice) => choice.trim())
-        .map(optionOf);
-      return choices.includes(undefined) ? undefined : choices.join(OPTION_SEPARATOR);
+      const choicesBy = (separator: RegExp) =>
+        written
+          .split(separator)
+          .filter((choice) => choice.trim())
+          .map(optionOf);
+      // An option may have a comma of its own, such as "1,5 m".
+      const found = [/;|, /, /[;,]/].map(choicesBy).find((choices) => !choices.includes(undefined));
+      return found?.join(OPTION_SEPARATOR);
     }
     default:
       return written;

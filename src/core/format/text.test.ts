@@ -7,6 +7,7 @@ import {
   isValidCpf,
   onlyCpfCnpj,
   onlyNumber,
+  plainName,
   stripErrorPrefix,
 } from "./text";
 
@@ -61,3 +62,15 @@ it.each([
   ["Código = 12 não existe", "Código = 12 não existe"],
   ["Erro ao gravar: sem saldo", "Erro ao gravar: sem saldo"],
 ])("error text %s", (text, rest) => expect(stripErrorPrefix(text)).toBe(rest));
+
+it.each([
+  ["Santa Bárbara d'Oeste", "SANTA BARBARA D OESTE", true],
+  ["Peças - Atacado", "Peças (atacado)", true],
+  ["ICMS 1,8%", "ICMS 18%", false],
+  ["Classe A+", "Classe A", false],
+  ["A-", "A", false],
+  ["王伟", "李娜", false],
+  ["⭐", "🧀", false],
+])("names of a file: %s and %s are the same: %s", (one, other, isSame) =>
+  expect(plainName(one) === plainName(other)).toBe(isSame),
+);

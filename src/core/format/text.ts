@@ -132,3 +132,17 @@ export const plateOf = (typed: unknown): string =>
   String(typed ?? "")
     .toUpperCase()
     .replace(/[^A-Z\d]/g, "");
+
+/**
+ * A name as people write it in files: without case, accents, spaces and punctuation. "1,5" stays apart from "15", "A+" from
+ * "A" and "A-", and names in other scripts or of signs alone are names too.
+ */
+export const plainName = (text: string): string =>
+  text
+    .normalize("NFD")
+    .replace(/\p{M}/gu, "")
+    .toLowerCase()
+    .trim()
+    .replace(/(?<=\d)[.,](?=\d)/g, "|")
+    .replace(/-$/, "~")
+    .replace(/[\s\p{P}\p{Sk}]+/gu, "");
