@@ -373,6 +373,12 @@ describe("a file of people", () => {
     expect(await importFile(people)).toMatchObject({ result: "0 pessoas incluídas, 5 já estavam no cadastro." });
   });
 
+  it("knows who has only a name again when his RG or street is punctuated otherwise", async () => {
+    const importOf = (line: string) => importFile(`Nome;IE ou RG;Endereço\n${line}`);
+    expect(await importOf("Rui Dias;12.345.678-9;Av. Brasil, nº 1.500")).toMatchObject({ createdCount: 1 });
+    expect((await importOf("Rui Dias;123456789;Av Brasil n° 1500")).createdCount ?? 0).toBe(0);
+  });
+
   it("keeps who stands in two files once, though both come in together", async () => {
     const answers = await Promise.all(
       ["Lia;31990001111", "Lia;31990001111"].map((line) => importFile(`Nome;Celular\n${line}`)),

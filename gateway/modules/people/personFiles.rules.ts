@@ -30,10 +30,10 @@ const columnsOf = (context: Context) => [...personColumns, ...customColumns(cust
 const formatCpf = (cpf: string) => cpf.replace(/^(...)(...)(...)(..)$/, "$1.$2.$3-$4");
 const firstName = (name = "") => plainName(name.trim().split(/\s+/)[0]!);
 
-/** Further marks for people with the same name: parts of the address and the like. */
+/** Further marks for people with the same name: parts of the address and the like. A document or house number may have points. */
 const marksOf = ({ address, ident }: PersonJson): string[] => {
   const { city, state, address: street } = address?.[0] ?? {};
-  return [city, state, street, ident].map((mark) => plainName(mark ?? ""));
+  return [city, state, street, ident].map((mark) => plainName(mark ?? "").replace(/[^\p{L}\p{N}]/gu, ""));
 };
 
 /** Finds existing people for the lines of a file. */

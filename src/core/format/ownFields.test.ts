@@ -33,7 +33,9 @@ it.each([
   ["SELECT", ["A+", "A-", "O-"], "o -", "O-"],
   ["SELECT", ["A+", "O+"], "A-", undefined],
   ["MULTI_SELECT", ["1,5 m", "5 m", "1"], "1,5 m, 5 m", "1,5 m;5 m"],
-] as const)("a sign or a decimal makes another option: %s of %j, %s", (type, own, typed, kept) =>
+  ["MULTI_SELECT", ["A", "B", "AB"], "A,B", "A;B"],
+  ["MULTI_SELECT", ["Sim, com ressalva", "Não"], "Sim, com ressalva", "Sim, com ressalva"],
+] as const)("a sign, a comma or a decimal makes another option: %s of %j, %s", (type, own, typed, kept) =>
   expect(readValue({ type, options: [...own] }, typed)).toBe(kept),
 );
 

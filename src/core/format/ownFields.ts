@@ -62,9 +62,10 @@ export function readValue({ type, options = [] }: CustomFieldJson, text: string)
   const written = text.trim();
   if (written === "") return "";
   // The very words first: "A-" is no "A".
+  const exactOption = (choice: string) =>
+    options.find((option) => option.toLowerCase() === choice.trim().toLowerCase());
   const optionOf = (choice: string) =>
-    options.find((option) => option.toLowerCase() === choice.trim().toLowerCase()) ??
-    options.find((option) => plainName(option) === plainName(choice));
+    exactOption(choice) ?? options.find((option) => plainName(option) === plainName(choice));
   switch (type) {
     case "DATE":
       return toDayText(toDate(written)) || undefined;
@@ -82,13 +83,17 @@ export function readValue({ type, options = [] }: CustomFieldJson, text: string)
     case "SELECT":
       return optionOf(written);
     case "MULTI_SELECT": {
-      const choicesBy = (separator: RegExp) =>
+      const choicesBy = (separator: RegExp, find: typeof optionOf) =>
         written
           .split(separator)
           .filter((choice) => choice.trim())
-          .map(optionOf);
-      // An option may have a comma of its own, such as "1,5 m".
-      const found = [/;|, /, /[;,]/].map(choicesBy).find((choices) => !choices.includes(undefined));
+          .map(find);
+      // An option may have a comma of its own, such as "1,5 m"; but "A,B" is not "AB".
+      const separators = [/;/, /;|, /, /[;,]/];
+      const found = [
+        ...separators.map((separator) => choicesBy(separator, exactOption)),
+        ...separators.toReversed().map((separator) => choicesBy(separator, optionOf)),
+      ].find((choices) => !choices.includes(undefined));
       return found?.join(OPTION_SEPARATOR);
     }
     default:

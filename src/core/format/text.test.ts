@@ -66,6 +66,7 @@ it.each([
 it.each([
   ["Santa Bárbara d'Oeste", "SANTA BARBARA D OESTE", true],
   ["Peças - Atacado", "Peças (atacado)", true],
+  ["1º andar, 20 m²", "1° Andar 20 m2", true],
   ["ICMS 1,8%", "ICMS 18%", false],
   ["Classe A+", "Classe A", false],
   ["A-", "A", false],

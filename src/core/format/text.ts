@@ -135,11 +135,12 @@ export const plateOf = (typed: unknown): string =>
 
 /**
  * A name as people write it in files: without case, accents, spaces and punctuation. "1,5" stays apart from "15", "A+" from
- * "A" and "A-", and names in other scripts or of signs alone are names too.
+ * "A" and "A-", and names in other scripts or of signs alone are names too. "1º" may be typed as "1°" or "1o", "m²" as "m2".
  */
 export const plainName = (text: string): string =>
   text
-    .normalize("NFD")
+    .replaceAll("°", "º")
+    .normalize("NFKD")
     .replace(/\p{M}/gu, "")
     .toLowerCase()
     .trim()
