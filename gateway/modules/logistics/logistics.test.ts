@@ -2,6 +2,8 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { IntegrationSchema, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
+import { MessageTemplateSchema } from "#schema/message_template/message_template_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProductionOrderSchema } from "#schema/productionorder/productionorder_pb.js";
@@ -166,6 +168,31 @@ it("leads the customer to the company's own page, by the copied link as by the m
   expect(await outcome(ask(other.id))).toContain("não está mais neste carregamento");
   await shop.call(ana, "PUT", "/shipment-config", { config: {} });
   expect((await ask(order.id)).link).toMatch(/^http.*\/rastreio\/\w/);
+});
+
+it("tells him by the official WhatsApp account for which Meta approved the text", async () => {
+  const accounts = ["CENTRO", "FILIAL"].map((name) =>
+    ana
+      .records(IntegrationSchema)
+      .create({ name, channel: "CHANNEL_WHATSAPP_OFFICIAL", status: "INTEGRATION_STATUS_CONNECTED" }),
+  );
+  const [, { id: approved = "" }] = accounts as [IntegrationJson, IntegrationJson];
+  ana.records(MessageTemplateSchema).create({
+    name: "Saiu",
+    eventType: "vendas.pedido.enviado",
+    channel: "CHANNEL_WHATSAPP_OFFICIAL",
+    content: "Saiu, {{cliente.nome}}.",
+    whatsappOfficial: { name: "saiu", status: "APPROVED", approved: true, integrationIds: [approved] },
+  });
+  const config = { notifyRecipient: true, notificationChannels: ["WHATSAPP"], notifyOnStatus: ["DISPATCHED"] };
+  await shop.call(ana, "PUT", "/shipment-config", { config });
+  const [{ id }, order] = [await truck(), await sell(1)];
+  await load(id, order, 1);
+  await leave(id);
+  expect(ana.records(MessageSchema).list({ match: { documentId: order.id! } })).toMatchObject([
+    { content: "Saiu, Rita Souza.", integrationId: approved },
+  ]);
+  for (const account of accounts) ana.records(IntegrationSchema).remove(account.id!);
 });
 
 it("tells a customer once that his goods do not come, also where nobody was at his door", async () => {

@@ -1,5 +1,5 @@
 /** Tells customers where their orders are, in the company's own words or in those of the system. */
-import type { ChannelJson } from "#schema/apps/message/message_pb.js";
+import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
 import type { ShipmentConfigJson, ShipmentOrderJson } from "#schema/shipment/shipment_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
@@ -8,7 +8,7 @@ import { fillVariables } from "../../../src/modules/messages/shared/variables.ts
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
-import { templateFor } from "../messages/shared/chosenTemplate.ts";
+import { approvedBy, templateFor } from "../messages/shared/chosenTemplate.ts";
 import { send, automaticWhatsApp } from "../messages/shared/sending.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { addressNow } from "../people/shared/contacts.ts";
@@ -33,6 +33,8 @@ export interface Words {
   channel: ChannelJson;
   subject: string;
   content: string;
+  /** The account for the text: Meta approves a template for one business account. */
+  account?: Pick<MessageJson, "integrationId" | "customFields">;
   /** Why there is no text for this channel. */
   failure?: string;
 }
@@ -66,8 +68,9 @@ export async function wordsFor(context: Context, step: DeliveryStep): Promise<Wo
         };
       }
       try {
-        const { subject = "", content = "" } = await templateFor(context, { eventType: eventTypes[step], channel });
-        return { channel, subject, content };
+        const template = await templateFor(context, { eventType: eventTypes[step], channel });
+        const { subject = "", content = "", integrationId } = template;
+        return { channel, subject, content, account: { integrationId, ...approvedBy(template) } };
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         return { channel, subject: "", content: "", failure: error.message };
@@ -105,7 +108,7 @@ export function tellCustomer(
     "entrega.link": link,
     "entrega.previsao": due,
   };
-  const failures = words.map(({ channel, subject, content, failure }) => {
+  const failures = words.map(({ channel, subject, content, account, failure }) => {
     if (failure) return failure;
     const isMail = channel === "CHANNEL_EMAIL";
     const { id, email, telefone } = order.pessoa ?? {};
@@ -121,6 +124,7 @@ export function tellCustomer(
             title: fillVariables(subject, values),
             content: fillVariables(content, values, isMail ? escapeHtml : undefined),
             documentId: order.id,
+            ...account,
           },
         ]),
       );
