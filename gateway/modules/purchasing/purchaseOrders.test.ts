@@ -505,7 +505,12 @@ it("goods that got variations since they were ordered come in as the named one, 
   expect([order.status, there()]).toEqual(["PURCHASE_ORDER_STATUS_RECEIVED", [120, 50, 70]]);
   await step("undo-receipt", { receiptId: order.receipts!.at(-1)!.id });
   expect(there()).toEqual([50, 50, 0]);
-  // It is known by now what the rest is.
-  await receive(70, { invoiceNumber: "901" });
-  expect(there()).toEqual([120, 50, 70]);
+  // The wrong one was named: all of the rest is small too.
+  await come(70, small);
+  expect([order.status, there()]).toEqual(["PURCHASE_ORDER_STATUS_RECEIVED", [120, 120, 0]]);
+  for (const { id: receiptId } of order.receipts!.toReversed()) await step("undo-receipt", { receiptId });
+  expect([order.items, there()]).toEqual([
+    [expect.objectContaining({ productName: "Pote", quantity: 120, receivedQuantity: 0 })],
+    [0, 0, 0],
+  ]);
 });

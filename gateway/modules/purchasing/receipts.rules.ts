@@ -55,9 +55,27 @@ function withVariations(
       receivedQuantity: 0,
     };
     items = items.flatMap((one) => (one === item ? [...(rest ? [{ ...item, quantity: rest }] : []), own] : one));
-    return { ...line, itemId: own.id };
+    return { ...line, itemId: own.id, variationProductId };
   });
   return { order: { ...order, items }, lines: named };
+}
+
+/** Forgets the variations that an undone receipt has named: it may have been undone because another one had come. */
+function withoutVariations(context: Context, order: PurchaseOrderJson, { items: lines }: ReceiptJson): PurchaseOrderJson {
+  let items = order.items ?? [];
+  for (const { itemId, variationProductId } of lines ?? []) {
+    const own = items.find(({ id }) => id === itemId);
+    const product = context.records(ProdutoSchema).find(own?.productId ?? "");
+    if (!variationProductId || !own || !product) continue;
+    const rest = items.find(
+      (one) => one.productId === own.productId && !one.variationProductId && one.unitPrice === own.unitPrice,
+    );
+    const whole: PurchaseOrderItemJson = rest
+      ? { ...rest, quantity: exactQuantity(rest.quantity! + own.quantity!) }
+      : { ...own, variationProductId: "", productCode: ownCode(product), productName: product.nome };
+    items = items.flatMap((one) => (one === (rest ?? own) ? [whole] : one === own ? [] : [one]));
+  }
+  return { ...order, items };
 }
 
 /** The counted quantities, one line for each item. */
@@ -281,7 +299,7 @@ rule(PurchaseOrderService.method.undoReceipt, ({ purchaseOrderId, receiptId }, c
       context,
       bought.map(({ productId = "", variationProductId, unitPrice }) => [variationProductId || productId, unitPrice]),
     );
-    return left;
+    return withoutVariations(context, left, receipt);
   }),
 }));
 
