@@ -309,8 +309,10 @@ it("an entry that was partly corrected and found missing changes nothing when it
   for (const id of ["cravo", "canela"]) ana.records(ProdutoSchema).create({ nome: id, un: "UN" }, id);
   ana.records(ProdutoSchema).create({ nome: "coalho", un: "UN", hasBatchControl: true }, "coalho");
   const [clove, cheese] = moveStock(ana, document, lines);
-  const correct = (id = "", produtoId: string, estoqueId: string) =>
-    correctMovements(ana, { origemId: `k ${id}` }, [{ id, quantidade: 8 }], { produtoId, estoqueId });
+  const correct = (id = "", produtoId: string, estoqueId: string) => {
+    for (const quantidade of [3, 5])
+      correctMovements(ana, { origemId: `k ${id} ${quantidade}` }, [{ id, quantidade }], { produtoId, estoqueId });
+  };
   correct(clove!.id, "canela", store);
   correct(cheese!.id, "coalho", depot);
   const there = () => [stock("cravo"), stock("canela"), stock("coalho"), stock("coalho", depot)];

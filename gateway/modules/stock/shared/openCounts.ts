@@ -146,7 +146,8 @@ function correctOver(
       return { ...share, gone: Math.max(0, Math.min(left, share.quantidade)) };
     });
     const gone = shares.reduce((sum, share) => sum + share.gone, 0);
-    if (!explainedBy(movement.quantidade ?? 0, gone)) continue;
+    // What was booked again because of this movement is explained by it, however little it is.
+    if (!(count.corrigeId ? gone : explainedBy(movement.quantidade ?? 0, gone))) continue;
     for (const share of shares) open.set(share.id ?? "", (open.get(share.id ?? "") ?? 0) - share.gone);
     const partOf = (isGone: boolean): PartMoved => {
       const own = ids.flatMap((id, index) => (units.has(id) === isGone ? [{ id, number: serialNumbers[index]! }] : []));
