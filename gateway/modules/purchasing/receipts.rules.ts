@@ -61,7 +61,11 @@ function withVariations(
 }
 
 /** Forgets the variations that an undone receipt has named: it may have been undone because another one had come. */
-function withoutVariations(context: Context, order: PurchaseOrderJson, { items: lines }: ReceiptJson): PurchaseOrderJson {
+function withoutVariations(
+  context: Context,
+  order: PurchaseOrderJson,
+  { items: lines }: ReceiptJson,
+): PurchaseOrderJson {
   let items = order.items ?? [];
   for (const { itemId, variationProductId } of lines ?? []) {
     const own = items.find(({ id }) => id === itemId);

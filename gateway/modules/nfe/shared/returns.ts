@@ -12,6 +12,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { replacementsOf, returnNotesOf } from "../../stock/shared/whereabouts.ts";
+import { statedAmounts } from "../document.ts";
 import { issuerOf } from "./issuer.ts";
 import { changeNote, computed, isIncoming, keepNote, labelOf, makeNote, mayChange, notes, wayOut } from "./notes.ts";
 import { ordersOf } from "./orders.ts";
@@ -257,10 +258,11 @@ function itemBack(
 ): NfeProdutoJson {
   const factor = unitsEach(source, wanted.un);
   const quantity = Number(wanted.quantidadeDevolver);
-  const part = quantity / (Number(source.quantidade) * factor);
+  const stated = statedAmounts(source);
+  const part = quantity / (Number(stated.quantidade) * factor);
   const impostos = inProportion(source.impostos ?? {}, part);
   const icms = { ...impostos.icms, ...substitutionOf(source) };
-  const valorUnitario = factor === 1 ? source.valorUnitario : round(Number(source.valorUnitario ?? 0) / factor, 10);
+  const valorUnitario = factor === 1 ? stated.valorUnitario : round(Number(stated.valorUnitario ?? 0) / factor, 10);
   return {
     id: newId(),
     produtoId: source.produtoId,
