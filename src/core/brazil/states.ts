@@ -1,5 +1,6 @@
 /** The 27 states, by code and by name. */
 import { fold } from "../format/text.ts";
+
 export const states = [
   { value: "AC", text: "Acre" },
   { value: "AL", text: "Alagoas" },

@@ -1,5 +1,6 @@
-/** An entry of a drop-down list. */
 import { fold } from "../../format/text.ts";
+
+/** An entry of a drop-down list. */
 export interface ListOption<Item = unknown> {
   value: unknown;
   text: string;
