@@ -37,6 +37,7 @@ import {
   bookPayment,
   cancelPayment,
   cancelTitle,
+  capital,
   describe,
   keepTitle,
   methodOf,
@@ -248,7 +249,7 @@ function changeLater(context: Context, before: ContasJson, title: ContasJson, re
       next[isClosed || later.vencimentoPrevisto ? "vencimentoPrevisto" : "vencimento"] = startOf(due);
       next.periodicidadeDiaBase = periodicidadeDiaBase;
     }
-    naming(titleLabel(later), () => updateTitle(context, later, next, reach));
+    naming(capital(titleLabel(later)), () => updateTitle(context, later, next, reach));
   }
 }
 
@@ -263,7 +264,7 @@ rule(ContasService.method.update, ({ id = "", contas = {}, updateMask, alcance }
       ...(isRowMoved && { periodicidadeDiaBase: Number(dayOf(next.vencimento!).slice(8, 10)) }),
     };
     const kept = updateTitle(context, stored, { ...next, ...going }, alcance);
-    if (isRecurring(stored.periodicidade)) changeLater(context, stored, kept, alcance);
+    changeLater(context, stored, kept, alcance);
     return { contas: kept };
   }),
 );

@@ -639,6 +639,14 @@ it.each<[string, (ContasJson & { of: number; alcance?: string })[], string[]]>([
     ],
     ["01-05 120", "02-05 120", "03-10 100", "04-05 120"],
   ],
+  [
+    "goes on after it was stopped by mistake",
+    [
+      { of: 0, periodicidade: "PERIODICIDADE_UNSPECIFIED" },
+      { of: 0, periodicidade: "MENSAL" },
+    ],
+    ["01-10 100", "02-10 100", "03-10 100"],
+  ],
 ])("a fixed account %s", async (name, steps, expected) => {
   const made = () => titles(admin).list({ match: { descricao: name }, orderBy: [{ fieldName: "periodicidadeOrdem" }] });
   const save = (of: number, { alcance, ...contas }: ContasJson & { alcance?: string }) =>

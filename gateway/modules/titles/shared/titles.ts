@@ -46,7 +46,7 @@ export function titleLabel({ numero, pessoaNome, valor, tipoMoeda, vencimento }:
   return `a conta nº ${numero} (${facts.filter(Boolean).join(", ")})`;
 }
 
-const capital = (text: string) => text[0].toUpperCase() + text.slice(1);
+export const capital = (text: string): string => text[0].toUpperCase() + text.slice(1);
 
 // --- Storing
 
