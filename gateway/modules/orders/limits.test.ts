@@ -235,7 +235,7 @@ it("a cashier without the right to it sells for the price of the register, and t
   ana.records(ProdutoSchema).create({ nome: "Sob encomenda", un: "UN", situacao: "ATIVO" }, "made");
   ana.records(ConfigSchema).update("loja", { nome: "Loja", vendas: { permiteProdutoAvulso: true } });
   const id = await sale();
-  for (const line of [{ valorUnitario: 0.01 }, { valorUnitario: 300 }])
+  for (const line of [{ valorUnitario: 0.01 }, { valorUnitario: 199.996 }, { valorUnitario: 300 }])
     expect(await outcome(add(id, line))).toMatch('Você não pode alterar preços: "Relógio" custa R$ 200,00');
   expect(await outcome(add(id, { produtoId: "", nome: "Relógio", valorUnitario: 1 }))).toMatch("não está no cadastro");
   expect(await outcome(sale({ produtos: [{ produtoId: "clock", quantidade: 1, valorUnitario: 1 }] }))).toMatch(

@@ -56,15 +56,15 @@ function pricesAlongCost(
   { margemLucroAprazo, margemDescontoAtacado }: ProdutoJson,
   cost: number,
 ): Prices {
-  const factor = cost / (custoComMargem(stored) || cost);
+  const factor = cost / (custoComMargem(stored, 4) || cost);
   const avista = scalePrice(stored.valorUnitario, factor);
   return {
     avista,
     aprazo: margemLucroAprazo
-      ? scalePrice(avista, 1 + margemLucroAprazo / 100)
+      ? scalePrice(avista, 1 + margemLucroAprazo / 100, stored.valorUnitario)
       : scalePrice(stored.precoVendaAprazo, factor),
     atacado: margemDescontoAtacado
-      ? scalePrice(avista, 1 - margemDescontoAtacado / 100)
+      ? scalePrice(avista, 1 - margemDescontoAtacado / 100, stored.valorUnitario)
       : scalePrice(stored.precoVendaAtacado, factor),
   };
 }
@@ -76,18 +76,21 @@ function repriced(
   isProfitGiven: boolean,
   taxesOf: ReturnType<typeof saleRates>,
 ): ProdutoJson | undefined {
-  const cost = custoComMargem(product);
+  const cost = custoComMargem(product, 4);
   if (!cost) return undefined;
   const { margemLucro = 0, margemLucroAprazo, margemDescontoAtacado, variations = {} } = product;
   const prices =
     margemLucro || isProfitGiven
-      ? calculaPrecos({
-          custo: cost,
-          margemLucro,
-          margemAprazo: margemLucroAprazo || margemLucro,
-          descontoAtacado: margemDescontoAtacado,
-          ...taxesOf(product),
-        })
+      ? calculaPrecos(
+          {
+            custo: cost,
+            margemLucro,
+            margemAprazo: margemLucroAprazo || margemLucro,
+            descontoAtacado: margemDescontoAtacado,
+            ...taxesOf(product),
+          },
+          stored.valorUnitario,
+        )
       : pricesAlongCost(stored, product, cost);
   const moved = (entry: VariationEntryJson): VariationEntryJson => {
     const own = priceKinds.filter((kind) => entry[priceMembers[kind]] && stored[priceMembers[kind]]);

@@ -74,7 +74,7 @@ function testsOf({
   stockMovement = 0,
 }: ListProdutoRequestJson): Test[] {
   const markup = (product: ProdutoJson) => {
-    const cost = custoComMargem(product);
+    const cost = custoComMargem(product, 4);
     return cost ? (product.valorUnitario ?? 0) / cost : undefined;
   };
   const since = new Date(Date.now() - MONTH).toISOString();

@@ -625,6 +625,18 @@ describe("changes of many", () => {
     expect([get(tea.id).margemLucro, get(tea.id).valorUnitario]).toEqual([42.86, 15]);
   });
 
+  it.each([[0], [100]])(
+    "keep the fractions of a cent that a screw costs, with a profit of %s%%",
+    async (margemLucro) => {
+      const screw = await create({ nome: "Parafuso", precoCusto: 0.0149, valorUnitario: 0.0298, margemLucro });
+      await change({
+        filtro: { ids: [screw.id] },
+        reprecificacao: { recalcularPrecos: true, reajusteCustoPercentual: 10 },
+      });
+      expect(get(screw.id)).toMatchObject({ precoCusto: 0.0164, valorUnitario: 0.0328 });
+    },
+  );
+
   it("have prices earn the taxes of their sale, as the calculator does", async () => {
     const dfe = { regimeTributario: "NORMAL", tributacaoId: "venda" };
     context

@@ -2,7 +2,7 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { RdoSchema } from "#schema/rdo/rdo_pb.js";
-import { toCents } from "../../../src/core/money/money.ts";
+import { round, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
@@ -19,7 +19,7 @@ const agreed = ({ produtos = [], servicos = [], valorFrete, acrescimoValor, cont
       line.id,
       "produtoId" in line ? line.produtoId : "",
       Number(line.quantidade ?? 0),
-      toCents(line.valorUnitario),
+      round(line.valorUnitario, 4),
       toCents(line.descontoValor),
     ]),
     toCents(valorFrete),

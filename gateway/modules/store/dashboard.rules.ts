@@ -10,7 +10,7 @@ import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ReviewSchema } from "#schema/review/review_pb.js";
-import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, round, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import type { Context } from "../../core/context.ts";
@@ -73,7 +73,11 @@ class Shares {
   private readonly entries = new Map<string, { name: string; count: number; cents: number }>();
   add(id: string, name: string, cents: number, count = 1): void {
     const entry = this.entries.get(id) ?? { name, count: 0, cents: 0 };
-    this.entries.set(id, { name: entry.name || name, count: sum([entry.count, count]), cents: entry.cents + cents });
+    this.entries.set(id, {
+      name: entry.name || name,
+      count: round(entry.count + count, 4),
+      cents: entry.cents + cents,
+    });
   }
   get size(): number {
     return this.entries.size;

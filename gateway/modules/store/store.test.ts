@@ -958,12 +958,12 @@ it("counts what the store sold in the chosen days, and nothing of the counter", 
   expect((await look("2020-01-01", "2020-01-31")).orders ?? 0).toBe(0);
 
   // Goods sold by weight are counted as they were weighed.
-  const produtos = [{ produtoId: "queijo", nome: "Queijo", quantidade: 0.35, valorUnitario: 60, valorTotal: 21 }];
+  const produtos = [{ produtoId: "queijo", nome: "Queijo", quantidade: 0.355, valorUnitario: 60, valorTotal: 21.3 }];
   ana.records(PedidoSchema).create({
     tipo: "ped",
     situacao: "FECHADO",
     dataHoraFechamento: new Date().toISOString(),
-    valorTotal: 21,
+    valorTotal: 21.3,
     produtos,
     deviceInfo,
   });
@@ -971,7 +971,7 @@ it("counts what the store sold in the chosen days, and nothing of the counter", 
     from: day,
     to: day,
   });
-  expect(bestItems).toContainEqual({ id: "queijo", name: "Queijo", count: 0.35, value: 21 });
+  expect(bestItems).toContainEqual({ id: "queijo", name: "Queijo", count: 0.355, value: 21.3 });
 });
 
 it("offers no yogurt that has expired", async () => {

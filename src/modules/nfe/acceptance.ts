@@ -4,7 +4,7 @@ import type { NfeDuplicataJson, NfeJson } from "#schema/nfe/nfe_pb.js";
 import { countText, formataDinheiro, quantityText, unitPriceText } from "@/core/format/numbers";
 import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
-import { fromCents, round, toCents } from "@/core/money/money";
+import { fromCents, round, scalePrice, toCents } from "@/core/money/money";
 import { precoPeloCusto, variacao } from "@/modules/products/shared/costs";
 import { lowersDebt, motivoSemEstoque, SALE_RETURN } from "@/modules/nfe/shared/codes";
 import { isOtherUnit } from "@/modules/nfe/shared/stockUnits";
@@ -85,7 +85,13 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   const inStock = quantity * fator;
   const custoBase = Number(item.custo) || Number(item.custoUnitario) || unitCost(item);
   const { lucro, origem } = resolveLucro(item, margins);
-  const byCost = precoPeloCusto(custoBase, lucro, item.custoIcmsAliquota, item.custoIpiAliquota).preco;
+  const byCost = precoPeloCusto(
+    custoBase,
+    lucro,
+    item.custoIcmsAliquota,
+    item.custoIpiAliquota,
+    item.vendaPrecoAvistaAnterior,
+  ).preco;
   // The acceptance only raises prices.
   const soInsumo = Boolean(margins.margensProduto[item.produtoId ?? ""]?.soInsumo);
   const precoVista =
@@ -94,7 +100,7 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
     Number(item.vendaMargemAprazo) || margins.margensProduto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;
   const precoPrazo =
     Number(item.vendaPrecoAprazo) ||
-    Math.max(round(precoVista * (1 + margemAprazo / 100)), Number(item.vendaPrecoAprazoAnterior ?? 0));
+    Math.max(scalePrice(precoVista, 1 + margemAprazo / 100), Number(item.vendaPrecoAprazoAnterior ?? 0));
   const seraCadastrado =
     !item.produtoId && options.cadastrarProdutoNaoVinculado && !itemEhSemEstoque(item, options.naturezaOperacao);
   const alerta = itemEhSemEstoque(item, options.naturezaOperacao)

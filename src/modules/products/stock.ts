@@ -77,7 +77,7 @@ const percent = (value: number) => `${formataNumero(value)}%`;
 /** What the price earns; nothing without a price or a cost. */
 export function indicadoresPreco(product: ProdutoJson) {
   const price = toNumber(product.valorUnitario);
-  const cost = custoComMargem(product);
+  const cost = custoComMargem(product, 4);
   if (price <= 0 || cost <= 0) return undefined;
   const profit = price - cost;
   const own = toNumber(product.margemLucro);

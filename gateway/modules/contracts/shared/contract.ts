@@ -9,7 +9,7 @@ import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, dayText, startOf, today } from "../../../../src/core/money/days.ts";
 import { daysBetween, type Day } from "../../../../src/core/money/dueDates.ts";
-import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, round, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { dueDayOf, firstCycle } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { centsOf, cyclesFrom, type Cycle } from "../../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { isProduct } from "../../../../src/modules/contracts/shared/rising.ts";
@@ -104,7 +104,7 @@ const decided = ({ produtos, servicos, contract = {} }: PedidoJson) => {
     servicos,
     [previousDueDate, recurrenceDueDate, dueDate, since].map((moment) => (moment ? dayOf(moment) : "")),
     [contract.proporcional, contract.balance, contract.fullPeriodTotal].map(toCents),
-    change && [services.map((line) => [line.id, line.quantidade, toCents(line.valorUnitario)]), rest],
+    change && [services.map((line) => [line.id, line.quantidade, round(line.valorUnitario, 4)]), rest],
   ];
 };
 

@@ -68,7 +68,7 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, us
   const usual =
     product.insumo && !today
       ? 0
-      : Math.max(precoPeloCusto(cost, margin, item.custoIcmsAliquota, item.custoIpiAliquota).preco, today);
+      : Math.max(precoPeloCusto(cost, margin, item.custoIcmsAliquota, item.custoIpiAliquota, today).preco, today);
   const vendaPrecoAvista = Number(item.vendaPrecoAvista) || usual;
   const term = Number(item.vendaMargemAprazo) || Number(product.margemLucroAprazo) || margin;
   return {

@@ -11,7 +11,7 @@ import { PartnershipServiceSchema } from "#schema/partnershipservice/partnership
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
-import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { unitPriceText } from "../../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, round, toCents } from "../../../../src/core/money/money.ts";
 import { COMMISSION_RIGHT, PRICE_RIGHT } from "../../../../src/modules/orders/shared/limits.ts";
 import { pricingOf } from "../../../../src/modules/orders/shared/pricing.ts";
@@ -133,16 +133,17 @@ export function demandPriceRight(
     ("produtoId" in one && one.produtoId) ||
     ("servicoId" in one && one.servicoId) ||
     "";
+  const priceOf = (one: PedidoProdutoJson | PedidoServicoJson) => round(one.valorUnitario, 4);
   const isLent = stored && "comodato" in stored && stored.comodato;
-  const [price, listed, item] = [toCents(line.valorUnitario), toCents(line.valorUnitarioOriginal), itemOf(line)];
-  if (stored && !isLent && itemOf(stored) === item && toCents(stored.valorUnitario) === price) return;
+  const [price, listed, item] = [priceOf(line), round(line.valorUnitarioOriginal, 4), itemOf(line)];
+  if (stored && !isLent && itemOf(stored) === item && priceOf(stored) === price) return;
   // Unknown services have only the typed price.
   const isKnown =
     Boolean(item) && (!("servicoId" in line) || Boolean(context.records(ServicoSchema).find(String(item))));
   if ((isKnown && (!listed || price === listed)) || (context.caller.user && context.can(PRICE_RIGHT))) return;
   const name = "servicoNome" in line ? line.servicoNome : (line as PedidoProdutoJson).nome;
   throw forbidden(
-    `Você não pode alterar preços${isKnown ? `: "${name}" custa ${formataDinheiro(fromCents(listed))}` : ` nem vender "${name}", que não está no cadastro`}.`,
+    `Você não pode alterar preços${isKnown ? `: "${name}" custa ${unitPriceText(listed)}` : ` nem vender "${name}", que não está no cadastro`}.`,
     PRICE_RIGHT,
   );
 }

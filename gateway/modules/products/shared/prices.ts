@@ -37,7 +37,7 @@ export function resolvePrices(
     const product = products.find(variationProductId || produtoId);
     if (!product) return [];
     const { preco, precoBase } = resolvePreco(tables, product, parentOf(context, product));
-    const cost = custoComMargem(product);
+    const cost = custoComMargem(product, 4);
     return { produtoId, preco, precoBase, margem: preco && cost ? round(((preco - cost) / cost) * 100) : 0 };
   });
 }

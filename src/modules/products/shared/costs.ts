@@ -1,7 +1,7 @@
 /** What a product costs and what it should sell for. Money is in reais, margins and rates are percents. */
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { toNumber } from "../../../core/format/numbers.ts";
-import { round } from "../../../core/money/money.ts";
+import { round, scalePrice } from "../../../core/money/money.ts";
 
 type Amount = number | string | null | undefined;
 
@@ -40,15 +40,17 @@ export function calculaCusto(inputs: PriceInputs, digits = 2): number {
   return round((base + amounts + (base * percents) / 100) * (1 + toNumber(inputs.margemCusto) / 100), digits);
 }
 
-/** Taxes are part of the price, so the profit has to earn them too; without profit a product sells at its cost. */
-export function calculaPrecos(inputs: PriceInputs): Prices {
-  const cost = calculaCusto(inputs);
+/**
+ * Taxes are part of the price, so the profit has to earn them too; without profit a product sells at its cost. Prices are in
+ * cents, unless the `current` one has fractions of one.
+ */
+export function calculaPrecos(inputs: PriceInputs, current: Amount = 0): Prices {
   const afterTaxes = Math.max(1 - (toNumber(inputs.icms) + toNumber(inputs.ipi)) / 100, 0.01);
-  const avista = round(cost + (cost * toNumber(inputs.margemLucro)) / 100 / afterTaxes);
+  const avista = scalePrice(calculaCusto(inputs, 4), 1 + toNumber(inputs.margemLucro) / 100 / afterTaxes, current);
   return {
     avista,
-    aprazo: round(avista * (1 + toNumber(inputs.margemAprazo) / 100)),
-    atacado: round(avista * (1 - toNumber(inputs.descontoAtacado) / 100)),
+    aprazo: scalePrice(avista, 1 + toNumber(inputs.margemAprazo) / 100, current),
+    atacado: scalePrice(avista, 1 - toNumber(inputs.descontoAtacado) / 100, current),
   };
 }
 
@@ -58,8 +60,9 @@ export function precoPeloCusto(
   margemLucro: Amount,
   icms?: Amount,
   ipi?: Amount,
+  current?: Amount,
 ): { preco: number; lucro: number } {
-  const preco = calculaPrecos({ custo, margemLucro, icms, ipi }).avista;
+  const preco = calculaPrecos({ custo, margemLucro, icms, ipi }, current).avista;
   return { preco, lucro: round(preco - toNumber(custo)) };
 }
 

@@ -58,7 +58,7 @@ export function tabelasDaVenda(
 function basePrice(base: BaseJson = "BASE_AVISTA", product: ProdutoJson, parent?: ProdutoJson): number {
   switch (base) {
     case "BASE_CUSTO":
-      return custoComMargem(product) || (parent ? custoComMargem(parent) : 0);
+      return custoComMargem(product, 4) || (parent ? custoComMargem(parent, 4) : 0);
     case "BASE_APRAZO":
       return precoDeVenda(product, "aprazo", parent);
     case "BASE_ATACADO":
