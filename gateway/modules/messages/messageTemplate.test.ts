@@ -140,6 +140,13 @@ it("sends an official template only by accounts that have its approval", async (
   expect(shown).toEqual([true, true, false]);
   expect([sent[0]!().id, sent[1]!().id]).toEqual([id, id]);
   expect(sent[2]).toThrow("não há um para esta mensagem");
+
+  // What names no account goes by the usual one of those that work.
+  await call("PUT", "/integration", { ...official, integrationId: "" });
+  accounts.update("balcao", { ...accounts.get("balcao"), isDefault: true });
+  expect(templateNow(ana, official).integrationId).toBe("balcao");
+  accounts.update("balcao", { ...accounts.get("balcao"), status: "INTEGRATION_STATUS_DISCONNECTED" });
+  expect(templateNow(ana, official).integrationId).toBe("oficial");
 });
 
 it("imports a template of the account with a variable for each parameter", async () => {

@@ -14,6 +14,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";
+import { isWorking } from "./sending.ts";
 
 const KIND = "gateway.MetaTemplates";
 
@@ -70,7 +71,10 @@ const earlier: AccountTemplate[] = [
   },
 ];
 
-/** The company's accounts that have a template: those of the same business account as the one that submitted it. */
+/**
+ * The company's accounts that have a template: those of the same business account as the one that submitted it. The first
+ * is the one to send by.
+ */
 export function accountsWith(context: Context, { integrationIds: [id] = [] }: WhatsAppOfficialJson): string[] {
   if (!id) return [];
   const accounts = context.records(IntegrationSchema);
@@ -79,7 +83,11 @@ export function accountsWith(context: Context, { integrationIds: [id] = [] }: Wh
   const own = accounts.find(id) ?? (accounts.hidden({ ids: [id] })[0]?.data as IntegrationJson | undefined);
   if (!own) return [];
   const others = accounts.list({ match: { channel: "CHANNEL_WHATSAPP_OFFICIAL" } });
-  const ids = others.filter((one) => businessOf(one) === businessOf(own)).map((one) => one.id!);
+  const rank = (one: IntegrationJson) => (isWorking(one) ? 2 : 0) + (one.isDefault ? 1 : 0);
+  const ids = others
+    .filter((one) => businessOf(one) === businessOf(own))
+    .toSorted((a, b) => rank(b) - rank(a))
+    .map((one) => one.id!);
   return ids.length ? ids : [id];
 }
 
