@@ -94,14 +94,15 @@ rule(service.getROI, async ({ dateFrom = "", dateTo = "", platform, accountId, u
   const byType = new Map<string, { orders: number; cents: number }>();
   let [revenue, orders, isKnown] = [0, 0, true];
   for (const name of sources) {
-    const isOfSource = (ad: AdsCampaignJson) => sourceOf(ad) === name;
-    // If other accounts use the same source, only the campaigns tell whose buyers they are.
-    const isShared = all.some((ad) => isOfSource(ad) && !ads.includes(ad));
-    const utmCampaigns = isShared ? ads.filter(isOfSource).flatMap((ad) => ad.utmCampaign || []) : [];
-    if (isShared && !utmCampaigns.length) {
-      isKnown = false;
-      continue;
-    }
+    const campaigns = (isOwn: boolean) =>
+      all
+        .filter((ad) => sourceOf(ad) === name && ads.includes(ad) === isOwn)
+        .map(({ utmCampaign = "" }) => fold(utmCampaign));
+    const [own, others] = [campaigns(true), campaigns(false)];
+    // If other accounts use the same source, only campaigns that they do not have tell whose buyers they are.
+    const utmCampaigns = others.length ? own.filter((campaign) => campaign && !others.includes(campaign)) : [];
+    if (others.length && utmCampaigns.length < own.length) isKnown = false;
+    if (others.length && !utmCampaigns.length) continue;
     const { byPaymentType = [], byDay = [] } = await callRule(
       PedidoToolsService.method.salesAttribution,
       { dateFrom, dateTo, utmSource: name, utmCampaigns },

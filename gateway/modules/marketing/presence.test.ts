@@ -166,6 +166,9 @@ it("ads for 1,200.00 that bring orders of 4,800.00 return 300 %", async () => {
   expect((await roi({ platform: "ADS_PLATFORM_META", utmSource: "Google" })).revenue ?? 0).toBe(0);
   ads.create({ accountId: "i", utmSource: "Google", days: [{ date, spend: 10 }] });
   expect(await roi({ accountId: "i" })).toEqual({ spend: 10, orders: 0, revenue: 0, byPaymentType: [] });
+  // Two accounts with a campaign of the same name do not both get its buyers.
+  ads.create({ accountId: "j", utmSource: "google", utmCampaign: "Busca", days: [{ date, spend: 20 }] });
+  expect(await roi({ accountId: "j" })).toEqual({ spend: 20, orders: 0, revenue: 0, byPaymentType: [] });
   expect(await roi({})).toMatchObject({ revenue: 5000 });
 });
 
