@@ -113,6 +113,19 @@ it("goods of a consumer note and of the full one in its place come back by their
   expect([await issueDraft(copy), free(pote)]).toEqual([expect.stringContaining("Gere a devolução pela venda"), 20]);
 });
 
+it("what was weighed for a round price comes back whole, although notes round its quantity", async () => {
+  for (const [valorUnitario, quantity, total] of [
+    [37.9, 0.527704, 20],
+    [899.9, 0.0295477, 26.59],
+  ] as const) {
+    const id = await sellPaid(newProduct(20, { un: "KG", valorUnitario }), quantity);
+    await note(id, "nfce");
+    await giveBack(id, quantity);
+    const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", `/devolucao/${order(id).devolucaoId}/nfe`);
+    expect(await readNote(devolucao.nfeId!)).toMatchObject({ situacao: "AUTORIZADA", total });
+  }
+});
+
 it("the note of a return names the one with which the goods went out, and waits for it", async () => {
   const id = await sellPaid(pote, 2);
   sefazIs("silent");

@@ -59,12 +59,13 @@ function itemsOn(context: Context, source: NfeJson, items: readonly DevolucaoPro
       if (taken > 0) wanted.set(item.id!, round((wanted.get(item.id!) ?? 0) + taken, 4));
       rest = round(rest - Math.max(0, taken), 6);
     }
-    if (rest > 0 && same.length)
+    if (rest > 0 && !same.length) return undefined;
+    // Notes round what was weighed for a round price.
+    if (round(rest, 3) > 0)
       throw invalid(
         `"${produtoNome}" já voltou em outra nota de devolução da ${labelOf(source)}.`,
         "devolucao.produtos",
       );
-    if (rest > 0) return undefined;
   }
   return source
     .produtos!.filter(({ id }) => wanted.has(id!))

@@ -262,7 +262,8 @@ function itemBack(
   const part = quantity / (Number(stated.quantidade) * factor);
   const impostos = inProportion(source.impostos ?? {}, part);
   const icms = { ...impostos.icms, ...substitutionOf(source) };
-  const valorUnitario = factor === 1 ? stated.valorUnitario : round(Number(stated.valorUnitario ?? 0) / factor, 10);
+  const price = rest === undefined ? source.valorUnitario : stated.valorUnitario;
+  const valorUnitario = factor === 1 ? price : round(Number(price ?? 0) / factor, 10);
   return {
     id: newId(),
     produtoId: source.produtoId,
