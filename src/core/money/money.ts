@@ -63,12 +63,12 @@ export function multiply(price: Decimal, quantity: Decimal, decimals = 2): numbe
   return toDecimal(rescale({ digits: a.digits * b.digits, scale: a.scale + b.scale }, decimals), decimals);
 }
 
-/**
- * A price of one unit that follows from another one. It is in cents, unless `like` has fractions of one, as the price of a
- * screw does: 0.0349.
- */
+/** How many decimals go with a price of one unit: cents, unless it has fractions of one, as that of a screw does: 0.0349. */
+export const priceDecimals = (price: Decimal): number => (round(price) === round(price, 4) ? 2 : 4);
+
+/** A price of one unit that follows from another one, with the decimals of `like`. */
 export const scalePrice = (price: Decimal, factor: number, like: Decimal = price): number =>
-  round(Number(price ?? 0) * factor, round(like) === round(like, 4) ? 2 : 4);
+  round(Number(price ?? 0) * factor, priceDecimals(like));
 
 /** What a line of an order or document costs. */
 export const lineTotal = (price: Decimal, quantity: Decimal): Cents => toCents(multiply(price, quantity));

@@ -1,6 +1,7 @@
 /** What the form of a product shows of its stock. */
 import type { ProdutoJson, ProdutoLocalizacaoJson } from "#schema/produto/produto_pb.js";
 import { formataNumero, toNumber, unitPriceText } from "@/core/format/numbers";
+import { priceDecimals } from "@/core/money/money";
 import { isKit } from "./shared/composition";
 import { custoComMargem } from "./shared/costs";
 
@@ -77,7 +78,7 @@ const percent = (value: number) => `${formataNumero(value)}%`;
 /** What the price earns; nothing without a price or a cost. */
 export function indicadoresPreco(product: ProdutoJson) {
   const price = toNumber(product.valorUnitario);
-  const cost = custoComMargem(product, 4);
+  const cost = custoComMargem(product, priceDecimals(product.valorUnitario));
   if (price <= 0 || cost <= 0) return undefined;
   const profit = price - cost;
   const own = toNumber(product.margemLucro);
