@@ -190,17 +190,13 @@ interface Sending {
   /** Ids of all ads that are sent in this update. */
   sent: ReadonlySet<string>;
   sold: Map<string, number>;
-  /** Why the channel refused the ad before, which still holds once only its stock was sent. */
-  refused?: string;
 }
 
+/** Why an ad's changes have not reached the channel, which still holds once only its stock was sent. */
+const UNSENT = "gateway.MarketUnsent";
+
 /** Sends an ad to the channel and stores the result; answers the fault, or nothing. */
-async function send(
-  context: Context,
-  id: string,
-  isStockOnly: boolean,
-  { sent, sold, refused: before = "" }: Sending,
-): Promise<string> {
+async function send(context: Context, id: string, isStockOnly: boolean, { sent, sold }: Sending): Promise<string> {
   const listing = listings(context).find(id);
   if (!listing) return "O anúncio não existe mais.";
   const product = context.records(ProdutoSchema).find(listing.produtoId ?? "");
@@ -215,6 +211,11 @@ async function send(
   const fail = (lastError: string) => {
     keep({ lastError, ...(listing.externalId ? {} : { status: "ERROR" }) });
     return lastError;
+  };
+  const { store, orgId } = context;
+  const failThere = (reason: string) => {
+    if (!isStockOnly) store.put(UNSENT, orgId, { id, data: { reason: `Mudanças não publicadas. ${reason}` } });
+    return fail(reason);
   };
   // A closed ad is not reopened by a new stock or price.
   if (listing.status === "CLOSED") return fail("O anúncio está encerrado. Copie-o para anunciar de novo.");
@@ -244,7 +245,8 @@ async function send(
       attributes,
       isStockOnly: isStockOnly || Boolean(gone),
     });
-    if (refused) return fail(refused.text);
+    if (refused) return failThere(refused.text);
+    if (!isStockOnly && !gone) store.remove(UNSENT, orgId, id);
     const published = Number(answer.quantity ?? 0);
     const status = published > 0 ? ("ACTIVE" as const) : ("PAUSED" as const);
     keep({
@@ -256,12 +258,13 @@ async function send(
       publishedPrice: isStockOnly || gone ? listing.publishedPrice : price,
       publishedQuantity: published,
       lastSyncAt: new Date().toISOString(),
-      lastError: before,
+      lastError: String(store.get(UNSENT, orgId, id)?.data.reason ?? ""),
       channelStatusDetail: status === "ACTIVE" ? "No ar" : gone ? `Pausado. ${gone}` : "Pausado: sem estoque",
     });
     return isStockOnly || !gone ? "" : `${gone} O anúncio ficou pausado.`;
   } catch (error) {
-    if (error instanceof NoAnswer) return fail("O canal não respondeu. Tente de novo: o anúncio não será duplicado.");
+    if (error instanceof NoAnswer)
+      return failThere("O canal não respondeu. Tente de novo: o anúncio não será duplicado.");
     throw error;
   }
 }
@@ -275,14 +278,14 @@ async function sendAll(
   let sold = soldThere(context);
   let end = performance.now() + PORTION_MS;
   const sent = new Set(ids);
-  const sendNext = async (id: string, onlyStock: boolean, others: ReadonlySet<string>, refused?: string) => {
+  const sendNext = async (id: string, onlyStock: boolean, others: ReadonlySet<string>) => {
     if (performance.now() > end) {
       // Let other calls run between the ads.
       await breath();
       sold = soldThere(context);
       end = performance.now() + PORTION_MS;
     }
-    return send(context, id, onlyStock, { sent: others, sold, refused });
+    return send(context, id, onlyStock, { sent: others, sold });
   };
   for (const id of sent) {
     const message = await sendNext(id, isStockOnly, sent);
@@ -291,10 +294,9 @@ async function sendAll(
   // Update the other ads of the same products too, whose share of the stock has changed.
   const productOf = (id = "") => listings(context).find(id)?.produtoId ?? "";
   const failed = new Set(errors.map(({ listingId }) => productOf(listingId)));
-  const refusals = new Map(isStockOnly ? [] : errors.map(({ listingId, message }) => [listingId, message]));
   for (const produtoId of new Set([...sent].map(productOf)))
     for (const { id = "" } of produtoId ? offering(context, produtoId, new Set()) : [])
-      if (!sent.has(id) || failed.has(produtoId)) await sendNext(id, true, new Set(), refusals.get(id));
+      if (!sent.has(id) || failed.has(produtoId)) await sendNext(id, true, new Set());
   return { done: sent.size - errors.length, errors };
 }
 

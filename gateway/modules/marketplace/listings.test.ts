@@ -204,6 +204,12 @@ it("offers each piece once, also in two ads of one product", async () => {
   records.update(first.id, { ...first.stored(), attributes: {} });
   expect(await ask("/marketplace/listings/publish", { ids: [first.id] })).toMatchObject({ failed: 1 });
   expect([first.stored().lastError, quantities()]).toEqual([expect.stringContaining("Marca"), [2, 2]]);
+  await ask("/marketplace/listings/publish", { ids: [listing.id] });
+  await sync(first.id);
+  expect(first.stored().lastError).toContain("Marca");
+  records.update(first.id, { ...first.stored(), attributes: { BRAND: "Serra" } });
+  await ask("/marketplace/listings/publish", { ids: [first.id] });
+  expect(first.stored().lastError).toBe("");
 });
 
 it("brings a sale in at the price that was paid, also for somebody who may not sell so cheaply", async () => {
