@@ -171,10 +171,14 @@ it("leads the customer to the company's own page, by the copied link as by the m
 });
 
 it("tells him by the official WhatsApp account for which Meta approved the text", async () => {
-  const accounts = ["CENTRO", "FILIAL"].map((name) =>
-    ana
-      .records(IntegrationSchema)
-      .create({ name, channel: "CHANNEL_WHATSAPP_OFFICIAL", status: "INTEGRATION_STATUS_CONNECTED" }),
+  const accounts = ["Centro", "Filial"].map((name) =>
+    ana.records(IntegrationSchema).create({
+      name,
+      channel: "CHANNEL_WHATSAPP_OFFICIAL",
+      status: "INTEGRATION_STATUS_CONNECTED",
+      isDefault: name === "Centro",
+      connectionFieldValues: { business_account_id: name },
+    }),
   );
   const [, { id: approved = "" }] = accounts as [IntegrationJson, IntegrationJson];
   ana.records(MessageTemplateSchema).create({
