@@ -199,6 +199,20 @@ it("stays when the sale changes, takes along what comes back, and says when ther
   expect(both()).toEqual([50, 50]);
 });
 
+it("what was corrected twice stays where the last correction has put it when the sale changes", async () => {
+  const teas = ["boldo", "hortelã", "camomila"];
+  for (const id of teas) product(id, 20);
+  const sell = (quantity: number) =>
+    moveStock(ana, sale("chá"), [{ lineId: "1", produtoId: "boldo", quantidade: -quantity }]);
+  sell(5);
+  for (const [wrong, right] of [teas.slice(0, 2), teas.slice(1)]) await effect((await save(from(wrong!, right!))).id);
+  expect(teas.map((id) => stock(id))).toEqual([20, 20, 15]);
+  sell(4);
+  expect(teas.map((id) => stock(id))).toEqual([20, 20, 16]);
+  reverseStock(ana, sale("chá"));
+  expect(teas.map((id) => stock(id))).toEqual([20, 20, 20]);
+});
+
 it("keeps batches and units at their right place when their line changes, and takes back there what is returned", async () => {
   const sold = { origem: "VENDA" as const, origemId: "v10" };
   const places = (id: string) => [stock(id), stock(id, depot)];

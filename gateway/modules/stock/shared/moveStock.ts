@@ -227,12 +227,17 @@ function keepCorrected(
   const movements = context.records(MovimentoEstoqueSchema);
   const { id = "", produtoId, estoqueId, referencia, pessoaId, pessoaNome, custoUnitario } = moved;
   const sign = moved.tipo === "SAIDA" ? -1 : 1;
-  const put = (source.correcaoIds ?? []).flatMap((origemId) =>
-    movements
-      .list({ match: { origemId, origem: CORRECTION, corrigeId: source.id } })
-      .filter(({ tipo, estornoDeId }) => tipo === source.tipo && !estornoDeId)
-      .flatMap((part) => byBatch(part).map((share) => ({ ...share, part, origemId }))),
-  );
+  const putBy = (one: MovimentoEstoqueJson): (BatchShare & { part: MovimentoEstoqueJson; origemId: string })[] =>
+    (one.correcaoIds ?? []).flatMap((origemId) =>
+      correctionsOf(context, one, origemId)
+        .filter(({ tipo }) => tipo === one.tipo)
+        .flatMap((part) => [
+          ...byBatch(restOf(context, part)).map((share) => ({ ...share, part, origemId })),
+          // A correction may itself have been corrected.
+          ...putBy(part),
+        ]),
+    );
+  const put = putBy(source);
   const earlier = moved.devolucaoDeId
     ? movements
         .list({ match: { devolucaoDeId: moved.devolucaoDeId } })
@@ -471,22 +476,37 @@ export function reverseStock(
   });
 }
 
+/** What a correction has moved because of this movement, even if both were undone since. */
+const correctionsOf = (context: Context, { id }: MovimentoEstoqueJson, origemId: string) =>
+  context
+    .records(MovimentoEstoqueSchema)
+    .list({ match: { origemId, origem: CORRECTION, corrigeId: id } })
+    .filter(({ estornoDeId }) => !estornoDeId);
+
+/** What corrections have left of a movement. */
+function restOf(context: Context, movement: MovimentoEstoqueJson): MovimentoEstoqueJson {
+  const { tipo, quantidade = 0, quantidadeCorrigida = 0, lotes, correcaoIds = [] } = movement;
+  const gone = correcaoIds
+    .flatMap((origemId) => correctionsOf(context, movement, origemId))
+    .flatMap((part) => (part.tipo === tipo ? [] : (part.lotes ?? [])));
+  const goneOf = (id = "") => gone.reduce((sum, share) => sum + (share.id === id ? share.quantidade! : 0), 0);
+  return {
+    ...movement,
+    quantidade: exactly(quantidade - quantidadeCorrigida),
+    lotes: lotes?.map((share) => ({ ...share, quantidade: exactly(share.quantidade! - goneOf(share.id)) })),
+  };
+}
+
 /** A movement by the places where its goods are booked now: what is left of it, and what corrections have made of the rest. */
 function standing(context: Context, movement: MovimentoEstoqueJson): MovimentoEstoqueJson[] {
-  const { id, tipo, origem, quantidade = 0, quantidadeCorrigida = 0, lotes, correcaoIds = [] } = movement;
-  const parts = correcaoIds.flatMap((origemId) =>
-    openMovements(context, { origem: CORRECTION, origemId }).filter((part) => part.corrigeId === id),
-  );
-  const elsewhere = parts
-    .filter((part) => part.tipo === tipo)
+  const { tipo, origem, correcaoIds = [] } = movement;
+  const elsewhere = correcaoIds
+    .flatMap((origemId) => correctionsOf(context, movement, origemId))
+    .filter((part) => part.tipo === tipo && !part.estornadoPorId)
     .flatMap((part) => standing(context, part))
     .map((part) => ({ ...part, origem }));
-  const left = exactly(quantidade - quantidadeCorrigida);
-  if (left <= 0) return elsewhere;
-  const gone = parts.filter((part) => part.tipo !== tipo).flatMap((part) => part.lotes ?? []);
-  const goneOf = (id = "") => gone.reduce((sum, share) => sum + (share.id === id ? share.quantidade! : 0), 0);
-  const rest = lotes?.map((share) => ({ ...share, quantidade: exactly(share.quantidade! - goneOf(share.id)) }));
-  return [{ ...movement, quantidade: left, lotes: rest }, ...elsewhere];
+  const rest = restOf(context, movement);
+  return rest.quantidade! > 0 ? [rest, ...elsewhere] : elsewhere;
 }
 
 const openMovements = (context: Context, { origem, origemId }: StockDocument) =>
