@@ -114,8 +114,14 @@ function retireOthers(context: Context, template: MessageTemplateJson): void {
 function write(context: Context, template: MessageTemplateJson, id?: string): MessageTemplateJson {
   check(template);
   const records = context.records(MessageTemplateSchema);
-  const { integrationId: _, ...own } = template;
-  const next = { ...own, systemDefault: false, isDefault: Boolean(template.isDefault) && mayBeUsed(template) };
+  const { integrationId: _, whatsappOfficial, ...own } = template;
+  const next = {
+    ...own,
+    // Other channels know no approval.
+    ...(template.channel === OFFICIAL && { whatsappOfficial }),
+    systemDefault: false,
+    isDefault: Boolean(template.isDefault) && mayBeUsed(template),
+  };
   return context.transaction(() => {
     const stored = id ? records.update(id, next) : records.create(next);
     if (stored.isDefault) retireOthers(context, stored);

@@ -147,6 +147,12 @@ it("sends an official template only by accounts that have its approval", async (
   expect(templateNow(ana, official).integrationId).toBe("balcao");
   accounts.update("balcao", { ...accounts.get("balcao"), status: "INTEGRATION_STATUS_DISCONNECTED" });
   expect(templateNow(ana, official).integrationId).toBe("oficial");
+  // As a text for other numbers it has nothing to do with that account any more.
+  const { messageTemplate } = await call<Answer>("GET", `/${id}`);
+  await call("PUT", `/${id}`, {
+    messageTemplate: { ...messageTemplate, channel: "CHANNEL_WHATSAPP", isDefault: true },
+  });
+  expect(templateNow(ana, ready as typeof official)).toMatchObject({ id, integrationId: undefined });
 });
 
 it("imports a template of the account with a variable for each parameter", async () => {
