@@ -42,12 +42,18 @@ export function quantitiesOfNote(
     brought.set(id, exactQuantity((brought.get(id) ?? 0) + stockQuantity(item)));
   }
   const stockedAs = ({ variationProductId, productId = "" }: PurchaseOrderItemJson) => variationProductId || productId;
+  const ordered = items.map(stockedAs);
+  // Of a product that got variations since it was ordered, they are received one by one.
+  const ids = ordered.map((id) => {
+    const isOther = (one: NfeProdutoJson) => one.produtoId === id && !ordered.includes(productIdOf(one));
+    return brought.has(id) ? id : productIdOf(goods.find(isOther) ?? { produtoId: id });
+  });
   return Object.fromEntries(
     items.map((item, index) => {
-      const id = stockedAs(item);
+      const id = ids[index]!;
       const left = brought.get(id) ?? 0;
       // A surplus counts for the last item of the product.
-      const isLast = !items.slice(index + 1).some((other) => stockedAs(other) === id);
+      const isLast = !ids.includes(id, index + 1);
       const own = isLast ? left : Math.min(left, openQuantity(item));
       brought.set(id, exactQuantity(left - own));
       return [item.id!, own];
