@@ -71,9 +71,12 @@ const isOpen = ({ situacao, tipo, servicos, nfseId, contract, valorTotal }: Pedi
   !documentType(tipo).isOffer &&
   (situacao === "PENDENTE" || situacao === "FECHADO");
 
+const owesNote = (context: Context, order: PedidoJson): boolean =>
+  isOpen(order) && isDue(order) && !isExempt(context, order);
+
 function remember(context: Context, order: PedidoJson): void {
   const { store, orgId } = context;
-  if (isOpen(order) && isDue(order) && !isExempt(context, order) && !store.get(DUE, "", order.id!))
+  if (owesNote(context, order) && !store.get(DUE, "", order.id!))
     store.put(DUE, "", { id: order.id!, data: { orgId, since: new Date().toISOString() } });
 }
 
@@ -145,8 +148,8 @@ async function issueOf(context: Context, due: readonly Entry[]): Promise<void> {
 async function issueOne(context: Context, id: string, dataCompetencia?: string): Promise<void> {
   const order = orders(context).find(id);
   try {
-    if (order && isOpen(order) && !isExempt(context, order))
-      await issueFromOrders(context, { ids: [id], dataCompetencia });
+    // Its payment may have been taken back since.
+    if (order && owesNote(context, order)) await issueFromOrders(context, { ids: [id], dataCompetencia });
   } catch (failure) {
     if (!(failure instanceof Refusal)) throw failure;
     tell(context, order!, failure.message);

@@ -967,14 +967,14 @@ describe("by themselves", () => {
 
   it("what became due before midnight belongs to that day, and what lacks the new year's rate waits for it", async () => {
     const moment = new Date();
-    const sell = async (at: string) => {
+    const sell = async (at: string, momento = "MOMENTO_EMISSAO_CRIACAO") => {
       vi.setSystemTime(new Date(at));
       const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
         pedido: {
           tipo: "TIPO_CONTRACT",
           pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address },
           contract: { recurrenceType: "MONTHLY", recurrenceIncrement: 1 },
-          dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_CRIACAO" } },
+          dfe: { emissaoAutomatica: { momento } },
           servicos: [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 150 }],
         },
       });
@@ -995,8 +995,14 @@ describe("by themselves", () => {
       title?.includes("esperam a alíquota"),
     );
     expect(told).toHaveLength(1);
+    // Paid and due, but the payment is taken back while the note waits.
+    const unpaid = await sell("2027-01-01T13:00:00Z", "MOMENTO_EMISSAO_PAGAMENTO");
+    const payments = [{ id: "bounced", formaPagamentoId: "notes-cash", valorPago: 150 }];
+    await ask("POST", `/pedidos/${unpaid}/payments`, { payments });
+    await ask("POST", `/pedidos/${unpaid}/payments/bounced/cancel`, { reason: "Cheque sem fundos" });
     vi.stubEnv("ORBIVA_CBS", "8,8");
     expect(await issued(next)).toEqual(["SITUACAO_AUTORIZADA", "2027-01-01"]);
+    expect(await issued(unpaid)).toEqual([undefined, undefined]);
     vi.unstubAllEnvs();
     vi.setSystemTime(moment);
   });
