@@ -13,6 +13,7 @@ import type {
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
+import { risen } from "../../../src/modules/contracts/shared/rising.ts";
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -234,4 +235,10 @@ it.each<[string, ReadjustmentPlanJson, ContractJson, number]>([
   expect(
     (await post<SimulaResponseJson>("/readjustment-plans/simulate", { readjustmentPlan: { ...plan, id } })).valorNovo,
   ).toBe(expected);
+});
+
+it("raises what costs cents and their fractions, as a copy does, by no more than its percentage", () => {
+  const copies = { servicoId: "copia", quantidade: 10_000, valorUnitario: 0.045 };
+  expect(risen(copies, { percentual: 5 }, 0).valorUnitario).toBe(0.0473);
+  expect(risen(copies, { valorFixo: 10 }, 10_00).valorUnitario).toBe(0.046);
 });

@@ -1,17 +1,18 @@
 /** What a readjustment makes of a contract's prices. */
 import type { ContractRiseJson } from "#schema/pedido/contract_facts_pb.js";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
-import { fromCents, lineTotal, percentOf, share, toCents, type Cents } from "../../../core/money/money.ts";
+import { fromCents, lineTotal, priceDecimals, round, share, toCents, type Cents } from "../../../core/money/money.ts";
 
 export type Line = PedidoProdutoJson | PedidoServicoJson;
 export type Rise = Pick<ContractRiseJson, "percentual" | "valorFixo" | "itens" | "alvo" | "arredondamento">;
 
 export const isProduct = (line: Line): line is PedidoProdutoJson => "produtoId" in line || "nome" in line;
 
-function rounded(cents: Cents, way: Rise["arredondamento"]): Cents {
-  if (way === "ARREDONDAMENTO_REAL_ACIMA") return Math.ceil(cents / 100) * 100;
-  if (way === "ARREDONDAMENTO_FINAL_90") return Math.ceil((cents - 90) / 100) * 100 + 90;
-  return cents;
+function rounded(price: number, way: Rise["arredondamento"]): number {
+  const cents = toCents(price);
+  if (way === "ARREDONDAMENTO_REAL_ACIMA") return Math.ceil(cents / 100);
+  if (way === "ARREDONDAMENTO_FINAL_90") return fromCents(Math.ceil((cents - 90) / 100) * 100 + 90);
+  return price;
 }
 
 /** Whether a readjustment changes the line; free and lent items stay free. */
@@ -34,11 +35,11 @@ export function partsOf(lines: readonly Line[], rise: Rise): Cents[] {
 /** The line at its new price. `part` is what it bears of a fixed amount. */
 export function risen<L extends Line>(line: L, rise: Rise, part: Cents): L {
   if (!isTarget(line, rise)) return line;
-  const cents = toCents(line.valorUnitario);
+  const price = Number(line.valorUnitario);
   const item = (isProduct(line) ? line.produtoId : (line as PedidoServicoJson).servicoId) ?? "";
   const more = rise.valorFixo
-    ? Math.round(part / Number(line.quantidade || 1))
-    : percentOf(cents, rise.itens?.[item] ?? rise.percentual);
-  if (more <= 0) return line;
-  return { ...line, valorUnitario: fromCents(Math.max(cents, rounded(cents + more, rise.arredondamento))) };
+    ? fromCents(part) / Number(line.quantidade || 1)
+    : (price * Number(rise.itens?.[item] ?? rise.percentual ?? 0)) / 100;
+  const raised = round(price + more, priceDecimals(price));
+  return raised > price ? { ...line, valorUnitario: Math.max(price, rounded(raised, rise.arredondamento)) } : line;
 }
