@@ -167,7 +167,7 @@ it("leads the customer to the company's own page, by the copied link as by the m
   expect(ana.records(MessageSchema).list({ match: { documentId: order.id! } })[0]?.content).toContain(link);
   expect(await outcome(ask(other.id))).toContain("não está mais neste carregamento");
   await shop.call(ana, "PUT", "/shipment-config", { config: {} });
-  expect((await ask(order.id)).link).toMatch(/^http.*\/rastreio\/\w/);
+  expect((await ask(order.id)).link).toMatch(/^http.*\/rastreio\/[\w-]/);
 });
 
 it("tells him by the official WhatsApp account for which Meta approved the text", async () => {
