@@ -332,6 +332,10 @@ describe("label pages", () => {
     expect(html).toContain("width: 33.3mm");
   });
 
+  it("show prices below a cent as they are", () => {
+    expect(fillTemplate(template, [{ Nome: "Parafuso", Codigo: "1", Preco: 0.0349 }], 1)).toContain("R$ 0,0349");
+  });
+
   it.each(["{{ $etq.Nome.Length }}", '{{ template "x" }}', "{{ range . }}", "{{ end }}"])("refuse %s", (action) => {
     expect(() => fillTemplate(action, [{ Nome: "a" }], 1)).toThrow(/modelo/);
   });

@@ -1,5 +1,5 @@
 /** Fills label templates: HTML with a few allowed actions. No other code in a template is run. */
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { unitPriceText } from "../../../src/core/format/numbers.ts";
 import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { escapeHtml } from "../../core/pages.ts";
@@ -22,7 +22,7 @@ function valueOf(scope: Scope, name: string, key: string): unknown {
 }
 
 const money = (value: unknown) =>
-  typeof value === "string" && !/^-?\d+(\.\d+)?$/.test(value) ? value : formataDinheiro(value);
+  typeof value === "string" && !/^-?\d+(\.\d+)?$/.test(value) ? value : unitPriceText(value);
 
 /** Splits a template into texts and "{{ … }}" actions. */
 function tokensOf(template: string): { text: string; action?: string }[] {

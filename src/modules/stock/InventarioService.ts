@@ -9,6 +9,7 @@ import { type AnyRecord, BaseService, type GridColumn, type ServiceOptions } fro
 const LONG_TIMEOUT = 120_000;
 
 const money = (name: string, caption: string): GridColumn => ({ name, caption, type: "currency", width: 126 });
+const unitPrice = (name: string, caption: string): GridColumn => ({ ...money(name, caption), type: "unit-price" });
 const shown = [
   "produtoNome",
   "codigo",
@@ -46,13 +47,13 @@ export class InventarioItemService extends BaseService<InventarioItemJson> {
     { name: "codigo", caption: "Código", width: 90 },
     { name: "un", caption: "UN", width: 56 },
     { name: "quantidade", caption: "Quantidade", type: "number", width: 104, decimals: 3 },
-    money("precoCusto", "Custo Unitário"),
+    unitPrice("precoCusto", "Custo Unitário"),
     money("totalCusto", "Custo Total"),
-    money("precoVendaAtacado", "Preço Atacado"),
+    unitPrice("precoVendaAtacado", "Preço Atacado"),
     money("totalAtacado", "Atacado Total"),
-    money("valorUnitario", "Valor Unitário"),
+    unitPrice("valorUnitario", "Valor Unitário"),
     money("total", "Total a Vista"),
-    money("precoVendaAprazo", "Preço a Prazo"),
+    unitPrice("precoVendaAprazo", "Preço a Prazo"),
     money("totalAprazo", "Prazo Total"),
   ];
 

@@ -13,7 +13,13 @@ import type { DashboardVendasResponseJson } from "#schema/pedido/tools_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { formatDatetime } from "../../../../src/core/format/dates.ts";
-import { countText, formataDinheiro, formataNumero, quantityText } from "../../../../src/core/format/numbers.ts";
+import {
+  countText,
+  formataDinheiro,
+  formataNumero,
+  quantityText,
+  unitPriceText,
+} from "../../../../src/core/format/numbers.ts";
 import { formatDocument } from "../../../../src/core/format/text.ts";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { readDocument as readCpfCnpj } from "../../../../src/modules/people/shared/columns.ts";
@@ -151,7 +157,7 @@ async function productsCalled(context: Context, main: string): Promise<ProdutoJs
 }
 const productRow = ({ nome, valorUnitario, quantidadeEstoqueTotal, un }: ProdutoJson) => [
   nome,
-  money(valorUnitario),
+  unitPriceText(valorUnitario),
   `${quantityText(quantidadeEstoqueTotal)} ${un ?? ""}`.trim(),
 ];
 const productHeads = ["Produto", "Preço", "Estoque"];
@@ -647,7 +653,7 @@ export const tools: readonly Tool[] = [
           { label: "Cliente", value: customer?.name ?? cliente },
           ...produtos.map(({ nome, quantidade, valorUnitario }) => ({
             label: nome,
-            value: `${quantityText(quantidade)} × ${money(valorUnitario)}`,
+            value: `${quantityText(quantidade)} × ${unitPriceText(valorUnitario)}`,
           })),
         ],
       };
