@@ -5,6 +5,7 @@ import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import type { Context } from "../../core/context.ts";
 import type { Query } from "../../core/filter.ts";
@@ -162,9 +163,6 @@ rule(
   },
 );
 
-const isOf = ({ produtoId, variationProductId }: PedidoProdutoJson, id: string) =>
-  (variationProductId || produtoId) === id;
-
 /** The line with another product; the price for the customer stays. */
 function underOther(
   context: Context,
@@ -202,7 +200,7 @@ rule(
           if (
             order.situacao === "CANCELADO" ||
             order.situacao === "USADO EM MESCLAGEM" ||
-            !order.produtos?.some((line) => isOf(line, produtoOrigemId))
+            !order.produtos?.some((line) => productIdOf(line) === produtoOrigemId)
           )
             return order;
           const [note] = sentNotes(order);
@@ -216,7 +214,7 @@ rule(
           return {
             ...order,
             produtos: order.produtos.map((line) =>
-              isOf(line, produtoOrigemId)
+              productIdOf(line) === produtoOrigemId
                 ? underOther(context, order, line, product, produtoDestinoNome || product.nome!)
                 : line,
             ),

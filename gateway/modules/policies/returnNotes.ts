@@ -8,6 +8,7 @@ import { round } from "../../../src/core/money/money.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { unitsText } from "../../../src/modules/nfe/shared/units.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -94,11 +95,11 @@ function withUnits(
   items: readonly NfeProdutoJson[],
   { produtos = [] }: DevolucaoJson,
 ): NfeProdutoJson[] {
-  const idOf = ({ produtoId, variationProductId }: NfeProdutoJson | DevolucaoProdutoJson) =>
-    variationProductId || produtoId;
   return items.map((item) => {
-    const ids = produtos.filter((line) => idOf(line) === idOf(item)).flatMap(({ serialIds = [] }) => serialIds);
-    if (!ids.length || items.some((other) => other !== item && idOf(other) === idOf(item))) return item;
+    const ids = produtos
+      .filter((line) => productIdOf(line) === productIdOf(item))
+      .flatMap(({ serialIds = [] }) => serialIds);
+    if (!ids.length || items.some((other) => other !== item && productIdOf(other) === productIdOf(item))) return item;
     return { ...item, obs: unitsText(ids.flatMap((id) => context.records(SerialSchema).find(id)?.serialNumber ?? [])) };
   });
 }

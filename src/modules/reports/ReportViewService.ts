@@ -3,16 +3,10 @@ import type { ReportJson } from "#schema/report/report_pb.js";
 import { ReportViewService as calls } from "#schema/reportview/reportview_calls.js";
 import type { ReportViewJson } from "#schema/reportview/reportview_pb.js";
 import { BaseService, type DeleteResult, type ListParams } from "@/core/services/BaseService";
+import { logged } from "@/core/services/errors";
 
 /** Logs a failed call and throws it on; the screen shows it. */
-async function noted<T>(what: string, work: () => Promise<T>): Promise<T> {
-  try {
-    return await work();
-  } catch (error) {
-    console.error(`Erro ao ${what}:`, error);
-    throw error;
-  }
-}
+const noted = <T>(what: string, work: () => Promise<T>): Promise<T> => logged(`Erro ao ${what}:`, work());
 
 /** Named selections of reports, each opened by its link. */
 export class ReportViewService extends BaseService<ReportViewJson> {

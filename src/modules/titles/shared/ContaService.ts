@@ -19,7 +19,7 @@ import { gridColumns } from "@/core/fields/columns";
 import { dayEdge, keptBound } from "@/core/format/dates";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type ListParams, type UpdateParams } from "@/core/services/BaseService";
-import { type ErrorRecord, errorRecord } from "@/core/services/errors";
+import { type ErrorRecord, errorRecord, logged } from "@/core/services/errors";
 import { OnceKey, OnceKeys } from "@/core/services/once";
 import type { CallOptions } from "@/core/services/ServiceTransport";
 import { getSelectedAiIntegrationId } from "@/modules/ai/shared/aiSelection";
@@ -122,14 +122,7 @@ const stamped = new Set(
 );
 
 /** Tells developers what failed, and hands the failure on. */
-async function noted<T>(text: string, work: () => Promise<T>): Promise<T> {
-  try {
-    return await work();
-  } catch (error) {
-    console.error(text, error);
-    throw error;
-  }
-}
+const noted = <T>(text: string, work: () => Promise<T>): Promise<T> => logged(text, work());
 
 /** The payments of the current title. */
 class PagamentosSchema extends BaseService<PagamentoJson> {
