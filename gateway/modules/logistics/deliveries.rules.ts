@@ -20,7 +20,7 @@ import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { signedAddress, storeFile } from "../files/shared/contents.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
-import { inStage } from "../orders/shared/stages.ts";
+import { inStage, isOver } from "../orders/shared/stages.ts";
 import { isBrought, trucksOf, whereabouts } from "../stock/shared/whereabouts.ts";
 import { tellCustomer, deliveryTrackingLink, wordsFor, type Words } from "./notices.ts";
 import {
@@ -171,7 +171,7 @@ function markOrder(
   at: string,
 ): string {
   const order = orders(context).find(saleOnTruck(own));
-  if (!order || order.situacao === "CANCELADO" || order.situacao === "USADO EM MESCLAGEM") return "";
+  if (!order || isOver(order)) return "";
   const isDelivered = status === "DELIVERED";
   const reached = isDelivered && isBrought(context, order);
   const wasReached = !isDelivered && own.deliveryStatus === "DELIVERED";

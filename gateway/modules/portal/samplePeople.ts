@@ -1,6 +1,6 @@
 /** Sample customers whose names describe their state. */
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
-import { cpfDigit } from "../../../src/core/format/text.ts";
+import { cpfDigit, fold } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 
 const withDigits = (root: string) => {
@@ -10,7 +10,7 @@ const withDigits = (root: string) => {
 
 /** Creates a person. `root` is the CPF without its check digits. */
 export function makePerson(context: Context, name: string, root: string, more: PersonJson = {}): PersonJson {
-  const email = `${name.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase().replaceAll(" ", ".")}@cliente.example`;
+  const email = `${fold(name).replaceAll(" ", ".")}@cliente.example`;
   return context.records(PersonSchema).create({
     name,
     cpfCnpj: withDigits(root),

@@ -1,4 +1,4 @@
-/** What filter editors fill, and the conditions that a list request carries. No DOM: the gateway reads this file too. */
+/** What filter editors fill, and the conditions that a list request carries. */
 import type { FilterConditionJson, OperatorJson } from "#schema/metadata/filter_pb.js";
 import type { FieldTypeJson, OrderByJson, ValuesJson } from "#schema/metadata/metadata_pb.js";
 import { isEmpty } from "@/core/services/records";

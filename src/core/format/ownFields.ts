@@ -2,7 +2,7 @@ import type { CustomFieldJson } from "#schema/customfields/customfields_pb.js";
 import type { FieldTypeJson } from "#schema/metadata/metadata_pb.js";
 import { formatDatetime, toDate, toDayText } from "./dates.ts";
 import { readNumber } from "./numbers.ts";
-import { plainName } from "./text.ts";
+import { fold, plainName } from "./text.ts";
 
 /** Values of a record by the keys of the company's own fields; every kind of value travels as text. */
 export type CustomValues = Record<string, string>;
@@ -26,10 +26,7 @@ export const splitOptions = (value = ""): string[] => value.split(OPTION_SEPARAT
 
 /** "Como nos conheceu?" becomes "como_nos_conheceu". */
 export const keyFromLabel = (label: string): string =>
-  label
-    .normalize("NFD")
-    .replace(/\p{M}/gu, "")
-    .toLowerCase()
+  fold(label)
     .replace(/[^a-z0-9]+/g, "_")
     .replace(/^_|_$/g, "");
 

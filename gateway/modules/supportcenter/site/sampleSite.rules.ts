@@ -2,14 +2,11 @@
  * The sample shop's site on a host of its own, like the sites on which companies install their chat. The widget key comes with the address and is
  * remembered; without it, the first company with a chat is used.
  */
-import { clientSettings, defineHost, escapeHtml } from "../../../core/pages.ts";
+import { clientSettings, defineHost, escapeHtml, hostAddress } from "../../../core/pages.ts";
 import { SAMPLE_SITE, sampleSite, SITE_NAME } from "../shared/sampleSite.ts";
 import { SITE_CHAT_SCRIPT } from "../shared/widgets.ts";
 
-clientSettings.sampleSiteUrl = ({ headers }) => {
-  const port = (headers.host ?? "").split(":")[1];
-  return `http://${SAMPLE_SITE}${port ? `:${port}` : ""}/`;
-};
+clientSettings.sampleSiteUrl = hostAddress(SAMPLE_SITE);
 
 const arrivals = [
   ["/produtos?de=busca", "como de uma busca"],
