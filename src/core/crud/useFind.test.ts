@@ -153,6 +153,13 @@ it("keeps the rows and says what went wrong, until a search goes through", async
   expect(find.failure.value).toBe("");
 });
 
+it("keeps the rows that could not be brought up to date, and says so", async () => {
+  const { schema, find } = await opened();
+  schema.crudList = () => Promise.reject(errorRecord("Fora do ar"));
+  await find.renew();
+  expect([find.rows.value.length, find.failure.value]).toEqual([50, "Fora do ar"]);
+});
+
 it("waits for a company", async () => {
   useAppStore().setCurrentOrg({ id: "" });
   const { schema } = await opened();

@@ -65,23 +65,23 @@ export function useFind({ schema, onLoaded, ...options }: FindOptions) {
     }
   }
 
-  async function more(): Promise<void> {
+  /** Waits for rows; if they don't come, the shown ones stay, and the list says why. */
+  async function orTell<Answer>(
+    loading: Promise<Answer>,
+    text = "A lista não pôde ser carregada até o fim.",
+  ): Promise<Answer | undefined> {
     try {
-      await pages.more();
+      return await loading;
     } catch (error) {
-      failure.value = getErrorMessage(error, "A lista não pôde ser carregada até o fim.");
+      failure.value = getErrorMessage(error, text);
+      return undefined;
     }
   }
 
+  const more = () => orTell(pages.more());
+  const renew = () => orTell(pages.renew(), "A lista não pôde ser atualizada.");
   /** Loads up to `count` rows; false if that failed or was overtaken. */
-  async function all(count: number): Promise<boolean> {
-    try {
-      return await pages.all(count);
-    } catch (error) {
-      failure.value = getErrorMessage(error, "A lista não pôde ser carregada até o fim.");
-      return false;
-    }
-  }
+  const all = async (count: number): Promise<boolean> => (await orTell(pages.all(count))) ?? false;
 
   /** Searches, unless the request is the same as the last one. */
   function findIfChanged(): boolean {
@@ -153,6 +153,7 @@ export function useFind({ schema, onLoaded, ...options }: FindOptions) {
     begin,
     find,
     more,
+    renew,
     all,
     sort,
     setMain,
