@@ -1,6 +1,7 @@
 /** The company's connections to outside services. Only this file writes their status, history and certificate data. */
 import { X509Certificate } from "node:crypto";
 import { IntegrationSchema, IntegrationsService, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
+import { joinChanges } from "../../../src/core/services/bothChanged.ts";
 import { hasOwnName, withOwnName } from "../../../src/modules/integrations/shared/accountNames.ts";
 import { providerCatalog, serviceKey } from "../../../src/modules/integrations/shared/catalog.ts";
 import {
@@ -12,7 +13,7 @@ import { wholeBesideColleagues } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { showOthers } from "../../core/guards.ts";
-import { keepReadOnly } from "../../core/records.ts";
+import { keepReadOnly, newId } from "../../core/records.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
@@ -23,14 +24,13 @@ import {
   checked,
   complete,
   connectionsOf,
-  datedWebhooks,
   event,
   keepConnection,
   makeUsual,
   tellChange,
   underBothNames,
   withEvent,
-  withOwnFacts,
+  withOwnPhone,
 } from "./shared/connections.ts";
 import {
   credentialsOf,
@@ -146,7 +146,7 @@ rule(connections.create, async ({ integration = {} }, context) => {
     complete(keepReadOnly(IntegrationSchema, integration as JsonObject, undefined) as IntegrationJson),
   );
   const { facts, credentials } = spendReceipt(context, parted.integration, parted.brought);
-  const whole = withCertificate(withOwnFacts(underBothNames(facts)), credentials);
+  const whole = withCertificate(withOwnPhone(underBothNames(facts)), credentials);
   const check = await checkConnection(context, whole, credentials);
   return context.transaction(() => {
     const now = new Date().toISOString();
@@ -245,7 +245,7 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
     // A name that came with another page chosen at the provider was not typed by the user.
     const isRenamed = received.facts.name !== before.name && hasOwnName(received.facts);
     const after = complete(
-      withOwnFacts(underBothNames({ ...received.facts, service: before.service }, before), before),
+      withOwnPhone(underBothNames({ ...received.facts, service: before.service }, before), before),
     );
     checkPacing(after);
     const whole = received.credentials.certificate ? withCertificate(after, credentials) : after;
@@ -348,22 +348,20 @@ rule(connections.exportCertificateChain, ({ integrationId = "" }, context) => {
   };
 });
 
-rule(connections.syncWebhooks, ({ id = "", webhooks = [] }, context) => {
+rule(connections.syncWebhooks, ({ id = "", webhooks = [], read = [] }, context) => {
   const stored = context.records(IntegrationSchema).get(id);
   const isOpen = stored.status === "INTEGRATION_STATUS_CONNECTED";
-  // Keep addresses that colleagues have set since the page was opened.
-  const readUntil = webhooks
-    .map(({ updatedAt = "" }) => updatedAt)
-    .toSorted()
-    .at(-1);
-  const news = new Map(
-    stored.webhooks?.filter(({ updatedAt = "" }) => updatedAt > (readUntil ?? "")).map((hook) => [hook.id, hook]),
-  );
-  const sent = webhooks.map((hook) => news.get(hook.id) ?? hook);
-  const added = [...news.values()].filter((hook) => !sent.includes(hook));
-  const registered = datedWebhooks([...sent, ...added], stored.webhooks).map((hook) => {
+  const now = new Date().toISOString();
+  // Keep what colleagues have changed since the page was opened.
+  const registered = joinChanges(read, webhooks, stored.webhooks ?? []).map((hook) => {
     const isRight = isOpen && /^https:\/\/[^/\s]+\.[^/\s]+/i.test(hook.url ?? "");
-    return { ...hook, status: isRight ? ("WEBHOOK_STATUS_ACTIVE" as const) : ("WEBHOOK_STATUS_ERROR" as const) };
+    return {
+      ...hook,
+      id: hook.id || newId(),
+      status: isRight ? ("WEBHOOK_STATUS_ACTIVE" as const) : ("WEBHOOK_STATUS_ERROR" as const),
+      createdAt: hook.createdAt ?? now,
+      updatedAt: now,
+    };
   });
   const integration = keepConnection(context, { ...stored, webhooks: registered });
   const syncedCount = registered.filter(({ status }) => status === "WEBHOOK_STATUS_ACTIVE").length;

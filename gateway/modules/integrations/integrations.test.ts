@@ -267,23 +267,27 @@ it("registers the addresses of a page without those that a colleague has set mea
   const at = (name: string) => `https://${name}.example/avisos`;
   const made = await make({
     ...openAi(playedKey(ana.store, "openai")),
-    webhooks: [{ url: at("a") }, { url: at("b") }],
+    webhooks: [
+      { id: "1", url: at("a") },
+      { id: "2", url: at("b") },
+    ],
   });
   const [a, b] = made.webhooks!;
-  await new Promise((resolve) => setTimeout(resolve, 2));
   await call(
     "PUT",
     `/integrations/${made.id}`,
     {
-      integration: { ...made, webhooks: [{ ...a, url: at("bia") }, b, { url: at("nova") }] },
+      integration: { ...made, webhooks: [{ ...a, url: at("bia") }, b, { id: "3", url: at("nova") }] },
     },
     bia,
   );
-  const sync = async (webhooks: WebhookJson[]) =>
-    (await call<SyncWebhooksResponseJson>("POST", `/integrations/${made.id}/webhooks/sync`, { webhooks })).webhooks!;
-  const known = await sync([a!, { ...b, url: at("ana") }, { url: at("c") }]);
+  const sync = async (read: WebhookJson[], webhooks: WebhookJson[]) =>
+    (await call<SyncWebhooksResponseJson>("POST", `/integrations/${made.id}/webhooks/sync`, { webhooks, read }))
+      .webhooks!;
+  const known = await sync(made.webhooks!, [a!, { ...b, url: at("ana") }, { id: "3", url: at("c") }]);
   expect(known.map(({ url }) => url)).toEqual([at("bia"), at("ana"), at("c"), at("nova")]);
-  expect((await sync([{ ...known[0], url: at("a") }]))[0]!.url).toBe(at("a"));
+  // What she removes herself stays away, the newest too.
+  expect((await sync(known, [{ ...known[0], url: at("a") }])).map(({ url }) => url)).toEqual([at("a")]);
 });
 
 it("leaves an account as it was while its provider does not answer", async () => {

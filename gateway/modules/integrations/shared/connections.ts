@@ -4,7 +4,6 @@ import {
   type HistoryEntryJson,
   type IntegrationJson,
   type IntegrationStatusJson,
-  type WebhookJson,
 } from "#schema/integrations/integrations_pb.js";
 import {
   categoryNumber,
@@ -188,28 +187,12 @@ export function underBothNames(integration: IntegrationJson, before: Integration
 /** What the linked phone tells about itself. */
 const PHONE = new Set(["whatsapp_phone", "whatsapp_jid", "whatsapp_account_name"]);
 
-/** Sets what does not come from the page: the phone that has read the code, and when each webhook's address was set. */
-export function withOwnFacts(integration: IntegrationJson, before: IntegrationJson = {}): IntegrationJson {
+/** The connection with the phone that has read its code, whatever the page says of one. */
+export function withOwnPhone(integration: IntegrationJson, before: IntegrationJson = {}): IntegrationJson {
+  if (serviceKey(integration.service) !== "velquor") return integration;
   const [typed, known] = [integration, before].map((one) => Object.entries(one.connectionFieldValues ?? {}));
   const ofPhone = [...typed!.filter(([name]) => !PHONE.has(name)), ...known!.filter(([name]) => PHONE.has(name))];
-  return {
-    ...integration,
-    ...(serviceKey(integration.service) === "velquor" && { connectionFieldValues: Object.fromEntries(ofPhone) }),
-    webhooks: datedWebhooks(integration.webhooks, before.webhooks),
-  };
-}
-
-export function datedWebhooks(
-  webhooks: readonly WebhookJson[] = [],
-  before: readonly WebhookJson[] = [],
-): WebhookJson[] {
-  const now = new Date().toISOString();
-  return webhooks.map((hook) => {
-    const known = before.find(({ id }) => id === hook.id);
-    const createdAt = known?.createdAt ?? now;
-    const updatedAt = known?.url === hook.url ? (known?.updatedAt ?? now) : now;
-    return { ...hook, id: hook.id || newId(), createdAt, updatedAt };
-  });
+  return { ...integration, connectionFieldValues: Object.fromEntries(ofPhone) };
 }
 
 export function complete(integration: IntegrationJson): IntegrationJson {

@@ -387,7 +387,7 @@ export class IntegrationsService extends BaseService<IntegrationJson> {
   }
 
   async syncWebhooks(id: string, webhooks: WebhookJson[]) {
-    return { data: await this.call(calls.syncWebhooks, { id, webhooks }) };
+    return { data: await this.call(calls.syncWebhooks, { id, webhooks, read: this.receivedRecord.webhooks ?? [] }) };
   }
 
   // WhatsApp
