@@ -94,10 +94,9 @@ rule(
     const answer = await askAi(context, nextStep, factsOf(context, getDeal(context, id), additionalInstructions), {
       integrationId,
     });
-    const type = answer.activityType.toUpperCase().replace("ACTIVITY_TYPE_", "");
     return {
       ...answer,
-      activityType: activityTypeOrTask(type),
+      activityType: activityTypeOrTask(answer.activityType),
       dueInDays: Math.round(answer.dueInDays),
     };
   },

@@ -6,6 +6,7 @@ import { digest } from "../../core/digest.ts";
 import { currentVisitorId } from "./shared/merged.ts";
 
 const KIND = "supportcenter.VisitorSecret";
+
 /** Makes a secret for a visitor's browser. Only its hash is stored. */
 export function makeVisitorSecret({ store, orgId }: Context, visitorId: string): string {
   const secret = randomBytes(24).toString("base64url");

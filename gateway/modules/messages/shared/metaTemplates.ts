@@ -71,30 +71,32 @@ const earlier: AccountTemplate[] = [
   },
 ];
 
+const businessOf = (account: IntegrationJson) => account.connectionFieldValues?.business_account_id || account.id;
+
+/** The business account at Meta of a sending account, which may have been deleted, and connected anew. */
+function businessAt(context: Context, id = ""): string | undefined {
+  if (!id) return undefined;
+  const accounts = context.records(IntegrationSchema);
+  const account = accounts.find(id) ?? (accounts.hidden({ ids: [id] })[0]?.data as IntegrationJson | undefined);
+  return account && businessOf(account);
+}
+
 /**
  * The company's accounts that have a template: those of the same business account as the one that submitted it. The first
  * is the one to send by.
  */
 export function accountsWith(context: Context, { integrationIds: [id] = [] }: WhatsAppOfficialJson): string[] {
-  if (!id) return [];
-  const accounts = context.records(IntegrationSchema);
-  const businessOf = (one: IntegrationJson) => one.connectionFieldValues?.business_account_id || one.id;
-  // An account may have been deleted, and connected anew.
-  const own = accounts.find(id) ?? (accounts.hidden({ ids: [id] })[0]?.data as IntegrationJson | undefined);
-  if (!own) return [];
-  const others = accounts.list({ match: { channel: "CHANNEL_WHATSAPP_OFFICIAL" } });
+  const business = businessAt(context, id);
+  if (!id || !business) return [];
   const rank = (one: IntegrationJson) => (isWorking(one) ? 2 : 0) + (one.isDefault ? 1 : 0);
-  const ids = others
-    .filter((one) => businessOf(one) === businessOf(own))
+  const ids = context
+    .records(IntegrationSchema)
+    .list({ match: { channel: "CHANNEL_WHATSAPP_OFFICIAL" } })
+    .filter((one) => businessOf(one) === business)
     .toSorted((a, b) => rank(b) - rank(a))
     .map((one) => one.id!);
   return ids.length ? ids : [id];
 }
-
-const isOf = (context: Context, account: string, state: WhatsAppOfficialJson) => {
-  const ids = accountsWith(context, state);
-  return !ids.length || ids.includes(account);
-};
 
 interface Kept {
   made: (AccountTemplate & { sentAt: number })[];
@@ -110,11 +112,15 @@ const keep = ({ store, orgId }: Context, account: string, kept: Kept): void =>
   store.put(KIND, orgId, { id: account, data: kept as unknown as JsonObject });
 
 /** The company's texts that have this account's approval, or wait for it. */
-export const textsAt = (context: Context, account: string): MessageTemplateJson[] =>
-  context
+export function textsAt(context: Context, account: string): MessageTemplateJson[] {
+  const business = businessAt(context, account);
+  const isHere = ({ integrationIds: [id] = [] }: WhatsAppOfficialJson) =>
+    (businessAt(context, id) ?? business) === business;
+  return context
     .records(MessageTemplateSchema)
     .list()
-    .filter(({ whatsappOfficial: state }) => state?.name && isOf(context, account, state));
+    .filter(({ whatsappOfficial: state }) => state?.name && isHere(state));
+}
 
 /** All templates of an account, including those submitted by the company. */
 export function accountTemplates(context: Context, account: string): AccountTemplate[] {
