@@ -1,6 +1,7 @@
 /** Reads the XML of a note into a record. */
 import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
+import { hasKeyForm } from "../../../src/core/brazil/accessKey.ts";
 import { formatCep } from "../../../src/core/format/text.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { modFreteOpcoes, purposes } from "../../../src/modules/nfe/shared/codes.ts";
@@ -157,8 +158,7 @@ export function readNote(xml: string): ReadNote {
   const document = at(root, "nfeProc.NFe.infNFe") ?? at(root, "NFe.infNFe");
   const protocol = at(root, "nfeProc.protNFe.infProt");
   const chave = textAt(document, "@Id").replace(/^NFe/, "");
-  if (!document || !/^\d{6}[0-9A-Z]{12}\d{26}$/.test(chave))
-    throw invalid("O arquivo não é o XML de uma NF-e ou NFC-e.");
+  if (!document || !hasKeyForm(chave)) throw invalid("O arquivo não é o XML de uma NF-e ou NFC-e.");
   if (textAt(protocol, "cStat") !== "100" && textAt(protocol, "cStat") !== "150")
     throw invalid("O XML não traz a autorização da SEFAZ. Peça ao emitente o arquivo autorizado.");
   const totals = at(document, "total.ICMSTot");

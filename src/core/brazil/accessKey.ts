@@ -44,8 +44,11 @@ export function makeAccessKey({
   return body + accessKeyDigit(body);
 }
 
+/** Whether a text is written like an access key: digits, with letters only where a CNPJ may have them. */
+export const hasKeyForm = (text: string): boolean => /^\d{6}[0-9A-Z]{12}\d{26}$/.test(text);
+
 /** Whether 44 characters remain without blanks and punctuation, and their check digit is right. */
 export function isValidAccessKey(text: string): boolean {
   const key = text.replace(/[\s.\-/]/g, "").toUpperCase();
-  return /^\d{6}[0-9A-Z]{12}\d{26}$/.test(key) && accessKeyDigit(key.slice(0, 43)) === key[43];
+  return hasKeyForm(key) && accessKeyDigit(key.slice(0, 43)) === key[43];
 }

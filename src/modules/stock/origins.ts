@@ -1,5 +1,6 @@
 /** From a movement to the document that caused it. */
 import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { hasKeyForm } from "@/core/brazil/accessKey";
 import { findScreen, type ScreenLoader } from "@/core/screens";
 import { NfeService } from "@/modules/nfe/shared/NfeService";
 import { noteKinds, type TipoDocumento } from "@/modules/nfe/shared/noteKinds";
@@ -71,10 +72,9 @@ const byReference: Record<string, OriginLink> = {
   "Ajuste nº": ownLink("Ajuste", "AjustesEstoque", "estoque.ajuste.consulta"),
 };
 
-const isKey = (referencia: string) => /^\d{6}[0-9A-Z]{12}\d{26}$/.test(referencia);
 /** Notes to consumers move stock as notes do; the model in their access key tells them apart. */
 const isForConsumers = (referencia: string) =>
-  isKey(referencia) ? referencia.slice(20, 22) === noteKinds.nfce.model : referencia.startsWith("NFC-e");
+  hasKeyForm(referencia) ? referencia.slice(20, 22) === noteKinds.nfce.model : referencia.startsWith("NFC-e");
 
 function documentLink(origem: string, referencia: string): OriginLink | undefined {
   const { document, isPurchase } = sourceFacts(origem);
@@ -84,7 +84,7 @@ function documentLink(origem: string, referencia: string): OriginLink | undefine
 
 /** The document as people call it: nobody reads an access key. */
 export const documentText = ({ referencia = "", origemNumero }: MovimentoEstoqueJson): string =>
-  isKey(referencia) && origemNumero
+  hasKeyForm(referencia) && origemNumero
     ? `${noteKinds[isForConsumers(referencia) ? "nfce" : "nfe"].nome} nº ${origemNumero}`
     : referencia;
 

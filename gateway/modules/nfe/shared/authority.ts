@@ -4,7 +4,7 @@
  */
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { isSameOwner, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../../src/core/format/text.ts";
-import { accessKeyDigit } from "../../../../src/core/brazil/accessKey.ts";
+import { accessKeyDigit, hasKeyForm } from "../../../../src/core/brazil/accessKey.ts";
 import { isKnownNcm } from "../../../../src/core/brazil/data/ncm.ts";
 import { lineTotal, sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
@@ -255,7 +255,7 @@ export function judgeNote(xml: string, { store }: Context, receivedAt = new Date
     return refuse("225");
   }
   const key = textAt(note, "@Id").slice(3);
-  if (!/^\d{6}[0-9A-Z]{12}\d{26}$/.test(key)) return refuse("502");
+  if (!hasKeyForm(key)) return refuse("502");
   const fault = faultOf(store, xml, note, key);
   if (fault) return fault;
   const recipient = textAt(note, "dest.CNPJ") || textAt(note, "dest.CPF");

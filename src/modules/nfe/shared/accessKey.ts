@@ -1,4 +1,5 @@
 /** What the 44 characters of a fiscal document's access key tell. */
+import { hasKeyForm } from "../../../core/brazil/accessKey.ts";
 import { onlyCpfCnpj } from "../../../core/format/text.ts";
 import { kindOfModel, noteKinds } from "./noteKinds.ts";
 
@@ -25,7 +26,7 @@ const models: Record<string, string> = {
 export function cleanKey(text: string | null | undefined): string {
   const clean = (text ?? "").toUpperCase().replace(/[^0-9A-Z]/g, "");
   const key = clean.replace(/^[A-Z]+(?=\d)/, "");
-  return /^\d{6}[0-9A-Z]{12}\d{26}$/.test(key) ? key : clean.replace(/\D/g, "");
+  return hasKeyForm(key) ? key : clean.replace(/\D/g, "");
 }
 
 export function parseChaveAcesso(text: string | null | undefined): ChaveAcesso | null {
