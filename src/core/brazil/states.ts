@@ -1,5 +1,5 @@
 /** The 27 states, by code and by name. */
-import { fold } from "../format/text.ts";
+import { foldWords } from "../format/text.ts";
 
 export const states = [
   { value: "AC", text: "Acre" },
@@ -31,13 +31,11 @@ export const states = [
   { value: "TO", text: "Tocantins" },
 ];
 
-const plain = (text: string) => fold(text).replace(/\s+/g, " ").trim();
-
 /** "PR" for "pr", "Paraná" and "parana"; nothing for what names no state, or more than one. */
 export function stateCode(text = ""): string {
-  const typed = plain(text);
-  const exact = states.find(({ value, text: name }) => plain(value) === typed || plain(name) === typed);
+  const typed = foldWords(text);
+  const exact = states.find(({ value, text: name }) => foldWords(value) === typed || foldWords(name) === typed);
   if (exact || typed.length < 4) return exact?.value ?? "";
-  const begun = states.filter(({ text: name }) => plain(name).startsWith(`${typed} `));
+  const begun = states.filter(({ text: name }) => foldWords(name).startsWith(`${typed} `));
   return begun.length === 1 ? begun[0]!.value : "";
 }

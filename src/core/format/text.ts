@@ -127,6 +127,9 @@ export const fieldNameOf = (member: string): string => member.replace(/[A-Z]/g, 
 /** A text for comparisons: without accents and capitals. */
 export const fold = (text = ""): string => text.normalize("NFD").replace(/\p{M}/gu, "").toLowerCase();
 
+/** Words for comparisons: folded, and with single blanks between them. */
+export const foldWords = (text = ""): string => fold(text).replace(/\s+/g, " ").trim();
+
 /** A number plate as it is compared, in upper-case letters and digits: "abc-1d23" is "ABC1D23". */
 export const plateOf = (typed: unknown): string =>
   String(typed ?? "")

@@ -3,7 +3,7 @@ import { ConvenioSchema, type ConvenioJson } from "#schema/convenio/convenio_pb.
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { VeiculoSchema, type VeiculoJson } from "#schema/veiculo/veiculo_pb.js";
 import { formataDinheiro, quantityText, toNumber } from "../../../../src/core/format/numbers.ts";
-import { plateOf } from "../../../../src/core/format/text.ts";
+import { foldWords, plateOf } from "../../../../src/core/format/text.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { dayInMonth, type Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
@@ -11,7 +11,6 @@ import { fuelLitres, isFuelLine, litres3 } from "../../../../src/modules/forecou
 import { limitesDoVeiculo, limitKeys, validaVinculo } from "../../../../src/modules/forecourt/shared/frotaPdv.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
-import { fold } from "../../../core/filter.ts";
 import { demandWithinInvoice } from "../../titles/shared/agreementTitles.ts";
 import { demandPunctuality } from "../../titles/shared/titles.ts";
 
@@ -201,12 +200,10 @@ export function consumptionOf(context: Context, order: PedidoJson): Consumption 
   return { litrosDia: sum(others.filter((sale) => dayOf(saleTime(sale)) === day)), litrosMes: sum(others) };
 }
 
-const plainName = (name = "") => fold(name).trim().replace(/\s+/g, " ");
-
 /** Refuses a driver who is not on the vehicle's list, if it has one. */
 function demandDriver({ placa, motoristas = [] }: VeiculoJson, driver = ""): void {
   const names = motoristas.flatMap(({ nome }) => nome?.trim() || []);
-  if (!names.length || names.some((name) => plainName(name) === plainName(driver))) return;
+  if (!names.length || names.some((name) => foldWords(name) === foldWords(driver))) return;
   const may = new Intl.ListFormat("pt-BR", { type: "disjunction" }).format(names);
   throw invalid(
     driver.trim()

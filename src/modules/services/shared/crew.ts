@@ -1,7 +1,7 @@
 /** The crew of a daily work report: what is wrong with a row, and how rows of another report join. For both sides. */
 import type { RdoEquipeJson, RdoJson } from "#schema/rdo/rdo_pb.js";
 import { minutosTrabalhados } from "../../orders/shared/horas.ts";
-import { fold } from "../../../core/format/text.ts";
+import { foldWords } from "../../../core/format/text.ts";
 
 const DAY = 86_400_000;
 
@@ -22,10 +22,7 @@ export function erroDaLinha(row: RdoEquipeJson): string {
 }
 
 /** Names are the same whatever their case, accents and blanks. */
-export const mesmoNome = (name?: string | null): string =>
-  fold(name ?? "")
-    .replace(/\s+/g, " ")
-    .trim();
+export const mesmoNome = (name?: string | null): string => foldWords(name ?? "");
 
 const isSamePerson = (a: RdoEquipeJson, b: RdoEquipeJson) =>
   a.pessoaId && b.pessoaId ? a.pessoaId === b.pessoaId : mesmoNome(a.pessoaNome) === mesmoNome(b.pessoaNome);

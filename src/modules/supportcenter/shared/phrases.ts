@@ -1,6 +1,6 @@
 /** Sentences written before, as both sides count them and the composer offers them. */
 import type { PhraseJson } from "#schema/supportcenter/operator/operator_pb.js";
-import { fold } from "../../../core/format/text.ts";
+import { foldWords } from "../../../core/format/text.ts";
 
 export interface PhraseMemory {
   minhas: PhraseJson[];
@@ -11,7 +11,7 @@ const LONGEST = 300;
 const SHORTEST_QUERY = 3;
 
 /** As phrases are compared: without case, accents and double blanks. */
-export const phraseKey = (text: string): string => fold(text).replace(/\s+/g, " ").trim();
+export const phraseKey = (text: string): string => foldWords(text);
 
 /** The list with one more use of the phrase; the most used first, and of equals the one used last. */
 export function remember(phrases: PhraseJson[], sent: string): PhraseJson[] {
