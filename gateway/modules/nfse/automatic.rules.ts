@@ -137,10 +137,10 @@ async function issueOf(context: Context, due: readonly Entry[]): Promise<void> {
   // The note belongs to the day on which it became due, also when midnight comes first.
   const dayOfDue = ({ data }: Entry) => data.since as string | undefined;
   const issuer = issuerOf(context);
-  const [waiting = [], ready = []] = [true, false].map((waits) =>
-    due.filter((one) => Boolean(missingRates({ dataCompetencia: dayOfDue(one) }, issuer)) === waits),
+  const { waiting, ready = [] } = Object.groupBy(due, (one) =>
+    missingRates({ dataCompetencia: dayOfDue(one) }, issuer) ? "waiting" : "ready",
   );
-  if (waiting.length) tellWaiting(context, waiting);
+  if (waiting) tellWaiting(context, waiting);
   // After an internal error, try the sale again later, and go on with the others.
   for (const one of ready) await quietly(() => issueOne(context, one.id, dayOfDue(one)));
 }
