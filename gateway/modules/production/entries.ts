@@ -15,6 +15,7 @@ import { multiply, round, sum } from "../../../src/core/money/money.ts";
 import { exactQuantity, openQuantity, suggestAllocations } from "../../../src/modules/production/shared/allocation.ts";
 import { neededQuantity, otherCosts, perPiece } from "../../../src/modules/production/shared/costs.ts";
 import { FINISHED, IN_PROGRESS } from "../../../src/modules/production/shared/orderFields.ts";
+import { hasVariations } from "../../../src/modules/products/shared/variations.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -212,7 +213,7 @@ function withEntry(context: Context, order: ProductionOrderJson, made: Made): Pr
     throw invalid("Informe quanto foi produzido ou perdido.", "goodQuantity");
   const product = context.records(ProdutoSchema).find(order.productId!);
   if (!product) throw invalid(`${order.productName} não está mais no cadastro.`, "productId");
-  if (Object.values(product.variations ?? {}).some(({ active }) => active)) {
+  if (hasVariations(product)) {
     const way =
       order.entries?.length || order.demands?.length
         ? "Cancele esta ordem, que fica no histórico, e crie outra para a variação produzida."

@@ -11,6 +11,7 @@ import {
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { multiply, round } from "../../../src/core/money/money.ts";
 import { isKit, rendimentoDe } from "../../../src/modules/products/shared/composition.ts";
+import { hasVariations } from "../../../src/modules/products/shared/variations.ts";
 import { isControlled } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
 import { companiesFollowing } from "../../core/access/orgGroups.ts";
 import { Context } from "../../core/context.ts";
@@ -120,9 +121,6 @@ export function demandOwnCodes(context: Context, product: ProdutoJson, stored: P
     if (other) throw new Refusal(409, "PRODUTO_JA_CADASTRADO", `O ${caption} ${code} já está em ${other.nome}.`);
   }
 }
-
-const hasVariations = ({ variations = {} }: ProdutoJson) =>
-  Object.values(variations).some(({ active = true }) => active);
 
 /** From now on the stock is that of each variation: goods of none of them could neither be sold nor counted any more. */
 function demandNoneUnsized(context: Context, id: string, company = ""): void {

@@ -20,6 +20,7 @@ import {
   exactQuantity,
   noteNumber,
   openQuantity,
+  stockedAs,
   withTotals,
 } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
@@ -69,7 +70,7 @@ function isReceiptOf(
   const taxId = taxIdOf(context, order);
   if (taxId) return taxId === onlyCpfCnpj(pessoa.cpfCnpj);
   const goods = new Set(produtos.map(productIdOf));
-  if (!receipt.items?.some((line) => goods.has(stockedAs(order, line)))) return false;
+  if (!receipt.items?.some((line) => goods.has(receivedAs(order, line)))) return false;
   const [ordered, sent] = [fold(order.vendorName ?? ""), fold(pessoa.nome ?? "")];
   const isNamed = Boolean(ordered && sent) && (sent.startsWith(ordered) || ordered.startsWith(sent));
   return (order.vendorId && order.vendorId === pessoa.id) || isNamed || "perhaps";
@@ -141,7 +142,7 @@ const documentOf = ({ id = "", number, vendorId, vendorName }: PurchaseOrderJson
 
 const itemOf = ({ items = [] }: PurchaseOrderJson, { itemId }: ReceiptItemJson) =>
   items.find(({ id }) => id === itemId)!;
-const stockedAs = (order: PurchaseOrderJson, line: ReceiptItemJson) =>
+const receivedAs = (order: PurchaseOrderJson, line: ReceiptItemJson) =>
   itemOf(order, line).variationProductId || line.productId!;
 
 /** Quantities by product, from which others are subtracted. */
@@ -179,8 +180,8 @@ const linesOf = (
       produtoId: productId,
       variationProductId: variationProductId || undefined,
       quantidade: line.stockedQuantity ?? 0,
-      valorUnitario: costs?.get(stockedAs(order, line)) || unitPrice,
-      custoUnitario: costs?.get(stockedAs(order, line)) || round(unitPrice * share, 6),
+      valorUnitario: costs?.get(receivedAs(order, line)) || unitPrice,
+      custoUnitario: costs?.get(receivedAs(order, line)) || round(unitPrice * share, 6),
       batch: line.batch,
       serial: line.serial,
     };
@@ -228,7 +229,7 @@ export function receiveGoods(
   order: PurchaseOrderJson,
   receipt: ReceiptJson,
 ): { receipt: ReceiptJson; note?: NfeJson; told: string[] } {
-  const gone = receipt.items?.find((line) => !context.records(ProdutoSchema).find(stockedAs(order, line)));
+  const gone = receipt.items?.find((line) => !context.records(ProdutoSchema).find(receivedAs(order, line)));
   if (gone)
     throw invalid(
       `${gone.productName} foi excluído do cadastro. Restaure o produto para receber a mercadoria.`,
@@ -240,15 +241,16 @@ export function receiveGoods(
   for (const line of lines) brought.add(productIdOf(line), line.quantidade);
   // Subtract what earlier receipts of the same note have counted.
   for (const arrival of note ? arrivalsOf(context, note, false) : []) {
-    for (const line of arrival.receipt.items ?? []) brought.take(stockedAs(arrival.order, line), line.quantity ?? 0);
+    for (const line of arrival.receipt.items ?? []) brought.take(receivedAs(arrival.order, line), line.quantity ?? 0);
   }
   const told: string[] = [];
   const items = (receipt.items ?? []).map((line) => {
     const { quantity = 0 } = line;
-    const there = brought.take(stockedAs(order, line), quantity);
-    if (there) told.push(`${inWords(context, stockedAs(order, line), there)} já no estoque pela nota ${note!.numero}.`);
+    const there = brought.take(receivedAs(order, line), quantity);
+    if (there)
+      told.push(`${inWords(context, receivedAs(order, line), there)} já no estoque pela nota ${note!.numero}.`);
     const { unit } = itemOf(order, line);
-    const { nome, un } = context.records(ProdutoSchema).find(stockedAs(order, line)) ?? {};
+    const { nome, un } = context.records(ProdutoSchema).find(receivedAs(order, line)) ?? {};
     if (unit && un && unit.toUpperCase() !== un)
       told.push(
         `${nome} foi pedido em ${unit} e agora é contado em ${un}: entraram ${quantityText(quantity)} ${un}. Confira o estoque.`,
@@ -285,7 +287,7 @@ export function withoutReceipt(context: Context, order: PurchaseOrderJson, recei
 /** Lists items whose price in the note is higher than agreed. Freight and taxes are compared separately. */
 function dearer(context: Context, order: PurchaseOrderJson, { produtos = [] }: NfeJson): string[] {
   return order.items!.flatMap((item) => {
-    const id = item.variationProductId || item.productId!;
+    const id = stockedAs(item);
     const own = produtos.filter((one) => productIdOf(one) === id);
     const quantity = own.reduce((total, one) => total + stockQuantity(one), 0);
     const asked = quantity > 0 ? sum(own.map(({ total }) => total)) / quantity : 0;
@@ -312,7 +314,7 @@ function waitingFor(context: Context, note: NfeJson, lines: readonly StockLine[]
         .filter(isOfVendor)
     : [];
   const fulfilled = waiting.filter((order) =>
-    order.items!.some((item) => openQuantity(item) > 0 && arrived.has(item.variationProductId || item.productId!)),
+    order.items!.some((item) => openQuantity(item) > 0 && arrived.has(stockedAs(item))),
   );
   // Nothing that was expected has come: say so, because purchase suggestions go on expecting it.
   if (!fulfilled.length && waiting.length)
@@ -333,7 +335,7 @@ function receiveRest(context: Context, note: NfeJson, arrivals: readonly Arrival
     const order = purchaseOrders(context).get(id!);
     const lines = AWAITED.includes(order.status!)
       ? order.items!.flatMap((item): ReceiptItemJson[] => {
-          const quantity = left.take(item.variationProductId || item.productId!, openQuantity(item));
+          const quantity = left.take(stockedAs(item), openQuantity(item));
           return quantity
             ? [
                 {
@@ -394,8 +396,8 @@ followDeliveries({
     for (const { order, receipt } of arrivals) {
       numbers.add(String(order.number));
       for (const line of receipt.items ?? []) {
-        arrived.add(stockedAs(order, line), line.quantity ?? 0);
-        if (line.batch) inBatches.add(batchKey(stockedAs(order, line), line.batch), line.quantity ?? 0);
+        arrived.add(receivedAs(order, line), line.quantity ?? 0);
+        if (line.batch) inBatches.add(batchKey(receivedAs(order, line), line.batch), line.quantity ?? 0);
       }
     }
     const there = new Amounts();

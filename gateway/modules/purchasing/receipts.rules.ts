@@ -13,7 +13,13 @@ import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, proportion, sum, toCents } from "../../../src/core/money/money.ts";
 import { cleanKey, parseChaveAcesso } from "../../../src/modules/nfe/shared/accessKey.ts";
-import { AWAITED, exactQuantity, noteNumber, openQuantity } from "../../../src/modules/purchasing/shared/orderRules.ts";
+import {
+  AWAITED,
+  exactQuantity,
+  noteNumber,
+  openQuantity,
+  stockedAs,
+} from "../../../src/modules/purchasing/shared/orderRules.ts";
 import { sourcesWhere } from "../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -135,8 +141,8 @@ function demandInvoice({
 /** Uses the order's prices as last purchase prices, until the note has the real ones. */
 function keepLastPrices(context: Context, { items = [] }: PurchaseOrderJson, lines: readonly ReceiptItemJson[]): void {
   for (const { itemId } of lines) {
-    const { productId = "", variationProductId, unitPrice } = items.find(({ id }) => id === itemId)!;
-    keepLastPrice(context, variationProductId || productId, unitPrice);
+    const item = items.find(({ id }) => id === itemId)!;
+    keepLastPrice(context, stockedAs(item), item.unitPrice);
   }
 }
 
@@ -301,7 +307,7 @@ rule(PurchaseOrderService.method.undoReceipt, ({ purchaseOrderId, receiptId }, c
     const bought = (receipt.items ?? []).map(({ itemId }) => order.items!.find(({ id }) => id === itemId)!);
     recallLastPrices(
       context,
-      bought.map(({ productId = "", variationProductId, unitPrice }) => [variationProductId || productId, unitPrice]),
+      bought.map((item) => [stockedAs(item), item.unitPrice]),
     );
     return withoutVariations(context, left, receipt);
   }),

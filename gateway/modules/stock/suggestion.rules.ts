@@ -12,6 +12,7 @@ import { round } from "../../../src/core/money/money.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { stockParts } from "../../../src/modules/products/shared/composition.ts";
 import { sourceFacts, sourcesWhere } from "../../../src/modules/stock/shared/sources.ts";
+import { hasVariations } from "../../../src/modules/products/shared/variations.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
@@ -145,7 +146,7 @@ function analyse(
   const found = new Map<string, Analysed>();
   for (const product of context.records(ProdutoSchema).iterate(query)) {
     // Suggest the variations instead of their parent.
-    if (Object.values(product.variations ?? {}).some(({ active }) => active)) continue;
+    if (hasVariations(product)) continue;
     const { id = "", nome, un } = product;
     const limits = limitsOf(product);
     const [stockQuantity, onOrderQuantity, soldQuantity] = [usable(product), onOrder.get(id) ?? 0, sold(id)];

@@ -13,6 +13,7 @@ import { lineTotal, round, scalePrice, sum, toCents, type Decimal } from "../../
 import { precoPeloCusto } from "../../../../src/modules/products/shared/costs.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
+import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import {
   lowersDebt,
   motivoSemEstoque,
@@ -231,7 +232,7 @@ function checkLinks(context: Context, items: readonly NfeProdutoJson[], reactiva
   for (const { produtoId = "", variationProductId, produtoNomeNfe } of items) {
     const product = products.find(produtoId);
     if (!product) throw invalid(`O produto de "${produtoNomeNfe}" não está mais no cadastro. Vincule o item de novo.`);
-    if (!variationProductId && Object.values(product.variations ?? {}).some(({ active }) => active)) {
+    if (!variationProductId && hasVariations(product)) {
       throw invalid(`"${produtoNomeNfe}" está vinculado a ${product.nome}, que tem variações. Escolha a variação.`);
     }
     if (product.situacao === "INATIVO") inactive.push(product.nome!);

@@ -7,6 +7,7 @@ import { round } from "../../../../src/core/money/money.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
+import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import type { Context } from "../../../core/context.ts";
 import { inParts } from "../../stock/shared/kits.ts";
 import {
@@ -69,10 +70,11 @@ export function stockFaults(context: Context, note: NfeJson): string[] {
     const { produtoId, variationProductId, skipStockDecrease, produtoNomeNfe } = item;
     if (!produtoId || skipStockDecrease) return [];
     const product = variationProductId ? undefined : context.records(ProdutoSchema).find(produtoId);
-    const hasVariations = Object.values(product?.variations ?? {}).some(({ active }) => active);
     const fault = note.tipoOperacao === "e" ? "" : unitFault(context, item, stockQuantity(item));
     return [
-      ...(hasVariations ? [`Item ${index + 1} (${produtoNomeNfe}): escolha a variação do produto.`] : []),
+      ...(product && hasVariations(product)
+        ? [`Item ${index + 1} (${produtoNomeNfe}): escolha a variação do produto.`]
+        : []),
       ...(fault
         ? [`Item ${index + 1} (${produtoNomeNfe}): ${fault}. Corrija as informações do item, ou inclua-o de novo.`]
         : []),

@@ -8,6 +8,7 @@ import { ProdutoSchema, type ComposicaoItemJson, type ProdutoJson } from "#schem
 import { round } from "../../../../src/core/money/money.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
 import { custoNaReceita } from "../../../../src/modules/products/shared/costs.ts";
+import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -32,8 +33,7 @@ export function madeProduct(context: Context, productId = "", { withInputs = fal
       "productId",
     );
   }
-  if (Object.values(product.variations ?? {}).some(({ active }) => active))
-    throw invalid(`${product.nome} tem variações. Produza uma delas.`, "productId");
+  if (hasVariations(product)) throw invalid(`${product.nome} tem variações. Produza uma delas.`, "productId");
   return product;
 }
 

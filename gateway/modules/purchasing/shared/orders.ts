@@ -11,9 +11,11 @@ import {
   DRAFT,
   exactQuantity,
   openQuantity,
+  stockedAs,
   vendorFields,
   withTotals,
 } from "../../../../src/modules/purchasing/shared/orderRules.ts";
+import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
@@ -43,8 +45,7 @@ export function boughtProduct(
   const product = context.records(ProdutoSchema).find(variationProductId || productId);
   if (!product) throw invalid("Escolha um produto do cadastro.", "productId");
   if (!(quantity > 0)) throw invalid(`Informe a quantidade de ${product.nome}.`, "quantity");
-  if (Object.values(product.variations ?? {}).some(({ active }) => active))
-    throw invalid(`${product.nome} tem variações. Escolha uma delas.`, "productId");
+  if (hasVariations(product)) throw invalid(`${product.nome} tem variações. Escolha uma delas.`, "productId");
   return product;
 }
 
@@ -143,7 +144,7 @@ export function quantitiesOnOrder(context: Context, { withDrafts = false } = {})
     match: { status: withDrafts ? [DRAFT, ...AWAITED] : AWAITED },
   })) {
     for (const item of items) {
-      const id = item.variationProductId || item.productId!;
+      const id = stockedAs(item);
       quantities.set(id, exactQuantity((quantities.get(id) ?? 0) + openQuantity(item)));
     }
   }

@@ -21,6 +21,7 @@ import { createHash } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { round } from "../../../../src/core/money/money.ts";
+import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import { sourceFacts, type StockSource } from "../../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../../core/errors.ts";
@@ -402,9 +403,9 @@ const storedProduct = (context: Context, id: string) =>
   context.store.get(ProdutoSchema.typeName, context.orgId, id)?.data as ProdutoJson | undefined;
 
 /** Adjustments may also move the parent's own stock, from before it had variations. */
-export function checkVariation({ id, nome, variations = {} }: ProdutoJson, { produtoId }: StockLine): void {
-  if (id === produtoId && Object.values(variations).some(({ active }) => active)) {
-    throw invalid(`Escolha a variação de ${nome}: o estoque é de cada uma delas.`, "variationProductId");
+export function checkVariation(product: ProdutoJson, { produtoId }: StockLine): void {
+  if (product.id === produtoId && hasVariations(product)) {
+    throw invalid(`Escolha a variação de ${product.nome}: o estoque é de cada uma delas.`, "variationProductId");
   }
 }
 

@@ -61,3 +61,7 @@ export const activeVariations = ({
 }: {
   variations?: Record<string, VariationEntryJson>;
 }): VariationEntryJson[] => Object.values(variations ?? {}).filter(({ id, active }) => id && active !== false);
+
+/** Whether documents have to name a variation of the product instead of the product itself. */
+export const hasVariations = ({ variations }: { variations?: Record<string, VariationEntryJson> }): boolean =>
+  Object.values(variations ?? {}).some(({ active }) => active !== false);

@@ -26,6 +26,10 @@ export const exactQuantity = (quantity: number): number => round(quantity, 6);
 export const openQuantity = ({ quantity = 0, receivedQuantity = 0 }: PurchaseOrderItemJson): number =>
   Math.max(0, exactQuantity(quantity - receivedQuantity));
 
+/** The product as which the goods of an item are in stock: the ordered variation, or the product itself. */
+export const stockedAs = ({ variationProductId, productId = "" }: PurchaseOrderItemJson): string =>
+  variationProductId || productId;
+
 /** "000.123/1" is note 123; a text without digits names none. */
 export const noteNumber = (text: string | number = ""): number =>
   Number(/^\D*([\d.]+)/.exec(String(text))?.[1].replaceAll(".", "") ?? 0);
@@ -41,7 +45,6 @@ export function quantitiesOfNote(
     const id = productIdOf(item);
     brought.set(id, exactQuantity((brought.get(id) ?? 0) + stockQuantity(item)));
   }
-  const stockedAs = ({ variationProductId, productId = "" }: PurchaseOrderItemJson) => variationProductId || productId;
   const ordered = items.map(stockedAs);
   // Of a product that got variations since it was ordered, they are received one by one.
   const ids = ordered.map((id) => {
