@@ -1,7 +1,7 @@
 /** Cells of the items' list, and the sentence about their new prices. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { escapeHtml } from "@/core/format/html";
-import { formataDinheiro } from "@/core/format/numbers";
+import { unitPriceText } from "@/core/format/numbers";
 import { motivoSemEstoque } from "@/modules/nfe/shared/codes";
 
 export const itemEhSemEstoque = (item: NfeProdutoJson, naturezaDaNota = ""): boolean =>
@@ -40,7 +40,7 @@ export function styleCell(column: string, item: NfeProdutoJson, isEntrada = fals
 export function msgAlteracaoPreco(item: NfeProdutoJson): string {
   const told = (name: string, price: unknown, before: unknown) =>
     Number(price ?? 0) > Number(before ?? 0)
-      ? ` ${name} foi atualizado para ${formataDinheiro(Number(price))}.`
+      ? ` ${name} foi atualizado para ${unitPriceText(Number(price))}.`
       : ` ${name} não foi atualizado pois o preço no momento do aceite estava maior.`;
   return (
     told("Valor à vista", item.vendaPrecoAvista, item.vendaPrecoAvistaAnterior) +
