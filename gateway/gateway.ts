@@ -12,7 +12,7 @@ import { DEVICE } from "./core/access/devices.ts";
 import { collect } from "./core/collect.ts";
 import { Context, enterOrg } from "./core/context.ts";
 import "./core/counterparts.ts";
-import { Refusal, StartFailure } from "./core/errors.ts";
+import { StartFailure, unlessRefused } from "./core/errors.ts";
 import { distServer, sourceServer } from "./core/files.ts";
 import { noteCommit } from "./core/once.ts";
 import { attachRealtime, checkConnections, type RealtimeUser } from "./core/realtime.ts";
@@ -53,16 +53,6 @@ async function listen(server: Server, port: number): Promise<number> {
     const { code, message } = error as NodeJS.ErrnoException;
     if (code !== "EADDRINUSE") throw new StartFailure(`Port ${port} cannot be opened (${message}).`);
     throw new StartFailure(`Port ${port} is in use. Stop the other program, or choose another port with PORT.`);
-  }
-}
-
-/** The result of a function, or nothing if it refuses. */
-function unlessRefused<T>(work: () => T): T | undefined {
-  try {
-    return work();
-  } catch (error) {
-    if (error instanceof Refusal) return undefined;
-    throw error;
   }
 }
 

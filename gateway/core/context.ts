@@ -10,7 +10,7 @@ import { isWithinSchedule } from "../../src/core/session/accessSchedule.ts";
 import { holds } from "../../src/core/session/permissionConditions.ts";
 import { openPortal } from "./access/customers.ts";
 import { deviceState } from "./access/devices.ts";
-import { forbidden, Refusal, sessionEnded } from "./errors.ts";
+import { forbidden, Refusal, sessionEnded, unlessRefused } from "./errors.ts";
 import { isClosedPath } from "./guards.ts";
 import { Records } from "./records.ts";
 import { registerByRecord, type Access } from "./schema.ts";
@@ -270,12 +270,7 @@ export function enterOrg(store: Store, user: UserJson, orgId: string, deviceId =
 
 /** The companies that the user may enter now. */
 export function openOrgs(store: Store, user: UserJson, deviceId = ""): OrgJson[] {
-  return Object.keys(user.orgs ?? {}).flatMap((orgId) => {
-    try {
-      return [enterOrg(store, user, orgId, deviceId)];
-    } catch (error) {
-      if (error instanceof Refusal) return [];
-      throw error;
-    }
-  });
+  return Object.keys(user.orgs ?? {}).flatMap(
+    (orgId) => unlessRefused(() => enterOrg(store, user, orgId, deviceId)) ?? [],
+  );
 }

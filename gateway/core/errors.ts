@@ -55,6 +55,16 @@ export function naming<Result>(record: string, work: () => Result): Result {
   }
 }
 
+/** What the work answers, or nothing if it refuses. */
+export function unlessRefused<Result>(work: () => Result): Result | undefined {
+  try {
+    return work();
+  } catch (error) {
+    if (error instanceof Refusal) return undefined;
+    throw error;
+  }
+}
+
 /** Names the missing permission as in the form of user groups, so that people know what to ask for. */
 function withoutPermission(permission?: string): string {
   const missing = permissionCatalog.find(({ code }) => code === permission);

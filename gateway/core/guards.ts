@@ -2,7 +2,7 @@
 import type { DescField, DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { Context } from "./context.ts";
-import { Refusal } from "./errors.ts";
+import { unlessRefused } from "./errors.ts";
 import { unknownField } from "./filter.ts";
 import type { Json, JsonObject } from "./protoJson.ts";
 import type { Register } from "./schema.ts";
@@ -22,12 +22,7 @@ export function mayReach(context: Context, register: Register, right: GuardedRig
   const { record, permission } = register;
   if (permission) return context.can(`${permission}.${right}`);
   const guard = guards.get(record.typeName);
-  try {
-    return Boolean(guard?.(context, right, register));
-  } catch (error) {
-    if (error instanceof Refusal) return false;
-    throw error;
-  }
+  return Boolean(unlessRefused(() => guard?.(context, right, register)));
 }
 
 export const isGuarded = (record: DescMessage): boolean => guards.has(record.typeName);

@@ -7,7 +7,7 @@ import { PortalUserSchema, type PortalUserJson } from "#schema/portal/users_pb.j
 import { usesModule } from "../../../src/core/config/modulesInUse.ts";
 import { isAreaOpen } from "../../../src/core/config/portalAreas.ts";
 import { closedBecause } from "../context.ts";
-import { Refusal, sessionEnded } from "../errors.ts";
+import { Refusal, sessionEnded, unlessRefused } from "../errors.ts";
 import type { Store } from "../store.ts";
 import { digest } from "../digest.ts";
 
@@ -25,14 +25,8 @@ export function openPortal(store: Store, orgId: string, area = "*"): PortalSetti
   return settings;
 }
 
-export function isPortalOpen(store: Store, orgId: string): boolean {
-  try {
-    return Boolean(openPortal(store, orgId));
-  } catch (error) {
-    if (error instanceof Refusal) return false;
-    throw error;
-  }
-}
+export const isPortalOpen = (store: Store, orgId: string): boolean =>
+  unlessRefused(() => openPortal(store, orgId)) !== undefined;
 
 const SESSION = "gateway.PortalSession";
 const DAY = 24 * 60 * 60 * 1000;

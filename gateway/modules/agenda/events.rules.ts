@@ -2,7 +2,7 @@ import { EventSchema, EventService, type EventJson } from "#schema/agenda/event/
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid, Refusal } from "../../core/errors.ts";
+import { invalid, Refusal, unlessRefused } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
@@ -23,7 +23,8 @@ rule(
   method.listEvent,
   ({ startTime, endTime, scheduleIds = [], resourceIds = [], ids = [], filter = {} }, context, generic) => {
     if (ids.length) {
-      const found = ids.flatMap((id) => readOrNothing(context, id));
+      // Some may be gone: those that are left are answered.
+      const found = ids.flatMap((id) => unlessRefused(() => getEvent(context, id)) ?? []);
       return { eventList: found.map((event) => withSentReminders(context, event)) };
     }
     if (!startTime && !endTime && !scheduleIds.length && !resourceIds.length) return generic({ filter });
@@ -38,16 +39,6 @@ rule(
     return { eventList };
   },
 );
-
-/** Reads an event, or nothing if it is gone: a call for several ids answers those that are left. */
-function readOrNothing(context: Context, id: string): EventJson[] {
-  try {
-    return [getEvent(context, id)];
-  } catch (failure) {
-    if (failure instanceof Refusal) return [];
-    throw failure;
-  }
-}
 
 rule(method.createEvent, ({ event = {}, ignoreConflicts }, context) => book(context, event, { ignoreConflicts }));
 

@@ -16,7 +16,7 @@ import { rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabo
 import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
 import { openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
-import { forbidden, invalid, Refusal } from "../../core/errors.ts";
+import { forbidden, invalid, Refusal, unlessRefused } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { signedAddress, storeFile } from "../files/shared/contents.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
@@ -153,14 +153,8 @@ rule(method.getTrackingLink, ({ id = "", orderId = "" }, context) => {
 });
 
 /** Moves the order back to a former stage; nothing if that is unknown or was deleted. */
-function earlierStage(context: Context, order: PedidoJson, id = ""): PedidoJson | undefined {
-  try {
-    return id ? inStage(context, order, { id }) : undefined;
-  } catch (error) {
-    if (error instanceof Refusal) return undefined;
-    throw error;
-  }
-}
+const earlierStage = (context: Context, order: PedidoJson, id = ""): PedidoJson | undefined =>
+  id ? unlessRefused(() => inStage(context, order, { id })) : undefined;
 
 /** Updates the order's stage; a company without such a stage stores only the time. */
 function markOrder(

@@ -11,7 +11,7 @@ import {
 } from "#schema/shipment/shipment_pb.js";
 import { saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import type { Context } from "../../core/context.ts";
-import { Refusal } from "../../core/errors.ts";
+import { unlessRefused } from "../../core/errors.ts";
 import { inStage, movedOn } from "../orders/shared/stages.ts";
 import { trucksOf } from "../stock/shared/whereabouts.ts";
 
@@ -84,12 +84,7 @@ export const withDeliveryStep = (
 export function asDelivered(context: Context, order: PedidoJson, at: string): PedidoJson {
   // Set the time first: if recorded offline, the delivery was before the change of stage.
   const delivered = { ...order, dataHoraEntrega: order.dataHoraEntrega ?? at };
-  try {
-    return inStage(context, delivered, { code: "ENTREGUE" });
-  } catch (error) {
-    if (error instanceof Refusal) return delivered;
-    throw error;
-  }
+  return unlessRefused(() => inStage(context, delivered, { code: "ENTREGUE" })) ?? delivered;
 }
 
 const ON_ROAD = "EM_ROTA";
@@ -114,12 +109,6 @@ export function backFromRoad(context: Context, order: PedidoJson, { id }: Shipme
   const stage =
     ownStage ||
     tripsOf(context, order.id!).find(({ stageBeforeDeparture }) => stageBeforeDeparture)?.stageBeforeDeparture;
-  if (!stage) return order;
-  try {
-    return inStage(context, order, { id: stage });
-  } catch (error) {
-    // The former stage was deleted.
-    if (error instanceof Refusal) return order;
-    throw error;
-  }
+  // The former stage may be deleted by now.
+  return (stage && unlessRefused(() => inStage(context, order, { id: stage }))) || order;
 }

@@ -3,7 +3,7 @@ import type { IncomingMessage } from "node:http";
 import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
 import { openPortal } from "../../core/access/customers.ts";
 import { Context } from "../../core/context.ts";
-import { Refusal } from "../../core/errors.ts";
+import { unlessRefused } from "../../core/errors.ts";
 import { definePage, defineStartPage, escapeHtml } from "../../core/pages.ts";
 import type { Store } from "../../core/store.ts";
 import { resolveHost } from "../identity/shared/hosts.ts";
@@ -24,20 +24,15 @@ function faceOf(store: Store, { headers, url = "" }: IncomingMessage): Face {
   const isOwnAddress = domain?.usageType === PORTAL_DOMAIN;
   const orgId = (isOwnAddress && owner) || new URL(url, "http://x").searchParams.get("empresa") || "";
   const none = { orgId: "", name: "Portal do cliente", settings: {}, isOwnAddress };
-  if (!orgId) return none;
-  try {
-    const settings = openPortal(store, orgId);
-    const org = new Context(store, { orgId }).orgs.get(orgId);
-    return {
-      orgId,
-      settings,
-      isOwnAddress,
-      name: settings.brandingAppName || org.orgCodinome || org.name2 || org.name || none.name,
-    };
-  } catch (failure) {
-    if (!(failure instanceof Refusal)) throw failure;
-    return none;
-  }
+  const settings = orgId ? unlessRefused(() => openPortal(store, orgId)) : undefined;
+  if (!settings) return none;
+  const org = new Context(store, { orgId }).orgs.get(orgId);
+  return {
+    orgId,
+    settings,
+    isOwnAddress,
+    name: settings.brandingAppName || org.orgCodinome || org.name2 || org.name || none.name,
+  };
 }
 
 const colorOf = ({ brandingPrimaryColor = "" }: PortalSettingsJson) =>

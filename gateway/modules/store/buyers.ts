@@ -4,35 +4,24 @@ import type { CheckoutPersonJson, SavedCardJson } from "#schema/ecommerce/checko
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
-import { openPortal, readCustomerSession } from "../../core/access/customers.ts";
+import { isPortalOpen, readCustomerSession } from "../../core/access/customers.ts";
 import type { Context } from "../../core/context.ts";
-import { Refusal } from "../../core/errors.ts";
+import { unlessRefused } from "../../core/errors.ts";
 import { publicAddress } from "../../core/pages.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import type { Store } from "../../core/store.ts";
 
-const unlessRefused = <Result>(work: () => Result): Result | undefined => {
-  try {
-    return work();
-  } catch (failure) {
-    if (!(failure instanceof Refusal)) throw failure;
-    return undefined;
-  }
-};
-
-const hasPortal = ({ store, orgId }: Context): boolean => unlessRefused(() => openPortal(store, orgId)) !== undefined;
-
 /** The signed-in buyer; nothing if the session has expired or belongs to another company. */
 export function buyerOf(context: Context): PortalUserJson | undefined {
   const { store, orgId, caller } = context;
-  if (!caller.token || !hasPortal(context)) return undefined;
+  if (!caller.token || !isPortalOpen(store, orgId)) return undefined;
   const session = unlessRefused(() => readCustomerSession(store, caller.token!));
   return session?.orgId === orgId ? session.customer : undefined;
 }
 
 /** Whether the store sells only to accounts. Without a portal nobody can have one, so it does not apply. */
 export const needsAccount = (context: Context, store?: EcommerceJson): boolean =>
-  store?.checkout?.allowGuestCheckout === false && hasPortal(context);
+  store?.checkout?.allowGuestCheckout === false && isPortalOpen(context.store, context.orgId);
 
 function personOf(context: Context, { personId, name, email, cpfCnpj }: PortalUserJson): CheckoutPersonJson {
   const { name: known, contacts = [], address = [] } = (personId && context.records(PersonSchema).find(personId)) || {};
@@ -54,7 +43,7 @@ function personOf(context: Context, { personId, name, email, cpfCnpj }: PortalUs
 export function accountData(context: Context, store: EcommerceJson | undefined) {
   const buyer = buyerOf(context);
   if (buyer) return { hasAccounts: true, account: personOf(context, buyer), savedCards: cardsOf(context, buyer) };
-  if (!hasPortal(context)) return {};
+  if (!isPortalOpen(context.store, context.orgId)) return {};
   const { identification, portalSlug } = context.orgs.get(context.orgId);
   const accountPage = publicAddress(
     identification && portalSlug ? `/p/${identification}/${portalSlug}` : "/portal/login",
