@@ -10,6 +10,7 @@ import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoqu
 import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema, type SerialJson } from "#schema/serial/serial_pb.js";
 import { round } from "../../../src/core/money/money.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { answerOf } from "../../core/threads.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -29,7 +30,6 @@ import { cleanSerial, isAvailable, isSetApart, refuseSetApart } from "./shared/s
 
 const adjustments = (context: Context) => context.records(AjusteEstoqueSchema);
 const labelOf = ({ numero }: AjusteEstoqueJson) => `Ajuste nº ${numero}`;
-const productOf = ({ produtoId = "", variationProductId }: LineJson) => variationProductId || produtoId;
 
 function demandOpen(adjustment: AjusteEstoqueJson): void {
   if (isDone(adjustment))
@@ -69,7 +69,7 @@ function changeLines(context: Context, id: string, change: (adjustment: AjusteEs
 
 /** Adds a new count to a line. An earlier time of counting must be valid. */
 function counted(context: Context, adjustment: AjusteEstoqueJson, line: LineJson): LineJson {
-  const isBySerial = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId!)?.hasSerialControl;
+  const isBySerial = context.records(ProdutoSchema).find(productIdOf(line))?.hasSerialControl;
   if (isBySerial && (line.serial?.serialNumbers?.length ?? 0) !== line.quantidade) {
     throw invalid(
       `${line.produtoNome} tem número de série: escaneie o produto e diga quais unidades estão ali.`,
@@ -191,11 +191,8 @@ rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto = {}, rev
       const stored = lineOfGoods(context, adjustment, produto);
       // This count was added already, by a call whose answer was lost.
       if (stored?.contagens?.includes(id)) return {};
-      refuseKit(
-        context.records(ProdutoSchema).find(produto.variationProductId || produto.produtoId || ""),
-        "produto.produtoId",
-      );
-      refuseSetApart(context, productOf(produto), produto.serial);
+      refuseKit(context.records(ProdutoSchema).find(productIdOf(produto)), "produto.produtoId");
+      refuseSetApart(context, productIdOf(produto), produto.serial);
       const line = lineOf(context, adjustment, { ...produto, id, contagens: isCounted(produto) ? [id] : [] });
       if (!isCounted(line)) return stored ? {} : { saved: [{ ...line, saldo: expected(context, adjustment, line) }] };
       if (stored && isCounted(stored)) return { saved: [added(stored, line)] };
@@ -219,7 +216,7 @@ rule(AjusteEstoqueService.method.updateProduto, ({ ajusteId = "", itemId = "", p
       if (!stored) throw notFound("Este produto não está mais na contagem.");
       const { quantidade, obs, serial, contadoEm } = produto;
       const isSame = quantidade === stored.quantidade && !contadoEm;
-      refuseSetApart(context, productOf(stored), serial);
+      refuseSetApart(context, productIdOf(stored), serial);
       const line = {
         ...stored,
         quantidade,
@@ -406,7 +403,7 @@ async function finalise(context: Context, ajusteId: string) {
     throw invalid(`O local de estoque ${adjustment.estoqueNome} foi excluído. Restaure-o para finalizar.`, "estoqueId");
   const lines = countLines(context, adjustment).filter(isCounted);
   if (!lines.length) throw invalid(`${labelOf(adjustment)} ainda não tem produtos contados.`, "produtos");
-  const products = [...Map.groupBy(lines, productOf).values()].map((own) => JSON.stringify(own.map(({ id }) => id)));
+  const products = [...Map.groupBy(lines, productIdOf).values()].map((own) => JSON.stringify(own.map(({ id }) => id)));
   const { results } = await bookCount(context, [ajusteId, ...products], { ajusteId });
   const avisos = results.filter((told) => told !== undefined);
   return avisos.length

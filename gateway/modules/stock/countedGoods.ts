@@ -11,6 +11,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { round } from "../../../src/core/money/money.ts";
 import { isKit } from "../../../src/modules/products/shared/composition.ts";
 import { activeVariations } from "../../../src/modules/products/shared/variations.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -41,7 +42,7 @@ export function expected(context: Context, { estoqueId = "" }: AjusteEstoqueJson
 }
 
 export function lineOf(context: Context, { estoqueNome }: AjusteEstoqueJson, line: LineJson): LineJson {
-  const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId || "");
+  const product = context.records(ProdutoSchema).find(productIdOf(line));
   if (!product) throw notFound("O produto não está mais no cadastro.");
   if (!line.variationProductId && activeVariations(product).length)
     throw invalid(
@@ -82,7 +83,7 @@ function toCount(context: Context, { estoqueId = "" }: AjusteEstoqueJson, produc
     : [{ produtoId: product.id }];
   if (!product.hasBatchControl) return goods;
   return goods.flatMap((line: LineJson) => {
-    const id = line.variationProductId || line.produtoId!;
+    const id = productIdOf(line);
     const batches = heldBatches(context, id, estoqueId).map((batch) => ({
       ...line,
       batch: { id: batch.id, batchNumber: batch.batchNumber },

@@ -12,6 +12,7 @@ import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -89,7 +90,7 @@ function changeItems(
 
 /** Prepares a line for storing, with data of the register. */
 function itemOf(context: Context, item: ItemJson): ItemJson {
-  const product = context.records(ProdutoSchema).find(item.variationProductId || item.produtoId || "");
+  const product = context.records(ProdutoSchema).find(productIdOf(item));
   if (!product) throw notFound("O produto não está mais no cadastro.");
   refuseKit(product, "item.produtoId");
   if (!(round(Number(item.quantidade), 6) > 0))
@@ -310,7 +311,7 @@ const bookDocument = inPieces(
           : reopen(context, movement);
       const item = produtos.find(({ id }) => id === lineId)!;
       if (what === "move") return move(context, movement, item);
-      if (type !== "OUTPUT") keepLastPrice(context, item.variationProductId || item.produtoId!, item.valorUnitario);
+      if (type !== "OUTPUT") keepLastPrice(context, productIdOf(item), item.valorUnitario);
     },
 );
 
@@ -360,7 +361,7 @@ function cancel(context: Context, movement: StockMovementJson, motivo: string): 
     if (movement.type !== "OUTPUT")
       recallLastPrices(
         context,
-        (movement.produtos ?? []).map((item) => [goodsOf(item), item.valorUnitario]),
+        (movement.produtos ?? []).map((item) => [productIdOf(item), item.valorUnitario]),
       );
   }
   return movements(context).update(id, {
@@ -383,8 +384,6 @@ rule(StockMovementService.method.cancela, async ({ movementId = "", motivo = "" 
 
 const DAYS_BACK = 30;
 
-const goodsOf = ({ variationProductId, produtoId = "" }: ItemJson | StockLine) => variationProductId || produtoId;
-
 /**
  * Finds manual entries that match a supplier's note, each of which belongs to one note. Those with equal quantities are preferred, and then the
  * newest.
@@ -392,12 +391,12 @@ const goodsOf = ({ variationProductId, produtoId = "" }: ItemJson | StockLine) =
 function enteredBefore(context: Context, { pessoa = {} }: NfeJson, lines: readonly StockLine[]): StockMovementJson[] {
   const open = new Map<string, number>();
   for (const line of lines)
-    if (line.quantidade > 0) open.set(goodsOf(line), (open.get(goodsOf(line)) ?? 0) + line.quantidade);
+    if (line.quantidade > 0) open.set(productIdOf(line), (open.get(productIdOf(line)) ?? 0) + line.quantidade);
   const taxId = onlyCpfCnpj(pessoa.cpfCnpj);
   const from = startOf(addDays(today(), -DAYS_BACK));
-  const own = ({ produtos = [] }: StockMovementJson) => produtos.filter((item) => open.has(goodsOf(item)));
+  const own = ({ produtos = [] }: StockMovementJson) => produtos.filter((item) => open.has(productIdOf(item)));
   const isLike = (entry: StockMovementJson) =>
-    own(entry).every((item) => round(open.get(goodsOf(item))! - item.quantidade!, 6) === 0);
+    own(entry).every((item) => round(open.get(productIdOf(item))! - item.quantidade!, 6) === 0);
   const found = movements(context)
     .list({
       match: { situacao: "FINALIZADA" },
@@ -416,9 +415,10 @@ function enteredBefore(context: Context, { pessoa = {} }: NfeJson, lines: readon
     )
     .toSorted((a, b) => Number(isLike(b)) - Number(isLike(a)));
   return found.filter((entry, index) => {
-    const fits = own(entry).every((item) => open.get(goodsOf(item))! >= item.quantidade!);
+    const fits = own(entry).every((item) => open.get(productIdOf(item))! >= item.quantidade!);
     if (index && !fits) return false;
-    for (const item of own(entry)) open.set(goodsOf(item), Math.max(0, open.get(goodsOf(item))! - item.quantidade!));
+    for (const item of own(entry))
+      open.set(productIdOf(item), Math.max(0, open.get(productIdOf(item))! - item.quantidade!));
     return true;
   });
 }
@@ -431,9 +431,9 @@ followDeliveries({
     if (!isSame) throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já entraram pela entrada ${names}?`);
     const there = new Map<string, number>();
     for (const item of entries.flatMap(({ produtos = [] }) => produtos))
-      there.set(goodsOf(item), (there.get(goodsOf(item)) ?? 0) + item.quantidade!);
+      there.set(productIdOf(item), (there.get(productIdOf(item)) ?? 0) + item.quantidade!);
     const rest = lines.map((line) => {
-      const id = goodsOf(line);
+      const id = productIdOf(line);
       const taken = Math.min(there.get(id) ?? 0, line.quantidade);
       there.set(id, (there.get(id) ?? 0) - taken);
       return { ...line, quantidade: round(line.quantidade - taken, 6) };

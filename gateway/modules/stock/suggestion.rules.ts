@@ -13,6 +13,7 @@ import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { stockParts } from "../../../src/modules/products/shared/composition.ts";
 import { sourceFacts, sourcesWhere } from "../../../src/modules/stock/shared/sources.ts";
 import { hasVariations } from "../../../src/modules/products/shared/variations.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
@@ -65,7 +66,7 @@ function soldSince(context: Context, moment: number): (id: string) => number {
   };
   for (const { produtos = [] } of context.records(NfeSchema).iterate(notes)) {
     for (const item of produtos) {
-      const id = fold(item.variationProductId || item.produtoId || "");
+      const id = fold(productIdOf(item));
       if (TRANSFERS.includes(item.cfop ?? "") && sold.has(id)) sold.set(id, sold.get(id)! - stockQuantity(item));
     }
   }

@@ -523,7 +523,7 @@ export function undoAcceptance(context: Context, id: string | undefined): NfeJso
     returnPrices(context, note);
     recallLastPrices(
       context,
-      (note.produtos ?? []).map((item) => [item.variationProductId || (item.produtoId ?? ""), unitCost(item)]),
+      (note.produtos ?? []).map((item) => [productIdOf(item), unitCost(item)]),
     );
     takeBackCodes(context, note);
     const { entradaDataHoraAceiteRejeicao: _1, ...rest } = withoutSupplierCredit(context, note);

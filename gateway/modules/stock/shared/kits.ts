@@ -1,6 +1,7 @@
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { toNumber } from "../../../../src/core/format/numbers.ts";
 import { isKit, stockParts } from "../../../../src/modules/products/shared/composition.ts";
+import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { movementOf, type StockDocument, type StockLine } from "./moveStock.ts";
@@ -17,7 +18,7 @@ export function refuseKit(product: ProdutoJson | undefined, field: string): void
 /** Splits a kit into its parts, since it has no stock itself. The parts share its cost in proportion to their own. */
 export function inParts(context: Context, document: StockDocument, line: StockLine): StockLine[] {
   const products = context.records(ProdutoSchema);
-  const product = products.find(line.variationProductId || line.produtoId);
+  const product = products.find(productIdOf(line));
   // Keep lines whole that were moved as a whole before.
   if (!product || !isKit(product) || movementOf(context, document, line.lineId)) return [line];
   const parts = stockParts(product, line.quantidade).filter(({ partId }) => partId);

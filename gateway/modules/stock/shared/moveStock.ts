@@ -23,6 +23,7 @@ import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import { sourceFacts, type StockSource } from "../../../../src/modules/stock/shared/sources.ts";
+import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
@@ -144,7 +145,7 @@ function moveLine(
   line: StockLine,
 ): MovimentoEstoqueJson | undefined {
   const quantity = exactly(line.quantidade);
-  const productId = line.variationProductId || line.produtoId;
+  const productId = productIdOf(line);
   const { open, last } = stateOf(context, document, line.lineId);
   if (open) {
     const isSame =

@@ -3,6 +3,7 @@ import { AjusteEstoqueSchema, type ProdutoJson as LineJson } from "#schema/ajust
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
+import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { isCounted, lineOfGoods, saveLines } from "../countLines.ts";
@@ -204,7 +205,7 @@ export function bookCounted(
   context.demand(COUNT_STOCK);
   // Whoever counts names what stands on a shelf. What has got onto another product all the same can be taken off it.
   for (const line of lines.filter(({ quantidade }) => quantidade > 0)) {
-    const product = context.records(ProdutoSchema).find(line.variationProductId || line.produtoId);
+    const product = context.records(ProdutoSchema).find(productIdOf(line));
     refuseKit(product, "quantidade");
     if (product) checkVariation(product, line);
   }

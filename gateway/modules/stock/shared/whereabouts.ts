@@ -1,7 +1,6 @@
 /** Finds where the goods of a sale are: on trucks, returned, or covered by notes. Reads only stored records, so that all areas can use it. */
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
-import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ProductionOrderJson } from "#schema/productionorder/productionorder_pb.js";
 import { ShipmentLinkSchema, ShipmentSchema, type ShipmentJson } from "#schema/shipment/shipment_pb.js";
@@ -15,6 +14,7 @@ import {
   whereaboutsOf,
   type Whereabouts,
 } from "../../../../src/modules/stock/shared/whereabouts.ts";
+import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 
@@ -58,9 +58,6 @@ export const returnNotesOf = (context: Context, notes: readonly NfeJson[]): NfeJ
     notes.flatMap(({ chave }) => chave || []),
     { finalidadeEmissao: "dev" },
   );
-
-const productOf = ({ variationProductId, produtoId }: PedidoProdutoJson): string =>
-  variationProductId || produtoId || "";
 
 /** Returned quantity of each line. */
 export function returnedOf(context: Context, order: PedidoJson): (lineId: string) => number {
@@ -122,7 +119,7 @@ export function demandLeast(context: Context, order: PedidoJson | undefined, bef
   const lines = new Map(isCancelled(order) ? [] : order!.produtos?.map((line) => [line.id, line]));
   const left = (before.produtos ?? []).flatMap((line) => {
     const now = lines.get(line.id);
-    const quantity = now && productOf(now) === productOf(line) ? Number(now.quantidade ?? 0) : 0;
+    const quantity = now && productIdOf(now) === productIdOf(line) ? Number(now.quantidade ?? 0) : 0;
     return quantity < Number(line.quantidade ?? 0) ? { line, quantity } : [];
   });
   const trucks = left.length ? trucksOf(context, [before.id!]).filter((truck) => hasLeft(truck)) : [];
