@@ -365,5 +365,6 @@ rule(connections.syncWebhooks, ({ id = "", webhooks = [], read = [] }, context) 
   });
   const integration = keepConnection(context, { ...stored, webhooks: registered });
   const syncedCount = registered.filter(({ status }) => status === "WEBHOOK_STATUS_ACTIVE").length;
-  return { webhooks: integration.webhooks, syncedCount, failedCount: registered.length - syncedCount };
+  const failedCount = registered.length - syncedCount;
+  return { integration, webhooks: integration.webhooks, syncedCount, failedCount };
 });

@@ -283,11 +283,18 @@ it("registers the addresses of a page without those that a colleague has set mea
   );
   const sync = async (read: WebhookJson[], webhooks: WebhookJson[]) =>
     (await call<SyncWebhooksResponseJson>("POST", `/integrations/${made.id}/webhooks/sync`, { webhooks, read }))
-      .webhooks!;
-  const known = await sync(made.webhooks!, [a!, { ...b, url: at("ana") }, { id: "3", url: at("c") }]);
+      .integration!;
+  const { webhooks: known = [] } = await sync(made.webhooks!, [
+    a!,
+    { ...b, url: at("ana") },
+    { id: "3", url: at("c") },
+  ]);
   expect(known.map(({ url }) => url)).toEqual([at("bia"), at("ana"), at("c"), at("nova")]);
   // What she removes herself stays away, the newest too.
-  expect((await sync(known, [{ ...known[0], url: at("a") }])).map(({ url }) => url)).toEqual([at("a")]);
+  const left = await sync(known, [{ ...known[0], url: at("a") }]);
+  expect(left.webhooks!.map(({ url }) => url)).toEqual([at("a")]);
+  const added = await sync(left.webhooks!, [...left.webhooks!, { id: "2", url: at("errado") }]);
+  expect((await change(made.id!, { ...added, webhooks: left.webhooks })).webhooks).toEqual(left.webhooks);
 });
 
 it("leaves an account as it was while its provider does not answer", async () => {
