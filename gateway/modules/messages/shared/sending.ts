@@ -79,17 +79,17 @@ export const whatsAppOf = (context: Context, integrationId = ""): ChannelJson =>
     ? "CHANNEL_WHATSAPP_OFFICIAL"
     : "CHANNEL_WHATSAPP";
 
+/** Whether the company can send by the channel, or by the given account. */
+export const hasAccount = (context: Context, channel: ChannelJson, id = ""): boolean =>
+  context
+    .records(IntegrationSchema)
+    .list()
+    .some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
+
 /** The WhatsApp channel for what the system sends by itself: without a chosen account, the official one if no other is connected. */
 export function automaticWhatsApp(context: Context, integrationId = ""): ChannelJson {
   if (integrationId) return whatsAppOf(context, integrationId);
-  const working = new Set(
-    context
-      .records(IntegrationSchema)
-      .list()
-      .filter(isWorking)
-      .map(({ channel }) => channel),
-  );
-  return working.has("CHANNEL_WHATSAPP_OFFICIAL") && !working.has("CHANNEL_WHATSAPP")
+  return !hasAccount(context, "CHANNEL_WHATSAPP") && hasAccount(context, "CHANNEL_WHATSAPP_OFFICIAL")
     ? "CHANNEL_WHATSAPP_OFFICIAL"
     : "CHANNEL_WHATSAPP";
 }
@@ -103,13 +103,6 @@ export const channelNamed = (context: Context, name: string, integrationId = "")
 /** The channel for the same word in messages that the system sends by itself. */
 export const automaticChannel = (context: Context, name: string): ChannelJson | undefined =>
   name === "whatsapp" ? automaticWhatsApp(context) : channelsByName[name];
-
-/** Whether the company can send by the channel, or by the given account. */
-export const hasAccount = (context: Context, channel: ChannelJson, id = ""): boolean =>
-  context
-    .records(IntegrationSchema)
-    .list()
-    .some((account) => isWorking(account) && (id ? account.id === id : account.channel === channel));
 
 const excuses: Partial<Record<ChannelJson, string[]>> = {
   CHANNEL_EMAIL: ["Caixa de entrada cheia.", "Recusada como spam."],
