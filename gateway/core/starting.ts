@@ -15,20 +15,25 @@ const clockWorks: Work[] = [];
 /** Registers work for every minute while the gateway runs, and for its start, such as for plans that are due. */
 export const everyMinute = (work: Work): void => void clockWorks.push(work);
 
+/** Does what is due in this minute; a fault in one work does not hold up the others. */
+export async function workOfMinute(store: Store): Promise<void> {
+  for (const work of clockWorks) {
+    // Work that is interrupted by the closing of the gateway goes on at the next start.
+    if (!store.isOpen) break;
+    try {
+      await work(store);
+    } catch (error) {
+      if (store.isOpen) console.error(error);
+    }
+  }
+}
+
 /** Starts the minute's work; returns the function that stops it and waits for work under way. */
 export function startClock(store: Store): () => Promise<void> {
   let isBusy = false;
   const tick = async () => {
     isBusy = true;
-    for (const work of clockWorks) {
-      // Work that is interrupted by the closing of the gateway goes on at the next start.
-      if (!store.isOpen) break;
-      try {
-        await work(store);
-      } catch (error) {
-        if (store.isOpen) console.error(error);
-      }
-    }
+    await workOfMinute(store);
     isBusy = false;
   };
   let round = tick();

@@ -1,0 +1,57 @@
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { cents, openTitles, saleText } from "./sales.ts";
+import { sentence } from "./story.ts";
+import { customers, type Customer, type Town } from "./town.ts";
+
+const total = <T>(list: readonly T[], amountOf: (one: T) => number | undefined): number =>
+  list.reduce((sum, one) => sum + cents(amountOf(one)), 0);
+
+const everybody = Object.keys(customers) as Customer[];
+const debtsOf = async (town: Town, name: Customer) => {
+  const { id } = customers[name];
+  const titles = await openTitles(town, { tipo: "rec", pessoaId: id });
+  const sales = await town.list<PedidoJson>("/pedidos/list", { "pessoa.id": id, situacao: "PENDENTE", tipo: "ped" });
+  return total(titles, ({ divida }) => divida) + total(sales, ({ divida }) => divida);
+};
+const lettersOf = async (town: Town, name: Customer) =>
+  total(
+    await town.list<{ saldo?: number }>("/cartas-credito/list", {
+      "pessoa.id": customers[name].id,
+      situacao: "ABERTA",
+    }),
+    ({ saldo }) => saldo,
+  );
+
+export const whatCustomersOwe = sentence(
+  "A customer's debts less his letters are the price of what he bought and keeps, less what he has paid",
+  async (town, compare) => {
+    for (const name of everybody)
+      compare(`${name} owes`, town.paper.owes(name), (await debtsOf(town, name)) - (await lettersOf(town, name)));
+  },
+);
+
+export const askedAsOwed = sentence("Everybody is asked for what he owes, wherever he is asked", (town, compare) => {
+  for (const { who, by, cents: asked, owed } of town.paper.asked) compare(`${who}, asked by ${by}`, owed, asked);
+});
+
+export const paidAsAsked = sentence(
+  "Whoever has paid what he was asked for owes nothing for it",
+  async (town, compare) => {
+    for (const sale of town.settled) {
+      const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${sale.id}`);
+      const titles = await openTitles(town, { tipo: "rec", origemId: sale.id });
+      compare(`open of ${saleText(town, sale)}`, 0, cents(pedido.divida) + total(titles, ({ divida }) => divida));
+    }
+  },
+);
+
+export const lettersArePaid = sentence(
+  "Letters hold what customers have paid for goods that came back, and nothing for what was never paid",
+  async (town, compare) => {
+    for (const name of everybody) {
+      const deals = [...town.sales.filter(({ customer }) => customer === name)];
+      const given = deals.reduce((sum, deal) => sum + Math.max(0, -town.paper.owes(name, deal)), 0);
+      compare(`letters of ${name}`, given, await lettersOf(town, name));
+    }
+  },
+);

@@ -1,0 +1,66 @@
+import type { FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
+import { reais } from "./paper.ts";
+import { cents, openTitles, placeOf } from "./sales.ts";
+import { NotNow, step } from "./story.ts";
+import { customers, staff, type Colleague, type Customer, type Seller, type Way } from "./town.ts";
+
+/** The customer pays all that the office finds under his name. */
+export const receiveDebts = step<{ customer: Customer; way: Way; by: Colleague }>({
+  weight: 5,
+  draw: (choice, town) => ({
+    customer: choice.one((Object.keys(customers) as Customer[]).filter((name) => town.paper.owes(name) > 0)),
+    way: choice.one(["cash", "pix"]),
+    by: "Ana",
+  }),
+  says: ({ customer, way }) =>
+    `${customer} comes to the office and pays all open debts, ${way === "cash" ? "in cash" : "by Pix"}.`,
+  take: async ({ customer, way, by }, town) => {
+    const titles = await openTitles(town, { tipo: "rec", pessoaId: customers[customer].id });
+    for (const { id, divida = 0 } of titles) {
+      await town.call(by, "POST", "/contas/add-pagamento", {
+        id,
+        tipo: "rec",
+        pagamento: { formaPagamentoId: way, valor: divida },
+      });
+      town.paper.pay(customer, placeOf(way, by), cents(divida));
+      town.tell(`${customer} pays ${reais(cents(divida))}.`);
+    }
+  },
+});
+
+/** What was bought during the month becomes one invoice. */
+export const monthlyInvoice = step<{ customer: Customer }>({
+  weight: 1,
+  draw: () => ({ customer: "Joana" }),
+  says: ({ customer }) => `Closing day: Ana invoices what ${customer} has bought on account.`,
+  take: async ({ customer }, town) => {
+    const { valor = 0 } = await town.call<FaturaResponseJson>(
+      "Ana",
+      "POST",
+      `/convenios-frota/${customers[customer].id}/fatura`,
+    );
+    town.tell(`The invoice asks for ${reais(cents(valor))}.`);
+    town.paper.ask(customer, "the monthly invoice", cents(valor), Math.max(0, town.paper.owes(customer)));
+  },
+});
+
+export const payCommissions = step<{ seller: Seller }>({
+  weight: 1,
+  draw: (choice, town) => ({
+    seller: choice.one((["Bruna", "Lia"] as const).filter((name) => town.paper.owes(name) < 0)),
+  }),
+  says: ({ seller }) => `Ana pays ${seller} her open commissions by Pix.`,
+  take: async ({ seller }, town) => {
+    const titles = await openTitles(town, { tipo: "pag", pessoaId: staff[seller].id });
+    if (!titles.length) throw new NotNow();
+    for (const { id, divida = 0 } of titles) {
+      await town.call("Ana", "POST", "/contas/add-pagamento", {
+        id,
+        tipo: "pag",
+        pagamento: { formaPagamentoId: "pix", valor: divida },
+      });
+      town.paper.pay("bank", seller, cents(divida));
+      town.tell(`She gets ${reais(cents(divida))}.`);
+    }
+  },
+});

@@ -1,0 +1,38 @@
+import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { cents } from "./sales.ts";
+import { sentence } from "./story.ts";
+
+export const accounts = sentence("Drawers, safe and bank hold what lies there on paper", async (town, compare) => {
+  const movements = await town.list<MovimentoCaixaJson>("/movimento-caixa/list", {});
+  const found = (isMeant: (movement: MovimentoCaixaJson) => boolean) =>
+    movements.filter(isMeant).reduce((sum, { valor }) => sum + cents(valor), 0);
+  compare(
+    "bank",
+    town.paper.lies("bank"),
+    found(({ caixa }) => caixa === "bank"),
+  );
+  compare(
+    "safe",
+    town.paper.lies("safe"),
+    found(({ caixa }) => caixa === "safe"),
+  );
+  const drawers = ["Ana", "Bruna", "Lia"].reduce((sum, name) => sum + town.paper.lies(`drawer ${name}`), 0);
+  const isCash = ({ caixa = "", tipoPagamento }: MovimentoCaixaJson) =>
+    !["bank", "safe"].includes(caixa) && tipoPagamento === "DINHEIRO";
+  compare("all drawers", drawers, found(isCash));
+});
+
+export const closingDifferences = sentence(
+  "The difference of a closing is what was counted less what lay in the drawer",
+  async (town, compare) => {
+    for (const { id, by, difference } of town.closings) {
+      const { fechamentoCaixa } = await town.call<{ fechamentoCaixa: FechamentoCaixaJson }>(
+        "Ana",
+        "GET",
+        `/fechamento-caixa/${id}`,
+      );
+      compare(`closing ${fechamentoCaixa.numero} of ${by}`, difference, cents(fechamentoCaixa.diferenca));
+    }
+  },
+);

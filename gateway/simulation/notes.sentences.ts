@@ -1,0 +1,89 @@
+import type { EnviaXmlsPeriodoResponseJson } from "#schema/nfe/service_pb.js";
+import type { ListInboxResponseJson } from "#schema/notification/notification_pb.js";
+import { readXmlFile } from "../modules/nfe/shared/xmlFiles.ts";
+import { cents } from "./sales.ts";
+import { reais } from "./paper.ts";
+import { sentence } from "./story.ts";
+import type { Town } from "./town.ts";
+
+interface Held {
+  /** "55" for NF-e, "65" for NFC-e. */
+  kind: string;
+  number: number;
+  total: number;
+  isValid: boolean;
+  isReturn: boolean;
+}
+
+/** The notes that the authority holds, as it reads them. */
+const heldNotes = ({ store }: Town): Held[] =>
+  store.live("gateway.SefazNote", "").map(({ key, cstat }) => {
+    const xml = readXmlFile(store, "", "authority", String(key));
+    const read = (name: string) => new RegExp(`<${name}>([^<]*)`).exec(xml)?.[1] ?? "";
+    return {
+      kind: read("mod"),
+      number: Number(read("nNF")),
+      total: cents(Number(read("vNF"))),
+      isValid: cstat === "100",
+      isReturn: read("finNFe") === "4",
+    };
+  });
+const totals = (all: readonly number[]) =>
+  all
+    .toSorted((a, b) => a - b)
+    .map(reais)
+    .join(", ") || "none";
+
+export const returnNotes = sentence(
+  "Goods that came back have one note, with price and taxes of that very line",
+  (town, compare) =>
+    compare(
+      "notes of returns",
+      totals(town.returnNotes),
+      totals(
+        heldNotes(town)
+          .filter(({ isReturn, isValid }) => isReturn && isValid)
+          .map(({ total }) => total),
+      ),
+    ),
+);
+
+/** What people have been told, such as about a note that nobody needs. */
+const noticesOf = async (town: Town): Promise<string> => {
+  const { notifications = [] } = await town.call<ListInboxResponseJson>("Ana", "POST", "/notifications/inbox", {
+    pageSize: 100,
+  });
+  return notifications.map(({ title, body }) => `${title} ${body}`).join("\n");
+};
+
+export const notesOfSales = sentence(
+  "One note bears the goods of a sale; where the authority holds another one, somebody was told",
+  async (town, compare) => {
+    const notices = await noticesOf(town);
+    const isNamed = (number: number) => new RegExp(`\\b${number}\\b`).test(notices);
+    const sold = heldNotes(town).filter(({ isReturn, isValid }) => isValid && !isReturn);
+    const wanted = [...town.notes.keys(), ...town.receipts.keys()];
+    const surplus = sold.length - wanted.length;
+    compare(
+      "notes that nobody was told of",
+      "none",
+      surplus <= sold.filter(({ number }) => isNamed(number)).length ? "none" : totals(sold.map(({ total }) => total)),
+    );
+  },
+);
+
+export const accountantsPackage = sentence(
+  "The accountant gets every note that the authority holds",
+  async (town, compare) => {
+    const held = heldNotes(town);
+    if (!held.length) return;
+    const sent = await town.call<EnviaXmlsPeriodoResponseJson>("Ana", "POST", "/nfe/envia-xmls-periodo", {
+      email: "contador@x.example",
+      dataInicial: "2026-12-01T03:00:00Z",
+      dataFinal: new Date().toISOString(),
+    });
+    const count = (kind: string) => held.filter((note) => note.kind === kind).length;
+    compare("NF-e", String(count("55")), String(sent.qtdeNfe ?? 0));
+    compare("NFC-e", String(count("65")), String(sent.qtdeNfce ?? 0));
+  },
+);

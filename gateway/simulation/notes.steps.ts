@@ -1,0 +1,62 @@
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { reais } from "./paper.ts";
+import { isClosed, saleText, taxesOf } from "./sales.ts";
+import { step } from "./story.ts";
+import { COMPANY, type Sale, type Town } from "./town.ts";
+
+const issue = async (town: Town, sale: Sale, tipo: "nfe" | "nfce"): Promise<string> => {
+  const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos/gera-nf", {
+    ids: [sale.id],
+    tipo,
+  });
+  return pedido[`${tipo}Id`]!;
+};
+const withNote = (town: Town) => town.sales.filter((sale) => town.notes.has(sale));
+
+export const issueNote = step<{ sale: Sale }>({
+  weight: 5,
+  draw: (choice, town) => ({
+    sale: choice.one(town.sales.filter((sale) => sale.customer !== "stranger" && !town.notes.has(sale))),
+  }),
+  says: ({ sale }, town) => `Ana issues the NF-e of ${saleText(town, sale)}.`,
+  take: async ({ sale }, town) => {
+    town.notes.set(sale, await issue(town, sale, "nfe"));
+    const taxes = taxesOf(sale.lines);
+    town.paper.owe(sale.customer, COMPANY, taxes, "taxes of the note", sale);
+    if (taxes) town.tell(`It adds ${reais(taxes)} of taxes.`);
+  },
+});
+
+export const cancelNote = step<{ sale: Sale }>({
+  weight: 1,
+  draw: (choice, town) => ({ sale: choice.one(withNote(town)) }),
+  says: ({ sale }, town) => `Ana cancels the NF-e of ${saleText(town, sale)}.`,
+  take: async ({ sale }, town) => {
+    await town.call("Ana", "POST", `/nfe/${town.notes.get(sale)}/cancelar`, {
+      motivoCancelamento: "Endereço errado na nota",
+    });
+    town.notes.delete(sale);
+    town.paper.owe(sale.customer, COMPANY, -taxesOf(sale.lines), "taxes of the cancelled note", sale);
+  },
+});
+
+/** The note for consumers, which the till prints by itself. */
+export const printReceipt = step<{ sale: Sale }>({
+  weight: 5,
+  draw: (choice, town) => ({
+    sale: choice.one(
+      town.sales.filter((sale) => isClosed(town, sale) && !town.notes.has(sale) && !town.receipts.has(sale)),
+    ),
+  }),
+  says: ({ sale }, town) => `The till prints the NFC-e of ${saleText(town, sale)}.`,
+  take: async ({ sale }, town) => {
+    town.receipts.set(sale, await issue(town, sale, "nfce"));
+  },
+});
+
+export const silence = step<object>({
+  weight: 1,
+  draw: () => ({}),
+  says: () => "The fiscal authority takes what it gets, but until the evening none of its answers arrives.",
+  take: async (_, town) => town.authorityIs("silent"),
+});

@@ -1,0 +1,190 @@
+/** Short stories that went wrong once. In each, every sentence must be true in the evening. */
+import { afterEach, expect, it } from "vitest";
+import * as cards from "./cards.steps.ts";
+import * as debts from "./debts.steps.ts";
+import * as drawer from "./drawer.steps.ts";
+import * as links from "./links.steps.ts";
+import * as notes from "./notes.steps.ts";
+import * as people from "./people.steps.ts";
+import * as returns from "./returns.steps.ts";
+import type { Line } from "./paper.ts";
+import { faultsOf, take as takeStep, tale, type Step } from "./story.ts";
+import * as till from "./till.steps.ts";
+import { openTown, type ProductId, type Sale, type Town } from "./town.ts";
+import * as trucks from "./trucks.steps.ts";
+
+let town: Town;
+afterEach(() => town.close());
+
+const take = <Facts>(one: Step<Facts>, facts: NoInfer<Facts>) => takeStep(town, one, facts);
+/** Sells goods as [product, how many, cents for one]. */
+const sell = async (
+  customer: Sale["customer"],
+  goods: [ProductId, number, number][],
+  { by = "Bruna", ...more }: Partial<Parameters<typeof till.sell.take>[0]> = {},
+): Promise<Sale> => {
+  const lines = goods.map(([product, quantity, price]): Line => ({ product, quantity, price }));
+  await take(till.sell, { by, customer, lines, ...more });
+  return town.sales.at(-1)!;
+};
+
+interface Story {
+  name: string;
+  beginning?: string;
+  play: () => Promise<void>;
+  /**
+   * The sentences that are not true yet. Whoever has mended the fault takes them away: the test fails as soon as one of them
+   * is true, or another one is not.
+   */
+  known?: string[];
+}
+
+const stories: Story[] = [
+  {
+    name: "goods of a monthly customer come back before the invoice",
+    known: ["askedAsOwed", "lettersArePaid"],
+    play: async () => {
+      const sale = await sell("Joana", [["vestido", 1, 58990]]);
+      await take(till.payAtTill, { sale, way: "monthly", by: "Bruna" });
+      await take(returns.takeBack, { sale, places: [0], by: "Bruna", as: "letter" });
+      await take(debts.monthlyInvoice, { customer: "Joana" });
+    },
+  },
+  {
+    name: "a note adds taxes before the payment",
+    known: ["askedAsOwed", "paidAsAsked"],
+    play: async () => {
+      const sale = await sell("Rita", [
+        ["pacote", 3, 4410],
+        ["queijo", 2.5, 3890],
+      ]);
+      await take(notes.issueNote, { sale });
+      await take(till.payAtTill, { sale, way: "pix", by: "Bruna" });
+    },
+  },
+  {
+    name: "a note with taxes is cancelled after the payment, and issued again",
+    known: ["accounts", "askedAsOwed", "paidAsAsked", "whatCustomersOwe"],
+    play: async () => {
+      const sale = await sell("Rita", [["pacote", 4, 4410]]);
+      await take(notes.issueNote, { sale });
+      await take(till.payAtTill, { sale, way: "pix", by: "Bruna" });
+      await take(debts.receiveDebts, { customer: "Rita", way: "pix", by: "Ana" });
+      await take(notes.cancelNote, { sale });
+      await take(notes.issueNote, { sale });
+    },
+  },
+  {
+    name: "one product was sold at two prices, and the cheaper one comes back",
+    known: ["returnNotes"],
+    play: async () => {
+      const sale = await sell("Rita", [
+        ["queijo", 6, 3890],
+        ["queijo", 4, 2500],
+      ]);
+      await take(till.payAtTill, { sale, way: "pix", by: "Bruna" });
+      await take(notes.issueNote, { sale });
+      await take(returns.takeBack, { sale, places: [1], by: "Bruna", as: "letter", withNote: true });
+    },
+  },
+  {
+    name: "a cashier enters a colleague's sale",
+    known: ["openCommissions", "sharesOfSales"],
+    play: async () => {
+      const sale = await sell("stranger", [["vestido", 1, 22491]]);
+      await take(till.chooseSeller, { sale, seller: "Lia", by: "Bruna" });
+      await take(till.payAtTill, { sale, way: "cash", by: "Bruna" });
+    },
+  },
+  {
+    name: "goods come back after their commission was paid",
+    known: ["openCommissions"],
+    play: async () => {
+      const first = await sell("Rita", [["vestido", 1, 18990]], { by: "Lia" });
+      await take(till.payAtTill, { sale: first, way: "cash", by: "Lia" });
+      const second = await sell("Rita", [["vestido", 1, 5990]], { by: "Lia" });
+      await take(till.payAtTill, { sale: second, way: "cash", by: "Lia" });
+      await take(debts.payCommissions, { seller: "Lia" });
+      await take(returns.takeBack, { sale: first, places: [0], by: "Lia", as: "cash" });
+      const third = await sell("Rita", [["vestido", 1, 7000]], { by: "Lia" });
+      await take(till.payAtTill, { sale: third, way: "cash", by: "Lia" });
+    },
+  },
+  {
+    name: "money stays in the drawer after a closing, and is counted again",
+    known: ["accounts", "closingDifferences"],
+    play: async () => {
+      const first = await sell("stranger", [["pote", 1, 4500]]);
+      await take(till.payAtTill, { sale: first, way: "cash", by: "Bruna" });
+      await take(drawer.closeTill, { by: "Bruna" });
+      await take(drawer.acceptTill, { by: "Bruna", to: "" });
+      await town.wait(24 * 60);
+      const second = await sell("stranger", [["pote", 1, 4500]]);
+      await take(till.payAtTill, { sale: second, way: "cash", by: "Bruna" });
+      await take(drawer.closeTill, { by: "Bruna" });
+      await take(drawer.acceptTill, { by: "Bruna", to: "bank" });
+    },
+  },
+  {
+    name: "a boleto that fell due on a Saturday is paid on Monday",
+    beginning: "2027-02-17T10:00",
+    known: ["accounts", "openCommissions", "whatCustomersOwe"],
+    play: async () => {
+      const sale = await sell("Otto", [["vestido", 1, 31000]]);
+      await take(links.chooseBoleto, { sale });
+      for (const day of [18, 19, 20, 21, 22]) await town.waitUntil(`2027-02-${day}T00:05`);
+      await town.waitUntil("2027-02-22T08:30");
+      await take(links.payBoleto, { sale });
+    },
+  },
+  {
+    name: "the answer on a consumer note is lost, and the till prints another one",
+    known: ["accountantsPackage", "notesOfSales"],
+    play: async () => {
+      const sale = await sell("stranger", [["pote", 1, 6000]]);
+      await take(till.payAtTill, { sale, way: "cash", by: "Bruna" });
+      await take(notes.silence, {});
+      await take(notes.printReceipt, { sale });
+      await town.wait(45);
+    },
+  },
+  {
+    name: "the customer confirms the receipt of the first part",
+    known: ["stillToDeliver"],
+    play: async () => {
+      const sale = await sell("Rita", [["pote", 10, 1001]], { isDelivered: true });
+      await take(till.payAtTill, { sale, way: "pix", by: "Bruna" });
+      await take(trucks.deliver, { sale, quantity: 6 });
+      await take(trucks.confirmReceipt, { sale });
+    },
+  },
+  {
+    name: "a card was begun and not paid before the next one",
+    beginning: "2026-12-30T10:00",
+    known: ["cardYears"],
+    play: async () => {
+      await take(cards.beginCard, { holder: "Otto" });
+      await take(cards.beginCard, { holder: "Otto" });
+      await take(cards.payCard, { card: town.cards[1]! });
+    },
+  },
+  {
+    name: "a seller raises her own rate",
+    known: ["openCommissions", "sharesOfSales"],
+    play: async () => {
+      const sale = await sell("Rita", [["vestido", 1, 100000]], { by: "Lia" });
+      await take(till.payAtTill, { sale, way: "pix", by: "Lia" });
+      await take(people.raiseOwnRate, { seller: "Lia", rate: 50, sale });
+    },
+  },
+];
+
+it.each(stories)("$name", async ({ beginning, play, known = [] }) => {
+  town = await openTown(beginning);
+  await play();
+  const faults = await faultsOf(town);
+  const wrong = [...new Set(faults.map(({ name }) => name))].toSorted();
+  const mended = known.filter((name) => !wrong.includes(name));
+  expect(mended, `These sentences are true now: take them out of "known"`).toEqual([]);
+  expect(wrong, tale(town, faults)).toEqual(known.toSorted());
+});

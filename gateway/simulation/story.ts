@@ -1,0 +1,75 @@
+/** What people do (steps), and what must be true in the evening (sentences). Both are found by the names of their files. */
+import { readdirSync } from "node:fs";
+import { reais } from "./paper.ts";
+import type { Town } from "./town.ts";
+
+/** Thrown where there is nothing to choose from: the step can't be taken now. */
+export class NotNow extends Error {}
+
+/** Draws people, goods and amounts for a step. */
+export interface Choice {
+  /** One of the list, by its place: "the second open sale" still means something when other steps are left out. */
+  one: <T>(list: readonly T[]) => T;
+  /** A whole number between both. */
+  number: (least: number, most: number) => number;
+}
+
+export interface Step<Facts = unknown> {
+  /** How often it is taken: 10 many times a day, 5 daily, 2 weekly, 1 monthly or less. */
+  weight: number;
+  /** Who does it with what: everything that `says` and `take` need. Throws `NotNow` if it can't be done. */
+  draw: (choice: Choice, town: Town) => Facts;
+  says: (facts: Facts, town: Town) => string;
+  /** Makes the calls, and writes down on paper what people did. */
+  take: (facts: Facts, town: Town) => Promise<void>;
+}
+export const step = <Facts>(one: Step<Facts>): Step<Facts> => one;
+
+/** Holds an answer of the system against the paper. Texts and amounts are compared as they are read. */
+type Compare = (about: string, expected: number | string, found: number | string) => void;
+
+export interface Sentence {
+  says: string;
+  check: (town: Town, compare: Compare) => void | Promise<void>;
+}
+export const sentence = (says: string, check: Sentence["check"]): Sentence => ({ says, check });
+
+export interface Fault {
+  /** The name of the sentence. */
+  name: string;
+  text: string;
+}
+
+/** All steps or sentences, by their names: whatever files of that kind export. */
+async function collect<T>(kind: "steps" | "sentences"): Promise<Map<string, T>> {
+  const all = new Map<string, T>();
+  for (const file of readdirSync(import.meta.dirname)
+    .filter((name) => name.endsWith(`.${kind}.ts`))
+    .toSorted())
+    for (const [name, one] of Object.entries((await import(`./${file}`)) as Record<string, T>)) all.set(name, one);
+  return all;
+}
+export const allSteps = () => collect<Step>("steps");
+export const allSentences = () => collect<Sentence>("sentences");
+
+export async function take<Facts>(town: Town, one: Step<Facts>, facts: Facts): Promise<void> {
+  town.story.push(one.says(facts, town));
+  await one.take(facts, town);
+}
+
+/** Asks whether every sentence is true, once all work that is due has been done. */
+export async function faultsOf(town: Town): Promise<Fault[]> {
+  await town.evening();
+  const faults: Fault[] = [];
+  for (const [name, { says, check }] of await allSentences())
+    await check(town, (about, expected, found) => {
+      if (expected === found) return;
+      const [right, wrong] = [expected, found].map((one) => (typeof one === "number" ? reais(one) : one));
+      faults.push({ name, text: `${says}.\n   ${about}: expected ${right}, found ${wrong}` });
+    });
+  return faults;
+}
+
+/** The story so far and what is not true, as text. */
+export const tale = (town: Town, faults: readonly Fault[]): string =>
+  [...town.story, ...faults.map(({ name, text }) => `✗ ${name}: ${text}`)].join("\n");

@@ -1,0 +1,336 @@
+/**
+ * A small company and its customers: who they are, what the shop sells, and how they reach the system. People make the same
+ * calls as pages do, in this process and without the network.
+ */
+import "../core/zone.ts";
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { newConfig } from "../../src/core/config/model.ts";
+import { createCompany, memberOf } from "../core/access/companies.ts";
+import { collect } from "../core/collect.ts";
+import { Context, type Caller } from "../core/context.ts";
+import { switchCounterpart } from "../core/counterparts.ts";
+import { Refusal } from "../core/errors.ts";
+import { noteCommit } from "../core/once.ts";
+import type { JsonObject } from "../core/protoJson.ts";
+import { forgetAll, prepareData, workOfMinute } from "../core/starting.ts";
+import { Store } from "../core/store.ts";
+import { seal } from "../core/vault.ts";
+import { defaultPipelines } from "../modules/orders/shared/defaultPipelines.ts";
+import { issue, pack } from "../modules/settings/shared/certificateSamples.ts";
+import { installCertificate } from "../modules/settings/shared/installedCertificate.ts";
+import { moveStock } from "../modules/stock/shared/moveStock.ts";
+import { setClock, stopClock } from "./clock.ts";
+import { Paper, type Deal, type Line } from "./paper.ts";
+
+const ORG = "loja";
+export const COMPANY = "company";
+
+/** A Monday. */
+const BEGINNING = "2027-02-01T08:00";
+/** Before all weeks that begin with a copy of the company. */
+const FOUNDED = "2026-12-01T08:00";
+
+const home = {
+  endCep: "30112010",
+  endEndereco: "Rua Pernambuco",
+  endNumero: "850",
+  endBairro: "Savassi",
+  endCidade: "Belo Horizonte",
+  endCidadeCodigo: "3106200",
+  endUf: "MG",
+};
+
+/** Who works here. Sellers earn a share of what they sell, in percent. */
+export const staff = {
+  Ana: { id: "ana", group: "admin", rate: 0 },
+  Bruna: { id: "bruna", group: "till", rate: 2 },
+  Lia: { id: "lia", group: "till", rate: 3 },
+} as const;
+export type Colleague = keyof typeof staff;
+export type Seller = "Bruna" | "Lia";
+
+export const customers = {
+  Rita: { id: "rita", cpfCnpj: "11444777000161" },
+  Joana: { id: "joana", cpfCnpj: "52998224725" },
+  Otto: { id: "otto", cpfCnpj: "12345678909" },
+} as const;
+export type Customer = keyof typeof customers;
+
+export interface Product {
+  name: string;
+  /** Cents. */
+  price: number;
+  unit: string;
+  /** Whether a note adds ICMS-ST to its price: 18 % of 140 % of it, less 18 % of it. */
+  substituted?: boolean;
+}
+export const products = {
+  pote: { name: "Pote", price: 1001, unit: "UN" },
+  pacote: { name: "Pacote", price: 4410, unit: "UN", substituted: true },
+  queijo: { name: "Queijo", price: 3890, unit: "KG" },
+  vestido: { name: "Vestido", price: 22491, unit: "UN" },
+} satisfies Record<string, Product>;
+export type ProductId = keyof typeof products;
+export const productIds = Object.keys(products) as ProductId[];
+const STOCK = 1000;
+
+/** Ways to pay, and where their money arrives. */
+export const ways = {
+  cash: { nome: "Dinheiro", tipoPagamento: "DINHEIRO" },
+  pix: { nome: "Pix", tipoPagamento: "PIX", caixaId: "bank", caixaNome: "Banco" },
+  credit: { nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true },
+  monthly: { nome: "Convênio", tipoPagamento: "CREDIARIO", lancarContasReceber: true },
+  letter: { nome: "Carta de crédito", tipoPagamento: "CARTA CREDITO" },
+  boleto: { nome: "Boleto", tipoPagamento: "BOLETO", disponivelCheckout: true, caixaId: "bank", caixaNome: "Banco" },
+} as const;
+export type Way = keyof typeof ways;
+
+/** What people of the standard group for the till may do, and what most companies add to it. */
+const tillRights = (context: Context) => {
+  const { sales, cashier } = Object.fromEntries(
+    ["sales", "cashier"].map((id) => [id, context.records(UserGroupSchema).get(id).permissions]),
+  );
+  return { ...sales, ...cashier };
+};
+
+function furnish(context: Context): void {
+  const create = <T>(records: { create: (record: T, id: string) => unknown }, all: Record<string, T>) => {
+    for (const [id, record] of Object.entries(all)) records.create(record, id);
+  };
+  installCertificate(context, pack([issue()]), "senha-a1");
+  create(context.records(TributacaoSchema), {
+    plain: { nome: "Simples", cfopSaida: "5102" },
+    substituted: {
+      nome: "Substituição",
+      cfopSaida: "5401",
+      icmsStMargemValorAdicional: 40,
+      icmsPorRegime: { SIMPLES: { cst: "202" } },
+    },
+  });
+  create(context.records(CaixaSchema), {
+    bank: { nome: "Banco", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" },
+    safe: { nome: "Cofre", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" },
+  });
+  create(context.records(PaymentMethodSchema), ways);
+  const address = {
+    id: "1",
+    zipCode: home.endCep,
+    address: home.endEndereco,
+    number: home.endNumero,
+    neighborhood: home.endBairro,
+    city: home.endCidade,
+    cityCode: home.endCidadeCodigo,
+    state: home.endUf,
+  };
+  const people = context.records(PersonSchema);
+  for (const [name, { id, cpfCnpj }] of Object.entries(customers))
+    people.create({ name, cpfCnpj, address: [address] }, id);
+  for (const [name, { id, rate }] of Object.entries(staff))
+    people.create(
+      { name, usuarioId: id, ...(rate && { tags: [{ value: "salesman" }], vendedor: { comissao: rate } }) },
+      id,
+    );
+  people.create({ name: "João" }, "joao");
+  context.records(ServicoSchema).create({ nome: "Plano anual", valorUnitario: 180 }, "plan");
+  create(
+    context.records(ProdutoSchema),
+    Object.fromEntries(
+      Object.entries<Product>(products).map(([id, { name, price, unit, substituted }]) => [
+        id,
+        {
+          nome: name,
+          un: unit,
+          valorUnitario: price / 100,
+          ncm: "04069020",
+          situacao: "ATIVO",
+          quantidadeEstoqueTotal: 0,
+          ...(substituted && { tributacaoId: "substituted" }),
+        },
+      ]),
+    ),
+  );
+  const monthly = { ativo: true, fechamento: 3, diaFechamento: 25, formaPagamentoId: "monthly" };
+  create(context.records(ConvenioSchema), { joana: { pessoaId: "joana", pessoaNome: "Joana", ...monthly } });
+  for (const pipeline of defaultPipelines) context.records(AcompanhamentoSchema).create(pipeline, pipeline.id);
+  const config = newConfig();
+  const nfceConfig = { csc: seal(context.store, "settings", "SEGREDO"), cscId: "1" };
+  context.records(ConfigSchema).create(
+    {
+      ...config,
+      nome: "Loja",
+      vendas: { ...config.vendas, caixaPorUsuario: true, geraComissaoProduto: true, geraComissaoServico: true },
+      dfe: { ...config.dfe, regimeTributario: "SIMPLES", tributacaoId: "plain", nfceConfig },
+    },
+    ORG,
+  );
+}
+
+let findRoute: typeof import("../core/routes.ts").findRoute;
+let model: string | undefined;
+
+/** Makes the company once in each process; every week begins with a copy of it. */
+async function makeModel(): Promise<string> {
+  await collect("rules");
+  ({ findRoute } = await import("../core/routes.ts"));
+  const folder = mkdtempSync(join(tmpdir(), "orbiva-town-"));
+  const store = new Store(folder, noteCommit);
+  const system = new Context(store);
+  const company = { name: "Loja", cpfCnpj: "12345678000195", ie: "0623079040081", simples: true, ...home };
+  createCompany(system, { id: ORG, ...company });
+  system.orgs.update(ORG, { ...system.orgs.get(ORG), ...company });
+  for (const [name, { id, group }] of Object.entries(staff)) {
+    const orgs = { [ORG]: { ...memberOf(ORG, "admin"), groupId: group } };
+    system.users.create({ name, email: `${id}@loja.example`, username: id, defaultOrgId: ORG, orgs }, id);
+  }
+  const context = new Context(store, { user: system.users.get("ana"), orgId: ORG });
+  context.records(UserGroupSchema).create({ name: "Loja", permissions: tillRights(context) }, "till");
+  furnish(context);
+  await prepareData(store);
+  moveStock(
+    context,
+    { origem: "MANUAL", origemId: "first" },
+    productIds.map((id) => ({ lineId: id, produtoId: id, quantidade: STOCK })),
+  );
+  store.close();
+  return folder;
+}
+
+export class Town {
+  readonly paper = new Paper();
+  readonly store: Store;
+  /** What happened, a sentence for each step. */
+  readonly story: string[] = [];
+  /** Sales, in the order in which they were made. */
+  readonly sales: Sale[] = [];
+  /** Sales that were paid, or whose customer got credit. */
+  readonly closed = new Set<Sale>();
+  /** Sales whose customers have paid what they were asked for. */
+  readonly settled = new Set<Sale>();
+
+  /** The notes that were issued for sales, by their ids. */
+  readonly notes = new Map<Sale, string>();
+  readonly receipts = new Map<Sale, string>();
+  /** Sales of which something came back, and what the notes of returns have to say. */
+  readonly returns = new Set<Sale>();
+  readonly returnNotes: number[] = [];
+  readonly closings: Closing[] = [];
+  /** Boletos that customers have in their hands, and what they ask for. */
+  readonly boletos = new Map<Sale, { id: string; asked: number }>();
+  readonly cards: Card[] = [];
+
+  constructor(store: Store) {
+    this.store = store;
+    for (const id of productIds) this.paper.carry("supplier", "shop", id, STOCK);
+  }
+
+  waitingClosing(by: Seller): Closing | undefined {
+    return this.closings.find((closing) => closing.by === by && !closing.isAccepted);
+  }
+
+  /** What the system answers to somebody; a refusal is thrown. `caller` changes who calls, such as a stranger. */
+  async call<T = JsonObject>(who: Colleague | "stranger", verb: string, path: string, body: object = {}): Promise<T> {
+    const caller: Caller =
+      who === "stranger" ? {} : { user: new Context(this.store).users.get(staff[who].id), orgId: ORG };
+    const context = new Context(this.store, caller);
+    const { route, parameters } = findRoute(verb, path)!;
+    if (!route.public) context.admit(route);
+    return (await route.run(body as JsonObject, parameters, context)) as T;
+  }
+
+  /** What a list of the office shows. */
+  async list<T>(path: string, match: Record<string, string>): Promise<T[]> {
+    const conditions = Object.entries(match).map(([fieldName, value]) => ({ fieldName, operator: "EQUALS", value }));
+    const answer = await this.call<Record<string, unknown>>("Ana", "POST", path, {
+      filter: { conditions, limit: 1000 },
+    });
+    return (Object.values(answer).find(Array.isArray) ?? []) as T[];
+  }
+
+  /** Whether the call was not refused. */
+  async tries(work: Promise<unknown>): Promise<boolean> {
+    try {
+      await work;
+      return true;
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      this.tell(`The system refuses: “${error.message}”`);
+      return false;
+    }
+  }
+
+  /** Adds to the last sentence of the story, such as what somebody was asked for. */
+  tell(sentence: string): void {
+    this.story.push(`   ${sentence}`);
+  }
+
+  /** Moves the clock, and does what is due by then. */
+  async waitUntil(moment: string | number): Promise<void> {
+    setClock(moment);
+    await workOfMinute(this.store);
+  }
+  async wait(minutes: number): Promise<void> {
+    await this.waitUntil(Date.now() + minutes * 60_000);
+  }
+
+  /** Everybody answers again, and all work that is due gets done. */
+  async evening(): Promise<void> {
+    this.authorityIs("ok");
+    for (let minute = 0; minute < 3; minute++) await this.wait(1);
+  }
+
+  authorityIs(mode: "ok" | "silent" | "down"): void {
+    switchCounterpart(this.store, "sefaz", { mode, seconds: 0 });
+  }
+
+  close(): void {
+    this.store.close();
+    rmSync(this.store.folder, { recursive: true });
+    forgetAll();
+    stopClock();
+  }
+}
+
+export interface Sale extends Deal {
+  /** Whether João brings the goods on his truck. */
+  isDelivered?: boolean;
+  customer: Customer | "stranger";
+  seller: Seller | "";
+  lines: Line[];
+}
+
+/** A till that was counted and closed. */
+interface Closing {
+  id: string;
+  by: Seller;
+  counted: number;
+  /** What was counted less what lay there. */
+  difference: number;
+  isAccepted: boolean;
+}
+
+/** A membership card, and until when it is valid; nothing before it was paid. */
+export interface Card extends Deal {
+  holder: Customer;
+  validUntil?: string;
+}
+
+export async function openTown(beginning = BEGINNING): Promise<Town> {
+  setClock(FOUNDED);
+  model ??= await makeModel();
+  setClock(beginning);
+  const folder = mkdtempSync(join(tmpdir(), "orbiva-week-"));
+  cpSync(model, folder, { recursive: true });
+  return new Town(new Store(folder, noteCommit));
+}

@@ -1,0 +1,46 @@
+import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
+import { linesText, readSale, saleText } from "./sales.ts";
+import { step } from "./story.ts";
+import type { Sale, Town } from "./town.ts";
+
+/** How many pieces of the first line are still to be delivered. */
+export const toDeliver = (town: Town, sale: Sale): number =>
+  sale.lines[0]!.quantity - town.paper.carried("truck", sale.customer, sale);
+
+/** Loads goods of a sale, drives and hands them over. */
+export const deliver = step<{ sale: Sale; quantity: number }>({
+  weight: 5,
+  draw: (choice, town) => {
+    const sale = choice.one(town.sales.filter((one) => one.isDelivered && toDeliver(town, one) > 0));
+    return { sale, quantity: choice.number(1, toDeliver(town, sale)) };
+  },
+  says: ({ sale, quantity }, town) =>
+    `João takes ${linesText([{ ...sale.lines[0]!, quantity }])} of ${saleText(town, sale)} on his truck and delivers them to ${sale.customer}.`,
+  take: async ({ sale, quantity }, town) => {
+    const { shipment } = await town.call<{ shipment: ShipmentJson }>("Ana", "POST", "/shipments", {
+      shipment: { driverPersonId: "joao" },
+    });
+    const { produtos = [] } = await readSale(town, sale);
+    const { product } = sale.lines[0]!;
+    const path = `/shipments/${shipment.id}`;
+    await town.call("Ana", "POST", `${path}/orders`, {
+      items: [{ orderId: sale.id, orderItemId: produtos[0]!.id, quantity }],
+    });
+    await town.call("Ana", "POST", `${path}/check`);
+    await town.call("Ana", "POST", `${path}/start`);
+    town.paper.carry("shop", "truck", product, quantity, sale);
+    const words = { recipientName: sale.customer };
+    await town.call("Ana", "POST", `${path}/delivery`, { orderId: sale.id, newStatus: "DELIVERED", ...words });
+    town.paper.carry("truck", sale.customer, product, quantity, sale);
+    await town.call("Ana", "POST", `${path}/complete`);
+  },
+});
+
+export const confirmReceipt = step<{ sale: Sale }>({
+  weight: 2,
+  draw: (choice, town) => ({
+    sale: choice.one(town.sales.filter((one) => one.isDelivered && town.paper.carried("truck", one.customer, one) > 0)),
+  }),
+  says: ({ sale }, town) => `${sale.customer} confirms the receipt of ${saleText(town, sale)}.`,
+  take: async ({ sale }, town) => void (await town.call("Ana", "POST", `/pedidos/${sale.id}/confirma-recebimento`)),
+});
