@@ -26,6 +26,7 @@ import {
   isEffective,
   paidCents,
   paidCharges,
+  payableCents,
   sellersDiscount,
   settleOrder,
 } from "../../../../src/modules/orders/shared/totals.ts";
@@ -226,7 +227,7 @@ export const lessThanPaid = (total: number, paid: number): Refusal =>
  * has paid back.
  */
 function checkOverpaid(order: PedidoJson, before: PedidoJson | undefined): void {
-  const [paid, total] = [paidCents(order) - paidCharges(order), toCents(order.valorTotal)];
+  const [paid, total] = [paidCents(order) - paidCharges(order), payableCents(order)];
   if (paid <= total) return;
   const known = new Set(before?.pagamentos?.filter(isEffective).map(({ id }) => id));
   const payments = (order.pagamentos ?? []).filter(isEffective);

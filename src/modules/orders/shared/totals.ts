@@ -114,6 +114,10 @@ export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJso
 export const grossCents = ({ valorSubtotal, acrescimoValor, valorFrete, contract }: PedidoJson): Cents =>
   toCents(valorSubtotal) + toCents(acrescimoValor) + toCents(valorFrete) + toCents(contract?.proporcional);
 
+/** What the customer has to pay for the document, without fine and interest: its total, with what notes and returns change in it. */
+export const payableCents = ({ valorTotal, valorNotas, valorAbatido }: PedidoJson): Cents =>
+  toCents(valorTotal) + toCents(valorNotas) - toCents(valorAbatido);
+
 export const paidCents = ({ pagamentos = [] }: PedidoJson): Cents =>
   pagamentos.filter(isEffective).reduce((sum, payment) => sum + toCents(payment.valorPago), 0);
 
@@ -129,7 +133,7 @@ const enteredIn = ({ pagamentos = [] }: PedidoJson) => pagamentos.filter(({ situ
 export function openCents(order: PedidoJson, { withEntered = false } = {}): Cents {
   const entered = withEntered ? enteredIn(order) : [];
   const waiting = entered.reduce((sum, payment) => sum + toCents(payment.valorPago), 0) - chargesIn(entered);
-  return Math.max(0, toCents(order.valorTotal) - paidCents(order) + paidCharges(order) - waiting);
+  return Math.max(0, payableCents(order) - paidCents(order) + paidCharges(order) - waiting);
 }
 
 /** Fine and interest that are still to be paid. */
@@ -145,7 +149,7 @@ export function owedCents(order: PedidoJson, options: { withEntered?: boolean } 
 
 /** Handed over in cash beyond what was owed, and given back. */
 export const changeCents = (order: PedidoJson): Cents =>
-  Math.max(0, paidCents(order) - paidCharges(order) - toCents(order.valorTotal));
+  Math.max(0, paidCents(order) - paidCharges(order) - payableCents(order));
 
 export const isCash = (payment: PedidoPagamentoJson): boolean =>
   givesChange(payment.tipoPagamento) && isEffective(payment);
@@ -176,10 +180,10 @@ export function changeText(order: PedidoJson): string {
   return [...(reais ? [formataDinheiro(fromCents(reais))] : []), ...texts].join(" e ");
 }
 
-/** Closed as soon as what was sold is paid for; an empty document never is. */
+/** Closed as soon as what it asks for is paid; an empty document never is. */
 export const isCovered = (order: PedidoJson): boolean =>
   Boolean(order.produtos?.length || order.servicos?.length) &&
-  paidCents(order) - paidCharges(order) >= toCents(order.valorTotal);
+  paidCents(order) - paidCharges(order) >= payableCents(order);
 
 /** The part of the whole discount that the seller gave: those that came with payment methods are not his. */
 export function sellersDiscount(order: PedidoJson): Cents {
