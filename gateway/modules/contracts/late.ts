@@ -5,7 +5,7 @@ import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
-import { isEffective, owedCents, paidCharges } from "../../../src/modules/orders/shared/totals.ts";
+import { isEffective, owedCents, paidCharges, payableCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
@@ -30,7 +30,7 @@ function ratesOf(context: Context, cycle: PedidoJson) {
 
 /** Fine and interest owed for a cycle on a day, in addition to its amount. */
 export function lateChargesOf(context: Context, order: PedidoJson, day: Day = today()): Cents {
-  const { tipo, situacao, origem, contract = {}, valorTotal, pagamentos = [] } = order;
+  const { tipo, situacao, origem, contract = {}, pagamentos = [] } = order;
   // A contract made in the portal begins with its first payment, which is therefore never late.
   const isUnbegun = origem === "portal" && !contract.renewalNumber;
   if (tipo !== CONTRACT || situacao !== "PENDENTE" || !contract.dueDate || dayOf(contract.dueDate) >= day) return 0;
@@ -42,7 +42,7 @@ export function lateChargesOf(context: Context, order: PedidoJson, day: Day = to
     valor: fromCents(toCents(valorPago) - toCents(encargosValor)),
   }));
   const { fine, interest } = debtOn(
-    { valor: valorTotal, vencimento: contract.dueDate, ...rates, pagamentos: paid },
+    { valor: fromCents(payableCents(order)), vencimento: contract.dueDate, ...rates, pagamentos: paid },
     day,
   );
   return Math.max(0, fine + interest - paidCharges(order));

@@ -285,8 +285,14 @@ rule(PedidoToolsService.method.salesAttribution, (request, context) => {
   });
   for (const order of sales) {
     add(byDay, dayOf(order.dataHoraFechamento!), order.valorTotal);
-    for (const payment of (order.pagamentos ?? []).filter(isEffective))
-      add(byType, payment.tipoPagamento ?? "", fromCents(keptCents(order, payment)));
+    // What was sold, and not the money: with taxes of a note or a late fee more was paid.
+    const payments = (order.pagamentos ?? []).filter(isEffective);
+    const parts = share(
+      toCents(order.valorTotal),
+      payments.map((payment) => fromCents(keptCents(order, payment))),
+    );
+    for (const [index, { tipoPagamento = "" }] of payments.entries())
+      add(byType, tipoPagamento, fromCents(parts[index]!));
   }
   const campaigns = new Set(utmCampaigns.map(fold));
   const takeOff = (map: typeof byType, key: string, cents: Cents) => {

@@ -97,6 +97,7 @@ const totals: Block = {
     amount("Frete", "valorFrete"),
     amount("Proporcional aos dias", "proporcional"),
     { ...amount("Total", "valorTotal", true), when: undefined },
+    amount("Impostos da nota", "valorNotas"),
   ],
 };
 
@@ -307,6 +308,7 @@ const roll: ReportDefinition["template"] = {
     rollAmount("Frete", "valorFrete"),
     rollAmount("Proporcional aos dias", "proporcional"),
     rollAmount("TOTAL", "valorTotal", true),
+    rollAmount("Impostos da nota", "valorNotas"),
     { when: "recebimentos", line: "dashed" },
     {
       each: "recebimentos",

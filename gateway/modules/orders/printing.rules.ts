@@ -123,8 +123,8 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     descontoTotal: order.descontoValor,
     proporcional: order.contract?.proporcional,
     recebimentos: received,
-    // The remaining debt is shown only after a down payment.
-    faltaPagar: received.length ? order.divida : undefined,
+    // The remaining debt is shown only where it isn't the total.
+    faltaPagar: received.length || order.valorNotas ? order.divida : undefined,
     entregaPrometida: order.dataHoraEntrega ? undefined : order.previsaoEntrega,
     prazoCombinado: order.dataHoraEntrega ? undefined : order.previsaoEntregaDescricao,
     entregaHora: hourOf(order.previsaoEntrega),

@@ -179,6 +179,8 @@ function publicOrder(
       "descontoValor",
       "valorTotal",
       "valorTotalPago",
+      "valorNotas",
+      "valorAbatido",
       "cupomCodigo",
       "revisao",
     ]),

@@ -5,7 +5,7 @@ import { formataDinheiro } from "@/core/format/numbers";
 import { dayOf, dayText, today } from "@/core/money/days";
 import { addDays, daysBetween, type Day } from "@/core/money/dueDates";
 import { fromCents } from "@/core/money/money";
-import { paidCharges } from "@/modules/orders/shared/totals";
+import { openCents } from "@/modules/orders/shared/totals";
 import { dayCount, paidOn } from "./shared/contractRules";
 import { isFreeCycle } from "./shared/cycles";
 
@@ -91,9 +91,7 @@ function paidLines(order: PedidoJson, { dueDate }: ContractJson, end: Day | unde
 const isLate = ({ dueDate }: ContractJson): boolean => Boolean(dueDate) && dayOf(dueDate!) < today();
 
 function openLines(order: PedidoJson, contract: ContractJson, hasUsualCharges: boolean): CycleLine[] {
-  const { valorTotal = 0, valorTotalPago = 0 } = order;
-  const left = Math.max(0, Number(valorTotal) - Number(valorTotalPago) + fromCents(paidCharges(order)));
-  const amount = { rotulo: "Valor", valor: formataDinheiro(left) };
+  const amount = { rotulo: "Valor", valor: formataDinheiro(fromCents(openCents(order))) };
   if (!contract.dueDate) return [amount];
   const [due, now] = [dayOf(contract.dueDate), today()];
   if (!isLate(contract)) {

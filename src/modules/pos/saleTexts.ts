@@ -15,8 +15,8 @@ export const piecesText = (items: readonly PedidoProdutoJson[]): string =>
     "itens",
   );
 
-/** What the customer has to pay by now: the total, or what is left of it. */
-export function dueOf({ situacao, valorTotalPago, divida, valorTotal }: PedidoJson) {
-  const isRest = Boolean(valorTotalPago) && (!situacao || situacao === "PENDENTE");
-  return { isRest, valor: isRest ? divida : valorTotal };
+/** What the customer has to pay by now: the total with the taxes of its note, or what is left of it. */
+export function dueOf({ id, situacao, valorTotalPago, divida, valorTotal }: PedidoJson) {
+  const isOpen = !situacao || situacao === "PENDENTE";
+  return { isRest: isOpen && Boolean(valorTotalPago), valor: id && isOpen ? divida : valorTotal };
 }

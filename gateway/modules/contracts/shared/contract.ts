@@ -15,7 +15,7 @@ import { centsOf, cyclesFrom, type Cycle } from "../../../../src/modules/contrac
 import { isProduct } from "../../../../src/modules/contracts/shared/rising.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { sentNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
-import { isCovered, isEffective, paidCents, paidCharges } from "../../../../src/modules/orders/shared/totals.ts";
+import { isCovered, isEffective, paidCents, paidOfTotal } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { readMessage } from "../../../core/protoJson.ts";
@@ -187,7 +187,7 @@ export function followDocument(context: Context, order: PedidoJson, before: Pedi
 export function demandPaid({ cycles, orders }: Pick<Contract, "cycles" | "orders">): void {
   for (const { orderId, state, left, total } of cycles) {
     const order = state === "open" && left < 0 ? orders.find(({ id }) => id === orderId) : undefined;
-    const paid = order ? paidCents(order) - paidCharges(order) : 0;
+    const paid = order ? paidOfTotal(order) : 0;
     if (!paid || total > paid) continue;
     throw lessThanPaid(Math.max(0, total + left), paid);
   }

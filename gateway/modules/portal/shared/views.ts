@@ -106,6 +106,7 @@ export function orderView(context: Context, order: PedidoJson): PortalOrderJson 
     vendedor,
     valorTotal,
     valorTotalPago,
+    valorNotas,
     divida,
     pagamentos = [],
   } = order;
@@ -122,6 +123,7 @@ export function orderView(context: Context, order: PedidoJson): PortalOrderJson 
     valor: valorTotal,
     valorTotal,
     valorPago: valorTotalPago,
+    valorNotas,
     divida,
     items: itemsOf(order),
     pagamentos: pagamentos

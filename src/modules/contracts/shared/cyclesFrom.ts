@@ -13,7 +13,7 @@ import { dayOf } from "../../../core/money/days.ts";
 import { addDays, addMonths, daysBetween, type Day } from "../../../core/money/dueDates.ts";
 import { toCents, type Cents } from "../../../core/money/money.ts";
 import { sentNotesOn } from "../../orders/shared/notes.ts";
-import { isEffective, paidCents, paidCharges, settleProduct, settleService } from "../../orders/shared/totals.ts";
+import { isEffective, paidOfTotal, settleProduct, settleService } from "../../orders/shared/totals.ts";
 import { isProduct, partsOf, risen, type Line } from "./rising.ts";
 
 export type { Line } from "./rising.ts";
@@ -232,9 +232,6 @@ const givenCents = ({ pagamentos = [] }: PedidoJson): Cents =>
 const lastingCents = (order: PedidoJson): Cents =>
   order.contract?.adjustmentsThisCycleOnly ? toCents(order.valorFrete) : typedCents(order) + givenCents(order);
 
-/** What was paid of the cycle itself, without fine and interest. */
-const paidOf = (order: PedidoJson): Cents => paidCents(order) - paidCharges(order);
-
 /**
  * The cycles that have a document, and those to come as far as they begin until that day, with one more. A cycle that was
  * cancelled together with its contract is none.
@@ -275,7 +272,7 @@ export function cyclesFrom(facts: ContractFactsJson, orders: readonly PedidoJson
       state === "cancelled" ? 0 : Math.max(0, worth + (order ? onceCents(order) + typedCents(order) : lasting));
     const isFree = Boolean(contract?.courtesy);
     const owed = (isFree ? 0 : own) + left;
-    const openTotal = isFree ? own : Math.max(0, owed, order ? paidOf(order) : 0);
+    const openTotal = isFree ? own : Math.max(0, owed, order ? paidOfTotal(order) : 0);
     const total = state === "cancelled" ? 0 : state === "stands" ? toCents(order!.valorTotal) : openTotal;
     left = isFree || state === "cancelled" ? owed : owed - total;
     // A merged order is settled in the contract into which this one was merged.

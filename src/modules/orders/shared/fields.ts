@@ -69,6 +69,7 @@ export const documentFields = {
   acrescimoFixo: { caption: "Acréscimo em reais", type: "boolean" },
   comissaoValor: { caption: "Comissão", type: "currency" },
   valorTotal: { caption: "Total", type: "currency" },
+  valorNotas: { caption: "Impostos da nota", type: "currency" },
   valorTotalPago: { caption: "Total Pago", type: "currency" },
   divida: { caption: "Falta pagar", type: "currency" },
   nfceNumero: { caption: "Nº da NFC-e", type: "number" },

@@ -118,6 +118,10 @@ export const grossCents = ({ valorSubtotal, acrescimoValor, valorFrete, contract
 export const payableCents = ({ valorTotal, valorNotas, valorAbatido }: PedidoJson): Cents =>
   toCents(valorTotal) + toCents(valorNotas) - toCents(valorAbatido);
 
+/** What comes on top of the total: what notes and returns change, and fine and interest, due or paid. */
+export const besidesTotal = (order: PedidoJson): Cents =>
+  payableCents(order) - toCents(order.valorTotal) + openCharges(order) + paidCharges(order);
+
 export const paidCents = ({ pagamentos = [] }: PedidoJson): Cents =>
   pagamentos.filter(isEffective).reduce((sum, payment) => sum + toCents(payment.valorPago), 0);
 
@@ -126,6 +130,10 @@ const chargesIn = (payments: readonly PedidoPagamentoJson[]): Cents =>
 
 /** Fine and interest that came in with payments. They pay nothing of what was sold. */
 export const paidCharges = ({ pagamentos = [] }: PedidoJson): Cents => chargesIn(pagamentos.filter(isEffective));
+
+/** What was paid of the total itself, without what notes and returns have changed. */
+export const paidOfTotal = (order: PedidoJson): Cents =>
+  paidCents(order) && paidCents(order) - paidCharges(order) + toCents(order.valorTotal) - payableCents(order);
 
 const enteredIn = ({ pagamentos = [] }: PedidoJson) => pagamentos.filter(({ situacao }) => situacao === "LANCADO");
 

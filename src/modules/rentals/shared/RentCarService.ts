@@ -12,12 +12,12 @@ import type { ChargeJson, ExtraJson } from "#schema/rentcarmodel/rentcarmodel_pb
 import { keptBound } from "@/core/format/dates";
 import { type BadgeKind, escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { $style } from "@/core/kit/statusColors";
-import { toCents } from "@/core/money/money";
 import type { FindFilter, GridColumn, ListParams } from "@/core/services/BaseService";
 import { errorRecord, logged } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { useAppStore } from "@/core/stores/app";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
+import { openCents } from "@/modules/orders/shared/totals";
 import { chargeTypeOptions } from "./charges";
 import { licenceOf } from "./renter";
 import { carOf, noCar } from "./vehicle";
@@ -174,7 +174,7 @@ export class RentCarService extends PedidoService {
       return `<span class="rental-renter"><span>${escapeHtml(row.pessoa?.nome)}</span>${phone}</span>`;
     }
     if (column !== "valorTotal" && column !== "valorTotalPago") return undefined;
-    return { color: toCents(row.valorTotal) > toCents(row.valorTotalPago) ? $style.colorRed : $style.colorGreen };
+    return { color: openCents(row) ? $style.colorRed : $style.colorGreen };
   };
 
   // --- The open rental

@@ -126,6 +126,7 @@ export default {
   "Informe um CPF (11 dígitos) ou CNPJ (14 dígitos)": "Enter a CPF (11 digits) or a CNPJ (14 digits)",
   "Informe um e-mail válido": "Enter a valid e-mail",
   Início: "Home",
+  "Impostos da nota": "Taxes of the fiscal note",
   "Ir para a loja": "Go to the store",
   "Ir para a página do banco": "Go to the bank's page",
   "Ir para o carrinho": "Go to the cart",
