@@ -127,8 +127,8 @@ export interface ColumnLayout extends ColumnFormat {
   takesRest: boolean;
 }
 
-/** Width for most names. Other columns are pushed out of view before a name column gets narrower. */
-const NAME_WIDTH = 220;
+/** Width for most names. */
+export const NAME_WIDTH = 220;
 
 /** Widths and alignment of the columns. */
 export function columnLayouts(columns: readonly GridColumn[], isNarrow: boolean): ColumnLayout[] {
@@ -149,7 +149,7 @@ export function columnLayouts(columns: readonly GridColumn[], isNarrow: boolean)
       minWidth:
         column.minWidth ??
         (width
-          ? Math.min(width, column === widest ? NAME_WIDTH : Math.max(80, wordWidth(column)))
+          ? Math.min(width, isNarrow && column === widest ? NAME_WIDTH : Math.max(80, wordWidth(column)))
           : Math.max(isNarrow ? 140 : 80, wordWidth(column))),
       takesRest: !width || column === widest,
     };

@@ -4,6 +4,7 @@ import { columnLayouts, columnTitle, ROW_ACTIONS } from "./columns";
 import { holdEvents } from "./heldEvents";
 import { cellValue, shownText } from "./rows";
 import type { GridColumn } from "./types";
+import { columnWidths, neededWidths } from "./widths";
 
 interface FirstRowsOptions<Row extends object> {
   columns: readonly GridColumn[];
@@ -31,6 +32,8 @@ function roomAround(list: string) {
 }
 
 const CHECK_BOXES = "ag-Grid-SelectionColumn";
+/** Width of that column. */
+const CHECK_BOX = 50;
 const create = (className: string, role: string, ...children: Node[]) => {
   const element = document.createElement("div");
   element.className = className;
@@ -45,12 +48,13 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
   const layouts = columnLayouts(options.columns, options.isNarrow).filter(({ column }) => column.visible !== false);
 
   const cells: GridCell[] = [];
-  const place = (cell: HTMLElement, { name, side, width: fixed, minWidth, takesRest }: (typeof layouts)[number]) => {
+  let needed: Map<string, number> | undefined;
+  const place = (cell: HTMLElement, layout: (typeof layouts)[number]) => {
+    const { name, side, width: fixed, minWidth, takesRest } = layout;
     cell.dataset.col = name;
     cell.classList.add(`is-${side}`);
     cell.style.minWidth = `${minWidth}px`;
-    if (takesRest) cell.classList.add("is-elastic");
-    else cell.style.flex = `0 0 ${fixed}px`;
+    cell.style.flex = `var(--column-${layouts.indexOf(layout)}, ${takesRest ? "1 1 0" : `0 0 ${fixed}px`})`;
     if (name === ROW_ACTIONS) cell.classList.add("is-pinned");
     return cell;
   };
@@ -122,18 +126,14 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
     around.keep(innerHeight - room);
     // Draw more rows if the list had less room last time, for instance in a window.
     fill(room);
-    if (!options.restWidth) return;
-    const taken = layouts.reduce(
-      (sum, { width = 0, takesRest }) => sum + (takesRest ? 0 : width),
-      options.hasCheckBoxes ? 50 : 0,
-    );
-    const elastic = layouts.filter(({ takesRest }) => takesRest);
-    if (layer.clientWidth - taken <= elastic.length * options.restWidth) return;
-    layer.style.setProperty("--enough", `0 0 ${options.restWidth}px`);
-    const isCut = [...body.querySelectorAll(".is-elastic :is(.f-cell, .f-ends__start)")].some(
-      (cell) => cell.scrollWidth > cell.clientWidth,
-    );
-    if (isCut) layer.style.removeProperty("--enough");
+    if (options.isNarrow) return;
+    needed = neededWidths(body, ".f-first__cell", (cell) => cell.dataset.col!);
+    const beside = options.hasCheckBoxes ? CHECK_BOX : 0;
+    const widths = columnWidths(layouts, { room: layer.clientWidth - beside, needed, restWidth: options.restWidth });
+    for (const [index, { name }] of layouts.entries()) {
+      const { width, isElastic } = widths.get(name)!;
+      layer.style.setProperty(`--column-${index}`, isElastic ? `${width} 1 0` : `0 0 ${width}px`);
+    }
   });
   measure.observe(layer);
 
@@ -144,6 +144,10 @@ export function drawFirstRows<Row extends object>(frame: HTMLElement, options: F
   };
   return {
     painted: afterPaint(),
+    /** What the texts of each column take, once they were measured. */
+    get needed() {
+      return needed;
+    },
     /** Called when the grid's own rows are drawn. */
     leave: () => events.afterClick(() => void events.repeat(giveWay)),
   };

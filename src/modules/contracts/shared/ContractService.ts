@@ -123,7 +123,6 @@ function contractColumns(): GridColumn[] {
       name: "contractStatus",
       caption: "Contrato",
       width: 246,
-      minWidth: 246,
       allowSorting: false,
       ...drawn(contractBadge),
     },
