@@ -6,6 +6,7 @@ import { sanitizeHtml } from "@/core/format/html";
 
 export interface ChartData {
   labels?: string[];
+  /** `backgroundColor`: any colour, or the name of one of the theme, such as "--danger". */
   datasets?: { label?: string; data: number[]; backgroundColor?: string; type?: "bar" | "line" }[];
   /** Stacks the bars of a label. */
   stacked?: boolean;
@@ -14,6 +15,8 @@ export interface ChartData {
   /** Markup for the bars of a label, in place of the usual list; nothing: no tooltip. All text in it is escaped. */
   tooltip?: (index: number) => string | undefined;
 }
+
+const countFormat = new Intl.NumberFormat("pt-BR");
 
 use([BarChart, LineChart, GridComponent, LegendComponent, TitleComponent, TooltipComponent, CanvasRenderer]);
 
@@ -34,17 +37,24 @@ export function createBarChart(element: HTMLElement, title: string) {
         trigger: "axis",
         confine: true,
         formatter: tooltip && ((bars: { dataIndex: number }[]) => sanitizeHtml(tooltip(bars[0]?.dataIndex ?? 0) ?? "")),
-        valueFormatter: format && ((value: unknown) => format(Number(value ?? 0))),
+        valueFormatter: (value: unknown) => (format ?? countFormat.format)(Number(value ?? 0)),
       },
       grid: { top: title ? 72 : 44, left: 8, right: 8, bottom: 8, containLabel: true },
       xAxis: { type: "category", data: labels, axisLabel: text, axisLine: line },
-      yAxis: { type: "value", min: 0, axisLabel: { ...text, formatter: format }, splitLine: line },
+      yAxis: {
+        type: "value",
+        min: 0,
+        // Without a format they are counts: there is no half of a document.
+        minInterval: format ? undefined : 1,
+        axisLabel: { ...text, formatter: format ?? countFormat.format },
+        splitLine: line,
+      },
       series: datasets.map(({ label, data, backgroundColor, type = "bar" }) => ({
         type,
         stack: stacked && type === "bar" ? "bars" : undefined,
         name: label,
         data,
-        itemStyle: { color: backgroundColor },
+        itemStyle: { color: backgroundColor?.startsWith("--") ? color(backgroundColor) : backgroundColor },
       })),
     };
   }

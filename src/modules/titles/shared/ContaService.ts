@@ -205,7 +205,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
       findGridColumns: gridColumns(titleFields, {
         numero: { caption: "Nº", width: 64, minWidth: 64, alignment: "left" },
         vencimento: { width: 108 },
-        situacaoDias: { caption: "Prazo", width: 158, allowSorting: false },
+        situacaoDias: { caption: "Prazo", width: 158, allowSorting: false, onCard: true },
         descricao: { width: "*", minWidth: 280, openRecordLink: true },
         parcela: { width: 74, onCard: true },
         valor: { width: 108 },

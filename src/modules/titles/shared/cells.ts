@@ -36,13 +36,14 @@ function descriptionCell(title: ContasJson): string {
     pessoaReferenciaNome && faint(`| ${pessoaReferenciaNome}`),
     pessoaCpfCnpj && faint(`· ${formatDocument(pessoaCpfCnpj)}`),
   ].filter(Boolean);
-  return [
+  const text = [
     isRecurring(title)
       ? `<i class="ri-loop-left-line title-cell__fixed" title="${escapeHtml(hint)}" role="img" aria-label="${escapeHtml(hint)}"></i> `
       : "",
     descricao ? recordLinkHtml(descricao, id, "open-conta") : "",
     person.length ? ` <small class="title-cell__person">${person.join(" ")}</small>` : "",
   ].join("");
+  return text && `<span class="title-cell">${text}</span>`;
 }
 
 function debtCell({ divida = 0, totalPago = 0, tipoMoeda }: ContasJson): string | object {
