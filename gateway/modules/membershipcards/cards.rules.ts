@@ -1,35 +1,32 @@
 /** Membership cards as sales documents: their numbers, validity and renewal. */
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import { PedidoSchema, type PedidoFileJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import {
   CARD,
+  cardPeriod,
   cycleOf,
+  daysOf,
   isPaid,
-  isSpent,
+  lastPaid,
   nextPeriod,
   PHOTO_FOLDER,
+  photoOf,
 } from "../../../src/modules/membershipcards/shared/cards.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { firstIdOf, withoutNext } from "../contracts/shared/cycles.ts";
-import { renewBy } from "../contracts/shared/renewal.ts";
+import { renewAlso } from "../contracts/shared/renewal.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, demandRight, orders } from "../orders/shared/orders.ts";
 import { isOtherCustomer } from "../people/shared/otherCustomer.ts";
-import { lastCardOf, renewCard } from "./shared/cards.ts";
+import { cardsOf, otherCards, passPhoto, renewCard } from "./shared/cards.ts";
 
 /** Members of a card that users can change; all others follow from its cycles. */
-const typed = [
-  "number",
-  "recurrenceType",
-  "recurrenceIncrement",
-  "recurrenceDueDate",
-  "dueDate",
-] as const satisfies (keyof ContractJson)[];
+const typed = ["number", "recurrenceType", "recurrenceIncrement", "dueDate"] as const satisfies (keyof ContractJson)[];
 
 /** Whether another holder has this card number; the card's own cycles may share it. */
 const isTaken = (context: Context, order: PedidoJson, number: string): boolean =>
@@ -52,6 +49,15 @@ const withoutFace = (file: PedidoFileJson): PedidoFileJson =>
       }
     : file;
 
+const isSamePhoto = (order: PedidoJson, before: PedidoJson): boolean => {
+  const [photo, known] = [photoOf(order), photoOf(before)];
+  return (
+    photo?.id === known?.id &&
+    photo?.approvalStatus === known?.approvalStatus &&
+    photo?.approvalNote === known?.approvalNote
+  );
+};
+
 const takenBy = (number: string) => invalid(`A carteirinha nº ${number} é de outro titular.`, "pedido.contract.number");
 
 function freeNumber(context: Context, order: PedidoJson): string {
@@ -62,19 +68,58 @@ function freeNumber(context: Context, order: PedidoJson): string {
   }
 }
 
-/** Period and due date of a renewal: due at its start, or today if that is over. */
-renewBy(CARD, (contract) => {
-  const { begin, end } = nextPeriod(contract, contract.recurrenceDueDate);
-  return { begin, end, due: begin > today() ? begin : today() };
-});
+renewAlso(CARD);
 
-/** Whether the period begins with the payment, as for cards from the portal, and for renewals paid after their period. */
-function beginsWithPayment({ origem, contract = {}, createdAt }: PedidoJson): boolean {
-  const { renewalNumber, startDate, previousDueDate, recurrenceDueDate } = contract;
-  if (!renewalNumber) return origem === "portal" && dayOf(startDate ?? createdAt!) < today();
-  return Boolean(
-    previousDueDate && recurrenceDueDate && isSpent({ begin: dayOf(previousDueDate), end: dayOf(recurrenceDueDate) }),
-  );
+/** Holder, plan and length: with others, an open card is a new one. */
+const agreed = ({ pessoa, servicos = [], contract = {} }: PedidoJson): string =>
+  JSON.stringify([pessoa?.id, servicos.map(({ servicoId }) => servicoId).toSorted(), cycleOf(contract)]);
+
+/** The contract with the days of the card, which follow from its payment and from the holder's other cards. */
+function withDays(context: Context, order: PedidoJson, before: PedidoJson | undefined): ContractJson {
+  const { openSince, ...sent } = order.contract ?? {};
+  const isSame = before && (order.situacao === "FECHADO" || agreed(order) === agreed(before));
+  const wasPaid = isSame && isPaid(before);
+  const isCorrected = isSame && !wasPaid && Boolean(openSince);
+  // A paid card keeps its days. While its payment is corrected, they wait for the new one.
+  const kept = wasPaid || (isCorrected && !isPaid(order)) ? daysOf(before!) : undefined;
+  if (kept) {
+    const recurrenceDueDate = sent.recurrenceDueDate ?? startOf(nextPeriod(sent, "", kept.begin).end);
+    return { ...sent, recurrenceDueDate, ...(!isPaid(order) && { openSince: openSince ?? startOf(today()) }) };
+  }
+  const open = isCorrected ? order : { ...order, contract: sent };
+  const { begin, end } = cardPeriod(open, otherCards(context, order), today());
+  return {
+    ...sent,
+    [sent.renewalNumber ? "previousDueDate" : "startDate"]: startOf(begin),
+    recurrenceDueDate: startOf(end),
+    endTyped: Boolean(sent.endTyped) && dayOf(sent.recurrenceDueDate!) === end,
+    ...(!before && sent.renewalNumber && { dueDate: startOf(begin) }),
+  };
+}
+
+/** The card's number: the typed one, else that of the holder's last card, else that of the document. */
+function numberOf(context: Context, order: PedidoJson, before: PedidoJson | undefined): string {
+  const [typed = "", known] = [order.contract?.number?.trim(), before?.contract?.number];
+  const isSameHolder = before && before.pessoa?.id === order.pessoa?.id;
+  if (typed && typed === known && isSameHolder) return typed;
+  const isFree = (number = "") => Boolean(number) && !isTaken(context, order, number);
+  if (isFree(typed)) return typed;
+  if (typed && typed !== known) throw takenBy(typed);
+  const own = cardsOf(context, order.pessoa?.id ?? "").filter(({ id }) => id !== order.id);
+  return own.map(({ contract }) => contract?.number).find(isFree) ?? freeNumber(context, order);
+}
+
+/** Refuses to cancel a card while a paid one that goes on from it has not begun: it would stay good by itself. */
+function demandLast(context: Context, order: PedidoJson): PedidoJson {
+  const own = isPaid(order) ? daysOf(order) : undefined;
+  if (!own || own.end <= today()) return order;
+  const ahead = lastPaid(otherCards(context, order));
+  const { begin, end } = (ahead && daysOf(ahead)) ?? own;
+  if (begin > today() && begin >= own.end)
+    throw invalid(
+      `A carteirinha já está paga também até ${dayText(end)}. Cancele antes a Carteirinha nº ${ahead!.numero}.`,
+    );
+  return order;
 }
 
 beforeRestoring(PedidoSchema, (context, order) => {
@@ -88,43 +133,36 @@ joinSales("membershipCards", {
   terms: ({ contract = {} }, { id, situacao, contract: known = {} }) => {
     // A paid card cannot change.
     if (id && situacao !== "PENDENTE") return known;
-    return { ...known, ...Object.fromEntries(typed.map((name) => [name, contract[name]])) };
+    const endTyped = Boolean(contract.endTyped && contract.recurrenceDueDate);
+    return {
+      ...known,
+      ...Object.fromEntries(typed.map((name) => [name, contract[name]])),
+      endTyped,
+      // What a page sends without having been asked is only its proposal.
+      recurrenceDueDate: endTyped ? contract.recurrenceDueDate : known.endTyped ? undefined : known.recurrenceDueDate,
+    };
   },
   complete: (context, order, before) => {
-    if (order.tipo !== CARD || order.situacao === "CANCELADO") return order;
-    const isLate = Boolean(before) && !isPaid(before!) && isPaid(order) && beginsWithPayment(order);
-    const begun = startOf(today());
-    const sent: ContractJson = isLate
-      ? {
-          ...order.contract,
-          ...(order.contract?.renewalNumber ? { previousDueDate: begun } : { startDate: begun }),
-          recurrenceDueDate: undefined,
-        }
-      : (order.contract ?? {});
-    const personId = order.pessoa?.id ?? "";
-    const isOther = !before || before.pessoa?.id !== personId;
-    const last =
-      (isOther || isLate) && (!sent.number || !sent.recurrenceDueDate)
-        ? lastCardOf(context, personId, order.id)
-        : undefined;
-    const number =
-      sent.number?.trim() || last?.contract?.number || before?.contract?.number || freeNumber(context, order);
-    if ((isOther || number !== before?.contract?.number) && isTaken(context, order, number)) throw takenBy(number);
-    const period = sent.recurrenceDueDate ? undefined : nextPeriod(sent, last?.contract?.recurrenceDueDate);
-    const contract: ContractJson = {
-      ...sent,
-      ...cycleOf(sent),
-      number,
-      recurrenceDueDate: sent.recurrenceDueDate ?? startOf(period!.end),
-      startDate: sent.startDate ?? order.createdAt,
-      status: sent.status ?? "CONTRACT_STATUS_ACTIVE",
-      firstId: sent.firstId || order.id,
-    };
+    if (order.situacao === "CANCELADO") return order;
+    const contract = withDays(context, order, before);
     return {
       ...order,
-      contract,
+      contract: {
+        ...contract,
+        ...cycleOf(contract),
+        number: numberOf(context, order, before),
+        status: contract.status ?? "CONTRACT_STATUS_ACTIVE",
+        firstId: contract.firstId || order.id,
+      },
       ...(isOtherCustomer(before?.pessoa, order.pessoa) && { files: order.files?.map(withoutFace) }),
     };
+  },
+  cancel: demandLast,
+  /** A photo that is sent or judged goes to the renewal too. */
+  stored: (context, order, before) => {
+    const next = order.contract?.recurrenceCreatedId;
+    const renewal = next && before && !isSamePhoto(order, before) ? orders(context).find(next) : undefined;
+    if (renewal && renewal.situacao !== "CANCELADO") passPhoto(context, order, renewal);
   },
   clone: (context, order, useCurrentPrices) => {
     demandRight(context, order, "cria");

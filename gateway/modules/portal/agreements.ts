@@ -2,7 +2,6 @@
 import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { PortalSettingsJson } from "#schema/config/portal_pb.js";
-import { PartnershipSchema, type PartnershipJson } from "#schema/partnership/partnership_pb.js";
 import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
 import {
   PartnershipProfessionalSchema,
@@ -10,30 +9,22 @@ import {
 } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import type { PortalAgreementJson, PortalOfferJson, PortalProfessionalJson } from "#schema/portal/portal_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { isBusinessDay } from "../../../src/core/brazil/holidays.ts";
-import { toBusinessDay } from "../../../src/core/money/dueDates.ts";
+import { toBusinessDay, type Day } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
-import { CARD, isPaid, isValid } from "../../../src/modules/membershipcards/shared/cards.ts";
+import { CARD, daysOf, isPaid, isValid, lastsUntil } from "../../../src/modules/membershipcards/shared/cards.ts";
 import type { Context } from "../../core/context.ts";
 import { resourceOf } from "../agenda/shared/bookings.ts";
 import { firstIdOf } from "../contracts/shared/cycles.ts";
-import { hasValidCard } from "../membershipcards/shared/cards.ts";
-import { orders } from "../orders/shared/orders.ts";
+import { cardsOf } from "../membershipcards/shared/cards.ts";
+import { agreements, isActive, takenFor, type Agreement } from "../membershipcards/shared/plans.ts";
 import { payAddress } from "./shared/views.ts";
-
-/** An agreement with its partner's record, which has the customers' permissions. */
-export interface Agreement {
-  partnership: PartnershipJson;
-  person: PersonJson;
-}
-
-export const isActive = ({ status }: PersonJson): boolean => status !== "PERSON_STATUS_INACTIVE";
 
 /** Whether the company still sells the service. */
 export function isSold(context: Context, serviceId = ""): boolean {
@@ -44,18 +35,6 @@ export function isSold(context: Context, serviceId = ""): boolean {
 /** Whether a card can be renewed: one of its services must still be sold. */
 export const isStillSold = (context: Context, { servicos = [] }: PedidoJson): boolean =>
   !servicos.length || servicos.some(({ servicoId }) => isSold(context, servicoId));
-
-export const agreements = (context: Context): Agreement[] =>
-  context
-    .records(PartnershipSchema)
-    .list({ conditions: [{ fieldName: "personId", operator: "NOT_NULL" }] })
-    .flatMap((partnership) => {
-      const person =
-        partnership.inactive || !partnership.personId
-          ? undefined
-          : context.records(PersonSchema).find(partnership.personId);
-      return person && isActive(person) ? [{ partnership, person }] : [];
-    });
 
 export const shownAgreements = (context: Context): Agreement[] =>
   agreements(context).filter(({ person }) => person.showInPortal);
@@ -82,42 +61,6 @@ export function offerOf(
     terms: carteirinha ? settings.carteirinhaTerms : "",
     periodo: carteirinha ? "por ano" : "por mês",
   };
-}
-
-const contractsOf = (context: Context, personId: string): PedidoJson[] =>
-  orders(context).list({
-    match: { tipo: ["TIPO_CONTRACT", CARD], "pessoa.id": personId, situacao: ["PENDENTE", "FECHADO"] },
-    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
-    limit: 50,
-  });
-
-const TAKEN_FOR = "gateway.AgreementContract";
-const hasService = ({ servicos = [] }: PedidoJson, serviceId = ""): boolean =>
-  Boolean(serviceId) && servicos.some(({ servicoId }) => servicoId === serviceId);
-
-const takenId = ({ partnership }: Agreement, order: PedidoJson) => `${partnership.id} ${firstIdOf(order)}`;
-
-/** Whether a contract was made for the agreement. It stays so even if another service is sold for it later. */
-export const isTakenFor = ({ store, orgId }: Context, agreement: Agreement, order: PedidoJson): boolean =>
-  hasService(order, agreement.person.contractServiceId) ||
-  hasService(order, store.get(TAKEN_FOR, orgId, takenId(agreement, order))?.data.serviceId as string | undefined);
-
-export function noteTaken({ store, orgId }: Context, agreement: Agreement, order: PedidoJson): void {
-  const [id, serviceId] = [takenId(agreement, order), agreement.person.contractServiceId];
-  if (hasService(order, serviceId) && store.get(TAKEN_FOR, orgId, id)?.data.serviceId !== serviceId)
-    store.put(TAKEN_FOR, orgId, { id, data: { serviceId } });
-}
-
-/** The customer's contracts for an agreement, newest first. */
-export const takenFor = (context: Context, agreement: Agreement, personId: string): PedidoJson[] =>
-  contractsOf(context, personId).filter((order) => isTakenFor(context, agreement, order));
-
-/** The customer's contracts for a service. */
-export function contractsFor(context: Context, personId: string, serviceId: string): PedidoJson[] {
-  const sellers = agreements(context).filter(({ person }) => person.contractServiceId === serviceId);
-  return contractsOf(context, personId).filter(
-    (order) => hasService(order, serviceId) || sellers.some((agreement) => isTakenFor(context, agreement, order)),
-  );
 }
 
 export const isUnpaid = ({ situacao, divida }: PedidoJson): boolean => situacao === "PENDENTE" && toCents(divida) > 0;
@@ -167,21 +110,28 @@ function runs(cycles: readonly PedidoJson[]): boolean {
   );
 }
 
-/** Whether one of the contracts is in force today. */
-export const isServed = (taken: readonly PedidoJson[]): boolean =>
-  taken.some((order) => order.tipo === CARD && isValid(order)) || cyclesByContract(taken).some(runs);
+/** Whether a card is valid on this day, or a contract in force today: that goes on by itself. */
+export const isServed = (taken: readonly PedidoJson[], day = today()): boolean =>
+  taken.some((order) => order.tipo === CARD && isValid(order, day)) || cyclesByContract(taken).some(runs);
 
-/** Whether the customer is covered; contracts paid in advance count too. */
+/** Whether the customer is covered; cards and contracts paid in advance count too. */
 export const isCovered = (taken: readonly PedidoJson[]): boolean =>
   isServed(taken) ||
-  taken.some((order) => order.tipo !== CARD && isPaid(order) && (periodOf(order)?.end ?? "") > today());
+  taken.some((order) =>
+    order.tipo === CARD ? lastsUntil(order, today()) : isPaid(order) && (periodOf(order)?.end ?? "") > today(),
+  );
 
-/** Whether the customer can request an authorization ("ready"), or why not; an unpaid document comes with the reason. */
-export function accessOf(
-  context: Context,
-  agreement: Agreement,
-  personId: string,
-): { access: string; unpaid?: PedidoJson } {
+interface Access {
+  /** "ready" if the customer can request an authorization, or why not. */
+  access: string;
+  /** The document that must be paid first. */
+  unpaid?: PedidoJson;
+  /** Until when his card is good, if it ends before the requested day. */
+  cardEnds?: Day;
+}
+
+/** Whether the customer can request an authorization for an attendance on this day. */
+export function accessOf(context: Context, agreement: Agreement, personId: string, day = today()): Access {
   const { partnership, person } = agreement;
   const { contractServiceId = "", requireValidCarteirinha } = person;
   const asksHolders = context.records(ConfigSchema).find(context.orgId)?.vendasAutorizadas?.titularPorConvenio;
@@ -190,12 +140,17 @@ export function accessOf(
     .first({ match: { partnershipId: partnership.id, personId } });
   const isHolder = !asksHolders || Boolean(holder);
   const taken = takenFor(context, agreement, personId);
+  const cards = contractServiceId ? taken.filter(({ tipo }) => tipo === CARD) : cardsOf(context, personId);
   // Customers whom the staff has added need no contract.
   const hasRight = requireValidCarteirinha
-    ? taken.some((order) => order.tipo === CARD && isValid(order)) ||
-      (!contractServiceId && hasValidCard(context, personId))
-    : !contractServiceId || (holder && !holder.contractId) || isServed(taken);
+    ? cards.some((card) => isValid(card, day))
+    : !contractServiceId || (holder && !holder.contractId) || isServed(taken, day);
   if (isHolder && hasRight) return { access: "ready" };
+  const cardEnds = cards
+    .flatMap((card) => (lastsUntil(card, today()) ? daysOf(card)!.end : []))
+    .sort()
+    .at(-1);
+  if (isHolder && cardEnds && cardEnds < day) return { access: "card", cardEnds };
   const [last] = taken;
   const unpaid = last?.tipo === CARD ? last : taken.findLast(isUnpaid);
   if (unpaid && isUnpaid(unpaid)) return { access: "payment", unpaid };

@@ -5,7 +5,7 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService, type CreateAuthorizationRequestJson } from "#schema/portal/portal_pb.js";
 import { portalAreas } from "../../../src/core/config/portalAreas.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { dayText } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -19,6 +19,7 @@ import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
 import { beforeEnding, book, changeEvent, resourceOf } from "../agenda/shared/bookings.ts";
 import { events } from "../agenda/shared/events.ts";
+import type { Agreement } from "../membershipcards/shared/plans.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { ownRequest } from "../orders/shared/documents.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
@@ -32,7 +33,6 @@ import {
   professionalsOf,
   servicesOf,
   shownAgreements,
-  type Agreement,
 } from "./agreements.ts";
 import { slotsOf, zoneOf } from "./bookings.ts";
 import { askOwner, confirmed } from "./confirmations.ts";
@@ -77,9 +77,14 @@ const refusals: Record<string, string> = {
   closed: "Este CPF não está entre os titulares deste convênio. Fale com a empresa.",
 };
 
-function demandAccess(context: Context, agreement: Agreement, person: PersonJson): void {
-  const { access } = accessOf(context, agreement, person.id!);
-  if (access !== "ready") throw new Refusal(409, "AGREEMENT_ACCESS", refusals[access] ?? refusals.closed!);
+/** Members' prices are for those who are members on the day of the attendance; without a time, today. */
+function demandAccess(context: Context, agreement: Agreement, person: PersonJson, startTime?: string): void {
+  const { access, cardEnds } = accessOf(context, agreement, person.id!, startTime ? dayOf(startTime) : today());
+  if (access === "ready") return;
+  const text = cardEnds
+    ? `A sua carteirinha vale até ${dayText(cardEnds)}. Renove-a antes, ou escolha outro dia.`
+    : (refusals[access] ?? refusals.closed!);
+  throw new Refusal(409, "AGREEMENT_ACCESS", text);
 }
 
 // --- Reserved appointments that wait for a payment
@@ -285,7 +290,7 @@ function findAgreement(context: Context, id: string | undefined): Agreement {
 rule(PortalService.method.createAuthorization, (wish, context) => {
   const agreement = findAgreement(context, wish.partnershipId);
   const person = context.records(PersonSchema).get(personId(context));
-  demandAccess(context, agreement, person);
+  demandAccess(context, agreement, person, wish.startTime);
   demandFewUnpaid(context, person);
   return { authorization: orderView(context, request(context, person, agreement, wish, false)) };
 });
@@ -365,7 +370,7 @@ rule(PortalService.method.confirmPublicAuthorization, ({ token }, { store }) => 
     ({ context }, person, wish) => {
       const agreement = findAgreement(context, wish.partnershipId);
       demandNoOther(context, person);
-      demandAccess(context, agreement, person);
+      demandAccess(context, agreement, person, wish.startTime);
       return request(context, person, agreement, wish, true);
     },
   ),

@@ -9,7 +9,8 @@ import { USUAL_ZONE } from "../../../src/modules/agenda/shared/zones.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { freeTimes } from "../agenda/shared/bookings.ts";
-import { isActive, professionalsOf, shownAgreements } from "./agreements.ts";
+import { isActive } from "../membershipcards/shared/plans.ts";
+import { professionalsOf, shownAgreements } from "./agreements.ts";
 
 export const zoneOf = (context: Context, scheduleId = ""): string =>
   context.records(ScheduleSchema).find(scheduleId)?.config?.timezone || USUAL_ZONE;

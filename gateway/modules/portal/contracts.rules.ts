@@ -10,7 +10,14 @@ import { PortalService, type CreateContractRequestJson, type PortalOfferJson } f
 import { isAreaOpen } from "../../../src/core/config/portalAreas.ts";
 import { dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
-import { CARD, cardFacts, isPaid, isValid, PHOTO_FOLDER } from "../../../src/modules/membershipcards/shared/cards.ts";
+import {
+  CARD,
+  cardFacts,
+  isPaid,
+  lastPaid,
+  lastsUntil,
+  PHOTO_FOLDER,
+} from "../../../src/modules/membershipcards/shared/cards.ts";
 import { isHalted } from "../../../src/modules/contracts/shared/cycles.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
@@ -22,26 +29,29 @@ import { rule } from "../../core/rules.ts";
 import { firstIdOf } from "../contracts/shared/cycles.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { cardsOf, renewCard } from "../membershipcards/shared/cards.ts";
+import {
+  agreements,
+  contractsFor,
+  isTakenFor,
+  noteTaken,
+  samePlan,
+  takenFor,
+  type Agreement,
+} from "../membershipcards/shared/plans.ts";
 import { ownRequest } from "../orders/shared/documents.ts";
 import { withUploads } from "../orders/shared/files.ts";
 import { changeOrder, withEvent } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { everyDay } from "../titles/shared/daily.ts";
 import {
-  agreements,
-  contractsFor,
   isBeingPaid,
   isCovered,
   isRunning,
   isStillSold,
-  isTakenFor,
   isUnpaid,
   lastCycles,
-  noteTaken,
   offerOf,
   shownAgreements,
-  takenFor,
-  type Agreement,
 } from "./agreements.ts";
 import { askOwner, confirmed } from "./confirmations.ts";
 import { readPicture } from "./shared/pictures.ts";
@@ -61,7 +71,8 @@ const isTaken = (context: Context, { serviceId = "" }: PortalOfferJson): boolean
   const taken = contractsFor(context, personId(context), serviceId);
   return (
     taken.some(
-      (order) => order.tipo === CARD && (isUnpaid(order) || (isValid(order) && !isReplaced(context, order))),
+      (order) =>
+        order.tipo === CARD && (isUnpaid(order) || (lastsUntil(order, today()) && !isReplaced(context, order))),
     ) || lastCycles(taken).some((cycle) => !isUnpaid(cycle) && isRunning(cycle))
   );
 };
@@ -109,14 +120,16 @@ function takeOut(
       waiting.servicos?.every((line) => toCents(line.valorUnitarioOriginal) === toCents(offer.valor));
     if (waiting && (isSame || paidCents(waiting) || isBeingPaid(context, waiting.id!))) return waiting;
     if (waiting) cancelOrder(context, waiting.id!, "Contratado de novo, por outro valor", null);
-    const card = offer.carteirinha ? known.find((order) => order.tipo === CARD && isValid(order)) : undefined;
-    if (card && !isReplaced(context, card)) {
-      const { podeRenovar, renovacaoId, validade, renovacaoDisponivelEm } = cardFacts(card);
-      if (podeRenovar || renovacaoId) return renewCard(context, card.id!);
-      throw invalid(
-        `Você já tem esta carteirinha, válida até ${dayText(validade)}. A renovação fica disponível a partir de ${dayText(renovacaoDisponivelEm)}.`,
-        "serviceId",
-      );
+    const card = offer.carteirinha ? lastPaid(known.filter(({ tipo }) => tipo === CARD)) : undefined;
+    if (card && lastsUntil(card, today()) && !isReplaced(context, card)) {
+      const { podeRenovar, validade, renovacaoDisponivelEm } = cardFacts(card);
+      if (podeRenovar) return renewCard(context, card.id!);
+      // Its renewal may have been changed to another plan: then it is followed by a card of its own.
+      if (today() < renovacaoDisponivelEm)
+        throw invalid(
+          `Você já tem esta carteirinha, válida até ${dayText(validade)}. A renovação fica disponível a partir de ${dayText(renovacaoDisponivelEm)}.`,
+          "serviceId",
+        );
     }
     const running = lastCycles(known.filter((order) => order !== waiting)).find(isRunning);
     if (running) {
@@ -231,14 +244,26 @@ everyDay(async (context) => {
 
 // --- Membership cards
 
+/** Groups a holder's cards by plan, newest first as in the list. */
+function byPlan(context: Context, cards: readonly PedidoJson[]): PedidoJson[][] {
+  const plans: { has: (card: PedidoJson) => boolean; cards: PedidoJson[] }[] = [];
+  for (const card of cards) {
+    const plan = plans.find(({ has }) => has(card));
+    if (plan) plan.cards.push(card);
+    else plans.push({ has: samePlan(context, card), cards: [card] });
+  }
+  return plans.map((plan) => plan.cards);
+}
+
 rule(PortalService.method.listCards, (_request, context) => {
   const { carteirinhaBackgroundUrl: backgroundUrl, hideCarteirinhaHistory } = openPortal(context.store, context.orgId);
-  const cards = cardsOf(context, personId(context));
-  // The company can hide expired cards; the current one and its renewal are always shown.
-  const shown = hideCarteirinhaHistory
-    ? cards.filter((card, index) => !index || isUnpaid(card) || isValid(card))
-    : cards;
-  return { cards: shown.map((card) => contractView(context, card)), backgroundUrl };
+  const cards = byPlan(context, cardsOf(context, personId(context))).flatMap((plan) =>
+    plan
+      // The company can hide expired cards; the current one and its renewal are always shown.
+      .filter((card, index) => !hideCarteirinhaHistory || !index || isUnpaid(card) || lastsUntil(card, today()))
+      .map((card) => ({ ...contractView(context, card), planoId: plan[0]!.id })),
+  );
+  return { cards, backgroundUrl };
 });
 
 rule(PortalService.method.uploadContractPhoto, ({ id, file, fileName }, context) => {

@@ -4,13 +4,13 @@ import { PedidoService as calls } from "#schema/pedido/service_calls.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { ownCardName } from "@/core/config/cardName";
 import { escapeHtml, statusBadgeHtml, type BadgeKind } from "@/core/format/html";
-import { dayText, startOf, today } from "@/core/money/days";
+import { dayOf, dayText, startOf, today } from "@/core/money/days";
 import { daysBetween } from "@/core/money/dueDates";
 import type { GridColumn } from "@/core/services/BaseService";
 import { useConfigStore } from "@/core/stores/config";
 import { orderColumns } from "@/modules/orders/shared/orderLists";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
-import { CARD, cardFacts, isPaid, nextPeriod, photoOf, RENEWAL_DAYS } from "./shared/cards";
+import { CARD, cardFacts, hasPlan, isPaid, lastPaid, nextPeriod, photoOf, RENEWAL_DAYS } from "./shared/cards";
 
 /** How close the end of a card is. */
 export function validityBadge(card: PedidoJson): { text: string; kind: BadgeKind } | undefined {
@@ -79,9 +79,11 @@ export class CarteirinhaService extends PedidoService {
     return { ...super.getModel(), contract: { ...contract, recurrenceDueDate: startOf(nextPeriod(contract).end) } };
   }
 
-  /** The holder's last card that counts, or nothing. */
+  /** The holder's paid card that ends last; without one his last card, which gives its number alone. */
   override async getLastContract(personId: string): Promise<PedidoJson | undefined> {
-    return (await this.cardsOf(personId)).find(({ situacao }) => situacao !== "CANCELADO");
+    const cards = (await this.cardsOf(personId)).filter(hasPlan);
+    const [last] = cards;
+    return lastPaid(cards) ?? (last && { ...last, contract: { number: last.contract?.number } });
   }
 
   async cardsOf(personId: string): Promise<PedidoJson[]> {
@@ -94,19 +96,21 @@ export class CarteirinhaService extends PedidoService {
     return (await this.call(calls.list, request)).pedidoList ?? [];
   }
 
-  /** A holder keeps his number, and his new card goes on where the last one ended; a cycle that would be over already begins today. */
+  /** A holder keeps his number, and his new card goes on where the last one ends. The gateway settles the days with the payment. */
   async preencheCiclo(personId = "", last?: PedidoJson): Promise<void> {
     const { record } = this;
     if (!record.contract) return;
     const found = last ?? (personId ? await this.getLastContract(personId) : undefined);
     // Meanwhile another card may be open, or another holder chosen.
     if (record !== this.record || (record.pessoa?.id ?? "") !== personId) return;
-    const { number, recurrenceDueDate } = found?.contract ?? {};
-    const own = number || (record.id ? record.contract.number : "");
+    const { contract } = record;
+    const own = found?.contract?.number || (record.id ? contract.number : "");
+    const lastEnd = found?.contract?.recurrenceDueDate;
+    const { end } = nextPeriod(contract, lastEnd && dayOf(lastEnd));
     record.contract = {
-      ...record.contract,
+      ...contract,
       number: own,
-      recurrenceDueDate: startOf(nextPeriod(record.contract, recurrenceDueDate).end),
+      recurrenceDueDate: contract.endTyped ? contract.recurrenceDueDate : startOf(end),
     };
   }
 

@@ -12,18 +12,15 @@ beforeEach(() => setActivePinia(createPinia()));
 
 it.each([
   ["a first card runs from today", {}, undefined, "2028-03-10"],
-  ["a new one goes on where the last ended", {}, "2027-05-01", "2028-05-01"],
-  ["one that would be over by now begins today", {}, "2024-05-01", "2028-03-10"],
-  ["and so does one that would have but days left", {}, "2026-04-05", "2028-03-10"],
+  ["a new one goes on where the last ends", {}, "2027-05-01", "2028-05-01"],
+  ["one after a card that is over begins today", {}, "2027-03-05", "2028-03-10"],
   [
     "an increment of 0 counts as 1",
     { recurrenceType: "MONTHLY", recurrenceIncrement: 0 } as const,
     undefined,
     "2027-04-10",
   ],
-])("%s", (_name, contract, last, end) =>
-  expect(nextPeriod(contract, last && startOf(last), "2027-03-10").end).toBe(end),
-);
+])("%s", (_name, contract, last, end) => expect(nextPeriod(contract, last, "2027-03-10").end).toBe(end));
 
 it("a holder keeps his number; a first card has none", async () => {
   const service = new CarteirinhaService();

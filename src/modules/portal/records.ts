@@ -104,6 +104,7 @@ export interface PortalContract extends Common {
   fotoUrl: string;
   fotoStatus: string;
   fotoObservacao: string;
+  planoId: string;
 }
 
 export function normalizeContrato(record: Raw): PortalContract {
@@ -129,6 +130,7 @@ export function normalizeContrato(record: Raw): PortalContract {
     fotoUrl: normalizeAddress(record.fotoUrl || record.foto_url),
     fotoStatus: textOf(record.fotoStatus, record.foto_status) || "FILE_APPROVAL_STATUS_UNSPECIFIED",
     fotoObservacao: textOf(record.fotoObservacao, record.foto_observacao),
+    planoId: textOf(record.planoId, record.plano_id),
   } as unknown as PortalContract;
 }
 

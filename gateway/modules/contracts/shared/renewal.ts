@@ -2,8 +2,7 @@
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { startOf, today } from "../../../../src/core/money/days.ts";
-import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { CONTRACT, dueDayOf, isHalted, lastingServices } from "../../../../src/modules/contracts/shared/cycles.ts";
+import { CONTRACT, isHalted, lastingServices } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Line } from "../../../../src/modules/contracts/shared/rising.ts";
 import type { Context } from "../../../core/context.ts";
@@ -28,11 +27,10 @@ export interface Renewal {
   useCurrentPrices?: boolean;
 }
 
-/** Periods of other renewable documents, such as membership cards. */
-type Coming = (contract: ContractJson) => { begin: Day; end: Day; due?: Day };
-const calendars = new Map<string, Coming>();
-export const renewBy = (tipo: string, coming: Coming): void => void calendars.set(tipo, coming);
-export const renewedTypes = (): string[] => [CONTRACT, ...calendars.keys()];
+/** Other renewable documents, such as membership cards. They set their own dates when they are stored. */
+const others = new Set<string>();
+export const renewAlso = (tipo: string): void => void others.add(tipo);
+export const renewedTypes = (): string[] => [CONTRACT, ...others];
 
 /** Lent items in the new cycle: the same units, linked to their first line, and without leaving stock again. */
 const goesOn = (copy: PedidoJson, { produtos: before = [] }: PedidoJson): PedidoJson["produtos"] =>
@@ -74,6 +72,8 @@ function comingTerms({ id = "", contract = {} }: PedidoJson, own: Terms): Contra
     proporcional: _5,
     balance: _6,
     adjustmentsThisCycleOnly: _7,
+    endTyped: _8,
+    openSince: _9,
     ...lasting
   } = contract;
   return {
@@ -87,14 +87,8 @@ function comingTerms({ id = "", contract = {} }: PedidoJson, own: Terms): Contra
 
 /** The document from which the next one is copied, and its dates. */
 function nextOf(context: Context, order: PedidoJson): { source: PedidoJson; terms: Terms } {
-  const { contract = {} } = order;
   const own = { ...order, servicos: lastingServices(order) };
-  const coming = calendars.get(order.tipo ?? "");
-  if (coming) {
-    const { begin, end, due } = coming(contract);
-    const dueDate = startOf(due ?? dueDayOf(contract, begin, end));
-    return { source: own, terms: { previousDueDate: startOf(begin), recurrenceDueDate: startOf(end), dueDate } };
-  }
+  if (order.tipo !== CONTRACT) return { source: own, terms: {} };
   // A renewal by hand resumes a contract that was stopped.
   const known = contractOf(context, order);
   const { facts, cycles } = lastingStop(known.facts)
@@ -153,17 +147,23 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
     const byCatalogue = useCurrentPrices ?? usual;
     const { source, terms } = nextOf(context, order);
     const copy = copyOf(context, source, byCatalogue, { goesOn: true });
+    // Those of other documents are for one cycle, unless the user chooses its values.
+    const keepsDiscounts = order.tipo === CONTRACT || useCurrentPrices === false;
+    const isOnce = !keepsDiscounts || contract.adjustmentsThisCycleOnly;
     let next: PedidoJson = {
       ...copy,
       pessoa: customerNow(context, copy.pessoa),
-      ...(contract.adjustmentsThisCycleOnly && { descontoValor: 0, acrescimoValor: 0, acrescimoPercentual: 0 }),
+      ...(isOnce && { descontoValor: 0, acrescimoValor: 0, acrescimoPercentual: 0 }),
+      ...(!keepsDiscounts && {
+        servicos: copy.servicos?.map((line) => ({ ...line, descontoValor: 0, acrescimoValor: 0 })),
+      }),
       produtos: goesOn(copy, source),
       origem: "contrato",
       origemId: id,
       contract: comingTerms(order, terms),
     };
     for (const prepare of preparations) next = prepare(context, next, order, byCatalogue);
-    const made = continuedDocument(context, next, source, { keepsPrices: !byCatalogue });
+    const made = continuedDocument(context, next, source, { keepsPrices: !byCatalogue, keepsDiscounts });
     leadTo(context, id, made);
     continueExample(context, id, made.id!);
     return made;

@@ -186,16 +186,19 @@ export function ownRequest(context: Context, sent: PedidoJson): PedidoJson {
   return created;
 }
 
-/** Creates a document automatically, such as a renewal. With `keepsPrices` its lines keep their prices, even 0. */
+/**
+ * Creates a document automatically, such as a renewal. With `keepsPrices` its lines keep their prices, even 0. Without `keepsDiscounts` it gets
+ * those of today's rules.
+ */
 export function continuedDocument(
   context: Context,
   sent: PedidoJson,
   source: PedidoJson,
-  { keepsPrices = false } = {},
+  { keepsPrices = false, keepsDiscounts = true } = {},
 ): PedidoJson {
   const priced = <L extends PedidoProdutoJson | PedidoServicoJson>(lines: L[] = [], known: readonly L[] = []): L[] =>
     keepsPrices ? lines.map((line, place) => ({ ...line, valorUnitario: known[place]!.valorUnitario })) : lines;
-  const made = prepared(context, sent, source);
+  const made = prepared(context, sent, keepsDiscounts ? source : undefined);
   const produtos = priced(made.produtos, sent.produtos);
   const order = settled(context, { ...made, produtos, servicos: priced(made.servicos, sent.servicos) });
   // Keep the approval, also for prices with a planned increase.

@@ -2,7 +2,7 @@
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoFileJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, today } from "../../../core/money/days.ts";
-import { addDays, type Day } from "../../../core/money/dueDates.ts";
+import { addDays, daysBetween, type Day } from "../../../core/money/dueDates.ts";
 import { toCents } from "../../../core/money/money.ts";
 import { nextCycleDay } from "../../orders/shared/recurrence.ts";
 
@@ -25,27 +25,72 @@ export const cycleOf = ({
 
 interface CardPeriod {
   begin: Day;
-  /** The last day on which the card is valid. */
+  /** The last day on which the card is valid. A card that goes on from it begins on the same day. */
   end: Day;
 }
 
-/** A period that has begun and would be over, or due for renewal, at once: nobody pays for days that have passed. */
-export const isSpent = ({ begin, end }: CardPeriod, now = today()): boolean =>
-  begin < now && addDays(end, -RENEWAL_DAYS) <= now;
-
-/** A cycle goes on where the last one ended; one that would be spent by now begins today. */
-export function nextPeriod(contract: ContractJson, lastDue?: string | null, now = today()): CardPeriod {
-  const after = (begin: Day) => ({ begin, end: nextCycleDay(cycleOf(contract), begin) });
-  const following = lastDue ? after(dayOf(lastDue)) : undefined;
-  return following && !isSpent(following, now) ? following : after(now);
+/** A cycle goes on where the last one ends, unless that is over: then it begins today. */
+export function nextPeriod(contract: ContractJson, lastEnd: Day | "" = "", now = today()): CardPeriod {
+  const begin = lastEnd > now ? lastEnd : now;
+  return { begin, end: nextCycleDay(cycleOf(contract), begin) };
 }
 
-/** True also for a card that costs nothing. */
-export const isPaid = ({ situacao, divida }: PedidoJson): boolean =>
-  situacao === "FECHADO" || (situacao === "PENDENTE" && toCents(divida) <= 0);
+/** The stored days of a card; of an open one they are a proposal. */
+export function daysOf({ contract = {}, createdAt }: PedidoJson): CardPeriod | undefined {
+  const { renewalNumber, previousDueDate, startDate, recurrenceDueDate } = contract;
+  const begin = (renewalNumber ? previousDueDate : startDate) ?? createdAt;
+  return begin && recurrenceDueDate ? { begin: dayOf(begin), end: dayOf(recurrenceDueDate) } : undefined;
+}
 
-export const isValid = (card: PedidoJson, now = today()): boolean =>
-  isPaid(card) && Boolean(card.contract?.recurrenceDueDate) && dayOf(card.contract!.recurrenceDueDate!) >= now;
+/** A card's plan is its services. Without one it has only been begun, and counts nowhere. */
+export const hasPlan = ({ servicos = [] }: PedidoJson): boolean => servicos.length > 0;
+
+/** True also for a card that costs nothing. */
+export const isPaid = (card: PedidoJson): boolean =>
+  hasPlan(card) && (card.situacao === "FECHADO" || (card.situacao === "PENDENTE" && toCents(card.divida) <= 0));
+
+const latest = (days: readonly Day[]): Day => days.reduce((last, day) => (day > last ? day : last), "");
+
+/**
+ * The days of a card whose payment was taken back, if it is paid again `now`. It keeps them, and those that it lay open follow at its end. A card
+ * that had not begun begins no earlier than its new payment.
+ */
+function resumedPeriod(card: PedidoJson, { begin, end }: CardPeriod, paid: readonly CardPeriod[], now: Day) {
+  const opened = dayOf(card.contract!.openSince!);
+  const since = latest([begin, opened]);
+  // Another card that was paid meanwhile may have taken these days.
+  const next = latest([since, now, ...paid.filter((other) => other.begin < end).map((other) => other.end)]);
+  if (next === since) return { begin, end };
+  return opened < begin
+    ? nextPeriod(card.contract!, next, now)
+    : { begin, end: addDays(end, daysBetween(since, next)) };
+}
+
+/** The days that an open card has if it is paid `now`. `others`: the holder's other cards of the same plan. */
+export function cardPeriod(card: PedidoJson, others: readonly PedidoJson[], now: Day): CardPeriod {
+  const { contract = {} } = card;
+  const known = contract.openSince ? daysOf(card) : undefined;
+  const paid = others.filter(isPaid).flatMap((other) => daysOf(other) ?? []);
+  const period = known
+    ? resumedPeriod(card, known, paid, now)
+    : nextPeriod(contract, latest(paid.map(({ end }) => end)), now);
+  // A typed last day holds, unless the card would be over before it begins.
+  const typed = contract.endTyped && contract.recurrenceDueDate ? dayOf(contract.recurrenceDueDate) : "";
+  return typed >= period.begin ? { ...period, end: typed } : period;
+}
+
+/** Whether the card counts on this day. */
+export function isValid(card: PedidoJson, day: Day): boolean {
+  const { begin, end } = daysOf(card) ?? {};
+  return isPaid(card) && Boolean(begin && end) && begin! <= day && day <= end!;
+}
+
+/** Whether the card counts on this day, or on later ones: a renewal may be paid ahead. */
+export const lastsUntil = (card: PedidoJson, day: Day): boolean => isPaid(card) && (daysOf(card)?.end ?? "") >= day;
+
+/** Of a holder's cards the paid one that ends last. */
+export const lastPaid = (cards: readonly PedidoJson[]): PedidoJson | undefined =>
+  cards.filter(isPaid).toSorted((a, b) => (daysOf(b)?.end ?? "").localeCompare(daysOf(a)?.end ?? ""))[0];
 
 export const photoOf = ({ files = [] }: PedidoJson): PedidoFileJson | undefined =>
   files.filter(({ pathTable }) => pathTable === PHOTO_FOLDER).at(-1);
