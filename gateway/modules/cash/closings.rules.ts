@@ -19,11 +19,10 @@ import { rule } from "../../core/rules.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { acceptClosing, closeTurn, OTHER_KIND, pendingClosing, rejectClosing } from "./closings.ts";
-import { accountOf } from "./shared/accounts.ts";
 import { during } from "./shared/balances.ts";
-import { withLines } from "./shared/counted.ts";
-import { closings } from "./shared/drawer.ts";
-import { cashIn, leftTurns, turnIds, turns } from "./shared/turns.ts";
+import { compare, withLines } from "./shared/counted.ts";
+import { cashLine, closings, inHand, mustHold } from "./shared/drawer.ts";
+import { drawerOf, leftTurns, turnIds, turns } from "./shared/turns.ts";
 
 const { method } = FechamentoCaixaService;
 
@@ -37,15 +36,18 @@ rule(method.create, ({ fechamentoCaixa: { apuracoes = [], obs } = {} }, context)
 rule(method.caixasDeixados, (_request, context) => ({
   caixas: leftTurns(context).map(({ isForgotten: esquecido, ...turno }) => ({
     turno,
-    dinheiro: fromCents(cashIn(context, turno)),
+    dinheiro: fromCents(mustHold(context, drawerOf(turno))),
     esquecido,
   })),
 }));
 
 leavesBehind((context, userId) => {
-  const turn = turns(context).first({ match: { aberto: true, operadorId: userId } });
-  return turn
-    ? `${formataDinheiro(fromCents(cashIn(context, turn)))} em dinheiro no caixa aberto, que passa a ser fechado em "Fechamentos de caixa" por quem aceita fechamentos`
+  const cash = mustHold(context, userId);
+  const money = formataDinheiro(fromCents(cash));
+  if (turns(context).exists({ match: { aberto: true, operadorId: userId } }))
+    return `${money} em dinheiro no caixa aberto, que passa a ser fechado em "Fechamentos de caixa" por quem aceita fechamentos`;
+  return cash > 0
+    ? `${money} em dinheiro na gaveta, que não tem mais dono: o próximo caixa pode ser aberto com ele`
     : "";
 });
 
@@ -58,10 +60,17 @@ const countedOf = ({ apuracoes = [] }: FechamentoCaixaJson) =>
 
 rule(method.aceita, ({ id = "", realizarSangria, caixaDestinoId = "", lancaFalta, visto }, context) => {
   const stored = pendingClosing(context, id);
+  const what = `O fechamento nº ${stored.numero}`;
   if (visto)
     demandSeen(stored, visto, countedOf, {
-      what: `O fechamento nº ${stored.numero}`,
+      what,
       now: `${formataDinheiro(stored.informado)} contados, diferença de ${formataDinheiro(stored.diferenca)}`,
+    });
+  // Somebody may have paid something with the counted money since: so much less leaves the till.
+  if (visto && realizarSangria)
+    demandSeen(stored, visto, ({ trocoMantido }) => toCents(trocoMantido), {
+      what,
+      now: `${formataDinheiro(fromCents(inHand(stored)))} para retirar`,
     });
   return {
     fechamentoCaixa: acceptClosing(context, id, {
@@ -95,14 +104,15 @@ rule(method.updateApuracao, ({ fechamentoCaixaId = "", id = "", apuracao = {}, u
     if (!entry) throw notFound("Este fechamento não tem a modalidade escolhida.");
     const { informado } = changed(ApuracaoSchema, entry, apuracao, updateMask);
     const counted = line(entry.modalidade!, toCents(entry.apurado), toCents(informado));
-    closings(context).update(
-      fechamentoCaixaId,
-      withLines(
-        closing,
-        closing.apuracoes!.map((other) => (other === entry ? counted : other)),
-      ),
+    const changedClosing = withLines(
+      closing,
+      closing.apuracoes!.map((other) => (other === entry ? counted : other)),
     );
-    return { apuracao: counted };
+    const next = closings(context).update(
+      fechamentoCaixaId,
+      entry === cashLine(closing) ? compare(context, changedClosing) : changedClosing,
+    );
+    return { apuracao: next.apuracoes!.find((other) => other.id === id) };
   }),
 );
 
@@ -183,6 +193,14 @@ rule(method.formasFechamento, ({ id = "" }, context) => {
   };
 });
 
+/** Cash that a turn took over from what lay in its drawer. */
+const keptBy = (context: Context, turnoId: string): Cents =>
+  -toCents(
+    context
+      .records(MovimentoCaixaSchema)
+      .sum("valor", { match: { source: "ABERTURA", sourceId: turnoId, turnoId: "" } }),
+  );
+
 /**
  * Counts opening change only once, if several turns have used it one after the other. A rejected closing has returned its
  * change already.
@@ -207,16 +225,24 @@ function withChangeOnce(context: Context, entries: Sorted[], exits: Sorted[], st
   /** By operator: what turns have left in the drawer, and what rejected closings have returned. */
   const drawers = new Map<string, { left: Cents; givenBack: Cents }>();
   const repeated = new Map<string, Cents>();
+  /** Change of each turn that lay in the drawer before, as far as it is not told apart yet. */
+  const kept = new Map<string, Cents>();
   const ended = closings(context).list({
     conditions: during(["GTE", start]).map((condition) => ({ ...condition, fieldName: "dataHoraFinal" })),
   });
   const steps = [
-    ...ended.map((closing) => ({ at: closing.dataHoraFinal!, turnoId: closing.turnoId!, closing, opening: "" })),
-    ...openings.map(({ movement: { id = "", createdAt, turnoId } }) => ({
-      at: createdAt!,
-      turnoId: turnoId!,
+    // What a closing takes into its turn comes before its end.
+    ...openings.map((opening) => ({
+      at: opening.movement.createdAt!,
+      turnoId: opening.movement.turnoId!,
       closing: undefined,
-      opening: id,
+      opening,
+    })),
+    ...ended.map((closing) => ({
+      at: closing.dataHoraFinal!,
+      turnoId: closing.turnoId!,
+      closing,
+      opening: undefined,
     })),
   ];
   for (const { turnoId, closing, opening } of steps.toSorted((a, b) => a.at.localeCompare(b.at))) {
@@ -227,16 +253,14 @@ function withChangeOnce(context: Context, entries: Sorted[], exits: Sorted[], st
     else if (closing)
       drawer.left += turnIds(turn).reduce((sum, id) => sum + (cash.get(id) ?? 0), 0) - toCents(closing.sangria);
     else {
-      const kept = -toCents(
-        context
-          .records(MovimentoCaixaSchema)
-          .sum("valor", { match: { source: "ABERTURA", sourceId: turnoId, turnoId: "" } }),
-      );
-      const givenBack = Math.min(kept, drawer.givenBack);
-      const again = Math.min(kept - givenBack, Math.max(0, drawer.left));
+      const all = kept.get(turnoId) ?? keptBy(context, turnoId);
+      const own = Math.max(0, Math.min(all, opening.amount));
+      const givenBack = Math.min(own, drawer.givenBack);
+      const again = Math.min(own - givenBack, Math.max(0, drawer.left));
+      kept.set(turnoId, all - own);
       drawer.givenBack -= givenBack;
       drawer.left -= again;
-      repeated.set(opening, again);
+      repeated.set(opening.movement.id!, again);
     }
   }
   return entries
@@ -264,9 +288,10 @@ rule(method.resumoGeral, ({ dataHoraInicial, dataHoraFinal }, context) => {
     { fieldName: "turnoId", operator: "NOT_NULL" as const },
   ];
   // Corrections and withdrawals by an accepted closing belong to the closed period, whenever it was accepted.
-  const settled = movements.list({
-    match: { sourceId: ended.map(({ id }) => id!), turnoId: "", caixa: accountOf(context).id! },
-  });
+  const into = new Map(ended.map(({ id, caixaDestinoId }) => [id, caixaDestinoId]));
+  const settled = movements
+    .list({ match: { sourceId: ended.map(({ id }) => id!), turnoId: "" } })
+    .filter(({ sourceId, caixa }) => into.get(sourceId) !== caixa);
   const { entries: all, exits } = sortMovements([...movements.iterate({ conditions }), ...settled]);
   const entries = withChangeOnce(context, all, exits, dataHoraInicial);
   const from = (list: Sorted[], ...sources: string[]) =>

@@ -5,18 +5,19 @@ import type {
   FechamentoCaixaRapidoRequestJson,
   TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { compareCounted, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
+import { typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
-import { withLines } from "./shared/counted.ts";
-import { closings } from "./shared/drawer.ts";
+import { compare } from "./shared/counted.ts";
+import { carry, closings, inHand, mustHold, standing, useCounted, waitingIn } from "./shared/drawer.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
-import { currentTurn, leftTurns, resumeTurn, totalsOf, turns } from "./shared/turns.ts";
+import { cashIn, currentTurn, drawerOf, leftTurns, resumeTurn, turnIds, turns } from "./shared/turns.ts";
 import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
 
 /** A turn that was not closed by its operator; only users who may accept closings can count it. */
@@ -27,17 +28,54 @@ function leftTurn(context: Context, id: string): TurnoCaixaJson {
   return turns(context).get(id);
 }
 
+/** The last closing whose cash may still lie in a turn's drawer: nobody has decided on it, nor said since what lies there. */
+export const openQuestion = (context: Context, turn: TurnoCaixaJson): FechamentoCaixaJson | undefined =>
+  waitingIn(context, drawerOf(turn)).find((closing) => !closing.separadoPor && inHand(closing) > 0);
+
+/** Somebody has said what lies in a drawer: what is left of its closings that wait lies elsewhere. */
+export function setApart(context: Context, drawer: string, separadoPor: string): void {
+  for (const closing of waitingIn(context, drawer))
+    if (!closing.separadoPor && closing.id !== separadoPor)
+      closings(context).update(closing.id!, { ...closing, separadoPor });
+}
+
+/** Takes what lies in the drawer beside a turn into it, so that the turn counts all; answers how much of it waits in other closings. */
+function gatherCash(context: Context, turn: TurnoCaixaJson, deAntes: number | undefined): Cents {
+  const waiting = openQuestion(context, turn);
+  if (waiting && deAntes === undefined)
+    throw invalid(
+      `O fechamento nº ${waiting.numero} ainda espera a conferência. Quanto desse dinheiro ficou na gaveta?`,
+      "deAntes",
+    );
+  const drawer = drawerOf(turn);
+  const used = waiting ? useCounted(context, drawer, toCents(deAntes) - toCents(turn.usouDeAntes)) : 0;
+  carry(
+    context,
+    mustHold(context, drawer) - cashIn(context, turn),
+    { gaveta: drawer, turnoId: "" },
+    { gaveta: drawer, turnoId: turn.id! },
+    { sourceId: turn.id!, descricao: "Dinheiro de antes, que estava no caixa" },
+  );
+  return used;
+}
+
 /** Closes the caller's turn with the counted amounts, or one that was left open by another operator. */
 export function closeTurn(
   context: Context,
-  { turnoId, ...counted }: FechamentoCaixaRapidoRequestJson,
+  { turnoId, deAntes, ...counted }: FechamentoCaixaRapidoRequestJson,
   obs = "",
 ): FechamentoCaixaJson {
   return context.transaction(() => {
     const turn = turnoId ? leftTurn(context, turnoId) : currentTurn(context);
     if (!turn) throw invalid("Não há caixa aberto para fechar. Abra o caixa primeiro.");
-    const now = new Date().toISOString();
-    turns(context).update(turn.id!, { ...turn, aberto: false, fim: now });
+    const used = gatherCash(context, turn, deAntes);
+    // Movements of one moment stand some milliseconds ahead, one after the other: all of the turn come before its end.
+    const last = context.records(MovimentoCaixaSchema).first({
+      match: { turnoId: turnIds(turn) },
+      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    });
+    const now = [new Date().toISOString(), last?.createdAt ?? ""].toSorted().at(-1)!;
+    turns(context).update(turn.id!, { ...turns(context).get(turn.id!), aberto: false, fim: now });
     const { user } = context.caller;
     const closing: FechamentoCaixaJson = {
       numero: closings(context).nextNumber("numero"),
@@ -49,8 +87,12 @@ export function closeTurn(
       ...(turnoId && { contadoPorNome: user?.name }),
       turnoId: turn.id,
       obs: obs.trim(),
+      faltouNaAbertura: turn.faltouNaAbertura,
+      veioDeAntes: fromCents(used),
     };
-    return closings(context).create(withLines(closing, compareCounted(totalsOf(context, turn), counted)));
+    const stored = closings(context).create(compare(context, closing, counted));
+    setApart(context, drawerOf(turn), stored.id!);
+    return stored;
   });
 }
 
@@ -112,14 +154,15 @@ export function acceptClosing(
     const corrections = correctionsOf(apuracoes);
     const missing = corrections.reduce((total, { rest }) => total - Math.min(0, rest), 0);
     const isShort = missing > 0 && Boolean(postShortage);
-    const counted = toCents(apuracoes.find(({ modalidade }) => modalidade === "DINHEIRO")?.informado);
-    const cash = counted - toCents(closing.trocoMantido);
+    const drawer = drawerOf(turns(context).get(closing.turnoId!));
+    const cash = inHand(closing);
     const isWithdrawn = destination !== undefined && cash > 0;
     const surplusPlaces = placesOf(accountCalled(context, TILL_SURPLUS), usualPlaces(context, true));
     const correct = (kind: string, amount: Cents, what: string, key = "") =>
       amount &&
       postMovement(context, {
         amount,
+        ...(kind === "DINHEIRO" && { account: standing(context, drawer, Math.abs(amount))[0].account, gaveta: drawer }),
         source: "ACERTO",
         sourceId: id,
         key: [id, kind, key].filter(Boolean).join(":"),
@@ -132,8 +175,8 @@ export function acceptClosing(
     for (const { modalidade, changed, rest } of corrections) {
       const isCash = modalidade === "DINHEIRO";
       correct(modalidade, changed, "Outra forma de pagamento", OTHER_KIND);
-      // Surplus cash must enter the books before it can be withdrawn.
-      if (isShort || (isWithdrawn && isCash && rest > 0)) correct(modalidade, rest, rest < 0 ? "Falta" : "Sobra");
+      // Surplus cash enters the books also if it stays in the till, or each later closing would find it again.
+      if (isShort || (isCash && rest > 0)) correct(modalidade, rest, rest < 0 ? "Falta" : "Sobra");
       else if (isCash && rest < 0) {
         // Book missing cash as unexplained, whoever answers for it: it is not in the drawer, where the next turn would miss it.
         correct(modalidade, rest, "Falta a esclarecer", `${OTHER_KIND}:falta`);
@@ -144,15 +187,26 @@ export function acceptClosing(
     if (target) {
       if (!destination || target.nome === SALES_ACCOUNT)
         throw invalid("Escolha a conta que recebe o dinheiro do caixa.", "caixaDestinoId");
-      transferMoney(context, {
-        from: "",
-        to: target.id!,
-        items: [{ tipoPagamento: "DINHEIRO", amount: cash }],
-        source: "FECHAMENTO",
-        sourceId: id,
-        turnoId: "",
-        descricao: `Sangria do fechamento de caixa nº ${numero} (${operadorNome})`,
-      });
+      for (const { account, amount } of standing(context, drawer, cash))
+        transferMoney(context, {
+          from: account,
+          to: target.id!,
+          items: [{ tipoPagamento: "DINHEIRO", amount }],
+          source: "FECHAMENTO",
+          sourceId: id,
+          key: `${id}:${account}`,
+          turnoId: "",
+          gaveta: drawer,
+          descricao: `Sangria do fechamento de caixa nº ${numero} (${operadorNome})`,
+        });
+    } else if (closing.separadoPor && cash > 0) {
+      carry(
+        context,
+        cash,
+        { gaveta: drawer, turnoId: "" },
+        { gaveta: "", turnoId: "" },
+        { sourceId: closing.turnoId!, descricao: `Dinheiro do fechamento nº ${numero}, que não está na gaveta` },
+      );
     }
     return closings(context).update(id, {
       ...closing,
@@ -178,7 +232,16 @@ export function rejectClosing(context: Context, id: string, reason: string): Fec
     };
     if (kept) {
       postMovement(context, { ...posting, key: newId(), amount: -kept, turnoId: closing.turnoId });
-      postMovement(context, { ...posting, key: newId(), amount: kept, turnoId: "" });
+      const gaveta = drawerOf(turns(context).get(closing.turnoId!));
+      postMovement(context, { ...posting, key: newId(), amount: kept, turnoId: "", gaveta });
+    }
+    // Whoever counts again says again how much of the other closings' cash lies there.
+    let back = toCents(closing.veioDeAntes);
+    for (const other of closings(context).list({ match: { separadoPor: id, situacao: "PENDENTE" } })) {
+      const part = Math.min(back, toCents(other.trocoMantido));
+      back -= part;
+      const trocoMantido = fromCents(toCents(other.trocoMantido) - part);
+      closings(context).update(other.id!, { ...other, separadoPor: "", trocoMantido });
     }
     resumeTurn(context, closing.turnoId!);
     return closings(context).update(id, { ...closing, ...decided(context, "REJEITADO"), motivo });

@@ -24,7 +24,7 @@ import { balanceOf, withBalances } from "./shared/balances.ts";
 import { demandCentre, demandPostable } from "./shared/chart.ts";
 import { closingOf, recount } from "./shared/counted.ts";
 import { movementFacts, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
-import { cashIn, currentTurn } from "./shared/turns.ts";
+import { transferPlace } from "./shared/drawer.ts";
 
 const { method } = MovimentoCaixaService;
 
@@ -171,11 +171,7 @@ rule(method.transferencia, ({ caixaOrigemId = "", caixaDestinoId = "", tipoPagam
     throw invalid("Escolha a conta de origem e a de destino.", caixaOrigemId ? "caixaDestinoId" : "caixaOrigemId");
   const items = itens.length ? itens : [{ tipoPagamento, valor }];
   const id = newId();
-  const turn = currentTurn(context);
   const isExit = accountOf(context, caixaOrigemId).nome === SALES_ACCOUNT;
-  /** The turn in which one side counts: only cash, and no more than the caller's turn holds, since the rest was left by earlier turns. */
-  const drawerOf = (type: string | undefined, amount: Cents) =>
-    turn && isCash(type) && (!isExit || amount <= cashIn(context, turn)) ? turn.id : "";
   transferMoney(context, {
     from: caixaOrigemId,
     to: caixaDestinoId,
@@ -183,7 +179,8 @@ rule(method.transferencia, ({ caixaOrigemId = "", caixaDestinoId = "", tipoPagam
     sourceId: id,
     items: items.map((item) => {
       const amount = toCents(item.valor);
-      return { tipoPagamento: item.tipoPagamento, amount, turnoId: drawerOf(item.tipoPagamento, amount) };
+      const place = isCash(item.tipoPagamento) ? transferPlace(context, isExit ? -amount : amount) : { turnoId: "" };
+      return { tipoPagamento: item.tipoPagamento, amount, ...place };
     }),
   });
   return { id };

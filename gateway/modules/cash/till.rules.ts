@@ -14,15 +14,16 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { closeTurn } from "./closings.ts";
+import { closeTurn, openQuestion, setApart } from "./closings.ts";
 import { accountOf } from "./shared/accounts.ts";
-import { cashLeft, takeFromDrawer } from "./shared/drawer.ts";
+import { carry, looseCash, mustHold, useAsChange } from "./shared/drawer.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
-import { beginTurn, cashIn, currentTurn, demandTill, joinTurn, turns } from "./shared/turns.ts";
+import { beginTurn, cashIn, currentTurn, demandTill, drawerOf, joinTurn, ownDrawerId, turns } from "./shared/turns.ts";
 
-rule(CaixaOperadorService.method.situacao, (_request, context) => {
+rule(CaixaOperadorService.method.situacao, ({ turnoId }, context) => {
   demandTill(context);
   const till = accountOf(context);
+  const turno = turnoId ? turns(context).get(turnoId) : currentTurn(context);
   const contas = context
     .records(CaixaSchema)
     .list()
@@ -31,8 +32,9 @@ rule(CaixaOperadorService.method.situacao, (_request, context) => {
         id !== till.id && !inativo && tipo !== "TIPO_CAIXA_CARTAO" && isSameCurrency(tipoMoeda, till.tipoMoeda),
     );
   return {
-    turno: currentTurn(context),
-    dinheiroNoCaixa: fromCents(cashLeft(context)),
+    turno,
+    dinheiroNoCaixa: fromCents(Math.max(0, beside(context, turno))),
+    fechamentoEmEspera: (turno && openQuestion(context, turno)?.numero) ?? 0,
     contas: contas.map(({ id, nome }) => ({ id, nome })),
   };
 });
@@ -49,16 +51,17 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
     const open = currentTurn(context);
     if (open?.comAbertura)
       throw invalid(`O caixa já está aberto desde ${hour(open)}, por ${open.operadorNome}. ${wayOut(open)}`);
-    const left = cashLeft(context);
     const begun = open ?? beginTurn(context);
     const turno = turns(context).update(begun.id!, { ...begun, comAbertura: true });
     const amount = toCents(request.valor);
-    if (!amount) return { turno };
     const descricao = described("Troco de abertura", request.motivo);
+    const comesFrom = request.caixaId || request.veioDeFora;
+    const kept = comesFrom ? 0 : findChange(context, turno, amount);
+    setApart(context, drawerOf(turno), turno.id!);
+    const answer = { turno: turns(context).get(turno.id!) };
+    if (!amount) return answer;
     if (request.caixaId)
-      return { turno, movimentoCaixa: between(context, turno, request.caixaId, "", amount, "ABERTURA", descricao) };
-    // Use cash that is in the drawer already as change: it moves from earlier turns to this one.
-    const kept = request.veioDeFora ? 0 : takeFromDrawer(context, turno, amount, left);
+      return { ...answer, movimentoCaixa: between(context, turno, request.caixaId, "", amount, "ABERTURA", descricao) };
     const posting = { source: "ABERTURA", sourceId: turno.id!, tipoPagamento: "DINHEIRO" } as const;
     if (kept)
       postMovement(context, {
@@ -66,14 +69,38 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
         key: newId(),
         amount: -kept,
         turnoId: "",
+        gaveta: drawerOf(turno),
         descricao: "Dinheiro que ficou no caixa, para a abertura",
       });
     return {
-      turno,
+      ...answer,
       movimentoCaixa: postMovement(context, { ...posting, key: newId(), amount, turnoId: turno.id, descricao }),
     };
   });
 });
+
+/** What the caller's drawer holds beside his open turn. */
+const beside = (context: Context, turno?: TurnoCaixaJson): Cents =>
+  mustHold(context, turno ? drawerOf(turno) : ownDrawerId(context)) - (turno ? cashIn(context, turno) : 0);
+
+/**
+ * The typed change is what lies in the drawer. What is missing there lies in none from now on; what is more comes from closings
+ * that wait, and then from cash in no drawer. Answers how much of it is not new.
+ */
+function findChange(context: Context, turno: TurnoCaixaJson, amount: Cents): Cents {
+  const [gaveta, left] = [drawerOf(turno), Math.max(0, beside(context, turno))];
+  const [drawer, none] = [gaveta, ""].map((place) => ({ gaveta: place, turnoId: "" }));
+  if (amount < left) {
+    const about = { sourceId: turno.id!, descricao: "Dinheiro que a abertura não encontrou na gaveta" };
+    carry(context, left - amount, drawer, none, about);
+    turns(context).update(turno.id!, { ...turno, faltouNaAbertura: fromCents(left - amount) });
+    return amount;
+  }
+  const counted = useAsChange(context, turno, amount - left);
+  const loose = Math.min(amount - left - counted, looseCash(context));
+  carry(context, loose, none, drawer, { sourceId: turno.id!, descricao: "Dinheiro sem gaveta, para a abertura" });
+  return left + counted + loose;
+}
 
 rule(CaixaOperadorService.method.suprimento, (request, context) => {
   demandTill(context);
@@ -108,8 +135,8 @@ rule(CaixaOperadorService.method.sangria, (request, context) => {
       "SANGRIA",
       described("Sangria de caixa", request.motivo),
     );
-    // Cash left by earlier turns was added by now; what is still missing was never there.
-    const missing = -cashIn(context, turns(context).get(turno.id!));
+    // Counted cash that waits was added by now; what is still missing was never there.
+    const missing = -mustHold(context, drawerOf(turno));
     if (missing > 0) {
       const there = formataDinheiro(fromCents(Math.max(0, amount - missing)));
       const other = turns(context)

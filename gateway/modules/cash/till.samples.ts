@@ -11,7 +11,7 @@ import { closings } from "./shared/drawer.ts";
 import { SALES_ACCOUNT } from "./shared/accounts.ts";
 import { during } from "./shared/balances.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
-import { totalsOf, turns } from "./shared/turns.ts";
+import { SHARED_DRAWER, totalsOf, turns } from "./shared/turns.ts";
 
 export const after = ["accounts", "config", "soldDocuments", "soldGlasses"];
 
@@ -57,8 +57,10 @@ const sample: Sample = (context, size) => {
     const operadorNome = dice.pick(operators);
     const turn = turns(context).create({ operadorNome, inicio: at(8), fim: at(19), comAbertura: true });
     const turnoId = turn.id!;
-    for (const movement of taken.get(dayBefore(past))!)
-      movements.update(movement.id!, { ...movement, turnoId }, { version: false });
+    for (const movement of taken.get(dayBefore(past))!) {
+      const gaveta = movement.tipoPagamento === "DINHEIRO" ? SHARED_DRAWER : "";
+      movements.update(movement.id!, { ...movement, turnoId, gaveta }, { version: false });
+    }
     const found = totalsOf(context, turn);
     const isShort = past % 4 === 1 && (found.get("DINHEIRO") ?? 0) > 5_00;
     const cash = fromCents(found.get("DINHEIRO") ?? 0);
@@ -90,6 +92,7 @@ const sample: Sample = (context, size) => {
         sourceId: closing.id!,
         key: `${closing.id}:DINHEIRO`,
         turnoId: "",
+        gaveta: SHARED_DRAWER,
         createdAt: at(20),
         descricao: `Falta ${text}`,
       });
@@ -102,6 +105,7 @@ const sample: Sample = (context, size) => {
         source: "FECHAMENTO",
         sourceId: closing.id!,
         turnoId: "",
+        gaveta: SHARED_DRAWER,
         createdAt: at(20, 1),
         descricao: `Sangria ${text}`,
       });

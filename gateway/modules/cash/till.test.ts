@@ -37,7 +37,8 @@ const sell = (key: string, amount: number, tipoPagamento: string) =>
 const closeTill = async (dinheiro: number, more = {}) => {
   // Nobody opens and closes a till within a millisecond.
   await pause(2);
-  return (await post<{ fechamentoCaixa: FechamentoCaixaJson }>("rapido", { dinheiro, ...more })).fechamentoCaixa;
+  return (await post<{ fechamentoCaixa: FechamentoCaixaJson }>("rapido", { dinheiro, deAntes: 0, ...more }))
+    .fechamentoCaixa;
 };
 
 it("keeps a day at the till in balance, also when two managers accept at once", async () => {
@@ -206,9 +207,9 @@ it("gives money back from the till that has it, whoever cancels the sale", async
     { dinheiro: 40 },
   );
   expect([fechamentoCaixa.apurado, currentTurn(ana)]).toEqual([40, undefined]);
-  // His money was counted and taken away: what is given back now comes from her till.
+  // His money was counted and waits: what is given back now comes from there, since she has no till.
   reverseMovement(ana, sold[1].id!, "Desistência");
-  expect(await closeTill(0)).toMatchObject({ apurado: -40 });
+  expect(currentTurn(ana)).toBeUndefined();
   // Who has a drawer of her own hands the cash over her counter; what came in otherwise leaves the turn that has it.
   const [cash, pix] = ["DINHEIRO", "PIX"].map((tipoPagamento) =>
     postMovement(rui, {

@@ -1,5 +1,6 @@
 /** The accounts through which money moves. Other records name them by id; "VENDAS" stands for the account of sales. */
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -34,4 +35,14 @@ export function accountOf(context: Context, idOrName = "", otherwise?: typeof SA
 export function accountUntilPaid(context: Context, idOrName = "", otherwise?: typeof SALES_ACCOUNT): CaixaJson {
   const account = accountOf(context, idOrName, otherwise);
   return account.tipo === "TIPO_CAIXA_BANCO" || isForeign(account.tipoMoeda) ? accountOf(context) : account;
+}
+
+/** The accounts in which cash of the till stands: that of sales, and those that payment methods for cash name. */
+export function cashAccounts(context: Context): string[] {
+  const methods = context.records(PaymentMethodSchema).list({ match: { tipoPagamento: "DINHEIRO" } });
+  const named = methods
+    .filter(({ naoMovimentaCaixa, caixaId }) => caixaId && !naoMovimentaCaixa)
+    .flatMap(({ caixaId }) => findAccount(context, caixaId) ?? [])
+    .filter(({ tipo, tipoMoeda }) => tipo !== "TIPO_CAIXA_BANCO" && !isForeign(tipoMoeda));
+  return [...new Set([accountOf(context), ...named].map(({ id }) => id!))];
 }

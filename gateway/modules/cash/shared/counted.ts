@@ -4,12 +4,13 @@ import type {
   FechamentoCaixaJson,
   FechamentoCaixaRapidoRequestJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
-import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { sum, toCents } from "../../../../src/core/money/money.ts";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { compareCounted, countedKinds } from "../../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../../core/context.ts";
-import { closings } from "./drawer.ts";
-import { totalsOf, turns } from "./turns.ts";
+import { during } from "./balances.ts";
+import { carry, closings, lastCount, looseCash, SOME_DRAWER } from "./drawer.ts";
+import { cashIn, drawerOf, SHARED_DRAWER, totalsOf, turns } from "./turns.ts";
 
 /** The closing with its lines and their totals. */
 export const withLines = (closing: FechamentoCaixaJson, apuracoes: ApuracaoJson[]): FechamentoCaixaJson => ({
@@ -26,17 +27,102 @@ export function closingOf(context: Context, turnoId: string): FechamentoCaixaJso
   return closings(context).first({ match: { turnoId: counted, situacao: ["PENDENTE", "ACEITO"] } });
 }
 
-/** Updates the expected amounts of a pending closing, after a payment type was changed in its turn. */
-export function recount(context: Context, turnoId: string): void {
-  const closing = turnoId ? closingOf(context, turnoId) : undefined;
-  if (closing?.situacao !== "PENDENTE") return;
+/** Payments whose drawer nobody knows, and which this count may lack: first those that are exactly what is missing, else the oldest that fit. */
+function paidFromHere(candidates: readonly MovimentoCaixaJson[], missing: Cents): MovimentoCaixaJson[] {
+  const sums = new Map<Cents, MovimentoCaixaJson[]>([[0, []]]);
+  for (const movement of candidates.slice(0, 20))
+    for (const [sum, parts] of [...sums]) {
+      const next = sum - toCents(movement.valor);
+      if (next <= missing && !sums.has(next)) sums.set(next, [...parts, movement]);
+    }
+  const exact = sums.get(missing);
+  if (exact) return exact;
+  let left = missing;
+  return candidates.filter(({ valor }) => {
+    const fits = -toCents(valor) <= left;
+    if (fits) left += toCents(valor);
+    return fits;
+  });
+}
+
+const payments = ["PEDIDO", "TITULO", "DEVOLUCAO", "MANUAL", "EXTRATO", "TRANSFERENCIA", "SANGRIA"];
+
+/**
+ * Lets the count decide what the books can't know: whether cash that an opening had not found was there after all, and what
+ * others have paid from this drawer. It decides anew each time.
+ */
+function learnFromCount(context: Context, closing: FechamentoCaixaJson, counted: Cents): FechamentoCaixaJson {
+  const turn = turns(context).get(closing.turnoId!);
+  const [gaveta, turnoId] = [drawerOf(turn), turn.id!];
+  const movements = context.records(MovimentoCaixaSchema);
+  for (const { movimentoCaixaId = "", achada } of closing.saidasDeOutros ?? [])
+    if (achada)
+      movements.update(movimentoCaixaId, { ...movements.get(movimentoCaixaId), gaveta: SOME_DRAWER, turnoId: "" });
+
+  const lacked = toCents(turn.faltouNaAbertura);
+  const before = lacked - toCents(closing.faltouNaAbertura);
+  const surplus = counted - cashIn(context, turn) + before;
+  const found = Math.max(0, Math.min(surplus, lacked, before + looseCash(context)));
+  carry(
+    context,
+    found - before,
+    { gaveta: "", turnoId: "" },
+    { gaveta, turnoId },
+    { sourceId: turnoId, descricao: "Dinheiro que a abertura não tinha encontrado" },
+  );
+
+  const since = lastCount(context, gaveta, closing.id)?.dataHoraFinal ?? turn.inicio!;
+  const period = during(["GT", since], ["LTE", closing.dataHoraFinal!]);
+  const isPaid = ({ valor, reversedById }: MovimentoCaixaJson) => toCents(valor) < 0 && !reversedById;
+  const unclear = movements.list({
+    match: { gaveta: SOME_DRAWER },
+    conditions: period,
+    orderBy: [{ fieldName: "code" }],
+  });
+  const fromHere = surplus < 0 ? paidFromHere(unclear.filter(isPaid), -surplus) : [];
+  for (const movement of fromHere) movements.update(movement.id!, { ...movement, gaveta, turnoId });
+  const byOthers =
+    gaveta === SHARED_DRAWER
+      ? []
+      : movements
+          .list({ match: { gaveta, source: payments }, conditions: period, orderBy: [{ fieldName: "code" }] })
+          .filter((movement) => isPaid(movement) && movement.userId !== gaveta);
+  return {
+    ...closing,
+    faltouNaAbertura: fromCents(lacked - found),
+    saidasDeOutros: [...new Map([...fromHere, ...byOthers].map((movement) => [movement.id, movement])).values()].map(
+      ({ id, userName, valor, descricao }) => ({
+        movimentoCaixaId: id,
+        userName,
+        valor: -Number(valor),
+        descricao,
+        achada: fromHere.some((movement) => movement.id === id),
+      }),
+    ),
+  };
+}
+
+/** Compares what was counted, at first or until now, with the books as they are. */
+export function compare(
+  context: Context,
+  closing: FechamentoCaixaJson,
+  counted = countedOf(closing),
+): FechamentoCaixaJson {
+  const learned = learnFromCount(context, closing, toCents(counted.dinheiro));
+  return withLines(learned, compareCounted(totalsOf(context, turns(context).get(closing.turnoId!)), counted));
+}
+
+function countedOf({ apuracoes }: FechamentoCaixaJson): FechamentoCaixaRapidoRequestJson {
   const counted: FechamentoCaixaRapidoRequestJson = {};
   for (const { field, modalidade } of countedKinds)
-    counted[field] = closing.apuracoes?.find((entry) => entry.modalidade === modalidade)?.informado;
-  closings(context).update(
-    closing.id!,
-    withLines(closing, compareCounted(totalsOf(context, turns(context).get(closing.turnoId!)), counted)),
-  );
+    counted[field] = apuracoes?.find((entry) => entry.modalidade === modalidade)?.informado;
+  return counted;
+}
+
+/** Compares a pending closing anew, after its turn has changed. */
+export function recount(context: Context, turnoId: string): void {
+  const closing = turnoId ? closingOf(context, turnoId) : undefined;
+  if (closing?.situacao === "PENDENTE") closings(context).update(closing.id!, compare(context, closing));
 }
 
 /** The turn whose pending closing lacks at least this cash, which therefore never came in; else empty. */

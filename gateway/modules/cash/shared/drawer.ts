@@ -1,56 +1,155 @@
-/** Cash in the drawer that is not part of the open turn: left by earlier turns, or counted and waiting for a manager. */
+/**
+ * Cash and the drawers in which it lies. A drawer is that of a user, or the one that all share; each piece of cash names
+ * its own. Cash in none was imported, or somebody has said that it no longer lies there.
+ */
 import {
   FechamentoCaixaSchema,
   type FechamentoCaixaJson,
   type TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import type { Records } from "../../../core/records.ts";
-import { accountOf } from "./accounts.ts";
+import { fold } from "../../../core/filter.ts";
+import { members } from "../../../core/notifications.ts";
+import { newId, type Records } from "../../../core/records.ts";
+import { accountOf, cashAccounts } from "./accounts.ts";
 import { balanceOf } from "./balances.ts";
-import { cashIn, turns } from "./turns.ts";
+import { book, type Place } from "./booking.ts";
+import { currentTurn, drawerOf, hasOwnTills, SHARED_DRAWER, stillOpen, turns } from "./turns.ts";
+
+/** Of cash that left one of several drawers: nobody knows which, until a count lacks it. */
+export const SOME_DRAWER = "ALGUMA";
 
 export const closings = (context: Context): Records<typeof FechamentoCaixaSchema> =>
   context.records(FechamentoCaixaSchema);
 
-const waitingClosings = (context: Context): FechamentoCaixaJson[] =>
+export const cashLine = ({ apuracoes }: FechamentoCaixaJson) =>
+  apuracoes?.find(({ modalidade }) => modalidade === "DINHEIRO");
+
+const drawerOfClosing = (context: Context, { turnoId = "" }: FechamentoCaixaJson): string =>
+  drawerOf(turns(context).find(turnoId) ?? {});
+
+/** Closings of a drawer on which nobody has decided, the newest first. */
+export const waitingIn = (context: Context, drawer: string): FechamentoCaixaJson[] =>
+  allWaiting(context).filter((closing) => drawerOfClosing(context, closing) === drawer);
+
+const allWaiting = (context: Context): FechamentoCaixaJson[] =>
   closings(context).list({ match: { situacao: "PENDENTE" }, orderBy: [{ fieldName: "numero", direction: "DESC" }] });
 
-/** Cash of a pending closing, without what later turns have taken of it. */
-const cashWaiting = (context: Context, { turnoId = "", trocoMantido }: FechamentoCaixaJson): Cents => {
-  const turn = turns(context).find(turnoId);
-  return turn ? cashIn(context, turn) - toCents(trocoMantido) : 0;
+/** The last closing of a drawer that was not rejected. */
+export const lastCount = (context: Context, drawer: string, except = ""): FechamentoCaixaJson | undefined => {
+  const counted = closings(context).iterate({
+    match: { situacao: ["PENDENTE", "ACEITO"] },
+    orderBy: [{ fieldName: "dataHoraFinal", direction: "DESC" }],
+  });
+  for (const closing of counted)
+    if (closing.id !== except && drawerOfClosing(context, closing) === drawer) return closing;
+  return undefined;
 };
 
-/** Cash left in the till by earlier turns, without that of pending closings. */
-export function cashLeft(context: Context): Cents {
-  const open = turns(context)
-    .list({ match: { aberto: true } })
-    .reduce((sum, turn) => sum + cashIn(context, turn), 0);
-  const waiting = waitingClosings(context).reduce((sum, closing) => sum + cashWaiting(context, closing), 0);
-  return Math.max(
-    0,
-    balanceOf(context, accountOf(context).id!, undefined, { tipoPagamento: "DINHEIRO" }) - open - waiting,
+/** Cash of a closing that waits, as the books have it, without what was used since. */
+const setAside = (closing: FechamentoCaixaJson): Cents =>
+  toCents(cashLine(closing)?.apurado) - toCents(closing.trocoMantido);
+
+/** The same as it was counted: so much of it can be used. */
+export const inHand = (closing: FechamentoCaixaJson): Cents =>
+  toCents(cashLine(closing)?.informado) - toCents(closing.trocoMantido);
+
+const total = (amounts: Iterable<Cents>): Cents => [...amounts].reduce((sum, cents) => sum + cents, 0);
+
+/** The cash that names a drawer, by the account in which it stands. */
+const cashBy = (context: Context, gaveta: string | string[]): Map<string, Cents> =>
+  new Map(
+    [
+      ...context
+        .records(MovimentoCaixaSchema)
+        .sumBy("valor", "caixa", { match: { gaveta, tipoPagamento: "DINHEIRO" } }),
+    ].map(([account, amount]) => [account, toCents(amount)]),
+  );
+
+/** What must lie in a drawer: all cash that names it, less that of its closings that wait. */
+export const mustHold = (context: Context, drawer: string): Cents =>
+  total(cashBy(context, drawer).values()) - total(waitingIn(context, drawer).map(setAside));
+
+/** What can be taken from a drawer, counted money that still waits among it. */
+const holds = (context: Context, drawer: string): Cents =>
+  Math.max(0, mustHold(context, drawer)) +
+  total(waitingIn(context, drawer).map((closing) => Math.max(0, inHand(closing))));
+
+/** The drawers that are open or can be opened. What lies in others counts as cash in no drawer. */
+function usableDrawers(context: Context): string[] {
+  const usual = hasOwnTills(context) ? members(context).map(({ id }) => id!) : [SHARED_DRAWER];
+  const open = turns(context).list({ match: { aberto: true } });
+  return [...new Set([...usual, ...open.map(drawerOf)])];
+}
+
+/** Cash of the till that lies in no drawer, by account. */
+function looseBy(context: Context): Map<string, Cents> {
+  const usable = usableDrawers(context);
+  const held = cashBy(context, usable);
+  const waiting = allWaiting(context).filter((closing) => !usable.includes(drawerOfClosing(context, closing)));
+  const sales = accountOf(context).id!;
+  return new Map(
+    cashAccounts(context).map((id) => [
+      id,
+      balanceOf(context, id, undefined, { tipoPagamento: "DINHEIRO" }) -
+        (held.get(fold(id)) ?? 0) -
+        (id === sales ? total(waiting.map(setAside)) : 0),
+    ]),
   );
 }
 
-/**
- * Covers a turn's need for cash with money that is in the drawer already, and answers how much. What is taken from a pending
- * closing is not withdrawn when it is accepted. `reason`: its purpose, if not as change.
- */
-export function takeFromDrawer(
+export const looseCash = (context: Context): Cents => Math.max(0, total(looseBy(context).values()));
+
+/** Divides an amount among the accounts in which a drawer's cash stands ("": cash in no drawer); the rest is that of sales. */
+export function standing(context: Context, drawer: string, amount: Cents): { account: string; amount: Cents }[] {
+  const sales = accountOf(context).id!;
+  const held = drawer ? cashBy(context, drawer) : looseBy(context);
+  const others = cashAccounts(context).filter((id) => id !== sales);
+  let left = amount;
+  const parts = [sales, ...others].map((account) => {
+    const part = Math.min(left, Math.max(0, held.get(drawer ? fold(account) : account) ?? 0));
+    left -= part;
+    return { account, amount: part };
+  });
+  parts[0].amount += left;
+  return parts.filter((part) => part.amount);
+}
+
+/** Cash changes its drawer or its turn, and stays in its account. */
+export function carry(
   context: Context,
-  turno: TurnoCaixaJson,
   amount: Cents,
-  left: Cents,
-  reason = "",
-): Cents {
-  let missing = Math.max(0, amount - left);
-  for (const closing of waitingClosings(context)) {
-    const { operadorId = "" } = turns(context).find(closing.turnoId!) ?? {};
-    const part = Math.min(missing, cashWaiting(context, closing));
-    if (part <= 0 || (operadorId && operadorId !== turno.operadorId)) continue;
+  from: Place,
+  to: Place,
+  about: { sourceId: string; descricao: string },
+): void {
+  if (amount < 0) return carry(context, -amount, to, from, about);
+  const parts =
+    from.gaveta === to.gaveta ? [{ account: accountOf(context).id!, amount }] : standing(context, from.gaveta, amount);
+  for (const part of parts.filter((one) => one.amount)) {
+    const account = accountOf(context, part.account);
+    const posting = {
+      source: "ABERTURA",
+      ...about,
+      descricao: about.descricao.slice(0, 200),
+      tipoPagamento: "DINHEIRO",
+    } as const;
+    book(context, account, { ...posting, amount: -part.amount, key: newId() }, from);
+    book(context, account, { ...posting, amount: part.amount, key: newId() }, to);
+  }
+}
+
+/**
+ * Uses counted cash of a drawer's closings that wait, and answers how much there was. Accepted, they withdraw so much less.
+ * `reason`: its purpose, if not as change.
+ */
+export function useCounted(context: Context, drawer: string, amount: Cents, reason = ""): Cents {
+  let missing = Math.max(0, amount);
+  for (const closing of waitingIn(context, drawer)) {
+    const part = Math.min(missing, inHand(closing));
+    if (part <= 0) continue;
     closings(context).update(closing.id!, {
       ...closing,
       trocoMantido: fromCents(toCents(closing.trocoMantido) + part),
@@ -58,5 +157,78 @@ export function takeFromDrawer(
     });
     missing -= part;
   }
-  return amount - missing;
+  return Math.max(0, amount) - missing;
+}
+
+/** As `useCounted`, for change: also money of drawers that nobody can open any more. */
+export function useAsChange(context: Context, { id = "", ...turn }: TurnoCaixaJson, amount: Cents): Cents {
+  const drawer = drawerOf(turn);
+  const usable = usableDrawers(context);
+  const gone = allWaiting(context)
+    .map((closing) => drawerOfClosing(context, closing))
+    .filter((other) => !usable.includes(other));
+  let used = useCounted(context, drawer, amount);
+  for (const other of new Set(gone)) {
+    const part = useCounted(context, other, amount - used);
+    carry(
+      context,
+      part,
+      { gaveta: other, turnoId: "" },
+      { gaveta: drawer, turnoId: "" },
+      { sourceId: id, descricao: "Dinheiro de outra gaveta, para a abertura" },
+    );
+    used += part;
+  }
+  return used;
+}
+
+/** A drawer, with its turn if that is open. */
+export const drawerPlace = (context: Context, gaveta: string): Place => ({
+  gaveta,
+  turnoId:
+    turns(context)
+      .list({ match: { aberto: true } })
+      .find((turn) => drawerOf(turn) === gaveta)?.id ?? "",
+});
+
+/** From where cash goes that somebody without an open turn pays out: his own drawer, else the only one that holds so much. */
+export function payingPlace(context: Context, amount: Cents, wanted = context.caller.user?.id ?? ""): Place {
+  const drawers = new Set([
+    ...usableDrawers(context),
+    ...allWaiting(context).map((closing) => drawerOfClosing(context, closing)),
+  ]);
+  const able = [...drawers].filter((drawer) => holds(context, drawer) >= amount);
+  const drawer = able.includes(wanted) ? wanted : able.length === 1 ? able[0] : SOME_DRAWER;
+  return drawerPlace(context, drawer);
+}
+
+/**
+ * Where cash goes or comes from that the office moves between accounts. It takes cash in no drawer first, and of a turn no more
+ * than its drawer holds.
+ */
+export function transferPlace(context: Context, amount: Cents): Place {
+  const own = currentTurn(context);
+  if (amount > 0) {
+    if (own) return { turnoId: own.id!, gaveta: drawerOf(own) };
+    return { turnoId: "", gaveta: hasOwnTills(context) ? "" : SHARED_DRAWER };
+  }
+  if (looseCash(context) >= -amount) return { turnoId: "", gaveta: "" };
+  return payingPlace(context, -amount, own && drawerOf(own));
+}
+
+/** If a drawer gives out more cash than it has, the rest comes from its closings that wait. */
+export function coverDrawer(context: Context, { turnoId, gaveta }: Place, descricao: string): void {
+  const turn = stillOpen(context, turnoId);
+  // The turn was counted already: its closing is compared anew.
+  if (!gaveta || gaveta === SOME_DRAWER || (turnoId && !turn)) return;
+  const used = useCounted(context, gaveta, -mustHold(context, gaveta), descricao);
+  if (!turn || !used) return;
+  turns(context).update(turn.id!, { ...turn, usouDeAntes: fromCents(toCents(turn.usouDeAntes) + used) });
+  carry(
+    context,
+    used,
+    { gaveta, turnoId: "" },
+    { gaveta, turnoId: turn.id! },
+    { sourceId: turn.id!, descricao: `Dinheiro de antes, que estava no caixa: ${descricao}` },
+  );
 }

@@ -4,97 +4,29 @@
  */
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { ExtratoLancamentoSchema } from "#schema/conciliacao/conciliacao_pb.js";
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { neutralSources, type MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
-import { newId, Records } from "../../../core/records.ts";
 import { pick } from "../../../core/pick.ts";
 import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
-import { during } from "./balances.ts";
+import { book, findMovement, isCash, movementFacts, type Place, type Posting } from "./booking.ts";
 import { missedBy, recount } from "./counted.ts";
-import { cashLeft, takeFromDrawer } from "./drawer.ts";
-import { cashIn, joinTurn, ownDrawer, stillOpen } from "./turns.ts";
+import { coverDrawer, drawerPlace, lastCount, payingPlace, SOME_DRAWER } from "./drawer.ts";
+import { currentTurn, drawerOf, hasOwnTills, joinTurn, stillOpen, turns } from "./turns.ts";
 import { placesOf, usualPlaces, type Places } from "./usualPlaces.ts";
 
-/** Members that a reversal copies from its movement: person, document and payment type. */
-export const movementFacts = [
-  "pessoaId",
-  "pessoaNome",
-  "planoContaId",
-  "planoContaNome",
-  "centroCustoId",
-  "centroCustoNome",
-  "tipoPagamento",
-  "formaPagamentoId",
-  "formaPagamentoNome",
-  "tipoMoeda",
-  "docNumber",
-] as const satisfies (keyof MovimentoCaixaJson)[];
+export { findMovement, movementFacts, type Posting } from "./booking.ts";
 
-type Details = Pick<
-  MovimentoCaixaJson,
-  | "descricao"
-  | (typeof movementFacts)[number]
-  | "walletId"
-  | "walletNome"
-  | "obs"
-  | "competence"
-  | "dataHoraInicial"
-  | "dataHoraFinal"
-  | "reversesId"
-  | "reverseReason"
->;
-
-export interface Posting extends Details {
-  /** Id or name of the account; empty: the one of sales. */
-  account?: string;
-  /** Amount in cents; positive for income, negative for expenses. */
-  amount: Cents;
-  source: MovementSource;
-  sourceId: string;
-  /** Idempotency key, such as a payment's id: posted again with it, the money moves only once. */
-  key: string;
-  /** Time of the movement, if not now; later balances change with it. */
-  createdAt?: string;
-  /**
-   * Turn of the till in which the movement counts; "": none. Missing: the caller's, for sales and for today's movements of
-   * the account of sales. Money that nobody took, such as for a boleto paid at the bank, counts in none.
-   */
-  turnoId?: string;
-}
-
-const keyOf = ({ source, key }: { source: string; key: string }) => `${source}:${key}`;
-
-/** Finds a movement by its key, reversed or not. */
-export const findMovement = (context: Context, source: string, key: string): MovimentoCaixaJson | undefined =>
-  context.records(MovimentoCaixaSchema).first({ match: { sourceKey: keyOf({ source, key }) } });
-
-/** A free timestamp: movements of one account never share one, so that their order and each balance are certain. */
-function freeMoment(context: Context, caixa: string, wanted: string | undefined): string {
-  const records = context.records(MovimentoCaixaSchema);
-  const time = wanted && dayOf(wanted) !== today() ? Date.parse(wanted) : Date.now();
-  const areTaken = (count: number) =>
-    records.count({
-      match: { caixa },
-      conditions: during(["GTE", new Date(time)], ["LTE", new Date(time + count - 1)]),
-    }) >= count;
-  // Binary search for a free timestamp, since thousands may share one, such as the payments of a file.
-  let [taken, open] = [0, 1];
-  while (areTaken(open)) [taken, open] = [open, open * 2];
-  while (open - taken > 1) {
-    const middle = (taken + open) >> 1;
-    if (areTaken(middle)) taken = middle;
-    else open = middle;
-  }
-  return new Date(time + taken).toISOString();
-}
+/** These only settle what a count has found: no drawer lacks anything by them. */
+const settling: readonly MovementSource[] = ["ABERTURA", "FECHAMENTO", "ACERTO"];
 
 export function postMovement(context: Context, posting: Posting): MovimentoCaixaJson {
-  const { account: wanted, amount, source, sourceId, key, createdAt, turnoId, ...details } = posting;
+  const { amount, source, sourceId, key } = posting;
   if (!Number.isSafeInteger(amount) || amount === 0) throw invalid("Informe o valor do lançamento.", "valor");
   return context.transaction(() => {
     const known = findMovement(context, source, key);
@@ -105,60 +37,82 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
       if (known.reversedById) throw invalid("Este lançamento já foi estornado. Faça um novo.");
       return known;
     }
-    const account = accountOf(context, wanted);
-    const { user } = context.caller;
-    const moment = freeMoment(context, account.id!, createdAt);
-    // Only reais are counted in the till.
-    const isOfTill =
-      dayOf(moment) === today() &&
-      !isForeign(account.tipoMoeda) &&
-      (account.nome === SALES_ACCOUNT || source === "PEDIDO");
-    // Without a user, since only the system may set an earlier time.
-    const records = new Records(context.store, MovimentoCaixaSchema, context.orgId, {
-      id: "",
-      name: user?.name ?? "Sistema",
-    });
-    const usual = neutralSources.includes(source) || details.reversesId ? {} : usualPlaces(context, amount > 0);
-    const movement = records.create({
-      ...details,
-      ...placesOf(details, usual),
-      code: String(records.nextNumber("code")).padStart(8, "0"),
-      createdAt: moment,
-      competence: details.competence ?? moment,
-      turnoId: turnoId ?? (isOfTill && user ? joinTurn(context).id : ""),
-      caixa: account.id,
-      caixaNome: account.nome,
-      caixaTipoMoeda: account.tipoMoeda || "BRL",
-      tipoMoeda: details.tipoMoeda || account.tipoMoeda || "BRL",
-      tipoPagamento: details.tipoPagamento || "DINHEIRO",
-      operacao: amount > 0 ? "c" : "d",
-      valor: fromCents(amount),
-      source,
-      sourceId,
-      sourceKey: keyOf(posting),
-      userId: user?.id,
-      userName: user?.name,
-    });
-    if (amount < 0 && movement.turnoId && movement.tipoPagamento === "DINHEIRO" && source !== "ABERTURA")
-      coverTurn(context, movement);
+    const account = accountOf(context, posting.account);
+    const place = placeOf(context, posting, account);
+    const movement = book(context, account, posting, place);
+    if (amount < 0 && !settling.includes(source)) coverDrawer(context, place, movement.descricao ?? "");
     return movement;
   });
 }
 
-/** If a turn pays out more cash than it has, takes the rest from other cash in the drawer, such as that of a pending closing. */
-function coverTurn(context: Context, { turnoId = "", descricao = "" }: MovimentoCaixaJson): void {
-  const turn = stillOpen(context, turnoId);
-  const missing = turn ? -cashIn(context, turn) : 0;
-  const taken = missing > 0 ? takeFromDrawer(context, turn!, missing, cashLeft(context), descricao) : 0;
-  if (!taken) return;
-  const posting = {
-    source: "ABERTURA" as const,
-    sourceId: turn!.id!,
-    tipoPagamento: "DINHEIRO",
-    descricao: `Dinheiro de antes, que estava no caixa: ${descricao}`.slice(0, 200),
-  };
-  postMovement(context, { ...posting, key: newId(), amount: -taken, turnoId: "" });
-  postMovement(context, { ...posting, key: newId(), amount: taken, turnoId: turn!.id });
+const nowhere: Place = { turnoId: "", gaveta: "" };
+
+function placeOf(context: Context, posting: Posting, account: CaixaJson): Place {
+  const { amount, source, createdAt, turnoId, gaveta } = posting;
+  const isOfDrawer = isCash(posting, account);
+  const inTurn = (id: string): Place => ({
+    turnoId: id,
+    gaveta: isOfDrawer ? (gaveta ?? (id && drawerOf(turns(context).get(id)))) : "",
+  });
+  if (turnoId !== undefined) return inTurn(turnoId);
+  // Only reais are counted in the till.
+  const isOfTill = !isForeign(account.tipoMoeda) && (account.nome === SALES_ACCOUNT || source === "PEDIDO");
+  if (!isOfTill || !context.caller.user) return nowhere;
+  if (createdAt && dayOf(createdAt) !== today()) return isOfDrawer ? placeThen(context, amount, createdAt) : nowhere;
+  const again = isOfDrawer ? placeOfUndone(context, posting) : undefined;
+  if (again) return again;
+  // Who takes cash in has a turn; who pays it out of a colleague's drawer needs none.
+  const needsTurn = !isOfDrawer || amount > 0 || !hasOwnTills(context);
+  return currentTurn(context) || needsTurn ? inTurn(joinTurn(context).id!) : payingPlace(context, -amount);
+}
+
+/** Cash of an earlier day still lies in a drawer, or is missing there, if that was open then and is not counted yet. */
+function placeThen(context: Context, amount: Cents, createdAt: string): Place {
+  const own = currentTurn(context);
+  const gaveta = own ? drawerOf(own) : amount < 0 ? payingPlace(context, -amount).gaveta : "";
+  const isOpenSince = turns(context)
+    .list({ match: { aberto: true } })
+    .some((turn) => [drawerOf(turn), SOME_DRAWER].includes(gaveta) && dayOf(turn.inicio!) <= dayOf(createdAt));
+  return isOpenSince ? { gaveta, turnoId: "" } : nowhere;
+}
+
+/** The documents of the same sale: whoever takes a return back and enters it again makes another one. */
+function sameSale(context: Context, source: string, sourceId: string): string[] {
+  const returns = context.records(DevolucaoSchema);
+  const vendaId = source === "DEVOLUCAO" ? returns.find(sourceId)?.vendaId : undefined;
+  return vendaId ? returns.list({ match: { vendaId } }).map(({ id }) => id!) : [sourceId];
+}
+
+/**
+ * Where the cancellation of the same cash amount of the same sale stands, if nobody has counted that drawer since: entered
+ * again, no cash has moved.
+ */
+function placeOfUndone(context: Context, { source, sourceId, amount }: Posting): Place | undefined {
+  const movements = context.records(MovimentoCaixaSchema);
+  const own = movements.list({
+    match: { source, sourceId: sameSale(context, source, sourceId), tipoPagamento: "DINHEIRO" },
+    orderBy: [{ fieldName: "code" }],
+  });
+  const undone: MovimentoCaixaJson[] = [];
+  for (const movement of own) {
+    const cents = toCents(movement.valor);
+    if (movement.reversesId && cents === -amount) undone.push(movement);
+    else if (!movement.reversesId && cents === amount) undone.pop();
+  }
+  const last = undone.at(-1);
+  if (!last) return undefined;
+  const { turnoId = "", gaveta = "", createdAt = "" } = last;
+  if (turnoId) {
+    const turn = stillOpen(context, turnoId);
+    return turn && { turnoId: turn.id!, gaveta };
+  }
+  if (gaveta === SOME_DRAWER) {
+    movements.update(last.id!, { ...last, gaveta: "" });
+    return nowhere;
+  }
+  return gaveta && !((lastCount(context, gaveta)?.dataHoraFinal ?? "") > createdAt)
+    ? drawerPlace(context, gaveta)
+    : undefined;
 }
 
 /** Reopens the line of the bank statement that was matched with a reversed movement. */
@@ -168,9 +122,24 @@ function reopenLine(context: Context, movimentoCaixaId: string): void {
   if (line) lines.update(line.id!, { ...line, situacao: "PENDENTE" });
 }
 
-/** The turn that pays money back: for cash the caller's own drawer, otherwise the turn that took it, or the open one that includes it. */
-const givingTurn = (context: Context, { turnoId, tipoPagamento }: MovimentoCaixaJson): string | undefined =>
-  (turnoId && tipoPagamento === "DINHEIRO" && ownDrawer(context)?.id) || stillOpen(context, turnoId)?.id;
+/**
+ * Where money that is taken back counts: cash in the open drawer of whoever cancels, else in the one in which it was, if that
+ * still holds it; all other money in the turn that took it, or the open one that includes it.
+ */
+function placeBack(context: Context, movement: MovimentoCaixaJson): Place | undefined {
+  const { turnoId = "", gaveta = "", tipoPagamento, valor, source = "" } = movement;
+  const turn = stillOpen(context, turnoId);
+  if (!gaveta) {
+    // Money that was never in a drawer is not paid back from one, except for cash.
+    const isOutside = !turnoId && (neutralSources.includes(source) || tipoPagamento !== "DINHEIRO");
+    return turn ? { turnoId: turn.id!, gaveta: "" } : isOutside ? nowhere : undefined;
+  }
+  const own = currentTurn(context);
+  if (own) return { turnoId: own.id!, gaveta: drawerOf(own) };
+  if (toCents(valor) < 0 || gaveta === SOME_DRAWER) return drawerPlace(context, gaveta);
+  const { gaveta: able } = payingPlace(context, toCents(valor), gaveta);
+  return drawerPlace(context, able === gaveta ? gaveta : SOME_DRAWER);
+}
 
 /** Reverses a movement, once; both stay in the books. `turnoId` as in a posting. */
 export function reverseMovement(context: Context, id: string, reason: string, turnoId?: string): MovimentoCaixaJson {
@@ -178,10 +147,7 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
     const records = context.records(MovimentoCaixaSchema);
     const movement = records.get(id);
     if (movement.reversedById) return records.get(movement.reversedById);
-    const { descricao, tipoPagamento } = movement;
-    // Money that was never in a drawer is not paid back from one, except for cash.
-    const isOutside =
-      !movement.turnoId && (neutralSources.includes(movement.source ?? "") || tipoPagamento !== "DINHEIRO");
+    const { descricao } = movement;
     const missing = turnoId === undefined ? missedBy(context, movement) : "";
     const counter = postMovement(context, {
       ...pick(movement, movementFacts),
@@ -191,7 +157,7 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
       source: (movement.source ?? "") as MovementSource,
       sourceId: movement.sourceId ?? "",
       key: `${movement.sourceKey}:estorno`,
-      turnoId: missing || (turnoId ?? givingTurn(context, movement) ?? (isOutside ? "" : undefined)),
+      ...(turnoId !== undefined || missing ? { turnoId: missing || turnoId } : placeBack(context, movement)),
       reversesId: id,
       reverseReason: reason,
     });
@@ -218,8 +184,8 @@ export function placeMovements(
 export interface Transfer {
   from: string;
   to: string;
-  /** The amounts by payment type; `turnoId` applies to a single one. */
-  items: readonly { tipoPagamento?: string; amount: Cents; turnoId?: string }[];
+  /** The amounts by payment type; `turnoId` and `gaveta` apply to a single one. */
+  items: readonly { tipoPagamento?: string; amount: Cents; turnoId?: string; gaveta?: string }[];
   source: MovementSource;
   sourceId: string;
   /** Key of the transfer, if its source has several. */
@@ -229,14 +195,18 @@ export interface Transfer {
   createdAt?: string;
   /** The turn for the till's side; "": none. */
   turnoId?: string;
+  /** The drawer for the till's side, if its turn does not tell. */
+  gaveta?: string;
 }
 
 /** Transfers money between accounts, in one transaction; answers both movements. */
 export function transferMoney(
   context: Context,
-  { from, to, items, source, sourceId, key = sourceId, descricao, obs, createdAt, turnoId }: Transfer,
+  { from, to, items, source, sourceId, key = sourceId, descricao, obs, createdAt, turnoId, gaveta }: Transfer,
 ): MovimentoCaixaJson[] {
   const [origin, target] = [accountOf(context, from), accountOf(context, to)];
+  // Cash of a drawer can stand in another account than that of sales.
+  const till = target.nome === SALES_ACCOUNT ? target : origin.nome === SALES_ACCOUNT || gaveta ? origin : undefined;
   if (origin.id === target.id) throw invalid("Escolha duas contas diferentes.", "caixaDestinoId");
   if (!isSameCurrency(origin.tipoMoeda, target.tipoMoeda)) {
     throw invalid(`As contas "${origin.nome}" e "${target.nome}" são de moedas diferentes.`, "caixaDestinoId");
@@ -246,7 +216,7 @@ export function transferMoney(
     throw invalid("Informe um valor maior que zero.", "valor");
   const side = (
     account: CaixaJson,
-    { tipoPagamento, amount, turnoId: own = turnoId }: Transfer["items"][number],
+    { tipoPagamento, amount, turnoId: ownTurn = turnoId, gaveta: ownDrawer = gaveta }: Transfer["items"][number],
     index: number,
     text: string,
   ) =>
@@ -258,7 +228,7 @@ export function transferMoney(
       sourceId,
       obs,
       createdAt,
-      turnoId: account.nome === SALES_ACCOUNT ? own : "",
+      ...(account === till ? { turnoId: ownTurn, gaveta: ownDrawer } : { turnoId: "" }),
       key: `${key}:${index}:${amount < 0 ? "saida" : "entrada"}`,
       descricao: descricao || text,
     });

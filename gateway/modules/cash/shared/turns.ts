@@ -6,7 +6,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { TurnoCaixaSchema, type TurnoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
-import { toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { Context } from "../../../core/context.ts";
 import { forbidden } from "../../../core/errors.ts";
 import { members } from "../../../core/notifications.ts";
@@ -15,8 +15,18 @@ import { daySpan } from "../../../core/zone.ts";
 
 export const turns = (context: Context): Records<typeof TurnoCaixaSchema> => context.records(TurnoCaixaSchema);
 
-const hasOwnTills = (context: Context) =>
+export const hasOwnTills = (context: Context) =>
   Boolean(context.records(ConfigSchema).find(context.orgId)?.vendas?.caixaPorUsuario);
+
+/** The drawer that all operators share. */
+export const SHARED_DRAWER = "LOJA";
+
+/** The drawer whose cash a turn counts. */
+export const drawerOf = ({ operadorId }: TurnoCaixaJson): string => operadorId || SHARED_DRAWER;
+
+/** The drawer that the caller opens. */
+export const ownDrawerId = (context: Context): string =>
+  (hasOwnTills(context) && context.caller.user?.id) || SHARED_DRAWER;
 
 /** The caller's own open turn, if operators have their own. */
 export const ownDrawer = (context: Context): TurnoCaixaJson | undefined =>
@@ -141,6 +151,8 @@ export function resumeTurn(context: Context, turnId: string): void {
     ...next,
     inicio: turn.inicio,
     comAbertura: next.comAbertura || turn.comAbertura,
+    faltouNaAbertura: sum([next.faltouNaAbertura, turn.faltouNaAbertura]),
+    usouDeAntes: sum([next.usouDeAntes, turn.usouDeAntes]),
     inclui,
   });
 }

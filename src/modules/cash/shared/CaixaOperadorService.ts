@@ -13,8 +13,9 @@ export type TillOperation = "abertura" | "suprimento" | "sangria";
 
 /** The operator's own till: whether it is open, and what he does with its money. */
 export class CaixaOperadorService extends BaseService {
-  situacao(): Promise<SituacaoCaixaResponseJson> {
-    return this.call(calls.situacao, {});
+  /** `turnoId`: the turn of somebody else, whose till the user counts. */
+  situacao(turnoId?: string): Promise<SituacaoCaixaResponseJson> {
+    return this.call(calls.situacao, { turnoId });
   }
 
   /** With the idempotency key a retry after a lost answer does not move the money twice. */

@@ -1,5 +1,6 @@
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
+import { formataDinheiro, toNumber } from "../../../core/format/numbers.ts";
 
 export const closingFields = {
   [OF]: "fechamentocaixa.FechamentoCaixa",
@@ -20,3 +21,14 @@ export const closingFields = {
   motivo: { caption: "Motivo da rejeição" },
   obs: { caption: "Observações" },
 } satisfies Fields<FechamentoCaixaJson>;
+
+/** What a manager should know of a closing's cash before he decides. */
+export const closingNotes = ({ faltouNaAbertura, saidasDeOutros = [] }: FechamentoCaixaJson): string[] => [
+  ...(toNumber(faltouNaAbertura)
+    ? [`Na abertura faltavam ${formataDinheiro(faltouNaAbertura)} do que tinha ficado na gaveta.`]
+    : []),
+  ...saidasDeOutros.map(
+    ({ userName, valor, descricao }) =>
+      `${userName} pagou ${formataDinheiro(valor)} com dinheiro desta gaveta: ${descricao}.`,
+  ),
+];

@@ -9,7 +9,7 @@ import {
 } from "../../titles/shared/paymentTypes.ts";
 
 interface CountedKind {
-  field: Exclude<keyof FechamentoCaixaRapidoRequestJson, "turnoId">;
+  field: Exclude<keyof FechamentoCaixaRapidoRequestJson, "turnoId" | "deAntes">;
   modalidade: CountedAs;
   caption: string;
   /** The payment type under which a difference is booked. */

@@ -1,0 +1,364 @@
+import "../../core/zone.ts";
+import { setTimeout as pause } from "node:timers/promises";
+import { afterAll, expect, it } from "vitest";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
+import type {
+  FechamentoCaixaJson,
+  FechamentoCaixaRapidoRequestJson,
+  SituacaoCaixaResponseJson,
+} from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { newConfig } from "../../../src/core/config/model.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
+import { newId } from "../../core/records.ts";
+import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
+import "./accounts.rules.ts";
+import "./closings.rules.ts";
+import "./movements.rules.ts";
+import "./till.rules.ts";
+import { accountOf } from "./shared/accounts.ts";
+import { balanceOf } from "./shared/balances.ts";
+import { mustHold } from "./shared/drawer.ts";
+import { postMovement, reverseMovement } from "./shared/movements.ts";
+import { currentTurn } from "./shared/turns.ts";
+
+const { findRoute } = await import("../../core/routes.ts");
+const { as, call, close, system } = makeTestCompanies([], findRoute);
+afterAll(close);
+
+type Who = "ana" | "lia" | "rui";
+const { createCompany, memberOf } = await import("../../core/access/companies.ts");
+
+/** A shop of its own, with the people who work there. With `ownTills`, each has his own drawer. */
+function makeShop(id: string, ownTills = false) {
+  createCompany(system, { id, name: id });
+  const people = Object.fromEntries(
+    (["ana", "lia", "rui"] as const).map((name) => {
+      const user = `${id}.${name}`;
+      system.users.create(
+        { name, email: `${user}@x.example`, username: user, defaultOrgId: id, orgs: { [id]: memberOf(id, "admin") } },
+        user,
+      );
+      return [name, as(user)];
+    }),
+  ) as Record<Who, Context>;
+  const { ana } = people;
+  if (ownTills) {
+    const config = newConfig();
+    ana
+      .records(ConfigSchema)
+      .create({ ...config, nome: id, vendas: { ...config.vendas, caixaPorUsuario: true } } as ConfigJson, id);
+  }
+  const safe = ana.records(CaixaSchema).create({ nome: "Cofre", tipoMoeda: "BRL" }).id!;
+  const till = <T>(who: Who, path: string, body: object) =>
+    call<T>(people[who], "POST", `/fechamento-caixa/${path}`, body);
+  const post = (who: Who, amount: number, more: Partial<Parameters<typeof postMovement>[1]> = {}) => {
+    const key = newId();
+    return postMovement(people[who], {
+      amount: toCents(amount),
+      source: "PEDIDO",
+      sourceId: key,
+      key,
+      descricao: "Venda",
+      ...more,
+    });
+  };
+  return {
+    people,
+    safe,
+    sell: (who: Who, amount: number, tipoPagamento = "DINHEIRO", sale = newId()) =>
+      post(who, amount, { tipoPagamento, sourceId: sale }),
+    /** Gives cash back for goods of a sale. */
+    takeBack(who: Who, amount: number, vendaId: string) {
+      const { id: sourceId = "" } = ana.records(DevolucaoSchema).create({ vendaId });
+      return post(who, -amount, { source: "DEVOLUCAO", sourceId, descricao: "Devolução" });
+    },
+    cancel: (who: Who, { id = "" }: MovimentoCaixaJson) => reverseMovement(people[who], id, "Engano"),
+    open: (who: Who, valor: number, more = {}) => till(who, "abertura", { valor, ...more }),
+    offered: async (who: Who) => (await till<SituacaoCaixaResponseJson>(who, "situacao", {})).dinheiroNoCaixa,
+    async count(who: Who, dinheiro: number, more: FechamentoCaixaRapidoRequestJson = {}) {
+      await pause(2);
+      return (await till<{ fechamentoCaixa: FechamentoCaixaJson }>(who, "rapido", { dinheiro, ...more }))
+        .fechamentoCaixa;
+    },
+    /** Accepts a closing: its cash stays, or goes to the safe. */
+    accept: ({ id }: FechamentoCaixaJson, to: "stays" | "safe", more = {}) =>
+      till("ana", "aceita", { id, ...(to === "safe" && { realizarSangria: true, caixaDestinoId: safe }), ...more }),
+    transfer: (who: Who, valor: number) =>
+      call(people[who], "POST", "/movimento-caixa/transferencia", {
+        caixaOrigemId: accountOf(ana).id,
+        caixaDestinoId: safe,
+        itens: [{ valor, tipoPagamento: "DINHEIRO" }],
+      }),
+    pay: async (who: Who, valor: number, more = {}) =>
+      (
+        await call<{ movimentoCaixa: MovimentoCaixaJson }>(people[who], "POST", "/movimento-caixa", {
+          movimentoCaixa: { descricao: "Verduras", valor, operacao: "d", ...more },
+        })
+      ).movimentoCaixa,
+    closing: (id = "") =>
+      call<{ fechamentoCaixa: FechamentoCaixaJson }>(ana, "GET", `/fechamento-caixa/${id}`).then(
+        ({ fechamentoCaixa }) => fechamentoCaixa,
+      ),
+    inSafe: () => fromCents(balanceOf(ana, safe)),
+    inSales: (tipoPagamento = "DINHEIRO") =>
+      fromCents(balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento })),
+    mustHold: (who?: Who) => fromCents(mustHold(ana, who ? people[who].user.id! : "LOJA")),
+    /** What the till itself has found too much (+) or too little (-). */
+    found: () =>
+      ana.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ACERTO", tipoPagamento: "DINHEIRO" } }),
+    hasTurn: (who: Who) => Boolean(currentTurn(people[who])),
+  };
+}
+type Shop = ReturnType<typeof makeShop>;
+
+interface Example {
+  name: string;
+  ownTills?: boolean;
+  steps: (shop: Shop) => Promise<unknown>;
+  stands: unknown;
+}
+
+const shared: Example[] = [
+  {
+    name: "expects of the next count what stayed in the drawer, and makes no income of it",
+    steps: async ({ sell, count, accept, inSafe, inSales, found }) => {
+      sell("ana", 45);
+      await accept(await count("ana", 45), "stays");
+      sell("ana", 45);
+      const { diferenca } = await count("ana", 90).then(async (closing) => (await accept(closing, "safe"), closing));
+      return [diferenca, inSafe(), inSales(), found()];
+    },
+    stands: [0, 90, 0, 0],
+  },
+  {
+    name: "shows what is missing of the money that stayed",
+    steps: async ({ sell, count, accept }) => {
+      sell("ana", 45);
+      await accept(await count("ana", 45), "stays");
+      sell("ana", 45);
+      return (await count("ana", 70)).diferenca;
+    },
+    stands: -20,
+  },
+  {
+    name: "takes change out of a closing that waits",
+    steps: async ({ sell, count, accept, open, inSafe }) => {
+      sell("ana", 500);
+      const first = await count("ana", 500);
+      await open("ana", 150);
+      sell("ana", 30);
+      const second = await count("ana", 180);
+      await accept(first, "safe");
+      const before = inSafe();
+      await accept(second, "safe");
+      return [second.diferenca, before, inSafe() - before];
+    },
+    stands: [0, 350, 180],
+  },
+  ...(
+    [
+      ["all of it is still there", 500, 530, [0, 0, 530]],
+      ["all of it is still there, and something is missing", 500, 520, [-10, 0, 520]],
+      ["a part of it is still there", 150, 180, [0, 350, 180]],
+      ["nothing of it is there", 0, 30, [0, 500, 30]],
+    ] as const
+  ).map(([what, deAntes, counted, stands]): Example => ({
+    name: `asks who counts a till that nobody opened for the money that waits: ${what}`,
+    steps: async ({ sell, count, accept, inSafe }) => {
+      sell("ana", 500);
+      const first = await count("ana", 500);
+      sell("ana", 30);
+      expect(await outcome(count("ana", counted))).toContain(
+        "O fechamento nº 1 ainda espera a conferência. Quanto desse dinheiro ficou na gaveta?",
+      );
+      const second = await count("ana", counted, { deAntes });
+      await accept(first, "safe");
+      const before = inSafe();
+      await accept(second, "safe");
+      return [second.diferenca, before, inSafe() - before];
+    },
+    stands,
+  })),
+  {
+    name: "expects what an accepted closing left there, also when the next turn has begun",
+    steps: async ({ sell, count, accept, mustHold }) => {
+      sell("ana", 500);
+      const first = await count("ana", 500);
+      sell("ana", 30);
+      await accept(first, "stays");
+      return mustHold();
+    },
+    stands: 530,
+  },
+  {
+    name: "expects nothing that the opening has said lies elsewhere",
+    steps: async ({ sell, count, accept, open, transfer, mustHold, inSafe }) => {
+      sell("ana", 500);
+      const first = await count("ana", 500);
+      await open("ana", 150);
+      sell("ana", 650);
+      await accept(first, "stays");
+      const before = mustHold();
+      await transfer("ana", 350);
+      return [before, mustHold(), inSafe()];
+    },
+    stands: [800, 800, 350],
+  },
+  ...[70, 100].map((counted): Example => ({
+    name: `names what the opening did not find, unless it was there after all: ${counted} counted`,
+    steps: async ({ sell, count, accept, open }) => {
+      sell("ana", 80);
+      await accept(await count("ana", 80), "stays");
+      await open("ana", 50);
+      sell("ana", 20);
+      const { diferenca, faltouNaAbertura } = await count("ana", counted);
+      return [diferenca, faltouNaAbertura];
+    },
+    stands: [0, 100 - counted],
+  })),
+  {
+    name: "finds surplus money once",
+    steps: async ({ sell, count, accept }) => {
+      sell("ana", 90);
+      const first = await count("ana", 95);
+      await accept(first, "stays");
+      sell("ana", 10);
+      return [first.diferenca, (await count("ana", 105)).diferenca];
+    },
+    stands: [5, 0],
+  },
+  {
+    name: "expects nothing that was carried away while no turn was open",
+    steps: async ({ sell, count, accept, transfer, mustHold }) => {
+      sell("ana", 500);
+      await accept(await count("ana", 500), "stays");
+      await transfer("ana", 500);
+      sell("ana", 30);
+      return mustHold();
+    },
+    stands: 30,
+  },
+  {
+    name: "withdraws no money that was carried away while its closing waited",
+    steps: async ({ sell, count, accept, transfer, inSafe, inSales }) => {
+      sell("ana", 600);
+      const closing = await count("ana", 600);
+      await transfer("ana", 500);
+      await accept(closing, "safe");
+      return [inSafe(), inSales()];
+    },
+    stands: [600, 0],
+  },
+  {
+    name: "withdraws from the account in which the drawer's cash stands",
+    steps: async ({ people: { ana }, count, accept, inSafe, inSales }) => {
+      const other = ana.records(CaixaSchema).create({ nome: "Caixa 2", tipoMoeda: "BRL" }).id!;
+      ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", caixaId: other });
+      postMovement(ana, { account: other, amount: 100_00, source: "PEDIDO", sourceId: "1", key: "1" });
+      await accept(await count("ana", 100), "safe");
+      return [inSafe(), inSales(), balanceOf(ana, other)];
+    },
+    stands: [100, 0, 0],
+  },
+];
+
+const own: Example[] = [
+  {
+    name: "offers each cashier what lies in her own drawer",
+    steps: async ({ sell, count, accept, offered }) => {
+      sell("lia", 100);
+      sell("rui", 60);
+      await accept(await count("lia", 100), "stays");
+      await accept(await count("rui", 60), "stays");
+      return [await offered("lia"), await offered("rui")];
+    },
+    stands: [100, 60],
+  },
+  {
+    name: "names what somebody else has paid from a drawer, and misses nothing there",
+    steps: async ({ sell, pay, count, hasTurn }) => {
+      sell("lia", 200);
+      await pay("ana", 60);
+      const { diferenca, saidasDeOutros } = await count("lia", 140);
+      return [
+        diferenca,
+        saidasDeOutros?.map(({ userName, valor, descricao }) => [userName, valor, descricao]),
+        hasTurn("ana"),
+      ];
+    },
+    stands: [0, [["ana", 60, "Verduras"]], false],
+  },
+  ...[140, 130].map((counted): Example => ({
+    name: `finds out by the count from which of two drawers somebody has paid: ${counted} counted`,
+    steps: async ({ sell, pay, count }) => {
+      sell("lia", 200);
+      sell("rui", 300);
+      await pay("ana", 60);
+      return [(await count("rui", 300)).diferenca, (await count("lia", counted)).diferenca];
+    },
+    stands: [0, counted - 140],
+  })),
+  {
+    name: "withdraws no counted money that somebody has paid out since",
+    steps: async ({ sell, pay, count, accept, inSafe, inSales }) => {
+      sell("lia", 200);
+      const closing = await count("lia", 200);
+      await pay("ana", 60);
+      await accept(closing, "safe");
+      return [inSafe(), inSales()];
+    },
+    stands: [140, 0],
+  },
+  {
+    name: "gives back counted money that waits, and opens no till for whoever cancels",
+    steps: async ({ sell, cancel, count, accept, inSafe, inSales, hasTurn }) => {
+      const sold = sell("rui", 40);
+      const closing = await count("rui", 40);
+      cancel("ana", sold);
+      await accept(closing, "safe");
+      return [inSafe(), inSales(), hasTurn("ana")];
+    },
+    stands: [0, 0, false],
+  },
+  {
+    name: "moves no cash where a cancelled payment is entered again by somebody else",
+    steps: async ({ sell, cancel, mustHold }) => {
+      sell("ana", 100);
+      sell("rui", 40);
+      const sold = sell("rui", 40, "DINHEIRO", "sale");
+      cancel("ana", sold);
+      const between = [mustHold("ana"), mustHold("rui")];
+      sell("rui", 40, "DINHEIRO", "sale");
+      return [between, mustHold("ana"), mustHold("rui")];
+    },
+    stands: [[60, 80], 100, 80],
+  },
+  ...[false, true].map((hasTill): Example => ({
+    name: `moves no cash where a return is cancelled and finished again, by an owner ${hasTill ? "with" : "without"} a till`,
+    steps: async ({ sell, takeBack, cancel, count, accept, mustHold, hasTurn }) => {
+      sell("rui", 100);
+      const back = takeBack("rui", 38.9, "sale");
+      await accept(await count("rui", 61.1), "safe");
+      sell("rui", 50);
+      if (hasTill) sell("ana", 100);
+      cancel("ana", back);
+      takeBack("rui", 38.9, "sale");
+      return [mustHold("rui"), mustHold("ana"), hasTurn("ana")];
+    },
+    stands: [50, hasTill ? 100 : 0, hasTill],
+  })),
+];
+
+it.each(
+  [...shared, ...own.map((example) => ({ ...example, ownTills: true }))].map((example, index) => ({
+    ...example,
+    index,
+  })),
+)("$name", async ({ steps, stands, ownTills, index }) => {
+  expect(await steps(makeShop(`loja${index}`, ownTills))).toEqual(stands);
+});
