@@ -161,7 +161,6 @@ const stories: Story[] = [
   {
     name: "a card was begun and not paid before the next one",
     beginning: "2026-12-30T10:00",
-    known: ["cardYears"],
     play: async () => {
       await take(cards.beginCard, { holder: "Otto" });
       await take(cards.beginCard, { holder: "Otto" });
