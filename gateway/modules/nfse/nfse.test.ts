@@ -12,9 +12,11 @@ import type {
 } from "#schema/nfse/service_pb.js";
 import type { ServicoJson as CodeJson } from "#schema/nfseservico/nfseservico_pb.js";
 import type { EmissaoAutomaticaJson } from "#schema/pedido/dfe_pb.js";
+import type { DevolucaoJson, FinalizaDevolucaoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
@@ -785,6 +787,51 @@ it("under a note that took another one's place, the sale may become what it says
   expect(await change(1)).toBe("done");
   expect(await change(2)).toContain("NOTA_VALIDA");
   expect((await sold()).pedido).toMatchObject({ valorTotal: 150, nfseSituacao: "AUTORIZADA" });
+});
+
+it("of places in a course, the note bears those that were not given back", async () => {
+  const context = companies.as("oficina.admin");
+  context.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "coins");
+  const servicoNfse = { codigoServicoCodigo: "1401", cnaeCodigo: "3314719" };
+  const course = { nome: "Curso de solda", valorUnitario: 690, tributacaoId: "oficina-servicos", servicoNfse };
+  const { id: produtoId } = context.records(ProdutoSchema).create({ ...course, situacao: "ATIVO" });
+  const sell = async () => {
+    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+      pedido: {
+        tipo: "ped",
+        pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address },
+        produtos: [{ id: "place", produtoId, quantidade: 3 }],
+      },
+    });
+    await ask("POST", `/pedidos/${pedido.id}/payments`, {
+      payments: [{ formaPagamentoId: "coins", valorPago: 2070 }],
+    });
+    return pedido.id!;
+  };
+  const giveBack = async (pedidoId: string) => {
+    const itens = [{ vendaItemId: "place", quantidade: 1 }];
+    const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+      pedidoId,
+      itens,
+    });
+    return ask<FinalizaDevolucaoResponseJson>("POST", `/devolucao/${devolucao.id}/finaliza`, {
+      devolverDinheiro: true,
+    });
+  };
+  const note = async (id: string) => {
+    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfse" });
+    return read(pedido.nfseId!);
+  };
+  const early = await sell();
+  const { devolucao, avisos } = await giveBack(early);
+  expect([devolucao!.valorDinheiro, avisos]).toEqual([690, []]);
+  expect(await note(early)).toMatchObject({ total: 1380, impostos: { issValor: 69 } });
+
+  const late = await sell();
+  const { numero } = await note(late);
+  expect((await giveBack(late)).avisos).toEqual([
+    `A NFS-e ${numero} ainda tem o que voltou. Cancele-a ou substitua-a.`,
+  ]);
 });
 
 /** 300.00 of services for Rita, on credit, and their note with 15.00 of ISS withheld. */

@@ -2,9 +2,10 @@
 import type { DevolucaoJson, DevolucaoProdutoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
+import type { ItemDevolucaoJson } from "#schema/nfe/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
-import { round } from "../../../src/core/money/money.ts";
+import { proportion, round, share as shareOut, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { unitsText } from "../../../src/modules/nfe/shared/units.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -13,11 +14,12 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { pick } from "../../core/pick.ts";
+import { itemsFor, piecesOn } from "../nfe/shared/bearing.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { keepNote, labelOf, makeNote, notes } from "../nfe/shared/notes.ts";
 import { leftOf, makeReturn } from "../nfe/shared/returns.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { saleKey } from "./shared/returns.ts";
+import { notedBack, saleKey } from "./shared/returns.ts";
 
 const gone = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 export const isLiving = (note: NfeJson | undefined): note is NfeJson =>
@@ -46,31 +48,60 @@ function recipientOf(context: Context, { pessoa = {} }: DevolucaoJson): NfePesso
   };
 }
 
-/** The returned items as they are on the sale's note; nothing if one is missing there, such as parts of a kit. */
-function itemsOn(context: Context, source: NfeJson, items: readonly DevolucaoProdutoJson[]) {
+const isLike =
+  ({ produtoId, variationProductId }: DevolucaoProdutoJson) =>
+  (item: NfeProdutoJson): boolean =>
+    item.produtoId === produtoId && (item.variationProductId ?? "") === (variationProductId ?? "");
+
+interface Chosen {
+  items: ItemDevolucaoJson[];
+  /** What comes back for each item of the note. */
+  values: Map<string, Cents>;
+}
+
+/** The returned pieces that the sale's note bears, as its items; nothing if one is missing there. */
+function itemsOn(context: Context, source: NfeJson, record: DevolucaoJson): Chosen | undefined {
+  const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
   const left = leftOf(context, source);
+  const noted = order && notedBack(context, order, record, source);
+  const values = new Map<string, Cents>();
   const wanted = new Map<string, number>();
-  for (const { produtoId, variationProductId, produtoNome, quantidade } of items) {
-    let rest = Number(quantidade);
-    const same = (source.produtos ?? []).filter(
-      (item) => item.produtoId === produtoId && (item.variationProductId ?? "") === (variationProductId ?? ""),
-    );
-    for (const item of same) {
-      const taken = Math.min(rest, left.get(item.id!)! - (wanted.get(item.id!) ?? 0));
-      if (taken > 0) wanted.set(item.id!, round((wanted.get(item.id!) ?? 0) + taken, 4));
-      rest = round(rest - Math.max(0, taken), 6);
+  for (const returned of record.produtos ?? []) {
+    const { produtoNome, quantidade, total } = returned;
+    const pieces = noted?.get(returned.id!) ?? Number(quantidade);
+    if (!pieces) continue;
+    const line = order?.produtos?.find(({ id }) => id === returned.vendaItemId);
+    const own = order && line ? itemsFor(source, order, line) : (source.produtos ?? []).filter(isLike(returned));
+    if (!own.length) return undefined;
+    const share = line && own[0].vendaItemId ? pieces / piecesOn(source, order!, line) : undefined;
+    const taken: { item: NfeProdutoJson; quantity: number }[] = [];
+    // The parts of a kit come back alike.
+    for (const same of Map.groupBy(own, productIdOf).values()) {
+      const whole = same.reduce((sum, item) => sum + Number(item.quantidade ?? 0), 0);
+      let rest = round(share === undefined ? pieces : share * whole, 4);
+      for (const item of same) {
+        const quantity = Math.min(rest, left.get(item.id!)!);
+        if (quantity <= 0) continue;
+        taken.push({ item, quantity });
+        left.set(item.id!, round(left.get(item.id!)! - quantity, 4));
+        rest = round(rest - quantity, 4);
+      }
+      // Notes round what was weighed for a round price.
+      if (round(rest, 3) > 0)
+        throw invalid(
+          `"${produtoNome}" já voltou em outra nota de devolução da ${labelOf(source)}.`,
+          "devolucao.produtos",
+        );
     }
-    if (rest > 0 && !same.length) return undefined;
-    // Notes round what was weighed for a round price.
-    if (round(rest, 3) > 0)
-      throw invalid(
-        `"${produtoNome}" já voltou em outra nota de devolução da ${labelOf(source)}.`,
-        "devolucao.produtos",
-      );
+    const prices = taken.map(({ item, quantity }) => (Number(item.subtotal ?? 0) * quantity) / Number(item.quantidade));
+    const shares = shareOut(proportion(toCents(total), pieces, quantidade), prices);
+    for (const [index, { item, quantity }] of taken.entries()) {
+      wanted.set(item.id!, round((wanted.get(item.id!) ?? 0) + quantity, 4));
+      values.set(item.id!, (values.get(item.id!) ?? 0) + shares[index]);
+    }
   }
-  return source
-    .produtos!.filter(({ id }) => wanted.has(id!))
-    .map(({ id, un }) => ({ id, un, quantidadeDevolver: wanted.get(id!)! }));
+  const items = source.produtos!.filter(({ id }) => wanted.has(id!));
+  return { items: items.map(({ id, un }) => ({ id, un, quantidadeDevolver: wanted.get(id!)! })), values };
 }
 
 const plainItem = (
@@ -129,16 +160,16 @@ export function noteOfReturn(context: Context, record: DevolucaoJson): NfeJson {
   if (isLiving(known)) return known;
   const chave = originOf(context, record);
   const source = notes(context).first({ match: { chave, tipo: ["nfe", "nfce"], situacao: "AUTORIZADA" } });
-  const items = source && itemsOn(context, source, record.produtos ?? []);
+  const chosen = source && itemsOn(context, source, record);
+  if (chosen && !chosen.items.length)
+    throw invalid(
+      `A ${labelOf(source)} foi emitida sem o que voltou nesta devolução, que por isso não precisa de nota.`,
+    );
   const pessoa = recipientOf(context, record);
   const own = { idDevolucao: record.id, estoquePeloPedido: true };
-  if (source && items) {
-    const made = makeReturn(context, {
-      ids: [source.id!],
-      itensADevolver: items,
-      force: true,
-      destinatarioId: pessoa.id,
-    });
+  if (source && chosen) {
+    const request = { ids: [source.id!], itensADevolver: chosen.items, force: true, destinatarioId: pessoa.id };
+    const made = makeReturn(context, request, chosen.values);
     return keepNote(context, {
       ...made,
       ...own,

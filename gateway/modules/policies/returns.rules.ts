@@ -1,4 +1,5 @@
 /** Returns: edited while pending, then finished, and cancelled as long as nothing of them was used. */
+import { isDeepStrictEqual } from "node:util";
 import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import {
   DevolucaoSchema,
@@ -7,11 +8,14 @@ import {
   type DevolucaoProdutoJson,
 } from "#schema/devolucao/devolucao_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
 import { fromCents, proportion, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { lineNamed } from "../../../src/modules/orders/shared/lineKeys.ts";
+import { serviceNotesOn } from "../../../src/modules/orders/shared/notes.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -89,9 +93,9 @@ function tellSale(context: Context, orderId: string | undefined): void {
   });
   const valorDevolvido = returnedValues(context, before.id!);
   const returned = toCents(sum(Object.values(valorDevolvido)));
+  // A free piece is worth nothing, and is back all the same.
   const isSame =
-    (before.devolucaoId ?? "") === (last?.id ?? "") &&
-    returned === toCents(sum(Object.values(before.valorDevolvido ?? {})));
+    (before.devolucaoId ?? "") === (last?.id ?? "") && isDeepStrictEqual(before.valorDevolvido ?? {}, valorDevolvido);
   if (isSame) return;
   const stored = storeOrder(
     context,
@@ -405,11 +409,24 @@ function demandOwnRefund(context: Context, record: DevolucaoJson, refund?: "lett
   demandOwnWork(context, DevolucaoSchema, id, isDone, what);
 }
 
+/** Notes of services that still have returned items: there is no note of return for them. */
+function staleServiceNotes(context: Context, { vendaId = "", produtos = [] }: DevolucaoJson): string[] {
+  const order = vendaId ? orders(context).find(vendaId) : undefined;
+  const back = new Set(produtos.map(({ vendaItemId }) => vendaItemId));
+  return serviceNotesOn(order ?? {}).flatMap(({ id }) => {
+    const { situacao, numero, servicos = [] } = context.records(NfseSchema).find(id) ?? {};
+    const isStale =
+      situacao === "SITUACAO_AUTORIZADA" &&
+      servicos.some(({ vendaItemId }) => vendaItemId && back.has(lineNamed(order!, vendaItemId)));
+    return isStale ? `A NFS-e ${numero} ainda tem o que voltou. Cancele-a ou substitua-a.` : [];
+  });
+}
+
 /** Finishes a return. If it is finished already, a further call only adds the missing store credit or cash. */
 rule(
   DevolucaoService.method.finaliza,
-  ({ devolucaoId = "", gerarCartaCredito = false, devolverDinheiro = false }, context) => ({
-    devolucao: context.transaction(() => {
+  ({ devolucaoId = "", gerarCartaCredito = false, devolverDinheiro = false }, context) => {
+    const devolucao = context.transaction(() => {
       if (gerarCartaCredito && devolverDinheiro)
         throw invalid("Escolha: carta de crédito ou dinheiro.", "devolverDinheiro");
       const refunded = (record: DevolucaoJson) =>
@@ -446,8 +463,9 @@ rule(
       const updated = returns(context).update(devolucaoId, refunded(finished));
       tellSale(context, record.vendaId);
       return updated;
-    }),
-  }),
+    });
+    return { devolucao, avisos: staleServiceNotes(context, devolucao) };
+  },
 );
 
 function demandFinished(record: DevolucaoJson): void {

@@ -22,6 +22,7 @@ import { rule } from "../../core/rules.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { bearerOf } from "../nfe/shared/bearing.ts";
 import { livingNote, noteFromOrders } from "../nfe/shared/fromOrders.ts";
+import { isWholeBack } from "../nfe/shared/kept.ts";
 import { SALE } from "../orders/shared/saleTitles.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { openTitles } from "./shared/agreementTitles.ts";
@@ -62,7 +63,9 @@ function withoutNote(context: Context, { id }: ConvenioJson, until: Day): Pedido
     ],
     orderBy: [{ fieldName: "dataHoraFechamento" }],
   });
-  return sold.filter((order) => !livingNote(context, order, "nfe") && !bearerOf(context, order));
+  return sold.filter(
+    (order) => !livingNote(context, order, "nfe") && !bearerOf(context, order) && !isWholeBack(context, order),
+  );
 }
 
 /** Makes the invoice and the fiscal note of its sales. If the note fails, the invoice is still made. */

@@ -10,7 +10,8 @@ import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
+import { round } from "../../../../src/core/money/money.ts";
+import { lineNamed, withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { orders } from "../../orders/shared/orders.ts";
@@ -50,6 +51,24 @@ function soldOf(line: PedidoProdutoJson | undefined, product: string): number {
   if (productIdOf(line) === product) return Number(line.quantidade ?? 0);
   const parts = (line.composicao ?? []).filter((part) => (part.produtoId || part.itemId) === product);
   return parts.reduce((sum, part) => sum + Number(part.quantidade ?? 0), 0) * Number(line.quantidade ?? 0);
+}
+
+/** Items of the note for a line of the sale. Older notes do not name lines: there it is the product that counts. */
+export function itemsFor({ produtos = [] }: NfeJson, order: PedidoJson, line: PedidoProdutoJson): NfeProdutoJson[] {
+  const named = produtos.filter(({ vendaItemId }) => vendaItemId && lineNamed(order, vendaItemId) === line.id);
+  return named.length ? named : produtos.filter((item) => !item.vendaItemId && productIdOf(item) === productIdOf(line));
+}
+
+/** How many pieces of a sold line the note has. Where it lists the parts of a kit, the part with the most counts. */
+export function piecesOn(note: NfeJson, order: PedidoJson, line: PedidoProdutoJson): number {
+  const sold = Number(line.quantidade ?? 0);
+  const items = itemsFor(note, order, line);
+  if (items.some(({ vendaItemId }) => !vendaItemId)) return sold;
+  const parts = [...Map.groupBy(items, productIdOf)].map(([product, same]) => {
+    const whole = soldOf(line, product);
+    return whole ? (same.reduce((sum, item) => sum + stockQuantity(item), 0) * sold) / whole : sold;
+  });
+  return round(Math.max(0, ...parts), 4);
 }
 
 /** Differences by which the note has more goods than its sales. Prices and taxes may differ, and quantities may be lower. */

@@ -33,6 +33,7 @@ import { movementOf } from "../../stock/shared/moveStock.ts";
 import { bearerOf, whyBorne } from "./bearing.ts";
 import { issueNote } from "./emission.ts";
 import { issuerOf } from "./issuer.ts";
+import { isWholeBack, keptOf, lotsKept } from "./kept.ts";
 import { completed } from "../items.ts";
 import { computed, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
 import { orderOrigin, ordersOf, tellOrders } from "./orders.ts";
@@ -45,10 +46,11 @@ const PARTS_ONLY = 2;
 /** Batches that left stock with a line; the authority requires the dates of production and expiry. */
 function lotsOf(context: Context, order: PedidoJson, line: PedidoProdutoJson): ItemRastroJson[] {
   const { lotes = [] } = movementOf(context, { origem: "VENDA", origemId: order.id! }, line.id!) ?? {};
-  return lotes.flatMap(({ id = "", batchNumber, expirationDate: validade, quantidade }) => {
+  const sold = lotes.flatMap(({ id = "", batchNumber, expirationDate: validade, quantidade }) => {
     const fabricacao = context.records(BatchSchema).find(id)?.manufacturingDate;
     return fabricacao && validade ? [{ lote: batchNumber?.slice(0, 20), quantidade, fabricacao, validade }] : [];
   });
+  return lotsKept(context, order, line, sold);
 }
 
 const discountOf = ({ descontoValor, descontoRateado }: PedidoProdutoJson) => sum([descontoValor, descontoRateado]);
@@ -186,11 +188,17 @@ const isSold = (context: Context, line: PedidoProdutoJson): boolean =>
 
 type Part = { payment: PedidoPagamentoJson; cents: number };
 
-/** The part of the payments for goods, if services or a rental are paid too. */
+/** The part of the payments for goods, if services or a rental are paid too, or something came back. */
 function forGoods(context: Context, order: PedidoJson): Part[] {
-  const { produtos = [], servicos, pagamentos = [], acrescimoValor, valorFrete } = order;
-  const hasMore = servicos?.length || produtos.some((line) => line.locacao || isServiceProduct(context, line));
-  const living = pagamentos.filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "FALHA");
+  const { produtos = [], servicos, pagamentos = [], acrescimoValor, valorFrete, valorDevolvido = {} } = order;
+  const isLess = Object.keys(valorDevolvido).length > 0;
+  const hasMore =
+    isLess || servicos?.length || produtos.some((line) => line.locacao || isServiceProduct(context, line));
+  // What came back was first taken off what the customer owed.
+  const owedLast = ({ tipoPagamento }: PedidoPagamentoJson) => Number(isLess && isOnCredit(tipoPagamento));
+  const living = pagamentos
+    .filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "FALHA")
+    .toSorted((one, other) => owedLast(one) - owedLast(other));
   const goods = produtos
     .filter((line) => isSold(context, line))
     .flatMap(({ valorTotal, descontoRateado }) => [valorTotal, -Number(descontoRateado ?? 0)]);
@@ -260,7 +268,8 @@ export function proportionalOfGoods(context: Context, { contract, produtos = [],
 }
 
 /** Items and payments of the sales, for the note. */
-function contentOf(context: Context, sales: readonly PedidoJson[], tipo?: string): Content {
+function contentOf(context: Context, all: readonly PedidoJson[], tipo?: string): Content {
+  const sales = all.filter((order) => !isWholeBack(context, order)).map((order) => keptOf(context, order));
   const mode = Number(salesSettings(context).tipoEmissaoProdutosCompostos || PRODUCT_ONLY);
   const hidesAll = Boolean(salesSettings(context).omiteEncerranteNfe);
   const keyed = withLineKeys(sales);
@@ -319,8 +328,10 @@ export function livingNote(context: Context, order: PedidoJson, tipo: SalesNote[
 /** The orders' existing note, or a new one. The caller must have checked that the user may see the orders. */
 export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }: SalesNote): NfeJson {
   return context.transaction(() => {
-    const sales = ids.map((id) => orders(context).get(id));
-    if (!sales.length) throw invalid("Escolha os pedidos da nota.", "ids");
+    const chosen = ids.map((id) => orders(context).get(id));
+    if (!chosen.length) throw invalid("Escolha os pedidos da nota.", "ids");
+    const sales = chosen.filter((order) => livingNote(context, order, tipo) || !isWholeBack(context, order));
+    if (!sales.length) throw invalid("Tudo o que foi vendido já foi devolvido: não há nota a emitir.", "ids");
     const living = sales.map((order) => livingNote(context, order, tipo)).find(Boolean);
     for (const order of sales) {
       const bearer = bearerOf(context, order);

@@ -247,14 +247,22 @@ const taxableUnitOf = (note: NfeJson, source: NfeProdutoJson): NfeProdutoJson =>
 
 const paidFor = ({ total, descontoRateado }: NfeProdutoJson): Cents => toCents(total) - toCents(descontoRateado);
 
-/** `rest` is the remaining refund, if this returns the last of the goods. */
+/** Freight, insurance and other expenses of the original, for one returned piece: they stay charged, but its taxes were for them too. */
+function taxedBeside(source: NfeProdutoJson, part: number, quantity: number, value: Cents): number {
+  const extras = sum([source.valorFrete, source.valorSeguro, source.valorOutrasDespesas]);
+  // A surcharge on the item itself comes back with its price.
+  const included = Math.max(0, value - Math.round(paidFor(source) * part));
+  return round(Math.max(0, extras * part - fromCents(included)) / quantity, 10);
+}
+
+/** `value` is what comes back for the item; missing: its part of the original's price. */
 function itemBack(
   note: NfeJson,
   source: NfeProdutoJson,
   wanted: ItemDevolucaoJson,
   taxation: TributacaoItensJson,
   isSimples: boolean,
-  rest?: Cents,
+  value?: Cents,
 ): NfeProdutoJson {
   const factor = unitsEach(source, wanted.un);
   const quantity = Number(wanted.quantidadeDevolver);
@@ -262,8 +270,10 @@ function itemBack(
   const part = quantity / (Number(stated.quantidade) * factor);
   const impostos = inProportion(source.impostos ?? {}, part);
   const icms = { ...impostos.icms, ...substitutionOf(source) };
-  const price = rest === undefined ? source.valorUnitario : stated.valorUnitario;
-  const valorUnitario = factor === 1 ? price : round(Number(price ?? 0) / factor, 10);
+  const price = value === undefined ? source.valorUnitario : stated.valorUnitario;
+  const usual = factor === 1 ? price : round(Number(price ?? 0) / factor, 10);
+  const isDearer = value !== undefined && value > lineTotal(usual, quantity);
+  const valorUnitario = isDearer ? round(fromCents(value) / quantity, 10) : usual;
   return {
     id: newId(),
     produtoId: source.produtoId,
@@ -284,15 +294,10 @@ function itemBack(
     // Boxes are returned as boxes, but leave stock as pieces.
     ...(factor === 1 && { conversaoUn: source.conversaoUn, conversaoFator: source.conversaoFator }),
     descontoValor:
-      rest === undefined
+      value === undefined
         ? round(Number(source.descontoRateado ?? 0) * part)
-        : fromCents(Math.max(0, lineTotal(valorUnitario, quantity) - rest)),
-    ...(!isIncoming(note) && {
-      adicionalTributado: round(
-        sum([source.valorFrete, source.valorSeguro, source.valorOutrasDespesas]) / (Number(source.quantidade) * factor),
-        10,
-      ),
-    }),
+        : fromCents(Math.max(0, lineTotal(valorUnitario, quantity) - value)),
+    ...(!isIncoming(note) && { adicionalTributado: taxedBeside(source, part, quantity, value ?? 0) }),
     cfop: taxation.cfop || returnCfop(source.cfop, cameIn(note)),
     rastro: lotsBack(source, part, quantity),
     // Goods that never left stock are not returned to it, and those that never entered do not leave it.
@@ -346,7 +351,12 @@ export function returnByNotes(context: Context, request: GerarDevolucaoNfeReques
   return makeReturn(context, request);
 }
 
-export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJson): NfeJson {
+/** Creates a return. `values` has what comes back for an item, where that is known; else it is its part of the price. */
+export function makeReturn(
+  context: Context,
+  request: GerarDevolucaoNfeRequestJson,
+  values?: ReadonlyMap<string, Cents>,
+): NfeJson {
   const { ids = [], itensADevolver = [], force = false, destinatarioId, devolucaoId, tributacaoItens = {} } = request;
   return context.transaction(() => {
     const sources = sourcesOf(context, ids);
@@ -373,7 +383,7 @@ export function makeReturn(context: Context, request: GerarDevolucaoNfeRequestJs
         const twins = new Set(twinsOf(source, items).map(({ id }) => id));
         const before = returned.filter(({ referenciaId }) => twins.has(referenciaId));
         const rest = isLast ? before.reduce((cents, item) => cents - paidFor(item), paidFor(source)) : undefined;
-        return itemBack(note, source, wanted, tributacaoItens, isSimples, rest);
+        return itemBack(note, source, wanted, tributacaoItens, isSimples, values?.get(source.id!) ?? rest);
       });
     });
     if (!items.length) throw invalid("Informe a quantidade a devolver de pelo menos um item.", "itensADevolver");

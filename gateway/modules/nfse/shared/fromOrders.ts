@@ -14,6 +14,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { demandOneCustomer, isServiceProduct, proportionalOfGoods } from "../../nfe/shared/fromOrders.ts";
+import { keptOf } from "../../nfe/shared/kept.ts";
 import { orderOrigin, ordersOf } from "../../nfe/shared/orders.ts";
 import { customerNow } from "../../orders/shared/customerNow.ts";
 import { orders } from "../../orders/shared/orders.ts";
@@ -78,7 +79,8 @@ function productOf(context: Context, line: PedidoProdutoJson, extra: number): Se
  * amount of a contract's cycle is shared by both.
  */
 function itemsOf(context: Context, order: PedidoJson): ServicoItemJson[] {
-  const { servicos = [], produtos = [], acrescimoValor } = order;
+  const { servicos = [], acrescimoValor } = order;
+  const { produtos = [] } = keptOf(context, order);
   const sold = servicos.filter(({ quantidade, total }) => Number(quantidade) > 0 && Number(total ?? 0) > 0);
   const products = produtos.filter((line) => isServiceProduct(context, line) && Number(line.quantidade) > 0);
   const hasGoods = produtos.some((line) => !isServiceProduct(context, line) && !line.comodato);
@@ -267,8 +269,10 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
       const free = drafts.length ? unnoted(items, sent) : [];
       return items.filter((item) => !free.includes(item));
     };
-    // Ignore discounts that were agreed with an online charge.
-    const [charged, wasCharged] = [order, before].map((own) => servicesOf(under(itemsWith(asCharged(own)))));
+    // Ignore discounts that were agreed with an online charge, and what came back: its note is cancelled or replaced afterwards.
+    const [charged, wasCharged] = [order, before].map((own) =>
+      servicesOf(under(itemsWith({ ...asCharged(own), valorDevolvido: {} }))),
+    );
     if (charged !== wasCharged && amountsOf(under(now)) !== amountsOf(noted))
       throw new Refusal(
         409,

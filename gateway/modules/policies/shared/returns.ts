@@ -7,6 +7,7 @@ import {
   type PessoaJson,
 } from "#schema/devolucao/devolucao_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -17,6 +18,8 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { pick } from "../../../core/pick.ts";
+import { piecesOn } from "../../nfe/shared/bearing.ts";
+import { notes } from "../../nfe/shared/notes.ts";
 import { taxesByLine } from "../../nfe/shared/surcharges.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { givenFor } from "../../orders/shared/saleTitles.ts";
@@ -88,14 +91,54 @@ const isSold = ({ comodato, locacao, quantidade }: PedidoProdutoJson) =>
 const paidFor = ({ valorTotal, descontoRateado }: PedidoProdutoJson): Cents =>
   Math.max(0, toCents(valorTotal) - toCents(descontoRateado));
 
+/** The note with which the goods of a sale left, if it was authorised. */
+export function noteOfSale(context: Context, order: PedidoJson): NfeJson | undefined {
+  const { nfeId = "", nfeSituacao, nfceId = "", nfceSituacao } = order;
+  const id = (nfeSituacao === "AUTORIZADA" && nfeId) || (nfceSituacao === "AUTORIZADA" && nfceId);
+  return id ? notes(context).find(id) : undefined;
+}
+
+/** How many pieces of each line the sale's note lacks: they came back before it, with the returns that were finished first. */
+function missingOn(note: NfeJson | undefined, order: PedidoJson): Map<string, number> {
+  return new Map(
+    (order.produtos ?? []).map((line) => [
+      line.id!,
+      // Notes round what was weighed.
+      note ? Math.max(0, round(Number(line.quantidade) - piecesOn(note, order, line), 3)) : 0,
+    ]),
+  );
+}
+
+/** How many pieces of each returned item the sale's note bears: only these need a note of return, and give back taxes. */
+export function notedBack(
+  context: Context,
+  order: PedidoJson,
+  record: DevolucaoJson,
+  note = noteOfSale(context, order),
+): Map<string, number> {
+  const missing = missingOn(note, order);
+  const take = ({ vendaItemId = "", quantidade }: DevolucaoProdutoJson): number => {
+    const [wanted, gone] = [Number(quantidade ?? 0), missing.get(vendaItemId) ?? 0];
+    missing.set(vendaItemId, Math.max(0, gone - wanted));
+    return round(Math.max(0, wanted - gone), 6);
+  };
+  const { id, dataHoraFinalizacao: at } = record;
+  finishedReturnsOf(context, order.id!)
+    .filter((other) => other.id !== id && (!at || other.dataHoraFinalizacao! < at))
+    .forEach(({ produtos = [] }) => produtos.forEach(take));
+  return new Map((record.produtos ?? []).map((item) => [item.id!, take(item)]));
+}
+
 interface Left {
   line: PedidoProdutoJson;
   quantity: number;
   /** Quantity on its way to the customer, which cannot be returned yet. */
   onRoad: number;
   cents: Cents;
-  /** Taxes that the sale's note added to the line: the whole, and the part not refunded yet. */
-  taxes: { whole: Cents; cents: Cents };
+  /** Taxes that the sale's note added to the line: the whole for so many pieces, and the part not refunded yet. */
+  taxes: { whole: Cents; pieces: number; cents: Cents };
+  /** Pieces that the note lacks, although they have not come back. */
+  unnoted: number;
   /** Ids of pieces with serial numbers that the customer still has. */
   serials: string[];
 }
@@ -107,6 +150,7 @@ export function leftOf(context: Context, order: PedidoJson, except = ""): Map<st
   );
   const trucks = onTrucks(context, order);
   const taxes = taxesByLine(context, order);
+  const missing = missingOn(taxes.size ? noteOfSale(context, order) : undefined, order);
   let surplus = 0;
   const left = new Map(
     (order.produtos ?? []).filter(isSold).map((line) => {
@@ -124,7 +168,11 @@ export function leftOf(context: Context, order: PedidoJson, except = ""): Map<st
       const returned = new Set(mine.flatMap(({ serialIds = [] }) => serialIds));
       const serials = (line.serial?.ids ?? []).filter((id) => !returned.has(id));
       const { onRoad } = trucks(line.id);
-      return [line.id!, { line, quantity, onRoad, serials, cents, taxes: { whole: taxed, cents: taxesLeft } }];
+      const lacking = missing.get(line.id!)!;
+      const sold = Number(line.quantidade);
+      const unnoted = Math.max(0, lacking - (sold - quantity));
+      const own = { whole: taxed, pieces: sold - lacking, cents: taxesLeft };
+      return [line.id!, { line, quantity, onRoad, serials, cents, taxes: own, unnoted }];
     }),
   );
   // A new note may distribute taxes differently: if more than a line's new share was refunded, reduce the others.
@@ -137,18 +185,23 @@ export function leftOf(context: Context, order: PedidoJson, except = ""): Map<st
 }
 
 /** The refund for a quantity. The last piece gets the remaining cents, so that all returns add up to what was paid. */
-const worth = ({ line, quantity }: Left, wanted: number, whole: Cents, left: Cents): Cents =>
-  wanted >= quantity ? left : Math.min(left, proportion(whole, wanted, line.quantidade));
+const worth = ({ line, quantity, cents }: Left, wanted: number): Cents =>
+  wanted >= quantity ? cents : Math.min(cents, proportion(paidFor(line), wanted, line.quantidade));
+
+/** The taxes for a quantity, of which the note bears only `noted`. */
+const taxesOn = ({ quantity, taxes: { whole, pieces, cents } }: Left, wanted: number, noted: number): Cents =>
+  !noted ? 0 : wanted >= quantity ? cents : Math.min(cents, proportion(whole, noted, pieces));
 
 /** Adds taxes to a finished return if the sale's note was issued only after it. */
 export function withLateNote(context: Context, record: DevolucaoJson): DevolucaoJson {
   const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
   if (!order || toCents(record.valorImpostos) > 0) return record;
   const left = leftOf(context, order, record.id);
+  const noted = notedBack(context, order, record);
   const produtos = (record.produtos ?? []).map((item): DevolucaoProdutoJson => {
     const line = left.get(item.vendaItemId ?? "");
     return line
-      ? { ...item, valorImpostos: fromCents(worth(line, Number(item.quantidade), line.taxes.whole, line.taxes.cents)) }
+      ? { ...item, valorImpostos: fromCents(taxesOn(line, Number(item.quantidade), noted.get(item.id!)!)) }
       : item;
   });
   return {
@@ -166,7 +219,7 @@ const returnable = ({ quantity, onRoad }: Left): number => Math.max(0, round(qua
 
 export const offeredItems = (context: Context, order: PedidoJson): ItemPedidoJson[] =>
   [...leftOf(context, order).values()].map((left) => {
-    const { line, quantity, cents, serials } = left;
+    const { line, quantity, serials } = left;
     const now = order.situacao === "FECHADO" ? returnable(left) : 0;
     return {
       vendaItemId: line.id,
@@ -179,7 +232,7 @@ export const offeredItems = (context: Context, order: PedidoJson): ItemPedidoJso
       valorUnitario: unitPrice(line),
       quantidadeVendida: line.quantidade,
       quantidadeDevolvida: round(Number(line.quantidade) - quantity, 6),
-      valorDisponivel: now ? fromCents(worth(left, now, paidFor(line), cents)) : 0,
+      valorDisponivel: now ? fromCents(worth(left, now)) : 0,
       seriais: serials.map((id) => ({ id, numero: line.serial?.serialNumbers?.[line.serial.ids!.indexOf(id)] ?? id })),
     };
   });
@@ -284,8 +337,8 @@ function itemOfSale(left: Map<string, Left>, item: DevolucaoProdutoJson): Devolu
       `De "${line.nome}" ${amount(found.onRoad)} ${line.un ?? ""} ainda estão em um carregamento que saiu. Registre a entrega ou conclua o carregamento, e devolva depois.`,
       "devolucao.produtos",
     );
-  const cents = worth(found, wanted, paidFor(line), found.cents);
-  const taxes = worth(found, wanted, found.taxes.whole, found.taxes.cents);
+  const cents = worth(found, wanted);
+  const taxes = taxesOn(found, wanted, Math.max(0, wanted - found.unnoted));
   const serialIds = serialsBack(found, wanted, item.serialIds);
   // Reduce what is left, for further entries of the same line.
   left.set(line.id!, {
@@ -293,6 +346,7 @@ function itemOfSale(left: Map<string, Left>, item: DevolucaoProdutoJson): Devolu
     quantity: round(quantity - wanted, 6),
     cents: found.cents - cents,
     taxes: { ...found.taxes, cents: found.taxes.cents - taxes },
+    unnoted: Math.max(0, found.unnoted - wanted),
     serials: found.serials.filter((id) => !serialIds.includes(id)),
   });
   return {

@@ -1,0 +1,151 @@
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { ana, ask, closeShop, newProduct, openShop, order, pay, rita } from "../logistics/testGoods.ts";
+
+beforeEach(() => void vi.stubEnv("ORBIVA_CBS", "8,8"));
+beforeAll(async () => {
+  await openShop();
+  const { dfe, ...config } = ana.records(ConfigSchema).get("loja");
+  ana.records(ConfigSchema).update("loja", { ...config, dfe: { ...dfe, regimeTributario: "NORMAL" } });
+  const icmsPorRegime = { NORMAL: { cst: "00" } };
+  ana.records(TributacaoSchema).create({ nome: "Normal", cfopSaida: "5102", icmsPorRegime }, "normal");
+});
+afterAll(closeShop);
+
+interface Line {
+  quantidade: number;
+  valorUnitario: number;
+  descontoValor?: number;
+}
+
+async function sell(
+  lines: readonly Line[],
+  more: PedidoJson = {},
+  produtoId = newProduct(0, { tributacaoId: "normal" }),
+) {
+  const produtos = lines.map((line) => ({ produtoId, ...line }));
+  const { pedido } = await ask("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: rita, produtos, ...more } });
+  return pedido.id!;
+}
+const readNote = async (id = "") => (await ask<{ nfe: NfeJson }>("GET", `/nfe/${id}`)).nfe;
+async function note(...ids: string[]): Promise<NfeJson> {
+  const { pedido } = await ask("POST", "/pedidos/gera-nf", { ids, tipo: "nfe" });
+  return readNote(pedido.nfeId);
+}
+async function giveBack(pedidoId: string, line: number, quantidade: number): Promise<DevolucaoJson> {
+  const itens = [{ vendaItemId: order(pedidoId).produtos![line]!.id, quantidade }];
+  const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+    pedidoId,
+    itens,
+  });
+  return (await ask<{ devolucao: DevolucaoJson }>("POST", `/devolucao/${devolucao.id}/finaliza`)).devolucao;
+}
+async function noteBack({ id }: DevolucaoJson): Promise<NfeJson> {
+  const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", `/devolucao/${id}/nfe`);
+  return readNote(devolucao.nfeId);
+}
+
+it.each<[what: string, lines: Line[], discount: number, back: [line: number, quantity: number][], totals: number[]]>([
+  [
+    "another price of the same product",
+    [
+      { quantidade: 6, valorUnitario: 38.9 },
+      { quantidade: 4, valorUnitario: 25 },
+    ],
+    0,
+    [[1, 4]],
+    [100],
+  ],
+  [
+    "the odd cent of a discount",
+    [{ quantidade: 2, valorUnitario: 329 }],
+    61.39,
+    [
+      [0, 1],
+      [0, 1],
+    ],
+    [298.31, 298.3],
+  ],
+  [
+    "a free piece",
+    [
+      { quantidade: 10, valorUnitario: 229 },
+      { quantidade: 1, valorUnitario: 229, descontoValor: 229 },
+    ],
+    0,
+    [[1, 1]],
+    [0],
+  ],
+])("the note of a return says the price of its own line: %s", async (_, lines, descontoValor, back, totals) => {
+  const id = await sell(lines, { descontoValor });
+  await pay(id);
+  await note(id);
+  for (const [index, [line, quantity]] of back.entries()) {
+    const made = await giveBack(id, line, quantity);
+    const { situacao, total, valorIcms, produtos } = await noteBack(made);
+    expect([situacao, made.total, total ?? 0, valorIcms ?? 0]).toEqual([
+      "AUTORIZADA",
+      totals[index],
+      totals[index],
+      Math.round(totals[index]! * 18) / 100,
+    ]);
+    expect(produtos![0]!.valorUnitario).toBe(lines[line]!.valorUnitario);
+  }
+});
+
+it("of a note for two orders, each return takes the items of its own order", async () => {
+  const product = newProduct(0, { tributacaoId: "normal" });
+  const ids = [
+    await sell([{ quantidade: 2, valorUnitario: 44.1 }], {}, product),
+    await sell([{ quantidade: 4, valorUnitario: 40 }], {}, product),
+  ];
+  for (const id of ids) await pay(id);
+  await note(...ids);
+  const totals = [await giveBack(ids[1]!, 0, 4), await giveBack(ids[0]!, 0, 2)].map(noteBack);
+  expect((await Promise.all(totals)).map(({ total }) => total)).toEqual([160, 88.2]);
+});
+
+it("a note that is issued later bears what the customer has kept, and only that comes back with a note", async () => {
+  const id = await sell([{ quantidade: 3, valorUnitario: 10 }], { descontoValor: 10 });
+  await pay(id);
+  const first = await giveBack(id, 0, 1);
+  const sold = await note(id);
+  expect([first.total, sold.total, sold.produtos!.map(({ quantidade }) => quantidade), sold.totalPago]).toEqual([
+    6.67,
+    13.33,
+    [2],
+    13.33,
+  ]);
+  const rest = await giveBack(id, 0, 2);
+  expect((await noteBack(rest)).total).toBe(13.33);
+  await expect(noteBack(first)).rejects.toThrow("não precisa de nota");
+});
+
+it("a kit whose note lists its parts comes back as the same parts, at what was paid for it", async () => {
+  const config = ana.records(ConfigSchema).get("loja");
+  ana
+    .records(ConfigSchema)
+    .update("loja", { ...config, vendas: { ...config.vendas, tipoEmissaoProdutosCompostos: 2 } });
+  const [mug, coffee] = [newProduct(0, { tributacaoId: "normal" }), newProduct(0, { tributacaoId: "normal" })];
+  const composicao = [
+    { id: "1", itemId: mug, nome: "Caneca", quantidade: 2, valorUnitario: 10 },
+    { id: "2", itemId: coffee, nome: "Café", quantidade: 1, valorUnitario: 30 },
+  ];
+  const kit = newProduct(0, { nome: "Kit", valorUnitario: 50, composto: true, composicao });
+  const id = await sell([{ quantidade: 3, valorUnitario: 50 }], { descontoValor: 10 }, kit);
+  await pay(id);
+  await note(id);
+  const made = [await giveBack(id, 0, 1), await giveBack(id, 0, 2)];
+  const back = [await noteBack(made[0]!), await noteBack(made[1]!)];
+  expect(made.map(({ total }) => total)).toEqual([46.67, 93.33]);
+  expect(back.map(({ total }) => total)).toEqual([46.67, 93.33]);
+  expect(back.map(({ produtos }) => produtos!.map(({ quantidade }) => quantidade))).toEqual([
+    [2, 1],
+    [4, 2],
+  ]);
+  ana.records(ConfigSchema).update("loja", config);
+});
