@@ -1,4 +1,5 @@
 import "../../core/zone.ts";
+import "../policies/returns.rules.ts";
 import "../products/products.rules.ts";
 import "./documents.rules.ts";
 import "./emission.rules.ts";
@@ -202,7 +203,7 @@ it("a note goes from its issuer to the buyer's stock and payables, once, and all
   expect(paper).toMatchObject({
     finalidadeEmissao: "dev",
     produtos: [{ cfop: "1201" }],
-    eventos: [{ descricao: expect.stringContaining("com a devolução da venda") }],
+    eventos: [{ descricao: expect.stringContaining("Gere a devolução") }],
   });
   expect([maker.records(ProdutoSchema).count(), maker.records(ContasSchema).count({ match: { tipo: "pag" } })]).toEqual(
     [0, 0],

@@ -1,9 +1,13 @@
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { newId } from "../../core/records.ts";
+import { outcome } from "../../core/testCompanies.ts";
+import { notes } from "../nfe/shared/notes.ts";
 import { ana, ask, closeShop, newProduct, openShop, order, pay, rita } from "../logistics/testGoods.ts";
 
 beforeEach(() => void vi.stubEnv("ORBIVA_CBS", "8,8"));
@@ -148,4 +152,78 @@ it("a kit whose note lists its parts comes back as the same parts, at what was p
     [4, 2],
   ]);
   ana.records(ConfigSchema).update("loja", config);
+});
+
+describe("a customer who issues his own note for what he sends back", () => {
+  /** His note for so many pieces of a sale, as it comes in. */
+  function sent(pedidoId: string, quantidade: number, more: NfeJson = {}): string {
+    const { nfeChave: chave, produtos = [] } = order(pedidoId);
+    const [{ produtoId, valorUnitario }] = produtos as [PedidoProdutoJson];
+    const { id } = notes(ana).create({
+      tipo: "nfeentrada",
+      situacao: "PENDENTE",
+      finalidadeEmissao: "dev",
+      numero: 700 + quantidade,
+      pessoa: { nome: rita.nome, cpfCnpj: rita.cpfCnpj },
+      referencias: [{ id: "1", chave }],
+      produtos: [{ id: newId(), produtoId, quantidade, valorUnitario, cfop: "5202" }],
+      total: quantidade * valorUnitario!,
+      ...more,
+    });
+    return id!;
+  }
+  const accept = async (id: string) =>
+    (await ask<{ nfe: NfeJson }>("POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Devolução de venda" })).nfe;
+  const told = ({ eventos = [] }: NfeJson) => eventos.at(-1)?.descricao;
+  const sold = async () => {
+    const id = await sell([{ quantidade: 10, valorUnitario: 20 }]);
+    await pay(id);
+    await note(id);
+    return id;
+  };
+  const read = async ({ id }: DevolucaoJson) =>
+    (await ask<{ devolucao: DevolucaoJson }>("GET", `/devolucao/${id}`)).devolucao;
+
+  it("finds it with the return of the same goods, whichever came first", async () => {
+    const id = await sold();
+    const first = [sent(id, 2), sent(id, 3)];
+    for (const one of first)
+      expect(told(await accept(one))).toBe(
+        `A mercadoria desta nota ainda não voltou ao estoque, e o cliente não tem crédito. Gere a devolução do pedido nº ${order(id).numero}.`,
+      );
+    const back = [await giveBack(id, 0, 3), await giveBack(id, 0, 2)];
+    expect(back.map(({ nfeId, nfeSituacao }) => [nfeId, nfeSituacao])).toEqual([
+      [first[1], "ACEITA"],
+      [first[0], "ACEITA"],
+    ]);
+    // "Emitir nota" makes no second one.
+    await ask("POST", `/devolucao/${back[0]!.id}/nfe`);
+    expect((await read(back[0]!)).nfeId).toBe(first[1]);
+    expect(await outcome(ask("POST", `/devolucao/${back[0]!.id}/cancela`, { motivo: "Engano" }))).toContain(
+      "Desfaça o aceite",
+    );
+    await ask("POST", `/nfe-entrada/${first[1]}/desfazer-aceite`);
+    expect((await read(back[0]!)).nfeId).toBe("");
+
+    const later = await giveBack(id, 0, 4);
+    expect(told(await accept(sent(id, 4)))).toBe(`Esta nota é da devolução nº ${later.numero}.`);
+    expect((await read(later)).nfeSituacao).toBe("ACEITA");
+  });
+
+  it("is refused where the company's own note is valid, and asked about where it says other goods", async () => {
+    const id = await sold();
+    const noted = await giveBack(id, 0, 1);
+    const { numero } = await noteBack(noted);
+    expect(await outcome(accept(sent(id, 1)))).toContain(
+      `A devolução nº ${noted.numero} já tem a NF-e ${numero}. Cancele-a, ou recuse esta nota.`,
+    );
+    const other = sent(id, 5, { produtos: [{ id: "1", produtoNomeNfe: "Pote", quantidade: 5 }], total: 99 });
+    await accept(other);
+    const back = await giveBack(id, 0, 5);
+    expect(back.nfeId).toBe("");
+    const issue = (notaDoCliente?: string) => ask("POST", `/devolucao/${back.id}/nfe`, { notaDoCliente });
+    expect(await outcome(issue())).toContain("NOTA_DO_CLIENTE");
+    await issue("SIM");
+    expect((await read(back)).nfeId).toBe(other);
+  });
 });

@@ -1,29 +1,37 @@
 /** The fiscal note of a return, with the taxes of the sale's note if the company has that. */
+import { isDeepStrictEqual } from "node:util";
 import type { DevolucaoJson, DevolucaoProdutoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import type { ItemDevolucaoJson } from "#schema/nfe/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
-import { proportion, round, share as shareOut, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { proportion, round, share as shareOut, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { SALE_RETURN } from "../../../src/modules/nfe/shared/codes.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
+import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { unitsText } from "../../../src/modules/nfe/shared/units.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { pick } from "../../core/pick.ts";
 import { itemsFor, piecesOn } from "../nfe/shared/bearing.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
-import { keepNote, labelOf, makeNote, notes } from "../nfe/shared/notes.ts";
-import { leftOf, makeReturn } from "../nfe/shared/returns.ts";
+import { keepNote, labelOf, makeNote, mayChange, notes } from "../nfe/shared/notes.ts";
+import { leftOf, makeReturn, salesBorne } from "../nfe/shared/returns.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { notedBack, saleKey } from "./shared/returns.ts";
+import { replacementsOf } from "../stock/shared/whereabouts.ts";
+import { notedBack, noteOfSale, returns, saleKey } from "./shared/returns.ts";
 
 const gone = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 export const isLiving = (note: NfeJson | undefined): note is NfeJson =>
   Boolean(note) && !gone.has(note!.situacao ?? "");
+
+/** Whether the authority has the note, or may have it. A draft can still be deleted. */
+export const isSent = (note: NfeJson | undefined): boolean =>
+  isLiving(note) && Boolean(note.numero || !mayChange(note));
 
 function recipientOf(context: Context, { pessoa = {} }: DevolucaoJson): NfePessoaJson {
   const person = pessoa.id ? context.records(PersonSchema).find(pessoa.id) : undefined;
@@ -152,6 +160,101 @@ function originOf(context: Context, { chaveNfeOrigem = "", vendaId }: DevolucaoJ
       ? `A ${labelOf(known)}, com que as mercadorias saíram, está ${known.situacao}. Uma devolução sem nota de origem não recebe NF-e.`
       : "As mercadorias saíram sem nota fiscal. Uma devolução sem nota de origem não recebe NF-e.",
   );
+}
+
+// --- The customer's own note
+
+/** Whether the customer has issued it to send goods back to the company. */
+export const isCustomers = ({ tipo, naturezaOperacao }: NfeJson): boolean =>
+  tipo === "nfeentrada" && naturezaOperacao === SALE_RETURN;
+
+/** Keys of the notes with which the returned goods had left. */
+function keysOf(context: Context, { chaveNfeOrigem = "", vendaId = "" }: DevolucaoJson): string[] {
+  const order = vendaId ? orders(context).find(vendaId) : undefined;
+  const sold = order && noteOfSale(context, order);
+  const all = sold ? [sold, ...replacementsOf(context, [sold])] : [];
+  return [...new Set([chaveNfeOrigem, ...all.map(({ chave = "" }) => chave)])].filter(Boolean);
+}
+
+const quantities = <Item extends { produtoId?: string; variationProductId?: string }>(
+  items: readonly Item[],
+  quantityOf: (item: Item) => number,
+) =>
+  new Map(
+    [...Map.groupBy(items, productIdOf)].map(([product, same]) => [
+      product,
+      round(
+        same.reduce((sum, item) => sum + quantityOf(item), 0),
+        3,
+      ),
+    ]),
+  );
+
+/** Whether the note is about the goods of this return. Items that are linked to no product can only be compared by their worth. */
+function isFor(note: NfeJson, { produtos = [], total, valorImpostos }: DevolucaoJson): boolean {
+  const items = note.produtos ?? [];
+  if (items.every(({ produtoId }) => produtoId))
+    return isDeepStrictEqual(
+      quantities(items, stockQuantity),
+      quantities(produtos, ({ quantidade }) => Number(quantidade ?? 0)),
+    );
+  return [toCents(total), toCents(sum([total, valorImpostos]))].includes(toCents(note.total));
+}
+
+/** Accepted notes of customers that return goods of the same sale, and belong to no return yet. */
+export function freeNotes(context: Context, record: DevolucaoJson): NfeJson[] {
+  const value = keysOf(context, record).join(",");
+  const accepted = value
+    ? notes(context).list({
+        match: { tipo: "nfeentrada", situacao: "ACEITA", naturezaOperacao: SALE_RETURN },
+        conditions: [{ fieldName: "referencias[*].chave", operator: "IN", value }],
+        orderBy: [{ fieldName: "dataHoraEmissao" }],
+      })
+    : [];
+  return accepted.filter(({ id }) => !returns(context).exists({ match: { nfeId: id } }));
+}
+
+/** The customer's own note of this return, if he has issued one. */
+export const customersNote = (context: Context, record: DevolucaoJson): NfeJson | undefined =>
+  freeNotes(context, record).find((note) => isFor(note, record));
+
+/** Matches an accepted note of a customer with a finished return, and says what is still to be done. */
+export function takeCustomersNote(
+  context: Context,
+  note: NfeJson,
+  link: (record: DevolucaoJson, note: NfeJson) => void,
+): string[] {
+  const chaveNfeOrigem = (note.referencias ?? []).flatMap(({ chave }) => chave || []);
+  const sold = chaveNfeOrigem.length ? notes(context).list({ match: { chave: chaveNfeOrigem } }) : [];
+  const vendaId = [...new Set(sold.flatMap((one) => salesBorne(context, one)))];
+  const finished = [{ vendaId }, { chaveNfeOrigem }].flatMap((match) =>
+    Object.values(match)[0]!.length
+      ? returns(context).list({
+          match: { ...match, situacao: "FINALIZADA" },
+          orderBy: [{ fieldName: "dataHoraFinalizacao" }],
+        })
+      : [],
+  );
+  const fitting = finished.filter((record) => isFor(note, record));
+  const noteOf = ({ nfeId = "" }: DevolucaoJson) => (nfeId ? notes(context).find(nfeId) : undefined);
+  const open = fitting.find((record) => !isSent(noteOf(record)));
+  if (open) {
+    const draft = noteOf(open);
+    if (isLiving(draft)) notes(context).hide(draft.id!);
+    link(open, note);
+    return [`Esta nota é da devolução nº ${open.numero}.`];
+  }
+  const noted = fitting.find((record) => !isCustomers(noteOf(record)!));
+  if (noted)
+    throw new Refusal(
+      409,
+      "DEVOLUCAO_COM_NOTA",
+      `A devolução nº ${noted.numero} já tem a NF-e ${noted.nfeNumero}. Cancele-a, ou recuse esta nota.`,
+    );
+  const sales = vendaId.flatMap((id) => orders(context).find(id) ?? []).map(({ numero }) => `nº ${numero}`);
+  return [
+    `A mercadoria desta nota ainda não voltou ao estoque, e o cliente não tem crédito. Gere a devolução${sales.length ? ` do pedido ${sales.join(", ")}` : ""}.`,
+  ];
 }
 
 /** The return's valid note, or a new one. It moves no stock, since the return itself has done so. */

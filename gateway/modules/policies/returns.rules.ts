@@ -27,10 +27,11 @@ import { rule } from "../../core/rules.ts";
 import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
 import { postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { usualPlaces } from "../cash/shared/usualPlaces.ts";
+import { takeCustomersNotes } from "../nfe/shared/acceptance.ts";
 import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
-import { labelOf as noteLabel, mayChange, notes } from "../nfe/shared/notes.ts";
+import { labelOf as noteLabel, notes } from "../nfe/shared/notes.ts";
 import { ordersOf } from "../nfe/shared/orders.ts";
 import { beforeReturning, salesBorne } from "../nfe/shared/returns.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -41,7 +42,15 @@ import { inParts } from "../stock/shared/kits.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { takeBackCashback } from "../titles/shared/cashback.ts";
 import { cancelLetter, issueLetter, passLetter, raiseLetter } from "../titles/shared/creditLetters.ts";
-import { isLiving, noteOfReturn } from "./returnNotes.ts";
+import {
+  customersNote,
+  freeNotes,
+  isCustomers,
+  isLiving,
+  isSent,
+  noteOfReturn,
+  takeCustomersNote,
+} from "./returnNotes.ts";
 import { endReturned, reviveReminders } from "./reminders.ts";
 import {
   completed,
@@ -462,7 +471,7 @@ rule(
       const finished = { ...record, situacao: "FINALIZADA", dataHoraFinalizacao: new Date().toISOString() };
       const updated = returns(context).update(devolucaoId, refunded(finished));
       tellSale(context, record.vendaId);
-      return updated;
+      return withNote(context, updated, customersNote(context, updated));
     });
     return { devolucao, avisos: staleServiceNotes(context, devolucao) };
   },
@@ -521,11 +530,35 @@ const noteMembers = ({ id, situacao, numero, serie, chave, urlDanfe }: NfeJson):
 
 const ONLY_MADE = 2;
 
-rule(DevolucaoService.method.geraNfe, async ({ devolucaoId = "" }, context) => {
+const withNote = (context: Context, record: DevolucaoJson, note: NfeJson | undefined): DevolucaoJson =>
+  note ? returns(context).update(record.id!, { ...record, ...noteMembers(note) }) : record;
+
+takeCustomersNotes((context, note) =>
+  takeCustomersNote(context, note, (record, own) => void withNote(context, returns(context).get(record.id!), own)),
+);
+
+/** The note that the customer has issued for the return. Where one names the sale but says other goods, the user decides. */
+function customersOwn(context: Context, record: DevolucaoJson, notaDoCliente: string): NfeJson | undefined {
+  const known = record.nfeId ? notes(context).find(record.nfeId) : undefined;
+  if (isLiving(known)) return isCustomers(known) ? known : undefined;
+  const own = customersNote(context, record);
+  const [other] = own ? [] : freeNotes(context, record);
+  if (!other || notaDoCliente === "NAO") return own;
+  if (notaDoCliente === "SIM") return other;
+  throw new Refusal(
+    409,
+    "NOTA_DO_CLIENTE",
+    `O cliente já emitiu a NF-e ${other.numero}, de ${formataDinheiro(other.total)}, que devolve mercadorias desta venda. É a nota desta devolução?`,
+  );
+}
+
+rule(DevolucaoService.method.geraNfe, async ({ devolucaoId = "", notaDoCliente = "" }, context) => {
   context.demand("fiscal.nfe.cria");
   const note = context.transaction(() => {
     const stored = returns(context).get(devolucaoId);
     demandFinished(stored);
+    const own = customersOwn(context, stored, notaDoCliente);
+    if (own) return void withNote(context, stored, own);
     const record = withLateNote(context, stored);
     const late = toCents(record.valorImpostos) - toCents(stored.valorImpostos);
     if (late && record.cartaCreditoId) raiseLetter(context, record.cartaCreditoId, late);
@@ -533,7 +566,7 @@ rule(DevolucaoService.method.geraNfe, async ({ devolucaoId = "" }, context) => {
     returns(context).update(devolucaoId, { ...record, ...noteMembers(made) });
     return made;
   });
-  const isOpen = note.situacao !== "AUTORIZADA" && issuerOf(context).config.dfe?.tipoGeracaoNfe !== ONLY_MADE;
+  const isOpen = note && note.situacao !== "AUTORIZADA" && issuerOf(context).config.dfe?.tipoGeracaoNfe !== ONLY_MADE;
   if (isOpen) {
     context.demand("fiscal.nfe.emite");
     await issueNote(context, note.id!);
@@ -541,16 +574,17 @@ rule(DevolucaoService.method.geraNfe, async ({ devolucaoId = "" }, context) => {
   return { devolucao: returns(context).get(devolucaoId) };
 });
 
-/** Copies the state of the note to its return. */
+/** Copies the state of the note to its return. A customer's own note belongs to it as long as it is accepted. */
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== NfeSchema.typeName || !org) return;
   const entry = store.get(typeName, org, id);
   const note = entry?.data as NfeJson | undefined;
-  if (!note?.idDevolucao) return;
+  if (!note?.idDevolucao && !isCustomers(note ?? {})) return;
   const records = returns(new Context(store, { orgId: org }));
-  const record = records.find(note.idDevolucao);
+  const record = note!.idDevolucao ? records.find(note!.idDevolucao) : records.first({ match: { nfeId: id } });
   if (record?.nfeId !== id) return;
-  const members = action === "DELETE" ? noteMembers({}) : noteMembers(note);
+  const isGone = action === "DELETE" || (isCustomers(note!) && note!.situacao !== "ACEITA");
+  const members = noteMembers(isGone ? {} : note!);
   const isSame = (Object.keys(members) as (keyof DevolucaoJson)[]).every(
     (name) => (record[name] || undefined) === (members[name] || undefined),
   );
@@ -579,11 +613,12 @@ function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotiv
     context.demand("vendas.devolucao.finaliza");
     const note = record.nfeId ? notes(context).find(record.nfeId) : undefined;
     // A note that was never sent is deleted with the return.
-    if (isLiving(note) && (note.numero || !mayChange(note))) {
+    if (isSent(note)) {
+      const wayOut = isCustomers(note!) ? "Desfaça o aceite da nota antes." : "Cancele ou inutilize a nota antes.";
       throw new Refusal(
         409,
         "NOTA_VALIDA",
-        `${labelOf(record)} tem a NF-e ${note.numero || ""} de devolução. Cancele ou inutilize a nota antes.`,
+        `${labelOf(record)} tem a NF-e ${note!.numero || ""} de devolução. ${wayOut}`,
       );
     }
     if (isLiving(note)) notes(context).hide(note.id!);

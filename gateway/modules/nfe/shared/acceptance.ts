@@ -3,7 +3,6 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { type NfeJson, NfeSchema } from "#schema/nfe/nfe_pb.js";
 import type { AceitaNotaEntradaRequestJson } from "#schema/nfe/service_pb.js";
-import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ProdutoService } from "#schema/produto/service_pb.js";
@@ -300,7 +299,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
         request.mesmaEntrega ? request.mesmaEntrega === "SIM" : undefined,
       ),
       ...barcodes.told,
-      ...missingReturn(context, kept),
+      ...(natureza === SALE_RETURN ? takers.flatMap((take) => take(context, kept)) : []),
       ...typedBefore(context, kept),
     ];
     makePayables(context, kept);
@@ -381,19 +380,10 @@ function accepted(
   return { ...next, entradaNcm: completeNcm(context, item, product) };
 }
 
-/** Refuses a customer's note of return without a return in the system, which moves goods and money. */
-function missingReturn(context: Context, { naturezaOperacao, referencias = [] }: NfeJson): string[] {
-  if (naturezaOperacao !== SALE_RETURN) return [];
-  const keys = referencias.flatMap(({ chave }) => chave || []);
-  const isThere =
-    keys.length > 0 &&
-    context.records(DevolucaoSchema).exists({ match: { chaveNfeOrigem: keys, situacao: "FINALIZADA" } });
-  return isThere
-    ? []
-    : [
-        "As mercadorias voltam ao estoque, e o cliente recebe o crédito, com a devolução da venda. Gere-a nas opções do pedido.",
-      ];
-}
+type Taker = (context: Context, note: NfeJson) => string[];
+const takers: Taker[] = [];
+/** Registers who matches a customer's note of return with the return that moves goods and money. It answers texts for the user, or refuses the note. */
+export const takeCustomersNotes = (taker: Taker): void => void takers.push(taker);
 
 const isMaterial = (context: Context, { produtoId = "", naturezaOperacao }: NfeProdutoJson, natureza = ""): boolean =>
   /industrializa/i.test(naturezaOperacao || natureza) ||
