@@ -971,6 +971,25 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
     expect(owed(bought)).toBe(800);
   });
 
+  it.each([
+    ["what the company has sent back", 2, 800, "já devolveu"],
+    ["one box more", 3, 700, "100,00 a menos"],
+  ])("over %s lowers the debt only by what is new", async (_, boxes, left, text) => {
+    const bought = await send({}, 10, 100);
+    await addInstalment(bought, 1000);
+    const { nfe } = await accept(bought);
+    const itensADevolver = [{ id: nfe.produtos![0]!.id, un: "CX", quantidadeDevolver: 2 }];
+    const back = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [nfe.id], itensADevolver });
+    await ask("shop", "POST", `/nfe/${back.nfe.id}/emitir`);
+    const { nfe: entry } = await accept(
+      await send({ tipoOperacao: "e", finalidadeEmissao: "dev" }, boxes, 100, bought),
+    );
+    expect([owed(bought), entry.eventos!.map(({ descricao }) => descricao).join()]).toEqual([
+      left,
+      expect.stringContaining(text),
+    ]);
+  });
+
   it("is not accepted once its supplier has cancelled it, and people hear of one that was accepted before", async () => {
     const [late, early] = [await send({}), await send({})];
     await cancel(late);

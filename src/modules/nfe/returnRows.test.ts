@@ -15,3 +15,11 @@ it("counts in the stock's unit, and cuts what would be too much", () => {
   trocaUnidade(halves, "PAR");
   expect(halves.quantidadeDevolver).toBe(5);
 });
+
+it("counts what is left of an opened box in pieces", () => {
+  const boxes = { quantidade: 13, un: "CX", valorUnitario: 24, conversaoUn: "UN", conversaoFator: 12 };
+  const opened = returnRow(boxes, 12.4167);
+  expect(opened).toMatchObject({ un: "UN", quantidadeDevolver: 149, quantidade: 156, valorUnitario: 2 });
+  expect(restaNaUnidade(opened)).toBe(149);
+  expect(returnRow(boxes, 12)).toMatchObject({ un: "CX", quantidadeDevolver: 12 });
+});

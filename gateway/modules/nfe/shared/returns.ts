@@ -6,6 +6,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { fromCents, lineTotal, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { motivoSemEstoque } from "../../../../src/modules/nfe/shared/codes.ts";
+import { leftToReturn } from "../../../../src/modules/nfe/shared/leftToReturn.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import { withheld } from "../../../../src/modules/tax/shared/itemTaxes.ts";
 import type { Context } from "../../../core/context.ts";
@@ -430,6 +431,9 @@ export function returnAll(context: Context, note: NfeJson): NfeJson {
   const left = leftOf(context, note);
   const [made] = returnsOf(context, note);
   if (made && [...left.values()].every((quantity) => quantity <= 0)) return made;
-  const itensADevolver = (note.produtos ?? []).map(({ id, un }) => ({ id, un, quantidadeDevolver: left.get(id!) }));
+  const itensADevolver = (note.produtos ?? []).map((item) => {
+    const { un, quantidade } = leftToReturn(item, left.get(item.id!)!);
+    return { id: item.id, un, quantidadeDevolver: quantidade };
+  });
   return returnByNotes(context, { ids: [note.id!], itensADevolver, force: true });
 }

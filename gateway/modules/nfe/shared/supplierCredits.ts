@@ -2,8 +2,8 @@
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
-import { fromCents, proportion, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { lowersDebt } from "../../../../src/modules/nfe/shared/codes.ts";
+import { fromCents, proportion, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { lowersDebt, SUPPLIER_ENTRY } from "../../../../src/modules/nfe/shared/codes.ts";
 import type { Context } from "../../../core/context.ts";
 import { isBooked, paidInReais } from "../../titles/shared/debt.ts";
 import { givenForTitle, inAll } from "../../titles/shared/given.ts";
@@ -70,12 +70,18 @@ const takenOff = (context: Context, purchases: readonly NfeJson[]): NfeJson[] =>
   );
 };
 
-/** The amount to settle. A supplier's note may only confirm a return that was settled already. */
+/** The amount to settle. A supplier's note that takes goods back first confirms what the company has sent back already. */
 function amountOf(context: Context, note: NfeJson, purchases: readonly NfeJson[]): Cents {
-  if (!isIncoming(note)) return toCents(note.total);
+  const total = toCents(note.total);
+  if (!isIncoming(note)) return total;
   const others = takenOff(context, purchases).filter(({ id }) => id !== note.id);
-  const left = sum(purchases.map(({ total }) => total)) - sum(others.map(({ total }) => total));
-  return Math.max(0, Math.min(toCents(note.total), toCents(left)));
+  const sumOf = (list: readonly NfeJson[]) => list.reduce((cents, one) => cents + toCents(one.total), 0);
+  const confirms = (one: NfeJson) => isIncoming(one) && one.naturezaOperacao === SUPPLIER_ENTRY;
+  const confirmed = sumOf(others.filter(confirms));
+  const sentBack = sumOf(others.filter((one) => !isIncoming(one)));
+  const taken = sumOf(others.filter((one) => !confirms(one))) + Math.max(0, confirmed - sentBack);
+  const beyond = confirms(note) ? total - Math.max(0, sentBack - confirmed) : total;
+  return Math.max(0, Math.min(beyond, sumOf(purchases) - taken));
 }
 
 /** Value of the goods, reduced if a part of the debt was waived. */
@@ -98,6 +104,7 @@ function settle(
 ): string {
   const told: string[] = [];
   let rest = worthOf(context, note, purchases);
+  if (!rest && isIncoming(note)) return "confirma o que a empresa já devolveu, e nada muda no que ela deve";
   const living = withSuccessors(context, payables).filter(({ situacao }) => situacao === "PENDENTE");
   for (const title of living.toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!))) {
     const amount = Math.min(rest, toCents(title.valorAberto));

@@ -42,7 +42,8 @@ export const creditKinds = [
 export const SALE_RETURN = "Devolução de venda";
 
 const SUPPLIER_CREDIT = "Nota de crédito";
-const SUPPLIER_ENTRY = "Retorno ao fornecedor";
+/** A supplier's own note for goods that the company has sent back. */
+export const SUPPLIER_ENTRY = "Retorno ao fornecedor";
 /** What suppliers send beside their deliveries, by its purpose. */
 const papers: Record<string, string | undefined> = {
   com: "Complemento de valor",
