@@ -382,7 +382,7 @@ function accepted(
 
 type Taker = (context: Context, note: NfeJson) => string[];
 const takers: Taker[] = [];
-/** Registers who matches a customer's note of return with the return that moves goods and money. It answers texts for the user, or refuses the note. */
+/** Registers who matches a customer's note of return with the return of its goods. It answers texts for the user, or refuses the note. */
 export const takeCustomersNotes = (taker: Taker): void => void takers.push(taker);
 
 const isMaterial = (context: Context, { produtoId = "", naturezaOperacao }: NfeProdutoJson, natureza = ""): boolean =>
