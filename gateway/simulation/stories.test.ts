@@ -76,7 +76,6 @@ const stories: Story[] = [
   },
   {
     name: "one product was sold at two prices, and the cheaper one comes back",
-    known: ["returnNotes"],
     play: async () => {
       const sale = await sell("Rita", [
         ["queijo", 6, 3890],
