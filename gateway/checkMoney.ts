@@ -20,6 +20,7 @@ import { exchange, isForeign } from "../src/core/money/currencies.ts";
 import { fromCents, toCents, type Cents } from "../src/core/money/money.ts";
 import { Context } from "./core/context.ts";
 import { Store } from "./core/store.ts";
+import { COMMISSION, commissionsOf, earnsIn, givenWith, payablesOf } from "./modules/orders/shared/commissions.ts";
 import { isBooked, settled } from "./modules/titles/shared/debt.ts";
 import { successorId } from "./modules/titles/shared/successors.ts";
 import { outstandingBalance } from "./modules/titles/shared/titles.ts";
@@ -130,6 +131,7 @@ export function moneyFaults(context: Context): string[] {
   }
   checkCredit(context, same, demand, paidWith);
   checkTills(context, same, demand, byOrigin);
+  checkCommissions(context, faults);
   checkCounterparts(context, same, demand, movements, titles);
   return faults;
 }
@@ -169,6 +171,28 @@ function checkCredit(context: Context, same: Same, demand: Demand, paidWith: Rea
       gone <= total(usages, ({ value }) => value),
       `Cashback of ${personName}: more left the credits than was used`,
     );
+  }
+}
+
+/** What was given for a commission is what was earned, less at most what people have cancelled by hand. */
+function checkCommissions(context: Context, faults: string[]): void {
+  const sales = new Set(
+    Array.from(
+      context.records(ContasSchema).parts(["origemId"], { match: { origem: COMMISSION } }),
+      (title) => title.origemId!,
+    ),
+  );
+  for (const id of sales) {
+    const order = context.records(PedidoSchema).find(id) ?? {};
+    const earned = commissionsOf(order, earnsIn(context));
+    for (const { kind, personId, standing, waived } of payablesOf(context, id)) {
+      const wanted = earned.find((one) => one.kind === kind && one.personId === personId)?.cents ?? 0;
+      const given = standing.reduce((sum, title) => sum + givenWith(context, title), 0);
+      if (given > wanted || given + waived < wanted)
+        faults.push(
+          `Commission of ${personId} for ${kind} of sale ${order.numero}: ${money(given)} instead of ${money(wanted)}`,
+        );
+    }
   }
 }
 

@@ -60,6 +60,7 @@ const ownMembers = [
   "comesBack",
   "encargos",
   "balance",
+  "acertado",
 ] as const satisfies (keyof ContractJson)[];
 const dates = ["dueDate", "recurrenceDueDate"] as const satisfies (keyof ContractJson)[];
 

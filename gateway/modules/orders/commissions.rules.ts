@@ -1,21 +1,42 @@
-/** Commissions of a closed sale, as payables to sellers and those who did the work, by the company's settings for products and services. */
-import type { VendasJson } from "#schema/config/sales_pb.js";
+/**
+ * Pays out what sellers and technicians have earned with a sale. `commissionsOf` says how much that is at any moment; one
+ * settlement brings their payables in line with it, whatever has changed the sale.
+ */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { dayOf, startOf } from "../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
-import { fromCents, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { earned, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
+import { newId } from "../../core/records.ts";
 import { accountNamed } from "../cash/shared/usualPlaces.ts";
-import { isBooked } from "../titles/shared/debt.ts";
-import { cancelTitle, keepTitle, makeTitles, methodAt, titlesOf, type TitleLine } from "../titles/shared/titles.ts";
-import { earnerOf, sellerRecord, withSellersCommissions } from "./shared/orders.ts";
-import { salesSettings } from "./shared/settings.ts";
+import { debtOn, principalLeft } from "../titles/shared/debt.ts";
+import { afterReopening } from "../titles/shared/reopened.ts";
+import { replacedBy } from "../titles/shared/successors.ts";
+import {
+  cancelTitle,
+  keepTitle,
+  lowerPayable,
+  makeTitles,
+  raisePayable,
+  titles,
+  type TitleLine,
+} from "../titles/shared/titles.ts";
+import {
+  COMMISSION,
+  commissionsOf,
+  earnsIn,
+  givenWith,
+  payablesOf,
+  reductionPrefix,
+  reductionsFor,
+  type Commission,
+  type Payables,
+} from "./shared/commissions.ts";
 import { joinSales } from "./shared/joining.ts";
-
-const SOURCE = "COMISSAO";
+import { orders, sellerRecord, withSellersCommissions } from "./shared/orders.ts";
+import { salesSettings } from "./shared/settings.ts";
 
 /** Due date of a commission: some days after the sale, or the next such day of a month; in shorter months the last day. */
 export function commissionDay(sold: Day, kind = "n", amount = 0): Day {
@@ -24,100 +45,210 @@ export function commissionDay(sold: Day, kind = "n", amount = 0): Day {
   return day > sold ? day : dayInMonth(addMonths(sold, 1), amount);
 }
 
-/** The part of the payments that earns commission; some, such as vouchers, do not. */
-function earningPart(context: Context, order: PedidoJson): { part: Cents; whole: Cents } {
-  const result = { part: 0, whole: 0 };
-  for (const payment of (order.pagamentos ?? []).filter(isEffective)) {
-    const cents = keptCents(order, payment);
-    result.whole += cents;
-    if (!methodAt(context, payment.formaPagamentoId, payment.createdAt)?.naoGeraComissao) result.part += cents;
+/** The company's settings for commissions on products or on services. */
+function termsOf(context: Context, kind: Commission["kind"]) {
+  const settings = salesSettings(context);
+  return kind === "produtos"
+    ? {
+        isOn: settings.geraComissaoProduto,
+        dueFrom: (day: Day) =>
+          commissionDay(day, settings.comissaoProdutoTipoVencimento, settings.comissaoProdutoVencimentoValor),
+      }
+    : {
+        isOn: settings.geraComissaoServico,
+        dueFrom: (day: Day) =>
+          commissionDay(day, settings.comissaoServicoTipoVencimento, settings.comissaoServicoVencimentoValor),
+      };
+}
+
+const isOpen = ({ situacao, faturaId }: ContasJson) => situacao === "PENDENTE" && !faturaId;
+
+const change = (context: Context, title: ContasJson, changes: ContasJson): ContasJson =>
+  keepTitle(context, { ...title, ...changes }, title);
+
+// --- More and less
+
+function makePayable(
+  context: Context,
+  order: PedidoJson,
+  { kind, personId, standing, waived }: Payables,
+  more: Cents,
+  since: Day,
+): void {
+  const person = sellerRecord(context, personId);
+  if (!person) return;
+  const { comissaoPlanoContaId, comissaoPlanoContaNome } = salesSettings(context);
+  const key = `${kind}:${personId}`;
+  const line: TitleLine = {
+    // Each difference has a payable of its own once the one before it is paid.
+    key: standing.length || waived ? `${key}:${newId()}` : key,
+    descricao: `Comissão de ${kind}: ${documentLabel(order)}`,
+    valor: fromCents(more),
+    vencimento: startOf(termsOf(context, kind).dueFrom(since)),
+    ...accountNamed(context, comissaoPlanoContaId, comissaoPlanoContaNome),
+    pessoaId: personId,
+    pessoaNome: person.name,
+    pessoaCpfCnpj: person.cpfCnpj,
+    numDocumento: String(order.numero ?? ""),
+  };
+  makeTitles(context, { tipo: "pag", origem: COMMISSION, origemId: order.id! }, [line]);
+}
+
+/** Gives the seller more: first what was or will be taken off comes back, then an open payable rises, or he gets another one. */
+function give(context: Context, order: PedidoJson, payables: Payables, cents: Cents, since: Day): void {
+  const known = titles(context);
+  const ids = payables.standing.map(({ id }) => id!);
+  let more = cents;
+  for (const id of ids) {
+    const title = known.get(id);
+    const kept = Math.min(more, toCents(title.aDescontar));
+    if (kept) change(context, title, { aDescontar: fromCents(toCents(title.aDescontar) - kept) });
+    more -= kept;
   }
-  return result;
+  for (const id of ids) {
+    for (const { titleId, payment } of reductionsFor(context, known.get(id)).reverse()) {
+      if (!more) break;
+      raisePayable(context, titleId, payment.id!, `${documentLabel(order)} voltou a gerar esta comissão`);
+      // A reduction comes back as a whole. What of it is still right is taken off anew.
+      const back = toCents(payment.valorDesconto);
+      if (back > more) change(context, known.get(id), { aDescontar: fromCents(back - more) });
+      more = Math.max(0, more - back);
+    }
+  }
+  if (!more) return;
+  const open = ids.map((id) => known.get(id)).find(isOpen);
+  if (open) change(context, open, { valor: fromCents(toCents(open.valor) + more) });
+  else makePayable(context, order, payables, more, since);
 }
 
-/** `owed` are the sale's existing commission titles, which are kept even if the company has switched commissions off. */
-function commissionsOf(context: Context, order: PedidoJson, owed: readonly ContasJson[]): TitleLine[] {
-  const settings: VendasJson = salesSettings(context);
-  const { part, whole } = earningPart(context, order);
-  const sold = dayOf(order.dataHoraFechamento ?? new Date().toISOString());
-  const kinds = [
-    {
-      name: "produtos",
-      isOn: settings.geraComissaoProduto,
-      due: commissionDay(sold, settings.comissaoProdutoTipoVencimento, settings.comissaoProdutoVencimentoValor),
-      lines: (order.produtos ?? []).map((line) => ({
-        id: earnerOf(order, line),
-        cents: earned(order, line, toCents(line.valorTotal)),
-      })),
-    },
-    {
-      name: "serviços",
-      isOn: settings.geraComissaoServico,
-      due: commissionDay(sold, settings.comissaoServicoTipoVencimento, settings.comissaoServicoVencimentoValor),
-      lines: (order.servicos ?? []).map((line) => ({
-        id: earnerOf(order, line),
-        cents: earned(order, line, toCents(line.total)),
-      })),
-    },
-  ];
-  return kinds.flatMap(({ name, isOn, due, lines }) => {
-    if (!isOn && !owed.some(({ origemChave }) => origemChave?.startsWith(`${SOURCE}:${order.id}:${name}:`))) return [];
-    const sums = new Map<string, Cents>();
-    for (const { id, cents } of lines) sums.set(id, (sums.get(id) ?? 0) + cents);
-    return [...sums].flatMap(([id, cents]): TitleLine[] => {
-      const seller = sellerRecord(context, id);
-      const valor = fromCents(whole ? proportion(cents, part, whole) : cents);
-      if (!seller || valor <= 0) return [];
-      const account = accountNamed(context, settings.comissaoPlanoContaId, settings.comissaoPlanoContaNome);
-      return [
-        {
-          key: `${name}:${id}`,
-          descricao: `Comissão de ${name}: ${documentLabel(order)}`,
-          valor,
-          vencimento: startOf(due),
-          ...account,
-          pessoaId: id,
-          pessoaNome: seller.name,
-          pessoaCpfCnpj: seller.cpfCnpj,
-          numDocumento: String(order.numero ?? ""),
-        },
-      ];
-    });
-  });
-}
-
-/** Updates the commission titles of a sale. Those already paid stay; the difference is settled with the next commission. */
-function settleCommissions(context: Context, order: PedidoJson): void {
-  const owed = titlesOf(context, SOURCE, order.id!);
-  // A quote closes when it becomes an order, which owes the commission.
-  const isSold = order.situacao === "FECHADO" && !documentType(order.tipo).isOffer;
-  const wanted = isSold ? commissionsOf(context, order, owed) : [];
-  for (const title of owed) {
-    if (title.pagamentos?.some(isBooked) || title.faturaId) continue;
-    const line = wanted.find(({ key }) => title.origemChave === `${SOURCE}:${order.id}:${key}`);
-    if (!line)
+/** Takes from the seller what he has not earned any more: his open payables fall, and the rest waits for his next commissions. */
+function take(context: Context, order: PedidoJson, { standing }: Payables, cents: Cents): void {
+  let less = cents;
+  for (const title of standing.filter(isOpen).reverse()) {
+    const off = Math.min(less, principalLeft(title));
+    const valor = fromCents(toCents(title.valor) - off);
+    if (!valor)
       cancelTitle(context, { ...title, origemChave: "" }, `${documentLabel(order)} não gera mais esta comissão`);
-    else if (toCents(line.valor) !== toCents(title.valor)) keepTitle(context, { ...title, valor: line.valor }, title);
+    else if (off) change(context, title, { valor });
+    less -= off;
   }
-  makeTitles(context, { tipo: "pag", origem: SOURCE, origemId: order.id! }, wanted);
+  for (const { id = "" } of less ? standing : []) {
+    const title = titles(context).get(id);
+    const off = title.situacao === "CANCELADO" ? 0 : Math.min(less, givenWith(context, title));
+    if (off) change(context, title, { aDescontar: fromCents(toCents(title.aDescontar) + off) });
+    less -= off;
+  }
+}
+
+// --- What was paid too much
+
+/** Whether the title is a commission, or has taken the place of one. */
+const paysCommission = (context: Context, title: ContasJson): boolean =>
+  title.origem === COMMISSION || replacedBy(context, title).some((part) => paysCommission(context, part));
+
+/** Takes off a person's open commissions what he was paid too much before, the earliest due first. */
+function takeOff(context: Context, pessoaId = ""): void {
+  const known = titles(context);
+  const owing = known.list({
+    match: { origem: COMMISSION, pessoaId, situacao: ["PENDENTE", "QUITADO"] },
+    conditions: [{ fieldName: "aDescontar", operator: "GT", value: "0" }],
+  });
+  if (!owing.length) return;
+  const open = known
+    .list({ match: { tipo: "pag", situacao: "PENDENTE", pessoaId }, orderBy: [{ fieldName: "vencimento" }] })
+    .filter((title) => paysCommission(context, title));
+  for (const { id: from = "", origemId = "" } of owing) {
+    const sale = orders(context).find(origemId);
+    for (const { id = "" } of open) {
+      const [left, target] = [toCents(known.get(from).aDescontar), known.get(id)];
+      const amount = Math.min(left, debtOn(target).open);
+      if (!amount) continue;
+      const prefix = reductionPrefix(from);
+      const earlier = (target.pagamentos ?? []).filter((payment) => payment.id?.startsWith(prefix));
+      lowerPayable(context, id, {
+        id: `${prefix}${earlier.length + 1}`,
+        amount,
+        reason: `Comissão paga a mais, ${sale ? documentLabel(sale) : "venda excluída"}`,
+      });
+      change(context, known.get(from), { aDescontar: fromCents(left - amount) });
+    }
+  }
+}
+
+// --- The settlement
+
+/** Sales whose payables are being settled. What that changes in titles must not begin it again. */
+const settling = new Set<string>();
+
+/**
+ * Brings the payables of a sale in line with what its people have earned. Earned = payables of this sale − what is still to be
+ * taken off − what was taken off other payables for them. Called twice, it changes nothing.
+ */
+function settleCommissions(context: Context, order: PedidoJson, before = order): void {
+  const { id = "" } = order;
+  if (settling.has(id)) return;
+  settling.add(id);
+  try {
+    const wasClosed = before.situacao === "FECHADO";
+    const hadPayables = titles(context).listWithHidden({ match: { origem: COMMISSION, origemId: id } }).length > 0;
+    const known = payablesOf(context, id);
+    const earned = commissionsOf(order, earnsIn(context));
+    const people = new Set<string | undefined>();
+    for (const { kind, personId } of new Map(
+      [...known, ...earned].map((one) => [`${one.kind}:${one.personId}`, one]),
+    ).values()) {
+      const isSame = (one: Pick<Commission, "kind" | "personId">) => one.kind === kind && one.personId === personId;
+      const own = known.find(isSame);
+      // What was owed already stays owed when the company ends its commissions.
+      if (!own && !termsOf(context, kind).isOn) continue;
+      const payables = own ?? { kind, personId, standing: [], waived: 0 };
+      const cents = earned.find(isSame)?.cents ?? 0;
+      const given = payables.standing.reduce((sum, title) => sum + givenWith(context, title), 0);
+      const isLater = payables.standing.length || (wasClosed && !hadPayables);
+      const since = isLater ? today() : dayOf(order.dataHoraFechamento ?? new Date());
+      if (given > cents) take(context, order, payables, given - cents);
+      if (given + payables.waived < cents) give(context, order, payables, cents - given - payables.waived, since);
+      for (const { pessoaId } of payables.standing) people.add(pessoaId);
+      people.add(personId);
+    }
+    for (const person of people) takeOff(context, person);
+  } finally {
+    settling.delete(id);
+  }
+}
+
+/**
+ * Whether the sale was closed before the company had commissions, or was imported: it has earned something and no payable was
+ * ever made for it. It gets none later.
+ */
+function isFromBefore(context: Context, before: PedidoJson): boolean {
+  if (before.situacao !== "FECHADO") return false;
+  const hasEarned = commissionsOf({ ...before, valorDevolvido: {} }, earnsIn(context)).length > 0;
+  return (
+    (hasEarned || Boolean(before.importado)) &&
+    !titles(context).listWithHidden({ match: { origem: COMMISSION, origemId: before.id } }).length
+  );
 }
 
 joinSales("commissions", {
-  changed: (context, order, before) => {
-    if (order.situacao === "FECHADO" || before?.situacao === "FECHADO") settleCommissions(context, order);
+  /** On a closed sale another seller, after a merge or from a file, has his own rate. */
+  complete: (context, order, before) =>
+    before?.situacao === "FECHADO" &&
+    order.situacao === "FECHADO" &&
+    (before.vendedor?.id ?? "") !== (order.vendedor?.id ?? "")
+      ? withSellersCommissions(context, order)
+      : order,
+  stored: (context, order, before) => {
+    const earned = [order, before ?? {}].map((one) => JSON.stringify(commissionsOf(one, earnsIn(context))));
+    if (earned[0] !== earned[1] && !(before && isFromBefore(context, before)))
+      settleCommissions(context, order, before);
   },
-  /**
-   * Updates the commissions of a closed sale after returns, new rates or a change of seller. A sale that earned something but has no commission
-   * titles is from before commissions were switched on, or was imported: it gets none later.
-   */
-  complete: (context, order, before) => {
-    if (before?.situacao !== "FECHADO" || order.situacao !== "FECHADO") return order;
-    const hasOtherSeller = (before.vendedor?.id ?? "") !== (order.vendedor?.id ?? "");
-    const next = hasOtherSeller ? withSellersCommissions(context, order) : order;
-    const earnedBefore = toCents(before.comissaoValor);
-    const isChanged = hasOtherSeller || earnedBefore !== toCents(next.comissaoValor);
-    const isNewHere = !earnedBefore && !next.importado;
-    if (isChanged && (isNewHere || titlesOf(context, SOURCE, next.id!).length)) settleCommissions(context, next);
-    return next;
-  },
+});
+
+/** What is open again pays first what its person was paid too much. */
+afterReopening((context, title, payment) => {
+  const [, from = ""] = /^comissao-([^:]+):/.exec(payment?.id ?? "") ?? [];
+  const sale = from && orders(context).find(titles(context).find(from)?.origemId ?? "");
+  if (sale) settleCommissions(context, sale);
+  takeOff(context, title.pessoaId);
 });

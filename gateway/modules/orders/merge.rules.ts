@@ -157,7 +157,14 @@ const continued = (order: PedidoJson, recurrenceCreatedId: string, numero?: unkn
 
 /** Terms of the merged contract: it starts with the dates of the first one, and settles the remaining days of all. */
 function joinedTerms(context: Context, sources: readonly PedidoJson[]): PedidoJson["contract"] {
-  const { firstId: _1, renewalNumber: _2, balance: _3, servicesChange: _4, ...terms } = sources[0]!.contract!;
+  const {
+    firstId: _1,
+    renewalNumber: _2,
+    balance: _3,
+    servicesChange: _4,
+    acertado: _5,
+    ...terms
+  } = sources[0]!.contract!;
   const end = dayOf(terms.recurrenceDueDate!);
   const left = sources.reduce((sum, source) => sum + joinedCents(context, source, end), 0);
   return { ...terms, proporcional: fromCents(left) };

@@ -176,6 +176,11 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
       `contas.${moved[0][0]}`,
     );
   }
+  if (stored.origem === "COMISSAO" && moved.some(([member]) => member === "valor"))
+    throw invalid(
+      `A conta nº ${stored.numero} paga o que a venda gera de comissão. Para mudar o valor, mude a comissão dos itens ou use "Recalcular comissão" no pedido.`,
+      "contas.valor",
+    );
   const paid = toCents(stored.valor) - debtOn(stored).open;
   if (toCents(next.valor) < paid) throw invalid("O valor não pode ser menor do que o que já foi pago.", "contas.valor");
   const { heldBy, gathers } = titleSourceFacts(stored.origem);

@@ -9,7 +9,7 @@ import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, dayText, startOf, today } from "../../../../src/core/money/days.ts";
 import { daysBetween, type Day } from "../../../../src/core/money/dueDates.ts";
-import { fromCents, round, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { dueDayOf, firstCycle } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { centsOf, cyclesFrom, type Cycle } from "../../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { isProduct } from "../../../../src/modules/contracts/shared/rising.ts";
@@ -126,6 +126,26 @@ function following(contract: Pick<Contract, "facts" | "cycles">, order: PedidoJs
   return isDeepStrictEqual(decided(next), decided(order)) ? order : next;
 }
 
+/**
+ * The document with what was settled beside the cycles while it was the latest paid one: commissions follow what the customer
+ * really paid for it.
+ */
+function withSettled(
+  order: PedidoJson,
+  { settled = [] }: ContractFactsJson,
+  orders: readonly PedidoJson[],
+): PedidoJson {
+  const latestOn = (day: Day) =>
+    orders
+      .filter(({ situacao, dataHoraFechamento }) => situacao === "FECHADO" && dayOf(dataHoraFechamento!) <= day)
+      .toSorted((a, b) => numberOf(a) - numberOf(b))
+      .at(-1)?.id;
+  const acertado = sum(settled.filter(({ day = "" }) => latestOn(day) === order.id).map(({ value }) => value));
+  return toCents(order.contract?.acertado) === toCents(acertado)
+    ? order
+    : { ...order, contract: { ...order.contract, acertado } };
+}
+
 /** The members of a document that affect its contract, as text for a comparison. */
 const says = (order: PedidoJson): string => {
   const { situacao, descontoValor, acrescimoValor, valorFrete, contract = {}, pagamentos = [], servicos = [] } = order;
@@ -167,7 +187,7 @@ export function settleContract(
       if (asks) demandPaid(contract);
       const orders = contract.orders.map((stored) => {
         const cycle = contract.cycles.find(({ orderId }) => orderId === stored.id);
-        const next = cycle ? following(contract, stored, cycle) : stored;
+        const next = withSettled(cycle ? following(contract, stored, cycle) : stored, contract.facts, contract.orders);
         return next === stored ? stored : changeOrder(context, stored.id!, () => next, { right: null });
       });
       return { ...contract, orders };

@@ -74,6 +74,7 @@ function comingTerms({ id = "", contract = {} }: PedidoJson, own: Terms): Contra
     adjustmentsThisCycleOnly: _7,
     endTyped: _8,
     openSince: _9,
+    acertado: _10,
     ...lasting
   } = contract;
   return {

@@ -118,6 +118,19 @@ const rateOf = (context: Context, id: string | undefined): number =>
 const ownEarner = (line: PedidoProdutoJson | PedidoServicoJson): string =>
   ("vendedorId" in line ? line.vendedorId : "comissionadoId" in line ? line.comissionadoId : "") ?? "";
 
+/**
+ * While a document is open, the lines of its former seller go over to the new one; a colleague's lines stay his. Once it is
+ * closed, each line stays with whoever sold it.
+ */
+function withSellersLines(order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
+  const [was, { id = "", nome = "" }] = [before?.vendedor?.id ?? "", order.vendedor ?? {}];
+  if (before?.situacao !== "PENDENTE" || was === id) return order;
+  const produtos = order.produtos?.map((line) =>
+    !line.vendedorId || line.vendedorId === was ? { ...line, vendedorId: id, vendedorNome: nome } : line,
+  );
+  return { ...order, produtos };
+}
+
 export const earnerOf = (order: PedidoJson, line: PedidoProdutoJson | PedidoServicoJson): string =>
   ownEarner(line) || (order.vendedor?.id ?? "");
 
@@ -125,7 +138,9 @@ export const earnerOf = (order: PedidoJson, line: PedidoProdutoJson | PedidoServ
 export const settled = (context: Context, order: PedidoJson): PedidoJson =>
   order.situacao === "FECHADO" ? settleOrder(order) : withCommissions(context, order);
 
+/** Calculates commissions by today's rates. In a closed sale, who has none by now keeps his lines and their percentages. */
 export function withCommissions(context: Context, order: PedidoJson): PedidoJson {
+  const isClosed = order.situacao === "FECHADO";
   const rates = new Map<string, number>();
   const rate = (id = ""): number => {
     if (!rates.has(id)) rates.set(id, rateOf(context, id));
@@ -133,9 +148,9 @@ export function withCommissions(context: Context, order: PedidoJson): PedidoJson
   };
   const servicos = order.servicos?.map((line) => ({
     ...line,
-    comissionadoId: rate(line.tecnicoId) ? line.tecnicoId : "",
+    comissionadoId: rate(line.tecnicoId) ? line.tecnicoId : isClosed ? line.comissionadoId : "",
   }));
-  return settleOrder({ ...order, servicos }, (line) => rate(earnerOf(order, line)));
+  return settleOrder({ ...order, servicos }, (line) => rate(earnerOf(order, line)) || (isClosed ? undefined : 0));
 }
 
 /** Recalculates the commissions of the sale's own seller, also after closing. Lines with which others earn stay. */
@@ -357,7 +372,7 @@ export function storeOrder(
   const { store, orgId, caller } = context;
   return context.transaction(() => {
     demandLimits(PedidoSchema, changed, before);
-    const own = withOwnLines(changed);
+    const own = withSellersLines(withOwnLines(changed), before);
     const laid = stepsOf("amounts", own).reduce((result, lay) => lay(context, result, before), own);
     let order = withFittingPercent(
       withSurcharge(context, settled(context, withoutStaleDiscount(laid, before)), before),

@@ -2,7 +2,7 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { share, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { earned } from "../../../../src/modules/orders/shared/totals.ts";
+import { chargedOf, earnedOf } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { earnerOf, orders } from "../../orders/shared/orders.ts";
 import { takenBack, type TakenBack } from "./returns.ts";
@@ -24,16 +24,16 @@ export function partsOf(order: PedidoJson): SellersPart[] {
   };
   const parts = new Map([[seller.id, seller]]);
   const lines = [
-    ...produtos.map((line) => ({ line, nome: line.vendedorNome, total: toCents(line.valorTotal) })),
-    ...servicos.map((line) => ({ line, nome: line.tecnicoNome, total: toCents(line.total) })),
+    ...produtos.map((line) => ({ line, nome: line.vendedorNome })),
+    ...servicos.map((line) => ({ line, nome: line.tecnicoNome })),
   ];
-  for (const { line, nome, total } of lines) {
+  const [charged, earned] = [chargedOf(order), earnedOf(order)];
+  for (const [index, { line, nome }] of lines.entries()) {
     const id = earnerOf(order, line);
     const own = parts.get(id) ?? { id, nome, cents: 0, commission: 0 };
-    const paid = total - toCents(line.descontoRateado);
-    seller.cents -= paid;
-    own.cents += paid;
-    own.commission += earned(order, line, total);
+    seller.cents -= charged[index]!;
+    own.cents += charged[index]!;
+    own.commission += earned[index]!;
     parts.set(id, own);
   }
   return [...parts.values()].filter(({ cents, commission }) => cents || commission || parts.size === 1);

@@ -35,6 +35,7 @@ import { returnCashback, spendCashback } from "./cashback.ts";
 import { demandUnspent, ownLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
 import { followSale, forgetSale, holdSales, releaseSales, turnOfPayment } from "./receivables.ts";
 import { ownPaymentId, paymentOf } from "./paymentIds.ts";
+import { tellReopened } from "./reopened.ts";
 import { replacedBy, replacementText, successorsOf, withSiblings } from "./successors.ts";
 import { debtOf, debtOn, divide, inReais, isBooked, isReturn, principalLeft, settled } from "./debt.ts";
 
@@ -310,6 +311,7 @@ export function cancelTitle(context: Context, title: ContasJson, motivo: string)
       );
       return keepTitle(context, { ...one, pagamentos, ...cancelled }, titles(context).get(one.id!));
     });
+    for (const { id = "" } of parts) tellReopened(context, titles(context).get(id));
     return kept[all.indexOf(title)];
   });
 }
@@ -716,7 +718,8 @@ export function cancelPayment(
     const pagamentos = title.pagamentos!.flatMap((other) => (other !== payment ? other : remove ? [] : cancelled));
     const kept = keepTitle(context, { ...title, pagamentos }, title);
     followSale(context, kept, counter ? counter.turnoId : turnOfPayment(context, payment));
-    return kept;
+    tellReopened(context, kept, payment);
+    return titles(context).get(titleId);
   });
 }
 

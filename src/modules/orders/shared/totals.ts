@@ -47,26 +47,52 @@ export function settleService(line: PedidoServicoJson): PedidoServicoJson {
 /** Percent of commission that a line earns, or nothing for one that keeps its own; one that was typed by hand is not asked. */
 type CommissionRate = (line: Line) => number | undefined;
 
-/** A line's commission: the rate on what the customer really pays for it. */
-function withCommission<L extends Line>(line: L, total: Cents, rate: CommissionRate | undefined): L {
+/** A line's commission: the rate on what the customer is charged for it. */
+function withCommission<L extends Line>(line: L, charged: Cents, rate: CommissionRate | undefined): L {
   // A commission that was typed keeps its percentage, and its amount follows the price.
   const comissaoPercentual = line.comissaoManual
     ? rate && (Number(line.comissaoPercentual) || undefined)
     : rate?.(line);
   if (comissaoPercentual === undefined) return line;
-  const base = total - toCents(line.descontoRateado);
-  return { ...line, comissaoPercentual, comissaoValor: fromCents(percentOf(Math.max(0, base), comissaoPercentual)) };
+  return { ...line, comissaoPercentual, comissaoValor: fromCents(percentOf(charged, comissaoPercentual)) };
+}
+
+/** Shares an amount over the lines of a document; mostly there is none. */
+const spread = (cents: Cents, weights: readonly Cents[]): Cents[] =>
+  cents ? share(cents, weights) : weights.map(() => 0);
+
+/**
+ * What the customer is charged for each line, products first: its total less its share of the discount, with its share of
+ * what a contract's cycle adds or credits beside its lines.
+ */
+export function chargedOf({ produtos = [], servicos = [], contract }: PedidoJson): Cents[] {
+  const totals = [
+    ...produtos.map(({ valorTotal }) => toCents(valorTotal)),
+    ...servicos.map(({ total }) => toCents(total)),
+  ];
+  const beside = spread(toCents(contract?.proporcional), totals);
+  return [...produtos, ...servicos].map(({ descontoRateado }, index) =>
+    Math.max(0, totals[index] - toCents(descontoRateado) + beside[index]),
+  );
 }
 
 /** What the customer had paid for the goods that came back. */
 export const returnedCents = ({ valorDevolvido = {} }: PedidoJson): Cents =>
   Object.values(valorDevolvido).reduce((cents, value) => cents + toCents(value), 0);
 
-/** The commission on a line, without the part for returned goods. */
-export function earned({ valorDevolvido }: PedidoJson, line: Line, total: Cents): Cents {
-  const commission = toCents(line.comissaoValor);
-  const returned = toCents(valorDevolvido?.[line.id ?? ""]);
-  return returned ? commission - proportion(commission, returned, total - toCents(line.descontoRateado)) : commission;
+/**
+ * The commission on each line, products first, without the part for what came back, or was paid back beside the cycles of a
+ * contract. What was collected beside them earns in the same way.
+ */
+export function earnedOf(order: PedidoJson): Cents[] {
+  const { produtos = [], servicos = [], contract, valorDevolvido = {} } = order;
+  const charged = chargedOf(order);
+  const paidBack = spread(toCents(contract?.acertado), charged);
+  return [...produtos, ...servicos].map(({ id = "", comissaoValor }, index) => {
+    const commission = toCents(comissaoValor);
+    const back = toCents(valorDevolvido[id]) + paidBack[index];
+    return Math.max(0, commission - proportion(commission, back, charged[index]));
+  });
 }
 
 /**
@@ -81,20 +107,25 @@ export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJso
   const services = totals.slice(produtos.length).reduce((sum, total) => sum + total, 0);
   const subtotal = products + services;
   const discount = toCents(order.descontoValor);
-  const shares = discount && totals.length ? share(Math.min(discount, subtotal), totals) : totals.map(() => 0);
+  const shares = spread(Math.min(discount, subtotal), totals);
 
-  const shared = <L extends Line>(line: L, index: number): L =>
-    withCommission({ ...line, descontoRateado: fromCents(shares[index]) }, totals[index], rate);
+  const discounted = <L extends Line>(line: L, index: number): L => ({
+    ...line,
+    descontoRateado: fromCents(shares[index]),
+  });
+  const plain = {
+    ...order,
+    produtos: produtos.map(discounted),
+    servicos: servicos.map((line, index) => discounted(line, produtos.length + index)),
+  };
+  const charged = chargedOf(plain);
   const lines = {
-    produtos: produtos.map(shared),
-    servicos: servicos.map((line, index) => shared(line, produtos.length + index)),
+    produtos: plain.produtos.map((line, index) => withCommission(line, charged[index], rate)),
+    servicos: plain.servicos.map((line, index) => withCommission(line, charged[produtos.length + index], rate)),
   };
   const total = Math.max(0, grossCents({ ...order, valorSubtotal: fromCents(subtotal) }) - discount);
   const settled = { ...order, valorTotal: fromCents(total) };
-  const commission = [...lines.produtos, ...lines.servicos].reduce(
-    (sum, line, index) => sum + earned(order, line, totals[index]),
-    0,
-  );
+  const commission = earnedOf({ ...order, ...lines }).reduce((sum, cents) => sum + cents, 0);
   return {
     ...order,
     ...lines,

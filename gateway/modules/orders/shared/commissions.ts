@@ -1,0 +1,100 @@
+/** What each person has earned with a sale, which follows from the sale as it stands, and what was given for it. */
+import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { proportion, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { earnedOf, isEffective, keptCents } from "../../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../../core/context.ts";
+import { isBooked } from "../../titles/shared/debt.ts";
+import { methodAt } from "../../titles/shared/titles.ts";
+import { earnerOf } from "./orders.ts";
+
+export interface Commission {
+  kind: "produtos" | "serviços";
+  personId: string;
+  cents: Cents;
+}
+
+/** Whether a payment earns commission; some methods, such as vouchers, don't. */
+export const earnsIn =
+  (context: Context) =>
+  ({ formaPagamentoId, createdAt }: PedidoPagamentoJson): boolean =>
+    !methodAt(context, formaPagamentoId, createdAt)?.naoGeraComissao;
+
+/** Commissions by person, and apart for products and services. Only closed sales earn; a quote closes when it becomes an order. */
+export function commissionsOf(order: PedidoJson, earns: (payment: PedidoPagamentoJson) => boolean): Commission[] {
+  if (order.situacao !== "FECHADO" || documentType(order.tipo).isOffer) return [];
+  const { produtos = [], servicos = [], pagamentos = [] } = order;
+  const payments = pagamentos.filter(isEffective);
+  const cents = (list: readonly PedidoPagamentoJson[]) =>
+    list.reduce((sum, payment) => sum + keptCents(order, payment), 0);
+  const [part, whole] = [cents(payments.filter(earns)), cents(payments)];
+
+  const earned = earnedOf(order);
+  const found = new Map<string, Commission>();
+  for (const [index, line] of [...produtos, ...servicos].entries()) {
+    const kind = index < produtos.length ? "produtos" : "serviços";
+    const personId = earnerOf(order, line);
+    const known = found.get(`${kind}:${personId}`) ?? { kind, personId, cents: 0 };
+    found.set(`${kind}:${personId}`, { ...known, cents: known.cents + earned[index]! });
+  }
+  return [...found.values()]
+    .map((one) => ({ ...one, cents: whole ? proportion(one.cents, part, whole) : one.cents }))
+    .filter(({ personId, cents }) => personId && cents > 0);
+}
+
+// --- Payables
+
+export const COMMISSION = "COMISSAO";
+
+/** The payables for one person's commissions of one kind. */
+export interface Payables extends Omit<Commission, "cents"> {
+  /** Also those that are paid, or part of another title. */
+  standing: ContasJson[];
+  /** What people have cancelled by hand, which is not owed again. */
+  waived: Cents;
+}
+
+/** The payables of a sale. What the settlement has cancelled itself has lost its key. */
+export function payablesOf(context: Context, orderId: string): Payables[] {
+  const found = context.records(ContasSchema).listWithHidden({ match: { origem: COMMISSION, origemId: orderId } });
+  const byPerson = Map.groupBy(
+    found.filter(({ origemChave }) => origemChave),
+    ({ origemChave = "" }) => origemChave.split(":").slice(2, 4).join(":"),
+  );
+  return [...byPerson].map(([key, all]) => {
+    const [kind, personId] = key.split(":") as [Commission["kind"], string];
+    const { standing = [], waived = [] } = Object.groupBy(all, ({ situacao }) =>
+      situacao === "CANCELADO" ? "waived" : "standing",
+    );
+    return { kind, personId, standing, waived: waived.reduce((sum, { valor }) => sum + toCents(valor), 0) };
+  });
+}
+
+/** Names what was taken off a payable because another one was paid too much. */
+export const reductionPrefix = (titleId: string): string => `comissao-${titleId}:`;
+
+/** What was taken off other payables because more was paid with this one than its seller has earned. */
+export function reductionsFor(
+  context: Context,
+  { id = "", pessoaId }: ContasJson,
+): { titleId: string; payment: PagamentoJson }[] {
+  const prefix = reductionPrefix(id);
+  const found = context.records(ContasSchema).list({
+    match: { tipo: "pag", pessoaId },
+    conditions: [{ fieldName: "pagamentos[*].id", operator: "CONTAINS", value: prefix }],
+  });
+  return found.flatMap(({ id: titleId = "", pagamentos = [] }) =>
+    pagamentos
+      .filter((payment) => payment.id?.startsWith(prefix) && isBooked(payment))
+      .map((payment) => ({ titleId, payment })),
+  );
+}
+
+/** What a payable gives its seller in the end: its amount, less what was or will be taken off because of it. */
+export const givenWith = (context: Context, title: ContasJson): Cents =>
+  reductionsFor(context, title).reduce(
+    (cents, { payment }) => cents - toCents(payment.valorDesconto),
+    toCents(title.valor) - toCents(title.aDescontar),
+  );
