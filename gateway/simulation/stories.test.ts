@@ -88,7 +88,6 @@ const stories: Story[] = [
   },
   {
     name: "a cashier enters a colleague's sale",
-    known: ["openCommissions", "sharesOfSales"],
     play: async () => {
       const sale = await sell("stranger", [["vestido", 1, 22491]]);
       await take(till.chooseSeller, { sale, seller: "Lia", by: "Bruna" });
@@ -97,7 +96,6 @@ const stories: Story[] = [
   },
   {
     name: "goods come back after their commission was paid",
-    known: ["openCommissions"],
     play: async () => {
       const first = await sell("Rita", [["vestido", 1, 18990]], { by: "Lia" });
       await take(till.payAtTill, { sale: first, way: "cash", by: "Lia" });
