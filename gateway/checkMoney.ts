@@ -131,9 +131,8 @@ export function moneyFaults(context: Context): string[] {
   }
   checkCredit(context, same, demand, paidWith);
   checkTills(context, same, demand, byOrigin);
-  checkCommissions(context, faults);
   checkCounterparts(context, same, demand, movements, titles);
-  return faults;
+  return [...faults, ...commissionFaults(context)];
 }
 
 type Same = (what: string, found: Cents, expected: Cents) => void;
@@ -175,7 +174,8 @@ function checkCredit(context: Context, same: Same, demand: Demand, paidWith: Rea
 }
 
 /** What was given for a commission is what was earned, less at most what people have cancelled by hand. */
-function checkCommissions(context: Context, faults: string[]): void {
+export function commissionFaults(context: Context): string[] {
+  const faults: string[] = [];
   const sales = new Set(
     Array.from(
       context.records(ContasSchema).parts(["origemId"], { match: { origem: COMMISSION } }),
@@ -194,6 +194,7 @@ function checkCommissions(context: Context, faults: string[]): void {
         );
     }
   }
+  return faults;
 }
 
 function checkTills(

@@ -1,17 +1,18 @@
 /** Data sources of reports on sales. */
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService, type ReportTypeJson } from "#schema/pedido/tools_pb.js";
-import { fromCents, round, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, round, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { applyConditions } from "../../core/filter.ts";
 import { openTo } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
-import { takenBack, type TakenBack } from "../policies/shared/returns.ts";
+import { finishedReturnsOf, returnedValues, takenBack, type TakenBack } from "../policies/shared/returns.ts";
 import { partsBack, partsOf, type SellersPart } from "../policies/shared/sold.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { defineSource, readSource } from "../reports/shared/sources.ts";
@@ -19,6 +20,7 @@ import { findReport } from "../reports/shared/store.ts";
 import { returnedOf } from "../stock/shared/whereabouts.ts";
 import { findLetter } from "../titles/shared/creditLetters.ts";
 import { listed, orderFilter } from "./orders.rules.ts";
+import { commissionsOf, earnsIn } from "./shared/commissions.ts";
 import { orders, visibleSales, visibleTypes } from "./shared/orders.ts";
 
 const sales = (context: Context, filter: FilterJson): Generator<PedidoJson> =>
@@ -81,13 +83,38 @@ defineSales("vendas", (context, filter) =>
   [...sales(context, filter), ...returned(context, filter)].map((order) => shownIn(context, order)),
 );
 
-/** Splits a sale into one row for each of its sellers. */
-const divided = (order: PedidoJson, parts: readonly SellersPart[], sign = 1): PedidoJson[] =>
-  parts.map(({ id, nome, cents, commission }) => ({
+type Earns = ReturnType<typeof earnsIn>;
+
+/** Commissions by person, as if only these returns had been made. */
+function earnedWith(sale: PedidoJson, back: readonly DevolucaoJson[], earns: Earns): Map<string, Cents> {
+  const sums = new Map<string, Cents>();
+  for (const { personId, cents } of commissionsOf({ ...sale, valorDevolvido: returnedValues(back) }, earns))
+    sums.set(personId, (sums.get(personId) ?? 0) + cents);
+  return sums;
+}
+
+/** What a return took off the commissions of its sale. */
+function unearnedBy(context: Context, { record, sale }: TakenBack, earns: Earns): Map<string, Cents> {
+  if (!sale) return new Map();
+  const earlier = finishedReturnsOf(context, sale.id!).filter(
+    ({ dataHoraFinalizacao = "" }) => dataHoraFinalizacao < record.dataHoraFinalizacao!,
+  );
+  const after = earnedWith(sale, [...earlier, record], earns);
+  return new Map([...earnedWith(sale, earlier, earns)].map(([id, cents]) => [id, cents - (after.get(id) ?? 0)]));
+}
+
+/** Splits a sale or a return into one row for each of its sellers. */
+const divided = (
+  order: PedidoJson,
+  parts: readonly SellersPart[],
+  commissions: ReadonlyMap<string, Cents>,
+  sign = 1,
+): PedidoJson[] =>
+  parts.map(({ id, nome, cents }) => ({
     ...order,
     vendedor: { id, nome },
     valorTotal: fromCents(sign * cents),
-    comissaoValor: fromCents(commission),
+    comissaoValor: fromCents(sign * (commissions.get(id) ?? 0)),
   }));
 
 function bySeller(context: Context, { conditions = [], ...filter }: FilterJson) {
@@ -95,9 +122,10 @@ function bySeller(context: Context, { conditions = [], ...filter }: FilterJson) 
     fieldName.startsWith("vendedor.") ? "seller" : "sale",
   );
   const asked = { ...filter, conditions: sale };
+  const earns = earnsIn(context);
   const rows = [
-    ...[...sales(context, asked)].flatMap((order) => divided(order, partsOf(order))),
-    ...returned(context, asked, (row, back) => divided(row, partsBack(back), -1)),
+    ...[...sales(context, asked)].flatMap((order) => divided(order, partsOf(order), earnedWith(order, [], earns))),
+    ...returned(context, asked, (row, back) => divided(row, partsBack(back), unearnedBy(context, back, earns), -1)),
   ];
   return applyConditions(PedidoSchema, rows as JsonObject[], { conditions: seller }) as PedidoJson[];
 }

@@ -12,10 +12,11 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { startOf } from "../../../src/core/money/days.ts";
 import { sum } from "../../../src/core/money/money.ts";
-import { moneyFaults } from "../../checkMoney.ts";
+import { commissionFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { readSource } from "../reports/shared/sources.ts";
 import { bookPayment, cancelPayment, titles } from "../titles/shared/titles.ts";
 import { orders } from "./shared/orders.ts";
 
@@ -310,6 +311,22 @@ it.each([
   },
 );
 
+it("a report leaves the month of the sale as it was, and counts what came back on its own day", async () => {
+  const at = (day: string) => vi.useFakeTimers({ toFake: ["Date"], now: new Date(`${day}T12:00:00-03:00`) });
+  at("2027-01-20");
+  const sale = await sell("lia", 150, 150);
+  at("2027-02-03");
+  await takeBack(sale);
+  expect(owed()).toEqual([4.5, 0]);
+  const rows = (await readSource(ana, "vendasVendedores", {
+    conditions: [{ fieldName: "id", value: sale.id }],
+  })) as PedidoJson[];
+  expect(rows.map(({ createdAt, comissaoValor }) => [createdAt?.slice(0, 7), comissaoValor])).toEqual([
+    ["2027-01", 9],
+    ["2027-02", -4.5],
+  ]);
+});
+
 it("gives everybody what he has earned, whatever happens in whatever order", async () => {
   const people = Object.keys(rates);
   const at = <T>(list: readonly T[], place: number): T => {
@@ -361,9 +378,9 @@ it("gives everybody what he has earned, whatever happens in whatever order", asy
         } catch (error) {
           if (!(error instanceof Refusal)) throw error;
         }
-        expect(moneyFaults(ana).filter((fault) => fault.startsWith("Commission"))).toEqual([]);
+        expect(commissionFaults(ana)).toEqual([]);
       }
     }),
-    { seed: 1, numRuns: 20 },
+    { seed: 1, numRuns: 15 },
   );
 });

@@ -61,6 +61,7 @@ import {
   pendingReturnOf,
   purchaseOf,
   refundOf,
+  returnedValues,
   returns,
   saleKey,
   saleOf,
@@ -80,17 +81,6 @@ function demandPending(record: DevolucaoJson): void {
   );
 }
 
-/** Returned amount by line of the sale. */
-function returnedValues(context: Context, orderId: string): Record<string, number> {
-  const items = finishedReturnsOf(context, orderId).flatMap(({ produtos = [] }) => produtos);
-  return Object.fromEntries(
-    [...Map.groupBy(items, ({ vendaItemId }) => vendaItemId!)].map(([id, same]) => [
-      id,
-      sum(same.map(({ total }) => total)),
-    ]),
-  );
-}
-
 /** Updates the sale after a return: its link to the latest return, cashback and commissions. */
 function tellSale(context: Context, orderId: string | undefined): void {
   const before = orderId ? orders(context).find(orderId) : undefined;
@@ -100,7 +90,7 @@ function tellSale(context: Context, orderId: string | undefined): void {
     orderBy: [{ fieldName: "numero", direction: "DESC" }],
     limit: 1,
   });
-  const valorDevolvido = returnedValues(context, before.id!);
+  const valorDevolvido = returnedValues(finishedReturnsOf(context, before.id!));
   const returned = toCents(sum(Object.values(valorDevolvido)));
   // A free piece is worth nothing, and is back all the same.
   const isSame =

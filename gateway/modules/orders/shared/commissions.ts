@@ -1,5 +1,6 @@
 /** What each person has earned with a sale, which follows from the sale as it stands, and what was given for it. */
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
+import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { proportion, toCents, type Cents } from "../../../../src/core/money/money.ts";
@@ -17,10 +18,21 @@ export interface Commission {
 }
 
 /** Whether a payment earns commission; some methods, such as vouchers, don't. */
-export const earnsIn =
-  (context: Context) =>
-  ({ formaPagamentoId, createdAt }: PedidoPagamentoJson): boolean =>
-    !methodAt(context, formaPagamentoId, createdAt)?.naoGeraComissao;
+export function earnsIn(context: Context): (payment: PedidoPagamentoJson) => boolean {
+  const methods = context.records(PaymentMethodSchema);
+  // Reports ask for thousands of payments, and hardly any method has ever been such a one.
+  const always = new Map<string, boolean>();
+  return ({ formaPagamentoId: id = "", createdAt }) => {
+    if (!always.has(id)) {
+      const known = [
+        methods.find(id),
+        ...(id ? methods.versions(id).map(({ data }) => data as PaymentMethodJson) : []),
+      ];
+      always.set(id, !known.some((method) => method?.naoGeraComissao));
+    }
+    return always.get(id)! || !methodAt(context, id, createdAt)?.naoGeraComissao;
+  };
+}
 
 /** Commissions by person, and apart for products and services. Only closed sales earn; a quote closes when it becomes an order. */
 export function commissionsOf(order: PedidoJson, earns: (payment: PedidoPagamentoJson) => boolean): Commission[] {

@@ -31,6 +31,17 @@ export const returns = (context: Context): Records<typeof DevolucaoSchema> => co
 export const finishedReturnsOf = (context: Context, orderId: string): DevolucaoJson[] =>
   returns(context).list({ match: { vendaId: orderId, situacao: "FINALIZADA" } });
 
+/** Returned amounts by line of the sale. */
+export const returnedValues = (records: readonly DevolucaoJson[]): Record<string, number> =>
+  Object.fromEntries(
+    [
+      ...Map.groupBy(
+        records.flatMap(({ produtos = [] }) => produtos),
+        ({ vendaItemId }) => vendaItemId!,
+      ),
+    ].map(([id, same]) => [id, sum(same.map(({ total }) => total))]),
+  );
+
 export interface TakenBack {
   at: string;
   cents: Cents;

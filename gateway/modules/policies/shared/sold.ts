@@ -2,7 +2,7 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { share, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { chargedOf, earnedOf } from "../../../../src/modules/orders/shared/totals.ts";
+import { chargedOf } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { earnerOf, orders } from "../../orders/shared/orders.ts";
 import { takenBack, type TakenBack } from "./returns.ts";
@@ -11,7 +11,6 @@ export interface SellersPart {
   id: string;
   nome?: string;
   cents: Cents;
-  commission: Cents;
 }
 
 export function partsOf(order: PedidoJson): SellersPart[] {
@@ -20,23 +19,21 @@ export function partsOf(order: PedidoJson): SellersPart[] {
     id: vendedor.id ?? "",
     nome: vendedor.nome,
     cents: toCents(order.valorTotal),
-    commission: 0,
   };
   const parts = new Map([[seller.id, seller]]);
   const lines = [
     ...produtos.map((line) => ({ line, nome: line.vendedorNome })),
     ...servicos.map((line) => ({ line, nome: line.tecnicoNome })),
   ];
-  const [charged, earned] = [chargedOf(order), earnedOf(order)];
+  const charged = chargedOf(order);
   for (const [index, { line, nome }] of lines.entries()) {
     const id = earnerOf(order, line);
-    const own = parts.get(id) ?? { id, nome, cents: 0, commission: 0 };
+    const own = parts.get(id) ?? { id, nome, cents: 0 };
     seller.cents -= charged[index]!;
     own.cents += charged[index]!;
-    own.commission += earned[index]!;
     parts.set(id, own);
   }
-  return [...parts.values()].filter(({ cents, commission }) => cents || commission || parts.size === 1);
+  return [...parts.values()].filter(({ cents }) => cents || parts.size === 1);
 }
 
 /** Splits a return between the sellers of its lines. */
@@ -49,7 +46,7 @@ export function partsBack({ cents, record: { produtos = [] }, sale = {} }: Taken
   for (const [index, { vendaItemId }] of produtos.entries()) {
     const { vendedorId, vendedorNome } = sale.produtos?.find(({ id }) => id === vendaItemId) ?? {};
     const { id = "", nome } = vendedorId ? { id: vendedorId, nome: vendedorNome } : (sale.vendedor ?? {});
-    const own = parts.get(id) ?? { id, nome, cents: 0, commission: 0 };
+    const own = parts.get(id) ?? { id, nome, cents: 0 };
     parts.set(id, { ...own, cents: own.cents + shares[index]! });
   }
   return [...parts.values()];
