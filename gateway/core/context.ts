@@ -11,7 +11,7 @@ import { holds } from "../../src/core/session/permissionConditions.ts";
 import { openPortal } from "./access/customers.ts";
 import { deviceState } from "./access/devices.ts";
 import { forbidden, Refusal, sessionEnded, unlessRefused } from "./errors.ts";
-import { isClosedPath } from "./guards.ts";
+import { demandMoneyRights, isClosedPath } from "./guards.ts";
 import { Records } from "./records.ts";
 import { registerByRecord, type Access } from "./schema.ts";
 import type { OpenSession } from "./access/session.ts";
@@ -93,8 +93,13 @@ export class Context {
         : customer
           ? { id: "", name: `${customer.name}${OF_PORTAL}` }
           : system;
-    return new Records(this.store, desc, shared ? "" : (orgId ?? this.orgId), author, (path) =>
-      isClosedPath(this, desc, path),
+    return new Records(
+      this.store,
+      desc,
+      shared ? "" : (orgId ?? this.orgId),
+      author,
+      (path) => isClosedPath(this, desc, path),
+      (data, before) => demandMoneyRights(this, desc, data, before),
     );
   }
 

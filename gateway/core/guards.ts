@@ -2,7 +2,7 @@
 import type { DescField, DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { Context } from "./context.ts";
-import { unlessRefused } from "./errors.ts";
+import { forbidden, unlessRefused } from "./errors.ts";
 import { unknownField } from "./filter.ts";
 import type { Json, JsonObject } from "./protoJson.ts";
 import type { Register } from "./schema.ts";
@@ -87,6 +87,43 @@ export function answerOpenTo(context: Context, { fields }: DescMessage, answer: 
       : openTo(context, message, value as JsonObject);
   }
   return copy;
+}
+
+/** A member that decides on money, in a record that many may change for other reasons. */
+interface MoneyMember {
+  /** Such as "cliente.limiteCredito". */
+  path: string;
+  /** As people read it: "a comissão de um vendedor". */
+  words: string;
+  /** Any of these permissions allows to change it. */
+  permissions: readonly [string, ...string[]];
+  /** Whether the change concerns money at all; missing: always. */
+  matters?: (context: Context, value: unknown, before: unknown) => boolean;
+}
+const moneyMembers = new Map<string, MoneyMember[]>();
+
+/**
+ * Asks for a right of its own before a member is changed that decides on money, such as a seller's commission or a customer's
+ * credit limit. `records` asks for it whenever it writes for a user, whether by a form, a joint change, a file or a call from
+ * outside: who may change the record must not give himself or others what he may not give.
+ */
+export const guardMoney = (record: DescMessage, ...members: MoneyMember[]): void =>
+  void moneyMembers.set(record.typeName, [...(moneyMembers.get(record.typeName) ?? []), ...members]);
+
+/** All of them, by the names of their records. */
+export const guardedMoney = (): ReadonlyMap<string, readonly MoneyMember[]> => moneyMembers;
+
+const valueAt = (data: JsonObject | undefined, path: string): Json | undefined =>
+  path.split(".").reduce<Json | undefined>((value, name) => (value as JsonObject | undefined)?.[name], data);
+
+export function demandMoneyRights(context: Context, desc: DescMessage, data: JsonObject, before?: JsonObject): void {
+  const members = context.caller.user ? moneyMembers.get(desc.typeName) : undefined;
+  for (const { path, words, permissions, matters } of members ?? []) {
+    const [value, was] = [valueAt(data, path) || 0, valueAt(before, path) || 0];
+    if (value === was || permissions.some((key) => context.can(key))) continue;
+    if (matters && !matters(context, value, was)) continue;
+    throw forbidden(`Você não pode definir ${words}.`, permissions[0]);
+  }
 }
 
 /**

@@ -42,20 +42,26 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
   private readonly org: string;
   private readonly author: Author;
   private readonly isClosed: (path: string) => boolean;
+  private readonly mayWrite: (data: JsonObject, before?: JsonObject) => void;
 
-  /** `isClosed`: members that the user may not read are treated as unknown fields in his queries. */
+  /**
+   * `isClosed`: members that the user may not read are treated as unknown fields in his queries. `mayWrite` refuses changes
+   * that ask for a right of their own.
+   */
   constructor(
     store: Store,
     desc: Desc,
     org: string,
     author: Author,
     isClosed: (path: string) => boolean = () => false,
+    mayWrite: (data: JsonObject, before?: JsonObject) => void = () => undefined,
   ) {
     this.store = store;
     this.desc = desc;
     this.org = org;
     this.author = author;
     this.isClosed = isClosed;
+    this.mayWrite = mayWrite;
   }
 
   /** Refuses a query that uses fields closed to the user. */
@@ -230,6 +236,7 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
 
   private write(id: string, record: JsonObject, before: JsonObject | undefined, action: string, version = true): T {
     checkLimits(this.desc, record);
+    this.mayWrite(record, before);
     const data = stamp(this.desc, { ...keepSecrets(this.desc, record, before), id }, before, this.author, this.org);
     this.put({ id, data }, action, version);
     return data as T;

@@ -166,7 +166,6 @@ const stories: Story[] = [
   },
   {
     name: "a seller raises her own rate",
-    known: ["openCommissions", "sharesOfSales"],
     play: async () => {
       const sale = await sell("Rita", [["vestido", 1, 100000]], { by: "Lia" });
       await take(till.payAtTill, { sale, way: "pix", by: "Lia" });

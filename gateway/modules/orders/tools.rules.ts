@@ -5,6 +5,7 @@ import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import type { Context } from "../../core/context.ts";
@@ -111,6 +112,8 @@ rule(
   PedidoToolsService.method.recalcularComissao,
   ({ ids = [], sobrescreverManuais = false, incluirFechados = false }, context) => {
     if (!ids.length) throw invalid("Nenhum pedido informado para recalcular", "ids");
+    // Both change what somebody else has decided on, or what was earned already.
+    if (sobrescreverManuais || incluirFechados) context.demand(COMMISSION_RIGHT);
     const counted = incluirFechados ? ["PENDENTE", "FECHADO"] : ["PENDENTE"];
     const byRate = <Line extends { comissaoManual?: boolean }>(line: Line): Line =>
       sobrescreverManuais && line.comissaoManual ? { ...line, comissaoManual: false } : line;

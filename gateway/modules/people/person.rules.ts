@@ -1,4 +1,5 @@
 /** Register of people: derived data, checks, and confirmation of e-mail addresses and phone numbers. */
+import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import {
   PersonSchema,
   PersonService,
@@ -7,13 +8,16 @@ import {
   type ContactJson,
   type PersonJson,
 } from "#schema/person/person_pb.js";
+import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { formatPhone, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
 import { besideColleagues, goneOf } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { guardMoney } from "../../core/guards.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { hasCode, makeCode, spendCode } from "../../core/access/proofs.ts";
 import { changed } from "../../core/registers.ts";
@@ -103,21 +107,56 @@ function checkDocument({ id, cpfCnpj = "" }: PersonJson, context: Context): void
 
 beforeRestoring(PersonSchema, (context, person) => checkDocument(person, context));
 
-const sellerLimits = ["descontoMaximo", "limiteVariacaoPrecoMin", "limiteVariacaoPrecoMax"] as const;
-const limitsOf = ({ vendedor }: PersonJson) => sellerLimits.map((name) => Number(vendedor?.[name] ?? 0)).join();
+/** Who may let a discount or price beyond the limits pass. */
+const RELEASES = "vendas.pedido.desconto_pedido";
+const sellerLimits = {
+  descontoMaximo: "o desconto máximo de um vendedor",
+  limiteVariacaoPrecoMin: "até quanto um vendedor baixa preços",
+  limiteVariacaoPrecoMax: "até quanto um vendedor sobe preços",
+} as const;
+
+/** Whether price tables or discounts are for this group of people. */
+const hasOwnPrices = (context: Context, grupoId: string): boolean =>
+  context.records(DescontoSchema).exists({ match: { grupoId } }) ||
+  context
+    .records(TabelaPrecoSchema)
+    .exists({ conditions: [{ fieldName: "grupos[*].grupoId", operator: "EQUALS", value: grupoId }] });
+
+guardMoney(
+  PersonSchema,
+  { path: "vendedor.comissao", words: "a comissão de um vendedor", permissions: [COMMISSION_RIGHT] },
+  ...Object.entries(sellerLimits).map(([name, words]) => ({
+    path: `vendedor.${name}`,
+    words,
+    permissions: [RELEASES] as const,
+  })),
+  {
+    path: "cliente.limiteCredito",
+    words: "o limite de crédito de um cliente",
+    // Whoever manages what customers owe decides on it as well.
+    permissions: ["cadastros.pessoa.credito", "financeiro.contas_receber.altera"],
+  },
+  {
+    path: "grupoId",
+    words: "um grupo que tem preços ou descontos próprios",
+    permissions: [RELEASES],
+    matters: (context, group) => Boolean(group) && hasOwnPrices(context, String(group)),
+  },
+);
+
+const limitsOf = ({ vendedor }: PersonJson) =>
+  (Object.keys(sellerLimits) as (keyof typeof sellerLimits)[]).map((name) => Number(vendedor?.[name] ?? 0)).join();
 /** Members by which a seller, and his discount limits, are identified. */
 const identityOf = (person: PersonJson) =>
   JSON.stringify([person.name ?? "", person.status ?? "PERSON_STATUS_ACTIVE", hasRole(person, "salesman")]);
 
 const userOf = (person: PersonJson): string => (hasRole(person, "salesman") ? (person.usuarioId ?? "") : "");
 
-/** Requires permission to change a seller's limits or user, so that sellers cannot change their own. */
+/** Requires permission to change who a seller with limits is, so that sellers cannot get rid of their own. */
 export function demandSellerLimits(context: Context, next: PersonJson, stored: PersonJson = {}): void {
   const isOther =
-    userOf(next) !== userOf(stored) ||
-    limitsOf(next) !== limitsOf(stored) ||
-    (limitsOf(stored) !== limitsOf({}) && identityOf(next) !== identityOf(stored));
-  if (isOther) context.demand("vendas.pedido.desconto_pedido");
+    userOf(next) !== userOf(stored) || (limitsOf(stored) !== limitsOf({}) && identityOf(next) !== identityOf(stored));
+  if (isOther) context.demand(RELEASES);
 }
 
 /** Links users to sellers of this name before a second one gets it, since names alone would become ambiguous. */

@@ -6,6 +6,7 @@ const module: PermissionModule = {
     "cadastros.pessoa": {
       name: "Pessoas",
       description: "Clientes, fornecedores, vendedores, transportadoras e motoristas",
+      further: { credito: "Definir o limite de crédito de um cliente" },
     },
     "cadastros.grupo_pessoa": { name: "Grupos de pessoas" },
     "cadastros.time": { name: "Times de vendas" },

@@ -11,6 +11,7 @@ const isEligible = ({ situacao }: PedidoJson) => situacao === "PENDENTE" || situ
 /** The documents whose commissions are to be computed again. */
 export function useCommissionList(
   service: Pick<PedidoService, "crudListByIds" | "recalcularComissao">,
+  mayDecide: boolean,
   onDone: (answer: RecalcularComissaoResponseJson) => void,
 ) {
   const list = shallowRef<PedidoJson[]>([]);
@@ -24,7 +25,7 @@ export function useCommissionList(
 
   function append(orders: PedidoJson[]): void {
     list.value = [...list.value, ...orders.filter(({ id }) => !has(id))];
-    if (orders.some(({ situacao }) => situacao === "FECHADO")) incluirFechados.value = true;
+    if (mayDecide && orders.some(({ situacao }) => situacao === "FECHADO")) incluirFechados.value = true;
   }
 
   async function takeOver(handed: readonly PedidoJson[] = []): Promise<void> {
