@@ -108,7 +108,7 @@ rule(method.confirmEvent, ({ id = "" }, context) => {
 rule(method.cancelEvent, ({ id = "", reason, cancelPaid }, context) => {
   const event = getEvent(context, id);
   return event.recurrenceRule
-    ? { event: cancelSeries(context, event, reason?.trim()) }
+    ? { event: cancelSeries(context, event, reason?.trim(), { endsPaid: cancelPaid }) }
     : step(context, id, "EVENT_STATUS_CANCELLED", "cancelado", { cancelReason: reason?.trim() }, cancelPaid);
 });
 

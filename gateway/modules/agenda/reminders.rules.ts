@@ -46,7 +46,7 @@ async function tellCustomer(
   const values = {
     "agenda.data": day.split("-").reverse().join("/"),
     "agenda.hora": time,
-    "agenda.servico": event.serviceName || event.title || "",
+    "agenda.servico": `${event.serviceName || event.title || ""}${event.recurrenceRule ? " (toda a série)" : ""}`,
     "agenda.profissional": event.resources?.[0]?.resourceName ?? "",
     "cliente.nome": event.customerName ?? "",
     "empresa.nome": companyName(org),

@@ -12,8 +12,18 @@ import { invalid } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { eventsToCome, timeOf, type Where, zoneOf, zonesOf } from "./shared/events.ts";
-import { openHours } from "./shared/hours.ts";
+import {
+  daysOf,
+  eventsToCome,
+  ownRecord,
+  seriesIn,
+  timeOf,
+  type Where,
+  YEAR,
+  zoneOf,
+  zonesOf,
+} from "./shared/events.ts";
+import { isClosedAt, openHours } from "./shared/hours.ts";
 
 const DATE = /^\d{4}-(0[1-9]|1[0-2])-(0[1-9]|[12]\d|3[01])$/;
 const isPeriod = (start = "", end = "") =>
@@ -104,6 +114,22 @@ function takes(schedule: ScheduleJson, resources: readonly ResourceJson[], { sta
   return open.some(([from, to]) => start >= from && start < to);
 }
 
+/**
+ * Gives the days of series that a closing would drop records of their own, so that they stay until somebody moves or cancels them. Those that took
+ * place are kept too.
+ */
+function keepDays(context: Context, where: Where, isClosed: (start: number, schedule: ScheduleJson) => boolean): void {
+  for (const series of seriesIn(context, where)) {
+    const schedule = schedules(context).find(series.scheduleId ?? "") ?? {};
+    for (const { id = "", startTime } of daysOf(context, series, timeOf(series.startTime), Date.now() + YEAR))
+      if (isClosed(timeOf(startTime), schedule)) ownRecord(context, id);
+  }
+}
+
+/** Days off and holidays. */
+const closings = ({ exceptions = [], config }: Pick<ScheduleJson, "exceptions" | "config">): string =>
+  JSON.stringify([exceptions, Boolean(config?.closedOnNationalHolidays)]);
+
 const schedules = (context: Context) => context.records(ScheduleSchema);
 
 rule(ScheduleService.method.list, ({ onlyActive, name, filter = {}, ...request }, _context, generic) => {
@@ -121,7 +147,10 @@ rule(ScheduleService.method.update, ({ id, schedule = {}, updateMask }, context)
   const key = id || schedule.id || "";
   return context.transaction(() => {
     const before = schedules(context).get(key);
-    const stored = schedules(context).update(key, checkSchedule(changed(ScheduleSchema, before, schedule, updateMask)));
+    const next = checkSchedule(changed(ScheduleSchema, before, schedule, updateMask));
+    if (closings(next) !== closings(before))
+      keepDays(context, { scheduleIds: [key] }, (start) => isClosedAt(next, [], start));
+    const stored = schedules(context).update(key, next);
     tellBooked(context, stored.name!, { scheduleIds: [key] }, (event, _, when) => {
       const own = when === "before" ? before : stored;
       return Boolean(own.active) && takes(own, [], event);
@@ -155,10 +184,10 @@ rule(ResourceService.method.update, ({ id, resource = {}, updateMask }, context)
   const key = id || resource.id || "";
   return context.transaction(() => {
     const before = resources(context).get(key);
-    const stored = resources(context).update(
-      key,
-      checkResource(context, changed(ResourceSchema, before, resource, updateMask)),
-    );
+    const next = checkResource(context, changed(ResourceSchema, before, resource, updateMask));
+    if (closings(next) !== closings(before))
+      keepDays(context, { resourceIds: [key] }, (start, schedule) => isClosedAt(schedule, [next], start));
+    const stored = resources(context).update(key, next);
     tellBooked(context, stored.name!, { resourceIds: [key] }, (event, schedule, when) => {
       const own = when === "before" ? before : stored;
       return !own.inactive && takes(schedule, [own], event);

@@ -9,17 +9,18 @@ import {
 } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import type { PortalAgreementJson, PortalOfferJson, PortalProfessionalJson } from "#schema/portal/portal_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { dayOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { isBusinessDay } from "../../../src/core/brazil/holidays.ts";
 import { toBusinessDay, type Day } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { CARD, daysOf, isPaid, isValid, lastsUntil } from "../../../src/modules/membershipcards/shared/cards.ts";
 import type { Context } from "../../core/context.ts";
+import { Refusal } from "../../core/errors.ts";
 import { resourceOf } from "../agenda/shared/bookings.ts";
 import { firstIdOf } from "../contracts/shared/cycles.ts";
 import { cardsOf } from "../membershipcards/shared/cards.ts";
@@ -157,6 +158,23 @@ export function accessOf(context: Context, agreement: Agreement, personId: strin
   if (isHolder && last?.tipo === CARD && isStillSold(context, last)) return { access: "card" };
   const isOffered = isSold(context, contractServiceId);
   return { access: isOffered ? "offer" : isHolder && requireValidCarteirinha ? "card" : "closed" };
+}
+
+const refusals: Record<string, string> = {
+  offer: "Contrate o convênio para solicitar a autorização.",
+  payment: "A contratação deste convênio ainda não foi paga. Pague para solicitar a autorização.",
+  card: "É preciso uma carteirinha válida para usar este convênio. Renove a sua ou fale com a empresa.",
+  closed: "Este CPF não está entre os titulares deste convênio. Fale com a empresa.",
+};
+
+/** Members' prices are for those who are members on the day of the attendance; without a time, today. */
+export function demandAccess(context: Context, agreement: Agreement, person: PersonJson, startTime?: string): void {
+  const { access, cardEnds } = accessOf(context, agreement, person.id!, startTime ? dayOf(startTime) : today());
+  if (access === "ready") return;
+  const text = cardEnds
+    ? `A sua carteirinha vale até ${dayText(cardEnds)}. Renove-a antes, ou escolha outro dia.`
+    : (refusals[access] ?? refusals.closed!);
+  throw new Refusal(409, "AGREEMENT_ACCESS", text);
 }
 
 /** Whether the professional's agenda is closed at present, such as during an illness. */

@@ -22,9 +22,11 @@ import { book, changeEvent, resourceOf } from "../agenda/shared/bookings.ts";
 import { events, eventsBetween, eventsToCome, isCancelled } from "../agenda/shared/events.ts";
 import { openHours, weekdays } from "../agenda/shared/hours.ts";
 import { endNotice } from "../agenda/shared/notices.ts";
+import { agreements } from "../membershipcards/shared/plans.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { isSold } from "./agreements.ts";
-import { bookable, zoneOf } from "./bookings.ts";
+import { authorizationsOf } from "../partnerships/shared/authorizations.ts";
+import { demandAccess, isSold } from "./agreements.ts";
+import { bookable, slotsOf, takenBeside, zoneOf } from "./bookings.ts";
 import { personId } from "./shared/own.ts";
 
 const booked = defineEvent({
@@ -62,20 +64,36 @@ const cancelled = defineEvent({
   hasGroups: true,
 });
 
-/** Whether the customer may change the appointment. Those of an authorization change with it, and series belong to the staff. */
-const mayChange = (context: Context, { id, status, startTime, recurrenceRule, seriesId }: EventJson): boolean =>
+/** Whether the appointment is still to come, and no series: those belong to the staff. */
+const isToCome = ({ status, startTime, recurrenceRule, seriesId }: EventJson): boolean =>
   (status === "EVENT_STATUS_PENDING" || status === "EVENT_STATUS_CONFIRMED") &&
   Date.parse(startTime!) > Date.now() &&
   !recurrenceRule &&
-  !seriesId &&
-  !orders(context).exists({ match: { agendaEventId: id! } });
+  !seriesId;
+
+/** Whether the customer may cancel the appointment, or change all of it. With an authorization he can only move it. */
+const mayChange = (context: Context, event: EventJson): boolean =>
+  isToCome(event) && !orders(context).exists({ match: { agendaEventId: event.id! } });
+
+/** Whether he may move it to another time of the same professional. */
+const mayMove = (context: Context, event: EventJson): boolean =>
+  mayChange(context, event) ||
+  (isToCome(event) && authorizationsOf(context, event.id!).some(({ origem }) => origem === "portal"));
 
 const MOVED = "O cliente mudou o horário pelo portal";
 
-/** Cancels an appointment for the customer. */
-function giveBack(context: Context, id: string, cancelReason: string): EventJson {
+function ownAppointment(context: Context, id: string): EventJson {
   const event = events(context).find(id);
   if (!event || event.customerId !== personId(context)) throw notFound("Este horário não está mais marcado.");
+  return event;
+}
+
+rule(PortalService.method.listSlots, ({ resourceId, day, replacesId }, context) =>
+  slotsOf(context, resourceId, day, replacesId ? ownAppointment(context, replacesId) : undefined),
+);
+
+/** Cancels an appointment for the customer. */
+function giveBack(context: Context, event: EventJson, cancelReason: string): EventJson {
   // Cancelled already: a double click, or a retry after a lost answer.
   if (isCancelled(event)) {
     // The customer has moved it on another page: a second move would give him two appointments.
@@ -84,24 +102,32 @@ function giveBack(context: Context, id: string, cancelReason: string): EventJson
     return event;
   }
   if (!mayChange(context, event)) throw invalid("Este horário não muda mais pelo portal. Fale com a empresa.", "id");
-  const given = changeEvent(context, id, (stored) => ({ ...stored, status: "EVENT_STATUS_CANCELLED", cancelReason }));
+  const given = changeEvent(context, event.id!, (stored) => ({
+    ...stored,
+    status: "EVENT_STATUS_CANCELLED",
+    cancelReason,
+  }));
   // Withdraw a recent notice about a change of this appointment, which no longer matters.
   endNotice(context, event);
   return given.event!;
 }
 
 function appointmentView(context: Context, event: EventJson): PortalAppointmentJson {
-  const { id, title = "", serviceName, startTime, endTime, resources = [], location, status, scheduleId } = event;
+  const { id, title = "", serviceId, serviceName, startTime, endTime, location, status, scheduleId } = event;
+  const professional = event.resources?.find(({ resourceType }) => resourceType === "RESOURCE_TYPE_PROFESSIONAL");
   return {
     id,
     title: serviceName || title,
     startTime,
     endTime,
     location,
-    professional: resources.find(({ resourceType }) => resourceType === "RESOURCE_TYPE_PROFESSIONAL")?.resourceName,
+    professional: professional?.resourceName,
     situacao: states[status!] ?? "PENDENTE",
     timezone: zoneOf(context, scheduleId),
     mayChange: mayChange(context, event),
+    mayMove: mayMove(context, event),
+    resourceId: professional?.resourceId,
+    serviceId,
   };
 }
 
@@ -119,11 +145,14 @@ rule(PortalService.method.listAppointments, (_request, context) => {
   });
   // Of a weekly series, show the next weeks only.
   const days = eventsBetween(context, now, now + SHOWN_AHEAD, { customerId }).filter(({ seriesId }) => seriesId);
+  // Whoever no longer comes at all needs no list of each day.
+  const isOfEnded = (event: EventJson) =>
+    isCancelled(event) && Boolean(event.seriesId && events(context).find(event.seriesId)?.cancelledFrom);
   const coming = new Map([...single, ...days].map((event) => [event.id!, event]));
   return {
     options: bookingOptions(context),
     appointments: [...coming.values()]
-      .filter(({ recurrenceRule }) => !recurrenceRule)
+      .filter((event) => !event.recurrenceRule && !isOfEnded(event))
       .sort((one, other) => Date.parse(one.startTime!) - Date.parse(other.startTime!))
       .slice(0, MOST)
       .map((event) => appointmentView(context, event)),
@@ -133,17 +162,56 @@ rule(PortalService.method.listAppointments, (_request, context) => {
 /** Limit of open appointments for each customer, so that nobody fills the agenda. */
 const MOST_OPEN = 10;
 
+/** "27/01/2027 às 10:00" */
+function whenText(context: Context, { startTime, scheduleId }: EventJson): string {
+  const { day, time } = wallOf(startTime!, zoneOf(context, scheduleId));
+  return `${dayText(day)} às ${time}`;
+}
+
+const tellBooked = (context: Context, event: EventJson, name: string, before?: EventJson): void =>
+  void notify(context, {
+    event: booked,
+    title: `${event.customerName} ${before ? "mudou o" : "marcou um"} horário`,
+    body: `${name}: ${before ? `de ${whenText(context, before)} para ` : ""}${whenText(context, event)}`,
+    actionUrl: "/agenda",
+  });
+
+const taken = () => new Refusal(409, "SLOT_TAKEN", "Este horário acabou de ser ocupado. Escolha outro.");
+
+/** Moves an appointment that has an authorization, which stays with it. Members' prices ask for a card that is good on the new day. */
+function moveAuthorized(context: Context, event: EventJson, startTime: string): EventJson {
+  if (event.startTime === startTime) return event;
+  if (!mayMove(context, event)) throw invalid("Este horário não muda mais pelo portal. Fale com a empresa.", "id");
+  const person = context.records(PersonSchema).get(personId(context));
+  for (const { partnership } of authorizationsOf(context, event.id!)) {
+    const agreement = agreements(context).find((one) => one.partnership.id === partnership?.partnershipId);
+    if (agreement) demandAccess(context, agreement, person, startTime);
+  }
+  const { resourceId } = appointmentView(context, event);
+  const { day } = wallOf(startTime, zoneOf(context, event.scheduleId));
+  const slot = slotsOf(context, resourceId, day, event).slots!.find((free) => free.startTime === startTime);
+  if (!slot) throw taken();
+  const moved = changeEvent(context, event.id!, (stored) => ({ ...stored, ...slot }), { ignoreConflicts: true }).event!;
+  tellBooked(context, moved, event.serviceName || event.title!, event);
+  return moved;
+}
+
 rule(
   PortalService.method.createAppointment,
   ({ resourceId, serviceId = "", startTime, notes = "", replacesId }, context) => {
+    if (!startTime) throw invalid("Escolha o horário.", "startTime");
+    const replaced = replacesId ? ownAppointment(context, replacesId) : undefined;
+    if (replaced && authorizationsOf(context, replaced.id!).length)
+      return context.transaction(() => ({
+        appointment: appointmentView(context, moveAuthorized(context, replaced, new Date(startTime).toISOString())),
+      }));
     const option = bookingOptions(context).find((one) => one.resourceId === resourceId && one.serviceId === serviceId);
     if (!option) throw notFound("Este atendimento não está mais disponível. Escolha outro.");
-    if (!startTime) throw invalid("Escolha o horário.", "startTime");
     const person = context.records(PersonSchema).get(personId(context));
     const resource = context.records(ResourceSchema).get(resourceId!);
     const { email, telefone } = customerOf(person);
     return context.transaction(() => {
-      if (replacesId) giveBack(context, replacesId, MOVED);
+      if (replaced) giveBack(context, replaced, MOVED);
       const open = events(context).count({
         match: { customerId: person.id, status: "EVENT_STATUS_PENDING" },
         conditions: [{ fieldName: "startTime", operator: "GTE", value: new Date().toISOString() }],
@@ -153,40 +221,38 @@ rule(
           `Você já tem ${MOST_OPEN} horários marcados à espera de confirmação. Fale com a empresa para marcar outros.`,
         );
       const serviceName = option.name!.split(" · ")[0];
+      const length = replaced ? Date.parse(replaced.endTime!) - Date.parse(replaced.startTime!) : 0;
       const { event } = book(
         context,
         {
           title: `${serviceName} · ${person.name}`.slice(0, 200),
           startTime,
+          endTime: length ? new Date(Date.parse(startTime) + length).toISOString() : undefined,
           scheduleId: resource.scheduleId,
-          resources: [{ resourceId }],
+          resources: [{ resourceId }, ...takenBeside(replaced ?? {})!],
           customerId: person.id,
           customerName: person.name,
           customerEmail: email,
           customerPhone: telefone,
           serviceId,
           serviceName,
-          notes: notes.trim(),
-          reminders: [{ minutesBefore: 24 * 60 }],
+          location: replaced?.location,
+          notes: [replaced?.notes, notes.trim()].filter(Boolean).join("\n"),
+          reminders: replaced?.reminders ?? [{ minutesBefore: 24 * 60 }],
         },
         { onlyFree: true },
       );
-      if (!event) throw new Refusal(409, "SLOT_TAKEN", "Este horário acabou de ser ocupado. Escolha outro.");
-      notify(context, {
-        event: booked,
-        title: `${person.name} ${replacesId ? "mudou o" : "marcou um"} horário`,
-        body: option.name!,
-        actionUrl: "/agenda",
-      });
+      if (!event) throw taken();
+      tellBooked(context, event, option.name!, replaced);
       return { appointment: appointmentView(context, event) };
     });
   },
 );
 
 rule(PortalService.method.cancelAppointment, ({ id = "" }, context) => {
-  const before = events(context).find(id);
-  const event = giveBack(context, id, "O cliente cancelou pelo portal");
-  if (before && !isCancelled(before))
+  const before = ownAppointment(context, id);
+  const event = giveBack(context, before, "O cliente cancelou pelo portal");
+  if (!isCancelled(before))
     notify(context, {
       event: cancelled,
       title: `${event.customerName} desmarcou um horário`,

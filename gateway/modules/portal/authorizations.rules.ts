@@ -1,14 +1,12 @@
 /** Authorizations under a benefit agreement that customers request, with an appointment if one is needed. */
+import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService, type CreateAuthorizationRequestJson } from "#schema/portal/portal_pb.js";
 import { portalAreas } from "../../../src/core/config/portalAreas.ts";
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
-import { fromCents } from "../../../src/core/money/money.ts";
+import { dayText } from "../../../src/core/money/days.ts";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { openPortal } from "../../core/access/customers.ts";
@@ -17,16 +15,17 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { greeting, sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute } from "../../core/starting.ts";
-import { beforeEnding, book, changeEvent, resourceOf } from "../agenda/shared/bookings.ts";
+import { book, changeEvent, resourceOf } from "../agenda/shared/bookings.ts";
 import { events } from "../agenda/shared/events.ts";
 import type { Agreement } from "../membershipcards/shared/plans.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { ownRequest } from "../orders/shared/documents.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { AUTHORIZATION, authorizationsOf } from "../partnerships/shared/authorizations.ts";
 import {
-  accessOf,
   agreementView,
+  demandAccess,
   isAway,
   isBeingPaid,
   isUnpaid,
@@ -41,7 +40,6 @@ import { personId } from "./shared/own.ts";
 import { orderView, payAddress } from "./shared/views.ts";
 import { demandHuman, enter, readApplicant } from "./visitors.ts";
 
-const AUTHORIZATION = "TIPO_AUTHORIZATION";
 const MINUTE = 60_000;
 /** Duration if the agreement has none. */
 const USUAL_MINUTES = 30;
@@ -65,27 +63,9 @@ rule(PortalService.method.listPublicAgreements, ({ orgId }, { store }) => {
   };
 });
 
-rule(PortalService.method.listSlots, ({ resourceId, day }, context) => slotsOf(context, resourceId, day));
 rule(PortalService.method.listPublicSlots, ({ orgId, resourceId, day }, { store }) =>
   slotsOf(enter(store, orgId, "partnerships").context, resourceId, day),
 );
-
-const refusals: Record<string, string> = {
-  offer: "Contrate o convênio para solicitar a autorização.",
-  payment: "A contratação deste convênio ainda não foi paga. Pague para solicitar a autorização.",
-  card: "É preciso uma carteirinha válida para usar este convênio. Renove a sua ou fale com a empresa.",
-  closed: "Este CPF não está entre os titulares deste convênio. Fale com a empresa.",
-};
-
-/** Members' prices are for those who are members on the day of the attendance; without a time, today. */
-function demandAccess(context: Context, agreement: Agreement, person: PersonJson, startTime?: string): void {
-  const { access, cardEnds } = accessOf(context, agreement, person.id!, startTime ? dayOf(startTime) : today());
-  if (access === "ready") return;
-  const text = cardEnds
-    ? `A sua carteirinha vale até ${dayText(cardEnds)}. Renove-a antes, ou escolha outro dia.`
-    : (refusals[access] ?? refusals.closed!);
-  throw new Refusal(409, "AGREEMENT_ACCESS", text);
-}
 
 // --- Reserved appointments that wait for a payment
 
@@ -144,53 +124,26 @@ everyMinute((store) => {
   }
 });
 
-joinSales("portalAuthorizations", {
-  /** Cancels or confirms the appointment together with its authorization. */
-  changed: (context, { tipo, origem, situacao, agendaEventId = "" }) => {
-    const event =
-      tipo === AUTHORIZATION && origem === "portal" && agendaEventId ? events(context).find(agendaEventId) : undefined;
-    if (!event || event.status === "EVENT_STATUS_COMPLETED") return;
-    const status =
-      situacao === "CANCELADO"
-        ? "EVENT_STATUS_CANCELLED"
-        : situacao === "FECHADO"
-          ? "EVENT_STATUS_CONFIRMED"
-          : undefined;
-    if (status && event.status !== status)
-      changeEvent(
-        context,
-        agendaEventId,
-        (stored) => ({
-          ...stored,
-          status,
-          ...(situacao === "CANCELADO" && { cancelReason: "A autorização foi cancelada" }),
-        }),
-        { ignoreConflicts: true },
-      );
-  },
-});
-
-/** The reverse: ending an appointment cancels its authorization. If that was paid, it is refused, unless `endsPaid` is set. */
-beforeEnding((context, { id = "", cancelReason }, { endsPaid }) => {
-  const own = orders(context).list({
-    match: { agendaEventId: id, tipo: AUTHORIZATION, situacao: ["PENDENTE", "FECHADO"] },
+/** An authorization that the customer has asked for takes its appointment along, unless another one is for the same. */
+function followAuthorization(context: Context, order: PedidoJson, status: EventJson["status"], cancelReason = "") {
+  const { id, origem, agendaEventId = "" } = order;
+  const event = origem === "portal" && agendaEventId ? events(context).find(agendaEventId) : undefined;
+  if (!event || event.status === "EVENT_STATUS_COMPLETED" || event.status === status) return;
+  if (cancelReason && authorizationsOf(context, agendaEventId).some((other) => other.id !== id)) return;
+  changeEvent(context, agendaEventId, (stored) => ({ ...stored, status, ...(cancelReason && { cancelReason }) }), {
+    ignoreConflicts: true,
   });
-  const paid = own.filter((order) => paidCents(order) > 0);
-  if (paid.length && !endsPaid) {
-    const amount = formataDinheiro(fromCents(paid.reduce((sum, order) => sum + paidCents(order), 0)));
-    throw new Refusal(
-      409,
-      "EVENT_PAID",
-      `${amount} estão pagos por este compromisso, na ${paid.map(documentLabel).join(" e na ")}. Cancele-a também, e devolva o valor ao cliente, ou escolha outro horário.`,
-    );
-  }
-  for (const order of own)
-    cancelOrder(
-      context,
-      order.id!,
-      cancelReason || "O compromisso foi cancelado",
-      paid.includes(order) ? "altera" : null,
-    );
+}
+
+joinSales("portalAuthorizations", {
+  of: [AUTHORIZATION],
+  changed: (context, order) => {
+    if (order.situacao === "FECHADO") followAuthorization(context, order, "EVENT_STATUS_CONFIRMED");
+    if (order.situacao === "CANCELADO")
+      followAuthorization(context, order, "EVENT_STATUS_CANCELLED", "A autorização foi cancelada");
+  },
+  remove: (context, order) =>
+    followAuthorization(context, order, "EVENT_STATUS_CANCELLED", "A autorização foi excluída"),
 });
 
 // --- Requests for authorizations

@@ -1,4 +1,5 @@
 /** Professionals that customers can book online, and their free times. */
+import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -42,12 +43,28 @@ function findBookable(context: Context, id = ""): ResourceJson {
 
 const MOST_AHEAD = 366;
 
-export function slotsOf(context: Context, resourceId: string | undefined, day = ""): ListSlotsResponseJson {
+/** What an appointment takes beside its professional, such as a room. */
+export const takenBeside = ({ resources = [] }: EventJson): EventJson["resources"] =>
+  resources.filter(({ resourceType }) => resourceType !== "RESOURCE_TYPE_PROFESSIONAL");
+
+/** The free times of a professional. For an appointment that is to be moved, they have room for all that it takes. */
+export function slotsOf(
+  context: Context,
+  resourceId: string | undefined,
+  day = "",
+  moved: EventJson = {},
+): ListSlotsResponseJson {
   const resource = findBookable(context, resourceId);
   if (!/^\d{4}-\d{2}-\d{2}$/.test(day) || Number.isNaN(Date.parse(day))) throw invalid("Escolha o dia.", "day");
   if (day > addDays(today(), MOST_AHEAD))
     return { slots: [], closedReason: "A agenda deste dia ainda não está aberta." };
-  const { slots, closedReason } = freeTimes(context, { resourceIds: [resource.id!], day, onlyComing: true });
+  const { slots, closedReason } = freeTimes(context, {
+    resourceIds: [resource.id!, ...takenBeside(moved)!.map((other) => other.resourceId!)],
+    day,
+    duration: moved.id ? (Date.parse(moved.endTime!) - Date.parse(moved.startTime!)) / 60_000 : 0,
+    onlyComing: true,
+    except: moved.id,
+  });
   return {
     slots,
     closedReason: closedReason || (slots.length ? "" : "Não há mais horários livres neste dia."),

@@ -267,10 +267,11 @@ class Portal extends PortalBaseService {
 
   // --- Appointments
 
-  listSlots = (resourceId: string, day: string, publicOrgId = "") =>
+  /** `replacesId`: the customer's appointment that is to be moved. */
+  listSlots = (resourceId: string, day: string, publicOrgId = "", replacesId = "") =>
     publicOrgId
       ? this.call(calls.listPublicSlots, { orgId: publicOrgId, resourceId, day })
-      : this.call(calls.listSlots, { resourceId, day });
+      : this.call(calls.listSlots, { resourceId, day, replacesId });
   listAppointments = () => this.call(calls.listAppointments, {});
   cancelAppointment = (id: string) => this.call(calls.cancelAppointment, { id });
   createAppointment = async (wish: CreateAppointmentRequestJson) =>

@@ -15,9 +15,11 @@ import { ResourceSchema, type ResourceJson } from "#schema/agenda/resource/resou
 import { ScheduleSchema, type ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { addDay, DAY, momentOf, wallOf } from "../../../../src/modules/agenda/shared/zones.ts";
 import type { Context } from "../../../core/context.ts";
-import { invalid, Refusal } from "../../../core/errors.ts";
+import { invalid, Refusal, unlessRefused } from "../../../core/errors.ts";
 import {
+  closedDays,
   conflictsOf,
+  daysOf,
   events,
   eventsBetween,
   getEvent,
@@ -33,7 +35,7 @@ import {
 import { isSameCustomer, noteChange } from "./notices.ts";
 import { AHEAD, forgetSent } from "./reminders.ts";
 import { closingHoliday, openHours, without, type Stretch } from "./hours.ts";
-import { dayId, daysBetween, endOfSeries, readRule, shiftedDays, splitSeries, withoutMonthEnd } from "./series.ts";
+import { dayId, endOfSeries, readRule, restOfSeries, shiftOf, withoutMonthEnd } from "./series.ts";
 
 const MINUTE = 60_000;
 const USUAL_LENGTH = 60;
@@ -50,6 +52,8 @@ export interface Wish {
   byShift?: boolean;
   /** Leaves out times that have passed, as for customers. */
   onlyComing?: boolean;
+  /** Id of an event that is to be moved, whose own time is free for it. */
+  except?: string;
 }
 
 /** Finds schedule and resources of an event. Those that it had before may be deleted by now: somebody still has to close the event. */
@@ -82,14 +86,15 @@ export const resourceOf = (context: Context, personId = ""): ResourceJson | unde
 const usualLength = (schedule: ScheduleJson): number => schedule.config?.defaultEventDuration || USUAL_LENGTH;
 
 export function freeTimes(context: Context, wish: Wish): { slots: AvailableSlotJson[]; closedReason: string } {
-  const { resourceIds = [], day, duration = 0, byShift, onlyComing } = wish;
+  const { resourceIds = [], day, duration = 0, byShift, onlyComing, except } = wish;
   const { schedule, resources } = placeOf(context, wish.scheduleId, resourceIds);
   const { open, reason } = openHours(schedule, resources, day);
   if (!schedule.active) return { slots: [], closedReason: "Esta agenda está inativa." };
   if (resources.some(({ inactive }) => inactive))
     return { slots: [], closedReason: "Este profissional ou recurso está inativo." };
   if (!open.length) return { slots: [], closedReason: reason };
-  const taken = takenBetween(context, open[0][0], open.at(-1)![1], { scheduleId: schedule.id!, resourceIds }).map(
+  const where = { scheduleId: schedule.id!, resourceIds, except };
+  const taken = takenBetween(context, open[0][0], open.at(-1)![1], where).map(
     ({ startTime, endTime }) => [timeOf(startTime), timeOf(endTime)] as const,
   );
   const length = (duration || usualLength(schedule)) * MINUTE;
@@ -113,6 +118,8 @@ interface Booked {
   /** The booked event; missing if the time was taken. */
   event?: EventJson;
   conflicts: ConflictPeriodJson[];
+  /** Days of the next year on which a series falls out. */
+  closedDays?: string[];
 }
 
 interface BookingTerms {
@@ -207,17 +214,47 @@ export function book(context: Context, sent: EventJson, { ignoreConflicts, onlyF
     const conflicts = ignoreConflicts && !onlyFree ? [] : conflictsOf(context, event);
     if (conflicts.length) return { conflicts };
     const { user } = context.caller;
-    return {
-      event: events(context).create({ ...event, userId: user?.id ?? "", userName: user?.name ?? "" }),
-      conflicts,
-    };
+    const made = events(context).create({ ...event, userId: user?.id ?? "", userName: user?.name ?? "" });
+    return { event: made, conflicts, closedDays: closedDays(context, made) };
   });
 }
 
-type Ending = (context: Context, event: EventJson, terms: { endsPaid?: boolean }) => void;
-const endings: Ending[] = [];
-/** Registers work that runs before an appointment ends: it may refuse that, or end what belongs to the appointment. */
-export const beforeEnding = (ending: Ending): void => void endings.push(ending);
+interface DayChange {
+  before: EventJson;
+  /** The day as it is now, perhaps with a new id. One that was deleted, or that its series no longer has, comes as cancelled. */
+  after: EventJson;
+}
+
+/** What hangs on single days, such as authorizations: it names a day by its id, never a series. */
+interface Holder {
+  /** Ids of the days of a series that its documents name. */
+  named: (context: Context, seriesId: string) => string[];
+  /** Runs after the days were stored, with all days of one step. It may refuse the step. */
+  changed: (context: Context, days: readonly DayChange[], terms: { endsPaid?: boolean }) => void;
+}
+const holders: Holder[] = [];
+export const holdDays = (holder: Holder): void => void holders.push(holder);
+
+const tellHolders = (context: Context, days: readonly DayChange[], endsPaid?: boolean): void => {
+  if (days.length) for (const { changed } of holders) changed(context, days, { endsPaid });
+};
+
+const isOver = ({ startTime, status }: EventJson) =>
+  timeOf(startTime) <= Date.now() || status === "EVENT_STATUS_COMPLETED";
+
+/** The coming days of a series that documents name. */
+function namedDays(context: Context, series: EventJson): EventJson[] {
+  const ids = new Set(holders.flatMap(({ named }) => named(context, series.id!)));
+  // A document may have noted the day's id before the series was moved.
+  const days = [...ids].flatMap((id) => unlessRefused(() => ({ ...getEvent(context, id), id })) ?? []);
+  return days.filter((day) => !isOver(day) && !isCancelled(day));
+}
+
+const asCancelled = (day: EventJson, cancelReason = ""): EventJson => ({
+  ...day,
+  status: "EVENT_STATUS_CANCELLED",
+  cancelReason,
+});
 
 const sameTimes = (one: EventJson, other: EventJson) =>
   timeOf(one.startTime) === timeOf(other.startTime) &&
@@ -231,23 +268,28 @@ const resourcesText = ({ resources = [] }: EventJson) =>
     .join();
 
 /** Gives single changed days new ids, after their series got another day or hour. */
-function moveChangedDays({ store, orgId }: Context, series: EventJson, starts: readonly string[]): void {
+function moveChangedDays({ store, orgId }: Context, series: EventJson, shift: (start: string) => string): void {
   const kind = EventSchema.typeName;
-  const moved = (series.changedDays ?? []).flatMap((old, place) => {
+  const moved = (series.changedDays ?? []).flatMap((old) => {
     const entry = store.get(kind, orgId, dayId(series, timeOf(old)));
-    return entry ? [{ entry, id: dayId(series, timeOf(starts[place])), originalStart: starts[place] }] : [];
+    const originalStart = shift(old);
+    return entry ? [{ entry, id: dayId(series, timeOf(originalStart)), originalStart }] : [];
   });
   for (const { entry } of moved) store.remove(kind, orgId, entry.id);
   for (const { entry, id, originalStart } of moved)
     store.put(kind, orgId, { ...entry, id, data: { ...entry.data, id, originalStart } });
 }
 
-/** Splits a series: past days get records of their own, and the series goes on from its next day. */
+/** Splits a series: days that have begun get records of their own, and the series goes on from its next day. */
 function keepPast(context: Context, series: EventJson): EventJson | undefined {
-  const { past, rest } = splitSeries(series, Date.now(), zonesOf(context)(series.scheduleId));
-  for (const { id, createdAt: _1, updatedAt: _2, fields: _3, ...day } of past) events(context).create(day, id);
-  if (!rest || rest === series) return rest;
-  return events(context).update(series.id!, { ...series, ...rest }, { version: false });
+  const now = Date.now();
+  const rest = restOfSeries(series, now, zonesOf(context)(series.scheduleId));
+  if (rest === series) return series;
+  for (const day of daysOf(context, series, timeOf(series.startTime), now + 1)) {
+    const { id, createdAt: _1, updatedAt: _2, fields: _3, ...own } = day;
+    events(context).create(own, id);
+  }
+  return rest && events(context).update(series.id!, { ...series, ...rest }, { version: false });
 }
 
 /** Moves the dates of a change to the remaining series, which now begins later than the one that the page has read. */
@@ -274,11 +316,17 @@ function fromNow(sent: EventJson, series: EventJson, rest: EventJson, zone: stri
 
 /** The days for which a reminder may have been sent already. */
 const remindedDays = (context: Context, event: EventJson): EventJson[] =>
-  event.recurrenceRule
-    ? daysBetween(event, Date.now(), Date.now() + AHEAD, zonesOf(context)(event.scheduleId))
-    : [event];
+  event.recurrenceRule ? daysOf(context, event, Date.now(), Date.now() + AHEAD) : [event];
 
-/** Changes an event, a whole series, or one day of it, depending on the id. */
+/** A day of the event as it was, after the event was changed. */
+function dayNow(context: Context, day: EventJson, now: EventJson, start: string): EventJson {
+  const own = events(context).find(dayId(now, timeOf(start)));
+  if (own) return own;
+  const days = now.recurrenceRule ? daysOf(context, now, timeOf(start), timeOf(start) + 1) : [now];
+  return days.find(({ startTime }) => timeOf(startTime) === timeOf(start)) ?? asCancelled(day);
+}
+
+/** Changes an event, a whole series, or one day of it, depending on the id. Of a series the coming days change. */
 export function changeEvent(
   context: Context,
   id: string,
@@ -307,40 +355,57 @@ export function changeEvent(
       isMoved || resourcesText(before) !== resourcesText(after) || (isCancelled(before) && !isCancelled(after));
     const conflicts = isAsked && !ignoreConflicts ? conflictsOf(context, after) : [];
     if (conflicts.length) return { conflicts };
-    if (isCancelled(after) && !isCancelled(before)) for (const end of endings) end(context, after, { endsPaid });
     const isOthers = !isSameCustomer(before, after);
     if (isMoved || isOthers || isCancelled(after)) noteChange(context, before);
     if (isOthers) for (const day of remindedDays(context, after)) forgetSent(context, day);
     ownRecord(context, key);
     const zone = zonesOf(context);
-    const changedDays =
-      after.recurrenceRule && isMoved
-        ? shiftedDays(before, after, { before: zone(before.scheduleId), after: zone(after.scheduleId) })
-        : after.changedDays;
-    if (after.recurrenceRule && isMoved) moveChangedDays(context, before, changedDays!);
-    return { event: events(context).update(key, { ...after, changedDays }), conflicts };
+    const shift = shiftOf(before, after, { before: zone(before.scheduleId), after: zone(after.scheduleId) });
+    const named = before.recurrenceRule ? namedDays(context, before) : [before];
+    const changedDays = after.recurrenceRule && isMoved ? before.changedDays?.map(shift) : after.changedDays;
+    if (after.recurrenceRule && isMoved) moveChangedDays(context, before, shift);
+    const event = events(context).update(key, { ...after, changedDays });
+    const isSeries = before.recurrenceRule || after.recurrenceRule;
+    const nowOf = (day: EventJson) =>
+      isSeries ? dayNow(context, day, event, shift(day.originalStart ?? day.startTime!)) : event;
+    tellHolders(
+      context,
+      named.map((day) => ({ before: day, after: nowOf(day) })),
+      endsPaid,
+    );
+    return { event, conflicts, closedDays: isMoved ? closedDays(context, event) : [] };
   });
 }
 
 /** Cancels all coming days of a series, also those that were changed on their own. Past days stay. */
-export function cancelSeries(context: Context, series: EventJson, cancelReason = ""): EventJson {
+export function cancelSeries(
+  context: Context,
+  series: EventJson,
+  cancelReason = "",
+  { endsPaid }: BookingTerms = {},
+): EventJson {
   return context.transaction(() => {
     const now = Date.now();
+    const named = namedDays(context, series);
     const next = eventsBetween(context, now, now + 60 * DAY).find(
       (day) => day.seriesId === series.id && isSameCustomer(day, series),
     );
-    if (next) noteChange(context, { ...next, serviceName: `${next.serviceName || next.title} (toda a série)` });
+    if (next) noteChange(context, { ...next, recurrenceRule: series.recurrenceRule });
     for (const day of events(context).list({ match: { seriesId: series.id } })) {
-      const isToCome = timeOf(day.startTime) > now && !isCancelled(day) && day.status !== "EVENT_STATUS_COMPLETED";
-      if (!isToCome) continue;
+      if (isOver(day) || isCancelled(day)) continue;
       // A single day may be for another customer, who has to be told too.
       if (!isSameCustomer(day, series)) noteChange(context, day);
-      events(context).update(day.id!, { ...day, status: "EVENT_STATUS_CANCELLED", cancelReason });
+      events(context).update(day.id!, asCancelled(day, cancelReason));
     }
     const cancelledFrom = new Date(Math.max(now, timeOf(series.startTime))).toISOString();
     const stored = series.cancelledFrom
       ? series
       : events(context).update(series.id!, { ...series, cancelledFrom, cancelReason });
+    tellHolders(
+      context,
+      named.map((day) => ({ before: day, after: asCancelled(day, cancelReason) })),
+      endsPaid,
+    );
     return { ...stored, status: "EVENT_STATUS_CANCELLED" };
   });
 }
@@ -351,11 +416,9 @@ export function deleteEvent(context: Context, id: string, hard = false): void {
     const stored = ownRecord(context, id);
     const event = (stored.recurrenceRule && keepPast(context, stored)) || stored;
     const { id: key = "", seriesId, recurrenceRule } = event;
-    if (!isCancelled(event)) for (const end of endings) end(context, event, {});
+    const ended = recurrenceRule ? namedDays(context, event) : [event];
     noteChange(context, event);
     const days = recurrenceRule ? events(context).list({ match: { seriesId: key } }) : [];
-    const isOver = ({ startTime, status }: EventJson) =>
-      timeOf(startTime) <= Date.now() || status === "EVENT_STATUS_COMPLETED";
     for (const day of days.filter(isOver))
       events(context).update(day.id!, { ...day, seriesId: "", originalStart: undefined });
     // Coming days that were changed on their own are deleted with the series.
@@ -366,5 +429,9 @@ export function deleteEvent(context: Context, id: string, hard = false): void {
       if (hard && !seriesId) events(context).remove(each);
       else events(context).hide(each);
     }
+    tellHolders(
+      context,
+      ended.map((day) => ({ before: day, after: asCancelled(day) })),
+    );
   });
 }

@@ -1,16 +1,18 @@
 /** Finds the events of a period, and conflicts between them. */
 import { EventSchema, type ConflictPeriodJson, type EventJson } from "#schema/agenda/event/event_pb.js";
+import { ResourceSchema, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema, type ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { DAY, USUAL_ZONE, wallOf } from "../../../../src/modules/agenda/shared/zones.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
+import { isClosedAt } from "./hours.ts";
 import { daysBetween, findDay, readDayId } from "./series.ts";
 
 export const events = (context: Context) => context.records(EventSchema);
 
 /** Most days of one event; longer ones would make searching a period slow. */
 export const MOST_DAYS = 62;
-const YEAR = 366 * DAY;
+export const YEAR = 366 * DAY;
 const SHOWN_CONFLICTS = 50;
 
 export const timeOf = (stamp: string | undefined): number => Date.parse(stamp ?? "");
@@ -32,6 +34,42 @@ export function zonesOf(context: Context): (scheduleId: string | undefined) => s
   };
 }
 
+type FindDays = (series: EventJson, from: number, to: number) => EventJson[];
+
+/** Finds the days on which series take place: those that nobody has changed fall out where the agenda is closed. */
+export function dayFinder(context: Context): FindDays {
+  const schedules = new Map<string, ScheduleJson>();
+  const resources = new Map<string, ResourceJson>();
+  const known = <Found>(map: Map<string, Found>, id: string, find: () => Found) => {
+    if (!map.has(id)) map.set(id, find());
+    return map.get(id)!;
+  };
+  return (series, from, to) => {
+    const { scheduleId = "", resources: taken = [] } = series;
+    const schedule = known(schedules, scheduleId, () => context.records(ScheduleSchema).find(scheduleId) ?? {});
+    const own = taken.map(({ resourceId: id = "" }) =>
+      known(resources, id, () => context.records(ResourceSchema).find(id) ?? {}),
+    );
+    return daysBetween(series, from, to, zoneOf(schedule)).filter(
+      ({ startTime }) => !isClosedAt(schedule, own, timeOf(startTime)),
+    );
+  };
+}
+
+/** The days of a series that take place in the period, but for those that were changed by themselves. */
+export const daysOf = (context: Context, series: EventJson, from: number, to: number): EventJson[] =>
+  dayFinder(context)(series, from, to);
+
+/** The days of the next year on which a series falls out, since the agenda is closed. */
+export function closedDays(context: Context, series: EventJson): string[] {
+  if (!series.recurrenceRule) return [];
+  const from = Math.max(Date.now(), timeOf(series.startTime));
+  const open = new Set(daysOf(context, series, from, from + YEAR).map(({ id }) => id));
+  return daysBetween(series, from, from + YEAR, zonesOf(context)(series.scheduleId)).flatMap(({ id, startTime }) =>
+    open.has(id) ? [] : startTime!,
+  );
+}
+
 export interface Where {
   scheduleIds?: readonly string[];
   resourceIds?: readonly string[];
@@ -46,6 +84,12 @@ const isThere = (event: EventJson, { scheduleIds = [], resourceIds = [], custome
   (!scheduleIds.length || scheduleIds.includes(event.scheduleId!)) &&
   (!resourceIds.length || resourceIdsOf(event).some((id) => resourceIds.includes(id)));
 
+/** The repeated events there. */
+export const seriesIn = (context: Context, where: Where): EventJson[] =>
+  events(context)
+    .list({ conditions: [{ fieldName: "seriesScheduleId", operator: "NOT_NULL" }] })
+    .filter((event) => isThere(event, where));
+
 /** The events that overlap the period, in the order of time, with each day of a series as one event. */
 export function eventsBetween(context: Context, from: number, to: number, where: Where = {}): EventJson[] {
   const stamp = (time: number) => new Date(time).toISOString();
@@ -57,11 +101,8 @@ export function eventsBetween(context: Context, from: number, to: number, where:
       { fieldName: "endTime", operator: "GT", value: stamp(from) },
     ],
   });
-  const zone = zonesOf(context);
-  const series = events(context).list({ conditions: [{ fieldName: "seriesScheduleId", operator: "NOT_NULL" }] });
-  const days = series
-    .filter((event) => isThere(event, where))
-    .flatMap((event) => daysBetween(event, from, to, zone(event.scheduleId)));
+  const find = dayFinder(context);
+  const days = seriesIn(context, where).flatMap((event) => find(event, from, to));
   return [...single.filter((event) => !event.recurrenceRule && isThere(event, where)), ...days].toSorted(
     (a, b) => timeOf(a.startTime) - timeOf(b.startTime),
   );
@@ -70,16 +111,14 @@ export function eventsBetween(context: Context, from: number, to: number, where:
 /** All coming events; for a series, the days of one round of its rule. */
 export function eventsToCome(context: Context, where: Where): EventJson[] {
   const now = Date.now();
-  const zone = zonesOf(context);
+  const find = dayFinder(context);
   const single = events(context).list({
     conditions: [{ fieldName: "endTime", operator: "GT", value: new Date(now).toISOString() }],
   });
-  const series = events(context).list({ conditions: [{ fieldName: "seriesScheduleId", operator: "NOT_NULL" }] });
-  const days = series.flatMap((event) => {
-    if (!isThere(event, where)) return [];
+  const days = seriesIn(context, where).flatMap((event) => {
     const from = Math.max(now, timeOf(event.startTime));
     const round = YEAR * Number(/INTERVAL=(\d{1,2})/.exec(event.recurrenceRule ?? "")?.[1] ?? 1);
-    return daysBetween(event, from, from + round, zone(event.scheduleId));
+    return find(event, from, from + round);
   });
   return [...single.filter((event) => !event.recurrenceRule && isThere(event, where)), ...days].filter(
     (event) => !isCancelled(event),
@@ -153,7 +192,7 @@ export function takenBetween(
 export function conflictsOf(context: Context, event: EventJson): ConflictPeriodJson[] {
   const [start, end] = [timeOf(event.startTime), timeOf(event.endTime)];
   const periods = event.recurrenceRule
-    ? daysBetween({ ...event, id: event.id || "novo" }, start, start + YEAR, zonesOf(context)(event.scheduleId))
+    ? daysOf(context, { ...event, id: event.id || "novo" }, start, start + YEAR)
     : [event];
   if (isCancelled(event) || !periods.length) return [];
   const last = Math.max(end, ...periods.map(({ endTime }) => timeOf(endTime)));

@@ -7,7 +7,7 @@ import type {
 import type { ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import type { ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { nationalHoliday } from "../../../../src/core/brazil/holidays.ts";
-import { momentOf, weekdayOf } from "../../../../src/modules/agenda/shared/zones.ts";
+import { momentOf, wallOf, weekdayOf } from "../../../../src/modules/agenda/shared/zones.ts";
 
 export type Stretch = readonly [from: number, to: number];
 
@@ -64,13 +64,23 @@ interface Opening {
   reason: string;
 }
 
-function openingOf({ availability = [], exceptions = [] }: Week, day: string, zone: string, holiday = ""): Opening {
-  const stretch = ({ startTime = "", endTime = "" }: { startTime?: string; endTime?: string }): Stretch => [
+/** The hours of a rule or exception on that day; without hours, all of it. */
+const stretchOn =
+  (day: string, zone: string) =>
+  ({ startTime = "", endTime = "" }: { startTime?: string; endTime?: string }): Stretch => [
     momentOf(day, startTime || "00:00", zone),
     momentOf(day, endTime && endTime !== "00:00" ? endTime : "24:00", zone),
   ];
-  const rules = availability.filter(({ active, dayOfWeek }) => active && dayOfWeek === weekdays[weekdayOf(day) - 1]);
-  const today = exceptions.filter(({ date = "", endDate }) => day >= date && day <= (endDate || date));
+
+const exceptionsOn = ({ exceptions = [] }: Week, day: string): AvailabilityExceptionJson[] =>
+  exceptions.filter(({ date = "", endDate }) => day >= date && day <= (endDate || date));
+
+function openingOf(week: Week, day: string, zone: string, holiday = ""): Opening {
+  const stretch = stretchOn(day, zone);
+  const rules = (week.availability ?? []).filter(
+    ({ active, dayOfWeek }) => active && dayOfWeek === weekdays[weekdayOf(day) - 1],
+  );
+  const today = exceptionsOn(week, day);
   const closed = today.filter(({ available }) => !available);
   const usual = holiday ? [] : rules.map(stretch);
   const open = joined([
@@ -90,6 +100,26 @@ const holidayOf = ({ config }: ScheduleJson, day: string): string | undefined =>
 /** The holiday on which the schedule is closed; empty if it has extra hours on that day. */
 export const closingHoliday = (schedule: ScheduleJson, day: string): string =>
   openHours(schedule, [], day).open.length ? "" : (holidayOf(schedule, day) ?? "");
+
+/**
+ * Whether a holiday or a day off covers the moment, without extra hours then. Outside the usual hours it is not closed: the staff may book there.
+ */
+export function isClosedAt(schedule: ScheduleJson, resources: readonly ResourceJson[], moment: number): boolean {
+  const hasClosings = schedule.config?.closedOnNationalHolidays || schedule.exceptions?.length;
+  if (!hasClosings && !resources.some(({ exceptions }) => exceptions?.length)) return false;
+  const { timezone: zone = "" } = schedule.config ?? {};
+  const { day } = wallOf(moment, zone);
+  const stretch = stretchOn(day, zone);
+  const covers = (exception: AvailabilityExceptionJson) => {
+    const [from, to] = stretch(exception);
+    return from <= moment && moment < to;
+  };
+  const isOff = (week: Week, holiday?: string) => {
+    const now = exceptionsOn(week, day).filter(covers);
+    return (Boolean(holiday) || now.length > 0) && !now.some(({ available }) => available);
+  };
+  return isOff(schedule, holidayOf(schedule, day)) || resources.some((resource) => isOff(resource));
+}
 
 /** The hours of the schedule, and within them those that each resource has of its own. */
 export function openHours(schedule: ScheduleJson, resources: readonly ResourceJson[], day: string): Opening {

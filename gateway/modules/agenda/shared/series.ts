@@ -59,30 +59,26 @@ export function readRule(text = ""): string {
   return rule;
 }
 
-/** Splits a series at a moment into the days before and the rest; nothing if no day is left. */
-export function splitSeries(
+/** What is left of a series after a moment; nothing if no day is. */
+export function restOfSeries(
   series: EventJson,
   moment: number,
   zone: string,
-): { past: EventJson[]; rest?: Pick<EventJson, "startTime" | "endTime" | "recurrenceRule" | "changedDays"> } {
+): Pick<EventJson, "startTime" | "endTime" | "recurrenceRule" | "changedDays"> | undefined {
   const begin = time(series.startTime);
-  if (begin > moment) return { past: [], rest: series };
-  const past = daysBetween(series, begin, moment + 1, zone).filter((day) => time(day.startTime) <= moment);
+  if (begin > moment) return series;
   const next = ruleOf(series, zone).next(new Date(moment))?.epochMilliseconds;
-  if (next === undefined) return { past };
+  if (next === undefined) return undefined;
   const over = ruleOf(series, zone).between(new Date(begin), new Date(next - 1), true).length;
   const { recurrenceRule = "" } = series;
   const [old, now] = [wallOf(begin, zone).day, wallOf(next, zone).day];
   return {
-    past,
-    rest: {
-      startTime: new Date(next).toISOString(),
-      endTime: dayOf(series, next, zone).endTime,
-      recurrenceRule:
-        recurrenceRule.replace(/COUNT=(\d+)/, (_, count) => `COUNT=${Number(count) - over}`) +
-        (now.slice(8) < old.slice(8) ? monthEnd(recurrenceRule, old) : ""),
-      changedDays: (series.changedDays ?? []).filter((start) => time(start) >= next),
-    },
+    startTime: new Date(next).toISOString(),
+    endTime: dayOf(series, next, zone).endTime,
+    recurrenceRule:
+      recurrenceRule.replace(/COUNT=(\d+)/, (_, count) => `COUNT=${Number(count) - over}`) +
+      (now.slice(8) < old.slice(8) ? monthEnd(recurrenceRule, old) : ""),
+    changedDays: (series.changedDays ?? []).filter((start) => time(start) >= next),
   };
 }
 
@@ -153,11 +149,14 @@ export function findDay(series: EventJson, start: number, zone: string): EventJs
   );
 }
 
-/** The new original starts of single changed days, after their series got another day or hour. */
-export function shiftedDays(before: EventJson, after: EventJson, zones: { before: string; after: string }): string[] {
+/** Tells where a day of the series begins by its rule, after the series got another day or hour. */
+export function shiftOf(
+  before: EventJson,
+  after: EventJson,
+  zones: { before: string; after: string },
+): (start: string) => string {
   const [old, now] = [wallOf(before.startTime!, zones.before), wallOf(after.startTime!, zones.after)];
   const shift = Math.round((Date.parse(now.day) - Date.parse(old.day)) / DAY);
-  return (before.changedDays ?? []).map((start) =>
-    new Date(momentOf(addDay(wallOf(start, zones.before).day, shift), now.time, zones.after)).toISOString(),
-  );
+  return (start) =>
+    new Date(momentOf(addDay(wallOf(start, zones.before).day, shift), now.time, zones.after)).toISOString();
 }

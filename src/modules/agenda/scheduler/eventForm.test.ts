@@ -42,3 +42,18 @@ it("knows a move from another change, and moves a series by as much as its day",
     endTime: "2027-03-01T16:30:00.000Z",
   });
 });
+
+it("gives its series what was changed on one day, and leaves there what this day had alone", () => {
+  const room = (name: string) => ({ resourceId: name });
+  const times = { startTime: "2027-03-08T14:00:00Z", endTime: "2027-03-08T15:00:00Z" };
+  const series = { id: "s", title: "Aula", notes: "", ...times, resources: [room("bruno"), room("sala 1")] };
+  const day = { ...series, id: "s_1", seriesId: "s", notes: "Chave", resources: [room("bruno"), room("sala 2")] };
+  expect(forSeries(series, day, { ...day, title: "Prova" })).toMatchObject({
+    ...series,
+    title: "Prova",
+    startTime: "2027-03-08T14:00:00.000Z",
+    endTime: "2027-03-08T15:00:00.000Z",
+  });
+  const replaced = forSeries(series, day, { ...day, resources: [room("elaine"), room("sala 2")] });
+  expect(replaced.resources).toEqual([room("elaine"), room("sala 1")]);
+});

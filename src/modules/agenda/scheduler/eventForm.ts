@@ -1,5 +1,6 @@
 /** What the dialog edits: days and times as the chosen clock shows them, and the event that is stored. */
 import type { PersonJson } from "#schema/person/person_pb.js";
+import { changedMembers } from "@/core/services/records";
 import type { Evento } from "../shared/EventoService";
 import { addDay, momentOf, wallOf } from "../shared/zones";
 
@@ -51,28 +52,34 @@ export const isMoveOnly = (before: Evento, after: Evento): boolean =>
       JSON.stringify(before[name as keyof Evento]) === JSON.stringify(after[name as keyof Evento]),
   );
 
-/** A change of one day, meant for its whole series: all days move by as much as this one did. */
+/** The resources of the series, with those that a day has got, and without those that it has lost. */
+function resourcesOf({ resources = [] }: Evento, before: Evento, after: Evento): Evento["resources"] {
+  const idsOf = (event: Evento) => new Set(event.resources?.map(({ resourceId }) => resourceId));
+  const [was, now, own] = [idsOf(before), idsOf(after), new Set(resources.map(({ resourceId }) => resourceId))];
+  const isNew = (id?: string) => !was.has(id) && !own.has(id);
+  return [
+    ...(after.resources ?? []).filter(({ resourceId }) => isNew(resourceId)),
+    ...resources.filter(({ resourceId }) => now.has(resourceId) || !was.has(resourceId)),
+  ];
+}
+
+/** Members of a day that its series has in its own way. */
+const ofDay = ["id", "seriesId", "originalStart", "startTime", "endTime", "status", "cancelReason", "recurrenceRule"];
+
+/**
+ * A change of one day, meant for its whole series: what was changed goes to the other days, which move by as much as this one did. What the day had
+ * alone before stays there.
+ */
 export function forSeries(series: Evento, before: Evento, after: Evento): Evento {
   const time = (stamp: string | undefined) => Date.parse(stamp ?? "");
-  const shift = time(after.startTime) - time(before.startTime);
-  const start = time(series.startTime) + shift;
-  const length = time(after.endTime) - time(after.startTime);
-  const {
-    id: _1,
-    seriesId: _2,
-    originalStart: _3,
-    startTime: _4,
-    endTime: _5,
-    status: _6,
-    cancelReason: _7,
-    recurrenceRule: _8,
-    ...common
-  } = after;
+  const changes = changedMembers(after, before).filter((name) => !ofDay.includes(name));
+  const start = time(series.startTime) + time(after.startTime) - time(before.startTime);
+  const longer = time(after.endTime) - time(after.startTime) - (time(before.endTime) - time(before.startTime));
   return {
     ...series,
-    ...common,
-    id: series.id,
+    ...Object.fromEntries(changes.map((name) => [name, after[name as keyof Evento]])),
+    ...(changes.includes("resources") && { resources: resourcesOf(series, before, after) }),
     startTime: new Date(start).toISOString(),
-    endTime: new Date(start + length).toISOString(),
+    endTime: new Date(start + time(series.endTime) - time(series.startTime) + longer).toISOString(),
   };
 }

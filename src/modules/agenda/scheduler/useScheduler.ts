@@ -3,13 +3,16 @@ import type { ConflictPeriodJson } from "#schema/agenda/event/event_pb.js";
 import type { ScheduleJson } from "#schema/agenda/schedule/schedule_pb.js";
 import { nationalHoliday } from "@/core/brazil/holidays";
 import { useWork } from "@/core/dialogs/useWork";
-import { $confirm } from "@/core/dialogs";
+import { $confirm, $showMessage } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
+import { dayText } from "@/core/money/days";
 import { getErrorMessage, isRefusal } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import { type Evento, EventoService } from "../shared/EventoService";
 import { wallOf } from "../shared/zones";
 import { isMoveOnly } from "./eventForm";
+
+const MOST_NAMED = 10;
 
 interface PendingChange {
   type: "create" | "update" | "move";
@@ -68,12 +71,24 @@ export function useScheduler({ schedules, created, updated, reload }: Follower) 
     );
   }
 
+  /** Names the days on which a series does not take place. */
+  function tellClosed(days: readonly string[], { scheduleId }: Evento): void {
+    const zone = schedules().find(({ id }) => id === scheduleId)?.config?.timezone;
+    const shown = days.slice(0, MOST_NAMED).map((start) => dayText(wallOf(start, zone).day));
+    const more = days.length > MOST_NAMED ? ` e mais ${days.length - MOST_NAMED}` : "";
+    $showMessage({
+      title: "A agenda está fechada em alguns dias",
+      type: "info",
+      message: `Nos próximos doze meses, o compromisso não acontece em ${shown.join(", ")}${more}.`,
+    });
+  }
+
   /** Answers the stored event, or nothing when that failed or the event conflicts with others. */
   async function change(wanted: PendingChange, ignoreConflicts = false): Promise<Evento | undefined> {
     let stored: Evento | undefined;
     const book = async () => {
       if (!ignoreConflicts && !(await isWanted(wanted))) return;
-      const { evento, conflicts: found } = await send(wanted, ignoreConflicts);
+      const { evento, conflicts: found, closedDays } = await send(wanted, ignoreConflicts);
       if (found.length || !evento) {
         pending.value = wanted;
         conflicts.value = found;
@@ -83,6 +98,7 @@ export function useScheduler({ schedules, created, updated, reload }: Follower) 
       stored = evento;
       (wanted.type === "create" ? created : updated)(evento);
       void reload();
+      if (closedDays.length) tellClosed(closedDays, evento);
     };
     await work.run(book, { failed: "Não foi possível salvar o compromisso." });
     return stored;

@@ -5,6 +5,7 @@ import type {
   EventJson,
   GetAvailableSlotsRequestJson,
   ListEventRequestJson,
+  UpdateEventResponseJson,
 } from "#schema/agenda/event/event_pb.js";
 import { BaseService } from "@/core/services/BaseService";
 import { type ErrorRecord, hasErrorCode } from "@/core/services/errors";
@@ -22,6 +23,8 @@ export type Evento = Omit<EventJson, "status"> & { status?: EventoStatusNumber }
 interface EventoResult {
   evento?: Evento;
   conflicts: ConflictPeriodJson[];
+  /** Days of the next year on which a series falls out, since the agenda is closed. */
+  closedDays: string[];
 }
 
 interface ChangeOptions {
@@ -66,7 +69,7 @@ export class EventoService extends BaseService<Evento> {
     { ignoreConflicts = false, stored }: ChangeOptions & { stored?: Evento } = {},
   ): Promise<EventoResult> {
     const paths = stored ? changedMembers(evento, stored).map(fieldNameOf) : [];
-    if (stored && !paths.length) return { evento, conflicts: [] };
+    if (stored && !paths.length) return { evento, conflicts: [], closedDays: [] };
     const request = {
       id: evento.id,
       event: toEvent(evento),
@@ -89,12 +92,9 @@ export class EventoService extends BaseService<Evento> {
   }
 
   /** Going ahead in spite of conflicts is a new request, with a new idempotency key. */
-  private taken(
-    { event, conflicts = [] }: { event?: EventJson; conflicts?: ConflictPeriodJson[] },
-    once?: OnceKey,
-  ): EventoResult {
+  private taken({ event, conflicts = [], closedDays = [] }: UpdateEventResponseJson, once?: OnceKey): EventoResult {
     if (conflicts.length) once?.renew();
-    return { evento: toEvento(event), conflicts };
+    return { evento: toEvento(event), conflicts, closedDays };
   }
 
   confirmEvento = async (id: string): Promise<Evento | undefined> =>
