@@ -109,7 +109,6 @@ const stories: Story[] = [
   },
   {
     name: "money stays in the drawer after a closing, and is counted again",
-    known: ["accounts", "closingDifferences"],
     play: async () => {
       const first = await sell("stranger", [["pote", 1, 4500]]);
       await take(till.payAtTill, { sale: first, way: "cash", by: "Bruna" });

@@ -14,19 +14,18 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
-import { sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { sum, toCents } from "../../../src/core/money/money.ts";
 import { cardTypeText, scheduleOf } from "../../../src/modules/cash/shared/cardSales.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
 import { makeTitles, takeBackTitles, type TitleLine } from "../titles/shared/titles.ts";
 import { cardSales, matchDay } from "./cardSales.ts";
-import { UNEXPLAINED } from "./closings.ts";
 import { accountOf, accountUntilPaid } from "./shared/accounts.ts";
-import { closingOf, recount } from "./shared/counted.ts";
+import { closingOf, explain, recount } from "./shared/counted.ts";
+import { closings } from "./shared/drawer.ts";
 import { postMovement, reverseMovement } from "./shared/movements.ts";
-import { turnAt } from "./shared/turns.ts";
+import { drawerOf, turnAt, turns } from "./shared/turns.ts";
 import { usualPlaces } from "./shared/usualPlaces.ts";
 
 const SOURCE = "CARTAO" as const;
@@ -83,6 +82,7 @@ function moveGroup(
   const amount = sales.reduce((sum, { valorBruto }) => sum + toCents(valorBruto), 0);
   const closing = turnoId ? closingOf(context, turnoId) : undefined;
   const isDecided = closing?.situacao === "ACEITO";
+  const gaveta = turnoId && drawerOf(turns(context).get(turnoId));
   const text = `Acerto de cartão: ${sales.length} ${sales.length === 1 ? "venda" : "vendas"} em ${method.nome}`;
   const posting = {
     source: SOURCE,
@@ -96,6 +96,7 @@ function moveGroup(
     ...posting,
     account: cashAccount(context).id,
     amount: -amount,
+    gaveta,
     key: `${acertoId}:${index}:saida`,
     tipoPagamento: "DINHEIRO",
   });
@@ -119,52 +120,10 @@ function moveGroup(
       movimentoCaixaId: entry?.id ?? "",
     });
   }
-  const corrected = isDecided ? correct(context, closing.id!, tipoPagamento, amount, `${acertoId}:${index}`) : [];
-  return [exit.id!, ...(entry ? [entry.id!] : []), ...corrected];
-}
-
-/** Undoes corrections that an accepted closing has made for the same money, as missing cash and surplus cards, or as unexplained. */
-function correct(context: Context, closingId: string, tipoPagamento: string, amount: Cents, key: string): string[] {
-  const ofCards = correctKind(context, closingId, tipoPagamento, amount, `${key}:${closingId}`);
-  const rest = amount - ofCards.amount;
-  return [...ofCards.ids, ...correctKind(context, closingId, UNEXPLAINED, rest, `${key}:${closingId}:falta`).ids];
-}
-
-function correctKind(
-  context: Context,
-  closingId: string,
-  tipoPagamento: string,
-  amount: Cents,
-  key: string,
-): { amount: Cents; ids: string[] } {
-  const movements = context.records(MovimentoCaixaSchema);
-  const booked = { match: { source: "ACERTO", sourceId: closingId, tipoPagamento } };
-  const surplus = toCents(movements.sum("valor", booked));
-  const part = Math.min(amount, surplus);
-  if (part <= 0) return { amount: 0, ids: [] };
-  const posting = {
-    source: "ACERTO" as const,
-    sourceId: closingId,
-    turnoId: "",
-    descricao: "Diferença do fechamento que o acerto de cartão explica",
-    // Use the account of the chart and cost centre of the settlement itself.
-    ...pick(movements.first(booked)!, ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome"]),
-  };
-  const ids = [
-    postMovement(context, {
-      ...posting,
-      amount: -part,
-      key: `${key}:cartao`,
-      tipoPagamento,
-    }).id!,
-    postMovement(context, {
-      ...posting,
-      amount: part,
-      key: `${key}:dinheiro`,
-      tipoPagamento: "DINHEIRO",
-    }).id!,
-  ];
-  return { amount: part, ids };
+  const moved = [exit, ...(entry ? [entry] : [])];
+  // The acceptance has corrected the same money: it must not move twice.
+  if (isDecided) for (const movement of moved) explain(context, closings(context).get(closing.id!), movement);
+  return moved.map(({ id }) => id!);
 }
 
 /** Makes a title for each instalment that the acquirer owes, less its fee. */

@@ -135,7 +135,7 @@ it("moves a sale that was rung up as cash to the card once, and back", async () 
   await undo();
   expect([both(), await differences(), owed().length]).toEqual([[300, 80], [-300, 300], 0]);
 
-  // An accepted closing has made cards of 295.00 already, and a loss of 5.00: they move once.
+  // An accepted closing has made cards of 295.00 already, and a loss of 5.00: both are taken back, and the sale moves once.
   await shop.call(ana, "PUT", "/fechamento-caixa/apuracao", {
     fechamentoCaixaId: closing.id,
     id: "CARTAO CREDITO",
@@ -147,7 +147,7 @@ it("moves a sale that was rung up as cash to the card once, and back", async () 
   await shop.call(ana, "POST", "/fechamento-caixa/aceita", { id: closing.id, lancaFalta: true });
   expect([both(), surplus()]).toEqual([[0, 375], 0]);
   await settle(ids);
-  expect([both(), owed().length, surplus()]).toEqual([[-5, 380], 3, 0]);
+  expect([both(), owed().length, surplus()]).toEqual([[0, 380], 3, 0]);
 });
 
 it("takes what acquirers send to their secret address once, and finds the payment that came later", async () => {

@@ -20,7 +20,7 @@ import { leavesBehind } from "../identity/shared/leaving.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { acceptClosing, closeTurn, OTHER_KIND, pendingClosing, rejectClosing } from "./closings.ts";
 import { during } from "./shared/balances.ts";
-import { compare, withLines } from "./shared/counted.ts";
+import { compare, EXPLAINED, withLines } from "./shared/counted.ts";
 import { cashLine, closings, inHand, mustHold } from "./shared/drawer.ts";
 import { drawerOf, leftTurns, turnIds, turns } from "./shared/turns.ts";
 
@@ -121,7 +121,7 @@ rule(method.valeDiferenca, async ({ id = "" }, context) => {
   // A rejected turn is counted again: with two signatures one shortage would be owed twice.
   if (closing.situacao === "REJEITADO")
     throw invalid(`O fechamento nº ${closing.numero} foi rejeitado. O vale sai com a nova contagem.`);
-  const falta = -toCents(closing.diferenca);
+  const falta = toCents(sum((closing.explicacoes ?? []).map(({ valor }) => valor))) - toCents(closing.diferenca);
   if (falta <= 0) throw invalid("O vale só pode ser impresso quando há diferença negativa (falta) no caixa.");
   return {
     response: await reportAnswer(context, {
@@ -291,7 +291,8 @@ rule(method.resumoGeral, ({ dataHoraInicial, dataHoraFinal }, context) => {
   const into = new Map(ended.map(({ id, caixaDestinoId }) => [id, caixaDestinoId]));
   const settled = movements
     .list({ match: { sourceId: ended.map(({ id }) => id!), turnoId: "" } })
-    .filter(({ sourceId, caixa }) => into.get(sourceId) !== caixa);
+    // The closing keeps its figures, whatever explains its difference later.
+    .filter(({ sourceId, sourceKey, caixa }) => into.get(sourceId) !== caixa && !sourceKey?.includes(EXPLAINED));
   const { entries: all, exits } = sortMovements([...movements.iterate({ conditions }), ...settled]);
   const entries = withChangeOnce(context, all, exits, dataHoraInicial);
   const from = (list: Sorted[], ...sources: string[]) =>

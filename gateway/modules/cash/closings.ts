@@ -13,7 +13,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
-import { compare } from "./shared/counted.ts";
+import { compare, UNEXPLAINED } from "./shared/counted.ts";
 import { carry, closings, inHand, mustHold, standing, useCounted, waitingIn } from "./shared/drawer.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
@@ -109,9 +109,6 @@ const decided = (context: Context, situacao: "ACEITO" | "REJEITADO"): Fechamento
   decididoPorNome: context.caller.user?.name ?? "Sistema",
   decididoEm: new Date().toISOString(),
 });
-
-/** Payment type for missing cash that nobody has booked as a loss. */
-export const UNEXPLAINED = "OUTROS";
 
 export interface Acceptance {
   /** Account to which the counted cash is moved; missing: it stays in the till. */

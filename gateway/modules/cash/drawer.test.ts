@@ -1,119 +1,13 @@
 import "../../core/zone.ts";
-import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
-import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
-import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
-import type {
-  FechamentoCaixaJson,
-  FechamentoCaixaRapidoRequestJson,
-  SituacaoCaixaResponseJson,
-} from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
-import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import { newConfig } from "../../../src/core/config/model.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
-import type { Context } from "../../core/context.ts";
-import { newId } from "../../core/records.ts";
-import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
-import "./accounts.rules.ts";
-import "./closings.rules.ts";
-import "./movements.rules.ts";
-import "./till.rules.ts";
-import { accountOf } from "./shared/accounts.ts";
+import { outcome } from "../../core/testCompanies.ts";
 import { balanceOf } from "./shared/balances.ts";
-import { mustHold } from "./shared/drawer.ts";
-import { postMovement, reverseMovement } from "./shared/movements.ts";
-import { currentTurn } from "./shared/turns.ts";
+import { postMovement } from "./shared/movements.ts";
+import { closeShops, makeShop } from "./testShop.ts";
 
-const { findRoute } = await import("../../core/routes.ts");
-const { as, call, close, system } = makeTestCompanies([], findRoute);
-afterAll(close);
-
-type Who = "ana" | "lia" | "rui";
-const { createCompany, memberOf } = await import("../../core/access/companies.ts");
-
-/** A shop of its own, with the people who work there. With `ownTills`, each has his own drawer. */
-function makeShop(id: string, ownTills = false) {
-  createCompany(system, { id, name: id });
-  const people = Object.fromEntries(
-    (["ana", "lia", "rui"] as const).map((name) => {
-      const user = `${id}.${name}`;
-      system.users.create(
-        { name, email: `${user}@x.example`, username: user, defaultOrgId: id, orgs: { [id]: memberOf(id, "admin") } },
-        user,
-      );
-      return [name, as(user)];
-    }),
-  ) as Record<Who, Context>;
-  const { ana } = people;
-  if (ownTills) {
-    const config = newConfig();
-    ana
-      .records(ConfigSchema)
-      .create({ ...config, nome: id, vendas: { ...config.vendas, caixaPorUsuario: true } } as ConfigJson, id);
-  }
-  const safe = ana.records(CaixaSchema).create({ nome: "Cofre", tipoMoeda: "BRL" }).id!;
-  const till = <T>(who: Who, path: string, body: object) =>
-    call<T>(people[who], "POST", `/fechamento-caixa/${path}`, body);
-  const post = (who: Who, amount: number, more: Partial<Parameters<typeof postMovement>[1]> = {}) => {
-    const key = newId();
-    return postMovement(people[who], {
-      amount: toCents(amount),
-      source: "PEDIDO",
-      sourceId: key,
-      key,
-      descricao: "Venda",
-      ...more,
-    });
-  };
-  return {
-    people,
-    safe,
-    sell: (who: Who, amount: number, tipoPagamento = "DINHEIRO", sale = newId()) =>
-      post(who, amount, { tipoPagamento, sourceId: sale }),
-    /** Gives cash back for goods of a sale. */
-    takeBack(who: Who, amount: number, vendaId: string) {
-      const { id: sourceId = "" } = ana.records(DevolucaoSchema).create({ vendaId });
-      return post(who, -amount, { source: "DEVOLUCAO", sourceId, descricao: "Devolução" });
-    },
-    cancel: (who: Who, { id = "" }: MovimentoCaixaJson) => reverseMovement(people[who], id, "Engano"),
-    open: (who: Who, valor: number, more = {}) => till(who, "abertura", { valor, ...more }),
-    offered: async (who: Who) => (await till<SituacaoCaixaResponseJson>(who, "situacao", {})).dinheiroNoCaixa,
-    async count(who: Who, dinheiro: number, more: FechamentoCaixaRapidoRequestJson = {}) {
-      await pause(2);
-      return (await till<{ fechamentoCaixa: FechamentoCaixaJson }>(who, "rapido", { dinheiro, ...more }))
-        .fechamentoCaixa;
-    },
-    /** Accepts a closing: its cash stays, or goes to the safe. */
-    accept: ({ id }: FechamentoCaixaJson, to: "stays" | "safe", more = {}) =>
-      till("ana", "aceita", { id, ...(to === "safe" && { realizarSangria: true, caixaDestinoId: safe }), ...more }),
-    transfer: (who: Who, valor: number) =>
-      call(people[who], "POST", "/movimento-caixa/transferencia", {
-        caixaOrigemId: accountOf(ana).id,
-        caixaDestinoId: safe,
-        itens: [{ valor, tipoPagamento: "DINHEIRO" }],
-      }),
-    pay: async (who: Who, valor: number, more = {}) =>
-      (
-        await call<{ movimentoCaixa: MovimentoCaixaJson }>(people[who], "POST", "/movimento-caixa", {
-          movimentoCaixa: { descricao: "Verduras", valor, operacao: "d", ...more },
-        })
-      ).movimentoCaixa,
-    closing: (id = "") =>
-      call<{ fechamentoCaixa: FechamentoCaixaJson }>(ana, "GET", `/fechamento-caixa/${id}`).then(
-        ({ fechamentoCaixa }) => fechamentoCaixa,
-      ),
-    inSafe: () => fromCents(balanceOf(ana, safe)),
-    inSales: (tipoPagamento = "DINHEIRO") =>
-      fromCents(balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento })),
-    mustHold: (who?: Who) => fromCents(mustHold(ana, who ? people[who].user.id! : "LOJA")),
-    /** What the till itself has found too much (+) or too little (-). */
-    found: () =>
-      ana.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ACERTO", tipoPagamento: "DINHEIRO" } }),
-    hasTurn: (who: Who) => Boolean(currentTurn(people[who])),
-  };
-}
+afterAll(closeShops);
 type Shop = ReturnType<typeof makeShop>;
 
 interface Example {
@@ -354,8 +248,111 @@ const own: Example[] = [
   })),
 ];
 
+const corrections: Example[] = [
+  ...[false, true].map((isLoss): Example => ({
+    name: `finds that a count had missed money already which is entered late, ${isLoss ? "after it was accepted as a loss" : "while it waits"}`,
+    steps: async ({ sell, count, accept, pay, closing, inSafe, inSales, found, mustHold }) => {
+      sell("ana", 200);
+      const counted = await count("ana", 140);
+      if (isLoss) await accept(counted, "safe", { lancaFalta: true });
+      const before = found();
+      await pay("ana", 60);
+      if (!isLoss) await accept(counted, "safe");
+      const { diferenca, explicacoes } = await closing(counted.id);
+      return [counted.diferenca, before, diferenca, explicacoes?.length, found(), inSafe(), inSales(), mustHold()];
+    },
+    stands: isLoss ? [-60, -60, -60, 1, 0, 140, 0, 0] : [-60, 0, 0, 0, 0, 140, 0, 0],
+  })),
+  ...[false, true].map((isAccepted): Example => ({
+    name: `corrects a card that was typed as cash, in a closing that ${isAccepted ? "was accepted" : "waits"}`,
+    steps: async ({ sell, cancel, count, accept, closing, inSales, inSafe, mustHold, found }) => {
+      sell("ana", 200);
+      const sold = sell("ana", 119.8, "DINHEIRO", "41");
+      const counted = await count("ana", 200, { cartaoDebito: 119.8 });
+      if (isAccepted) await accept(counted, "safe");
+      sell("ana", 50);
+      cancel("ana", sold);
+      sell("ana", 119.8, "CARTAO DEBITO", "41");
+      const { apuracoes, explicacoes } = await closing(counted.id);
+      if (!isAccepted) await accept(counted, "safe");
+      return [
+        apuracoes?.map(({ diferenca }) => diferenca),
+        explicacoes?.map(({ valor }) => valor),
+        inSales("CARTAO DEBITO"),
+        inSafe(),
+        mustHold(),
+        found(),
+      ];
+    },
+    stands: isAccepted ? [[-119.8, 119.8], [-119.8, 119.8], 119.8, 200, 50, 0] : [[0, 0], [], 119.8, 200, 50, 0],
+  })),
+  {
+    name: "takes back the surplus of cash that was typed as a card",
+    steps: async ({ sell, cancel, count, accept, inSales, inSafe, found, mustHold }) => {
+      sell("ana", 200);
+      const sold = sell("ana", 119.8, "CARTAO DEBITO", "41");
+      await accept(await count("ana", 319.8), "safe");
+      const before = found();
+      cancel("ana", sold);
+      sell("ana", 119.8, "DINHEIRO", "41");
+      return [before, found(), inSafe(), inSales("CARTAO DEBITO"), mustHold()];
+    },
+    stands: [119.8, 0, 319.8, 0, 0],
+  },
+  {
+    name: "leaves unexplained what the correction of a payment does not explain",
+    steps: async ({ sell, cancel, count, accept, inSales, mustHold }) => {
+      sell("ana", 200);
+      const sold = sell("ana", 60, "DINHEIRO", "9");
+      await accept(await count("ana", 195, { pix: 60 }), "safe");
+      cancel("ana", sold);
+      sell("ana", 60, "PIX", "9");
+      return [inSales("OUTROS"), inSales("PIX"), inSales(), mustHold()];
+    },
+    stands: [5, 60, 0, 0],
+  },
+  {
+    name: "takes back a loss that a sale by mistake had caused",
+    steps: async ({ sell, cancel, count, accept, found, mustHold }) => {
+      sell("ana", 200);
+      const sold = sell("ana", 80);
+      await accept(await count("ana", 200), "safe", { lancaFalta: true });
+      const before = found();
+      sell("ana", 30);
+      cancel("ana", sold);
+      return [before, found(), mustHold()];
+    },
+    stands: [-80, 0, 30],
+  },
+  {
+    name: "takes what a customer gets back from today's drawer, whatever else the count had missed",
+    steps: async ({ sell, cancel, count, accept, inSales, mustHold }) => {
+      const sold = sell("ana", 80);
+      sell("ana", 20);
+      await accept(await count("ana", 95), "safe");
+      sell("ana", 100);
+      cancel("ana", sold);
+      return [mustHold(), inSales("OUTROS")];
+    },
+    stands: [20, 5],
+  },
+  {
+    name: "misses the money again when the payment that explained it is taken back too",
+    steps: async ({ sell, cancel, count, accept, closing, inSales, mustHold }) => {
+      const sold = sell("ana", 119.8, "DINHEIRO", "41");
+      const counted = await count("ana", 0, { cartaoDebito: 119.8 });
+      await accept(counted, "safe");
+      cancel("ana", sold);
+      cancel("ana", sell("ana", 119.8, "CARTAO DEBITO", "41"));
+      const { explicacoes } = await closing(counted.id);
+      return [explicacoes?.map(({ valor }) => valor), inSales("CARTAO DEBITO"), mustHold()];
+    },
+    stands: [[-119.8], 119.8, 0],
+  },
+];
+
 it.each(
-  [...shared, ...own.map((example) => ({ ...example, ownTills: true }))].map((example, index) => ({
+  [...shared, ...corrections, ...own.map((example) => ({ ...example, ownTills: true }))].map((example, index) => ({
     ...example,
     index,
   })),

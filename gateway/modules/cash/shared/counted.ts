@@ -6,9 +6,14 @@ import type {
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { compareCounted, countedKinds } from "../../../../src/modules/cash/shared/counting.ts";
+import { compareCounted, countedKinds, typeOfModality } from "../../../../src/modules/cash/shared/counting.ts";
+import { paymentTypeFacts } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
+import { pick } from "../../../core/pick.ts";
+import { newId } from "../../../core/records.ts";
+import { accountOf } from "./accounts.ts";
 import { during } from "./balances.ts";
+import { book } from "./booking.ts";
 import { carry, closings, lastCount, looseCash, SOME_DRAWER } from "./drawer.ts";
 import { cashIn, drawerOf, SHARED_DRAWER, totalsOf, turns } from "./turns.ts";
 
@@ -125,10 +130,115 @@ export function recount(context: Context, turnoId: string): void {
   if (closing?.situacao === "PENDENTE") closings(context).update(closing.id!, compare(context, closing));
 }
 
-/** The turn whose pending closing lacks at least this cash, which therefore never came in; else empty. */
-export function missedBy(context: Context, { turnoId = "", tipoPagamento, valor }: MovimentoCaixaJson): string {
-  if (!turnoId || tipoPagamento !== "DINHEIRO" || toCents(valor) <= 0) return "";
-  const closing = closingOf(context, turnoId);
-  const cash = closing?.apuracoes?.find(({ modalidade }) => modalidade === "DINHEIRO");
-  return closing?.situacao === "PENDENTE" && -toCents(cash?.diferenca) >= toCents(valor) ? turnoId : "";
+const kindOf = (type?: string): string => paymentTypeFacts(type || "DINHEIRO").countedAs || type!;
+
+/** What a count has found of one kind beyond the books, without what was explained since. */
+const unexplained = ({ apuracoes = [], explicacoes = [] }: FechamentoCaixaJson, modalidade: string): Cents =>
+  toCents(apuracoes.find((entry) => entry.modalidade === modalidade)?.diferenca) -
+  toCents(sum(explicacoes.filter((one) => one.modalidade === modalidade).map(({ valor }) => valor)));
+
+/**
+ * The closing whose count has seen this change already: it lacked what now goes, or had more of what now comes. After the
+ * acceptance it must be the whole difference, or money that was typed as another kind.
+ */
+export function seenBy(
+  context: Context,
+  turnoId: string,
+  type: string | undefined,
+  change: Cents,
+): FechamentoCaixaJson | undefined {
+  const closing = turnoId ? closingOf(context, turnoId) : undefined;
+  if (!closing) return undefined;
+  const [kind, sign, amount] = [kindOf(type), Math.sign(change), Math.abs(change)];
+  const open = sign * unexplained(closing, kind);
+  const across = (closing.apuracoes ?? [])
+    .filter(({ modalidade }) => modalidade !== kind)
+    .reduce((total, { diferenca }) => total + Math.max(0, -sign * toCents(diferenca)), 0);
+  const isCertain = closing.situacao === "PENDENTE" || open === amount || across >= amount;
+  return open >= amount && isCertain ? closing : undefined;
+}
+
+/** Movements with which the acceptance of a closing has made the books match the count, as far as they are not taken back. */
+const corrections = (context: Context, { id }: FechamentoCaixaJson, tipoPagamento: string): MovimentoCaixaJson[] =>
+  context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { source: "ACERTO", sourceId: id, tipoPagamento }, orderBy: [{ fieldName: "code" }] });
+
+/** Takes back what an acceptance has corrected in one kind, at the accounts of the chart at which it stands. */
+function takeBack(
+  context: Context,
+  closing: FechamentoCaixaJson,
+  { id, competence, descricao }: MovimentoCaixaJson,
+  tipoPagamento: string,
+  change: Cents,
+): Cents {
+  const placeOf = ({ planoContaId = "", centroCustoId = "", caixa = "" }: MovimentoCaixaJson) =>
+    `${planoContaId} ${centroCustoId} ${caixa}`;
+  let left = Math.abs(change);
+  for (const own of Map.groupBy(corrections(context, closing, tipoPagamento), placeOf).values()) {
+    const booked = Math.sign(change) * toCents(sum(own.map(({ valor }) => valor)));
+    const part = Math.min(left, booked);
+    if (part <= 0) continue;
+    left -= part;
+    const account = accountOf(context, own[0].caixa);
+    const posting = {
+      ...pick(own[0], ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome", "tipoPagamento"]),
+      amount: -Math.sign(change) * part,
+      source: "ACERTO",
+      sourceId: closing.id!,
+      key: `${id}:${EXPLAINED}:${newId()}`,
+      competence,
+      descricao: `Diferença do fechamento nº ${closing.numero} que se explica: ${descricao}`.slice(0, 200),
+    } as const;
+    book(context, account, posting, { turnoId: "", gaveta: own[0].gaveta ?? "" });
+  }
+  return Math.abs(change) - left;
+}
+
+/** Marks what takes back a correction, in its key. */
+export const EXPLAINED = "explicado";
+
+/** Payment type for missing cash that nobody has booked as a loss. */
+export const UNEXPLAINED = "OUTROS";
+
+/** A movement explains a difference of an accepted closing: the correction of that money is taken back, or it would count twice. */
+export function explain(context: Context, closing: FechamentoCaixaJson, movement: MovimentoCaixaJson): void {
+  const [modalidade, change] = [kindOf(movement.tipoPagamento), toCents(movement.valor)];
+  const taken = takeBack(context, closing, movement, typeOfModality(modalidade), change);
+  if (modalidade === "DINHEIRO" && change < 0) {
+    // What other kinds had too much explains the missing cash first.
+    const across = countedKinds
+      .filter((kind) => kind.modalidade !== modalidade)
+      .flatMap(({ type }) => corrections(context, closing, type))
+      .reduce((total, { valor }) => total + toCents(valor), 0);
+    takeBack(context, closing, movement, UNEXPLAINED, Math.max(0, taken - Math.max(0, across)));
+  }
+  const open = Math.abs(unexplained(closing, modalidade));
+  const valor = fromCents(Math.sign(change) * Math.min(open, Math.abs(change)));
+  const { id: movimentoCaixaId, descricao } = movement;
+  const explicacoes = [...(closing.explicacoes ?? []), { modalidade, valor, descricao, movimentoCaixaId }];
+  closings(context).update(closing.id!, { ...closings(context).get(closing.id!), explicacoes });
+}
+
+/** The movement that explained a difference is taken back: the difference is open again. */
+export function forgetExplanation(context: Context, { id = "" }: MovimentoCaixaJson): void {
+  const closing = closings(context).first({
+    conditions: [{ fieldName: "explicacoes[*].movimentoCaixaId", operator: "EQUALS", value: id }],
+  });
+  if (!closing) return;
+  const kinds = new Set([...countedKinds.map(({ type }) => type), UNEXPLAINED]);
+  const movements = [...kinds].flatMap((type) => corrections(context, closing, type));
+  for (const movement of movements.filter(({ sourceKey = "" }) => sourceKey.includes(`${id}:${EXPLAINED}`))) {
+    const posting = {
+      ...pick(movement, ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome", "tipoPagamento"]),
+      amount: -toCents(movement.valor),
+      source: "ACERTO",
+      sourceId: closing.id!,
+      key: `${movement.id}:${EXPLAINED}`,
+      descricao: `Diferença do fechamento nº ${closing.numero} que está em aberto de novo`,
+    } as const;
+    book(context, accountOf(context, movement.caixa), posting, { turnoId: "", gaveta: movement.gaveta ?? "" });
+  }
+  const explicacoes = closing.explicacoes!.filter(({ movimentoCaixaId }) => movimentoCaixaId !== id);
+  closings(context).update(closing.id!, { ...closing, explicacoes });
 }

@@ -8,15 +8,17 @@ import {
   type TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { dayOf } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
 import { members } from "../../../core/notifications.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { accountOf, cashAccounts } from "./accounts.ts";
-import { balanceOf } from "./balances.ts";
+import { daySpan } from "../../../core/zone.ts";
+import { balanceOf, during } from "./balances.ts";
 import { book, type Place } from "./booking.ts";
-import { currentTurn, drawerOf, hasOwnTills, SHARED_DRAWER, stillOpen, turns } from "./turns.ts";
+import { currentTurn, drawerOf, hasOwnTills, ownDrawerId, SHARED_DRAWER, stillOpen, turns } from "./turns.ts";
 
 /** Of cash that left one of several drawers: nobody knows which, until a count lacks it. */
 export const SOME_DRAWER = "ALGUMA";
@@ -47,6 +49,26 @@ export const lastCount = (context: Context, drawer: string, except = ""): Fecham
     if (closing.id !== except && drawerOfClosing(context, closing) === drawer) return closing;
   return undefined;
 };
+
+/** Of each drawer the last closing, or those that counted it on a day, or first after it; the caller's own come first. */
+export function firstCounts(context: Context, moment?: string): FechamentoCaixaJson[] {
+  const start = moment && new Date(daySpan(dayOf(moment))!.start);
+  const counted = closings(context).list({
+    match: { situacao: ["PENDENTE", "ACEITO"] },
+    conditions: start ? during(["GTE", start]).map((one) => ({ ...one, fieldName: "dataHoraFinal" })) : [],
+    orderBy: [{ fieldName: "dataHoraFinal", direction: start ? "ASC" : "DESC" }],
+    limit: 50,
+  });
+  const known = new Set<string>();
+  const first = counted.filter((closing) => {
+    const drawer = drawerOfClosing(context, closing);
+    const isFirst = !known.has(drawer) || (moment && dayOf(closing.dataHoraFinal!) === dayOf(moment));
+    known.add(drawer);
+    return isFirst;
+  });
+  const isOwn = (closing: FechamentoCaixaJson) => drawerOfClosing(context, closing) === ownDrawerId(context);
+  return first.toSorted((a, b) => Number(isOwn(b)) - Number(isOwn(a)));
+}
 
 /** Cash of a closing that waits, as the books have it, without what was used since. */
 const setAside = (closing: FechamentoCaixaJson): Cents =>

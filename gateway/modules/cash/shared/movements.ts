@@ -3,6 +3,7 @@
  * keeps anything from being booked twice. Balances are in `balances.ts`.
  */
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
+import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { ExtratoLancamentoSchema } from "#schema/conciliacao/conciliacao_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
@@ -15,17 +16,25 @@ import { invalid } from "../../../core/errors.ts";
 import { pick } from "../../../core/pick.ts";
 import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
 import { book, findMovement, isCash, movementFacts, type Place, type Posting } from "./booking.ts";
-import { missedBy, recount } from "./counted.ts";
-import { coverDrawer, drawerPlace, lastCount, payingPlace, SOME_DRAWER } from "./drawer.ts";
+import { explain, forgetExplanation, recount, seenBy } from "./counted.ts";
+import { coverDrawer, drawerPlace, firstCounts, lastCount, payingPlace, SOME_DRAWER } from "./drawer.ts";
 import { currentTurn, drawerOf, hasOwnTills, joinTurn, stillOpen, turns } from "./turns.ts";
 import { placesOf, usualPlaces, type Places } from "./usualPlaces.ts";
 
 export { findMovement, movementFacts, type Posting } from "./booking.ts";
 
+/** Payments of documents, which can be taken back because they were a mistake. */
+const payments: readonly string[] = ["PEDIDO", "TITULO", "DEVOLUCAO"];
+
 /** These only settle what a count has found: no drawer lacks anything by them. */
 const settling: readonly MovementSource[] = ["ABERTURA", "FECHAMENTO", "ACERTO"];
 
 export function postMovement(context: Context, posting: Posting): MovimentoCaixaJson {
+  return enter(context, posting, posting.turnoId === undefined ? countedBefore(context, posting) : undefined);
+}
+
+/** Books a movement; `seen` is the closing whose count has seen it already. */
+function enter(context: Context, posting: Posting, seen?: FechamentoCaixaJson): MovimentoCaixaJson {
   const { amount, source, sourceId, key } = posting;
   if (!Number.isSafeInteger(amount) || amount === 0) throw invalid("Informe o valor do lançamento.", "valor");
   return context.transaction(() => {
@@ -38,11 +47,42 @@ export function postMovement(context: Context, posting: Posting): MovimentoCaixa
       return known;
     }
     const account = accountOf(context, posting.account);
+    if (seen) {
+      const isWaiting = seen.situacao === "PENDENTE";
+      const gaveta = isCash(posting, account) ? drawerOf(turns(context).get(seen.turnoId!)) : "";
+      const movement = book(context, account, posting, { turnoId: isWaiting ? seen.turnoId! : "", gaveta });
+      if (isWaiting) recount(context, seen.turnoId!);
+      else explain(context, seen, movement);
+      return movement;
+    }
     const place = placeOf(context, posting, account);
     const movement = book(context, account, posting, place);
     if (amount < 0 && !settling.includes(source)) coverDrawer(context, place, movement.descricao ?? "");
     return movement;
   });
+}
+
+/**
+ * The closing whose count has seen money that is entered now: of a sale or title that has lost a payment of a counted turn, or
+ * cash of an earlier day, or paid out before the drawers were counted.
+ */
+function countedBefore(context: Context, posting: Posting): FechamentoCaixaJson | undefined {
+  const { account, amount, source, sourceId, tipoPagamento, createdAt } = posting;
+  if (!context.caller.user) return undefined;
+  const seen = (turnoId?: string) => seenBy(context, turnoId ?? "", tipoPagamento, amount);
+  if (source === "PEDIDO" || source === "TITULO") {
+    const lost = context.records(MovimentoCaixaSchema).list({ match: { source, sourceId } });
+    for (const { reversedById, turnoId } of lost) {
+      const closing = reversedById ? seen(turnoId) : undefined;
+      if (closing) return closing;
+    }
+  }
+  if (source !== "MANUAL" && source !== "TITULO") return undefined;
+  const place = accountOf(context, account);
+  if (place.nome !== SALES_ACCOUNT || !isCash(posting, place)) return undefined;
+  const isLate = createdAt !== undefined && dayOf(createdAt) !== today();
+  if (!isLate && (amount > 0 || turns(context).exists({ match: { aberto: true } }))) return undefined;
+  return firstCounts(context, isLate ? createdAt : undefined).find(({ turnoId }) => seen(turnoId));
 }
 
 const nowhere: Place = { turnoId: "", gaveta: "" };
@@ -148,8 +188,13 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
     const movement = records.get(id);
     if (movement.reversedById) return records.get(movement.reversedById);
     const { descricao } = movement;
-    const missing = turnoId === undefined ? missedBy(context, movement) : "";
-    const counter = postMovement(context, {
+    const seen =
+      turnoId === undefined && payments.includes(movement.source ?? "")
+        ? seenBy(context, movement.turnoId ?? "", movement.tipoPagamento, -toCents(movement.valor))
+        : undefined;
+    // What counted in no turn goes back to where it lay.
+    const given = { turnoId, ...(!movement.turnoId && { gaveta: movement.gaveta }) };
+    const posting: Posting = {
       ...pick(movement, movementFacts),
       descricao: `Estorno: ${descricao}`.slice(0, 200),
       account: movement.caixa,
@@ -157,13 +202,14 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
       source: (movement.source ?? "") as MovementSource,
       sourceId: movement.sourceId ?? "",
       key: `${movement.sourceKey}:estorno`,
-      ...(turnoId !== undefined || missing ? { turnoId: missing || turnoId } : placeBack(context, movement)),
+      ...(turnoId !== undefined ? given : seen ? {} : placeBack(context, movement)),
       reversesId: id,
       reverseReason: reason,
-    });
+    };
+    const counter = enter(context, posting, seen);
+    if (!movement.turnoId) forgetExplanation(context, movement);
     records.update(id, { ...movement, reversedById: counter.id, reverseReason: reason });
     reopenLine(context, id);
-    if (missing) recount(context, missing);
     return counter;
   });
 }

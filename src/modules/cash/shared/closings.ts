@@ -23,7 +23,11 @@ export const closingFields = {
 } satisfies Fields<FechamentoCaixaJson>;
 
 /** What a manager should know of a closing's cash before he decides. */
-export const closingNotes = ({ faltouNaAbertura, saidasDeOutros = [] }: FechamentoCaixaJson): string[] => [
+export const closingNotes = ({
+  faltouNaAbertura,
+  saidasDeOutros = [],
+  explicacoes = [],
+}: FechamentoCaixaJson): string[] => [
   ...(toNumber(faltouNaAbertura)
     ? [`Na abertura faltavam ${formataDinheiro(faltouNaAbertura)} do que tinha ficado na gaveta.`]
     : []),
@@ -31,4 +35,5 @@ export const closingNotes = ({ faltouNaAbertura, saidasDeOutros = [] }: Fechamen
     ({ userName, valor, descricao }) =>
       `${userName} pagou ${formataDinheiro(valor)} com dinheiro desta gaveta: ${descricao}.`,
   ),
+  ...explicacoes.map(({ valor, descricao }) => `Explicado depois: ${formataDinheiro(valor)}, ${descricao}.`),
 ];
