@@ -24,7 +24,7 @@ const selling = [
   "estoque.categoria: consulta",
   "estoque.tabela_preco: consulta",
   "cadastros.servico: consulta",
-  "vendas.pedido: consulta cria altera preco",
+  "vendas.pedido: consulta cria altera",
 ];
 
 /** The groups with which every company starts. They go by the same ids everywhere. */
@@ -35,6 +35,8 @@ const groups = {
     description: "Atende clientes e registra vendas",
     permissions: grant(
       ...selling,
+      // Who negotiates sets prices, within the limits of the settings; at the till they are those of the register.
+      "vendas.pedido: preco",
       "cadastros.pessoa: consulta cria altera",
       "vendas.orcamento: consulta cria altera",
       "vendas.os: consulta cria altera",

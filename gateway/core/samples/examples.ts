@@ -84,9 +84,11 @@ const looseLinks = new Set<string>();
  */
 export const keepNothingBy = (member: string): void => void looseLinks.add(member);
 
+const isTouched = (store: Store, orgId: string, kind: string, id: string) =>
+  store.versions(kind, orgId, id).some(({ userId }) => userId);
+
 /** The examples that people have changed, or that records of theirs name. */
 function inUse(store: Store, orgId: string, examples: Examples): Set<string> {
-  const isTouched = (kind: string, id: string) => store.versions(kind, orgId, id).some(({ userId }) => userId);
   const used = new Set<string>();
   // Records that are named by one in use are in use as well.
   const follow = (record: JsonObject) => {
@@ -103,7 +105,7 @@ function inUse(store: Store, orgId: string, examples: Examples): Set<string> {
   for (const kind of new Set([...registerByRecord.keys(), ...owners.keys()])) {
     for (const data of store.select(messages.get(kind)!, orgId, {})) {
       const id = String(data.id);
-      if (!(id in examples) || isTouched(kind, id)) follow(data);
+      if (!(id in examples) || isTouched(store, orgId, kind, id)) follow(data);
     }
   }
   return used;
@@ -115,10 +117,11 @@ const owners = new Map<string, (data: JsonObject) => unknown>();
 export const keepWithOwner = (typeName: string, ownerOf: (data: JsonObject) => unknown): void =>
   void owners.set(typeName, ownerOf);
 
-const successors: ((context: Context) => void)[] = [];
+type Successor = (context: Context, kept: readonly string[]) => void;
+const successors: Successor[] = [];
 
-/** Registers work that replaces removed examples which the company cannot do without. */
-export const replaceExamples = (work: (context: Context) => void): void => void successors.push(work);
+/** Registers work that replaces removed examples which the company cannot do without. `kept`: ids of those that stay as they were, since they are in use. */
+export const replaceExamples = (work: Successor): void => void successors.push(work);
 
 /** Removes the examples for good, except for those in use, which become the company's own. */
 export function removeExamples(context: Context): { removed: number; kept: number } {
@@ -135,7 +138,8 @@ export function removeExamples(context: Context): { removed: number; kept: numbe
     }
     store.remove(EXAMPLES, orgId, orgId);
     freeNumbers(store, orgId);
-    for (const replace of successors) replace(context);
+    const kept = [...used].filter((id) => !isTouched(store, orgId, examples[id]!, id));
+    for (const replace of successors) replace(context, kept);
     return { removed, kept: used.size };
   });
 }

@@ -4,6 +4,8 @@ import { join } from "node:path";
 import { afterAll, beforeEach, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { TagSchema } from "#schema/tag/tag_pb.js";
 import { UserSchema } from "#schema/user/user_pb.js";
@@ -94,6 +96,18 @@ it("leaves the company what it has changed or uses, with all that hangs on it", 
   // They are no examples any more.
   expect(await seed("GET")).toMatchObject({ active: false });
   expect(await seed("DELETE")).toEqual({ removed: 0, kept: 0 });
+});
+
+it("keeps a payment method that was used, but not the discount of the example", async () => {
+  await seed("POST");
+  const methods = context.records(PaymentMethodSchema);
+  const pix = methods.first({ match: { nome: "Pix" } })!;
+  expect(pix.descontoPercentual).toBe(5);
+  context.records(PedidoSchema).create({ pagamentos: [{ id: "1", formaPagamentoId: pix.id }] });
+  await seed("DELETE");
+  expect(methods.get(pix.id!).descontoPercentual ?? 0).toBe(0);
+  // What a shop needs on its first day is there again.
+  expect(methods.list().map(({ nome }) => nome)).toEqual(expect.arrayContaining(["Dinheiro", "Fiado"]));
 });
 
 it("remembers that the user has been through the first steps, beside his other settings", async () => {

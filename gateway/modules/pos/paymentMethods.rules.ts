@@ -46,8 +46,25 @@ for (const method of [getPaymentMethod, createPaymentMethod, updatePaymentMethod
 const usualMethods: PaymentMethodJson[] = [
   { nome: "Dinheiro", tipoPagamento: "DINHEIRO", padrao: true },
   { nome: "Pix", tipoPagamento: "PIX" },
-  { nome: "Cartão de débito", tipoPagamento: "CARTAO DEBITO" },
-  { nome: "Cartão de crédito", tipoPagamento: "CARTAO CREDITO" },
+  // The card company pays later, and less its fee.
+  {
+    nome: "Cartão de débito",
+    tipoPagamento: "CARTAO DEBITO",
+    lancarContasReceber: true,
+    adquirenteDiasRecebimentoTotal: 1,
+  },
+  {
+    nome: "Cartão de crédito",
+    tipoPagamento: "CARTAO CREDITO",
+    lancarContasReceber: true,
+    adquirenteDiasRecebimentoTotal: 30,
+  },
+  {
+    nome: "Fiado",
+    tipoPagamento: "CREDIARIO",
+    lancarContasReceber: true,
+    parcelas: [{ id: "1", numeroParcela: 1, dias: 30 }],
+  },
 ];
 
 function addUsualMethods(context: Context): void {
@@ -55,8 +72,14 @@ function addUsualMethods(context: Context): void {
   const missing = usualMethods.filter(({ tipoPagamento }) => !records.exists({ match: { tipoPagamento } }));
   for (const method of missing) records.create({ disponivelVenda: true, ...method });
 }
-// Replaces the sample methods; used ones stay.
-replaceExamples(addUsualMethods);
+// Replaces the sample methods. Used ones stay, but nobody has decided on their discounts.
+replaceExamples((context, kept) => {
+  const records = context.records(PaymentMethodSchema);
+  for (const method of kept.flatMap((id) => records.find(id) ?? []))
+    if (method.descontoPercentual)
+      records.update(method.id!, { ...method, descontoPercentual: 0, checkoutNomeTela: undefined });
+  addUsualMethods(context);
+});
 
 /** Creates the usual payment methods when a company without any first lists them: it could not sell otherwise. */
 function makeUsualMethods(context: Context): void {

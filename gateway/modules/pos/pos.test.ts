@@ -360,7 +360,7 @@ it("gives a company the usual ways to be paid when it first looks for them, once
       .map(({ nome }) => nome)
       .sort();
   expect([await names(), await names()]).toEqual(
-    Array(2).fill(["Cartão de crédito", "Cartão de débito", "Dinheiro", "Pix"]),
+    Array(2).fill(["Cartão de crédito", "Cartão de débito", "Dinheiro", "Fiado", "Pix"]),
   );
 });
 

@@ -27,6 +27,7 @@ const catalog: Catalog = {
     composto: { operator: "EQUALS" },
   }).concat(
     { fieldName: "kit", label: "Kit, sem estoque próprio", fieldType: "BOOLEAN", operator: "EQUALS" },
+    { fieldName: "semNcm", label: "Sem NCM", fieldType: "BOOLEAN", operator: "EQUALS" },
     filterFields(productFields, { "fields.createdAt": {} }),
   ),
   presets: [
@@ -44,6 +45,12 @@ const catalog: Catalog = {
       name: "Sem preço",
       conditions: [inUse, { fieldName: "valorUnitario", fieldType: "FLOAT", operator: "LTE", value: "0" }],
     },
+    // Without it no note goes out for them.
+    {
+      id: "sem-ncm",
+      name: "Sem NCM",
+      conditions: [inUse, { fieldName: "semNcm", fieldType: "BOOLEAN", operator: "EQUALS", value: "true" }],
+    },
     {
       id: "inativos",
       name: "Inativos",
@@ -51,7 +58,10 @@ const catalog: Catalog = {
     },
   ],
   // Variations are found through their parent.
-  meaning: kitMeaning,
+  meaning: (condition) =>
+    condition.fieldName === "semNcm"
+      ? [{ fieldName: "ncm", operator: condition.value === "true" ? "NULL" : "NOT_NULL" }]
+      : kitMeaning(condition),
   where: (_context, filter) => ({
     conditions: [
       { fieldName: "variation.hiddenFromProductSearch", value: "true", not: true },

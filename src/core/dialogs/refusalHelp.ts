@@ -1,4 +1,4 @@
-import { hasErrorCode } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
 import type { RefusalCode } from "@/core/services/refusals";
 
 interface Help {
@@ -7,14 +7,15 @@ interface Help {
   to: string;
   /** Whether this user may open the page. */
   when?: () => boolean;
+  /** Only for refusals with these words; the others get the next help of their code. */
+  about?: RegExp;
 }
 
-/** Page where the user can mend the cause of a refusal, by its code. Modules add their own. */
-export const refusalHelp: Partial<Record<RefusalCode, Help>> = {};
+/** Pages where the user can mend the cause of a refusal, by its code. Modules add their own. */
+export const refusalHelp: Partial<Record<RefusalCode, readonly Help[]>> = {};
 
 export function helpFor(failure: unknown): { text: string; run: () => void } | undefined {
-  const help = Object.entries(refusalHelp).find(([code]) => hasErrorCode(failure, code as RefusalCode))?.[1];
-  return help && (help.when?.() ?? true)
-    ? { text: help.text, run: () => void window.open(help.to, "_blank", "noopener") }
-    : undefined;
+  const known = Object.entries(refusalHelp).find(([code]) => hasErrorCode(failure, code as RefusalCode))?.[1];
+  const help = known?.find(({ about, when }) => (about?.test(getErrorMessage(failure)) ?? true) && (when?.() ?? true));
+  return help ? { text: help.text, run: () => void window.open(help.to, "_blank", "noopener") } : undefined;
 }

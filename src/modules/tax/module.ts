@@ -19,11 +19,19 @@ const isPharmacy = (org: OrgRecord) =>
 
 taxation.load = async () => new (await import("./TributacaoService")).TributacaoService();
 
-refusalHelp.INCONSISTENT = {
-  text: "Pronto para emitir?",
-  to: "/assistente-fiscal",
-  when: () => useAppStore().hasPermission("sistema.config.consulta"),
-};
+refusalHelp.INCONSISTENT = [
+  {
+    about: /falta o NCM/,
+    text: "Produtos sem NCM",
+    to: "/produtos?f.semNcm=true",
+    when: () => useAppStore().hasPermission("estoque.produto.altera"),
+  },
+  {
+    text: "Pronto para emitir?",
+    to: "/assistente-fiscal",
+    when: () => useAppStore().hasPermission("sistema.config.consulta"),
+  },
+];
 
 export default defineModule({
   key: "tax",

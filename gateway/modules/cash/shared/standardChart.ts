@@ -81,6 +81,9 @@ export function standardPlaces(context: Context): VendasJson {
   };
 }
 
+/** Until the owner decides otherwise, larger discounts and money that goes back need somebody who may release them. */
+const FIRST_LIMITS = { descontoMaximo: 10, estornoPagamentoExigeLiberacao: true };
+
 /** Prepares the books of a new company. */
 export function openBooks(context: Context): void {
   makeStandardChart(context);
@@ -88,5 +91,8 @@ export function openBooks(context: Context): void {
   const nome = context.orgs.get(context.orgId).name?.slice(0, 60);
   context
     .records(ConfigSchema)
-    .create({ ...config, nome, vendas: { ...config.vendas, ...standardPlaces(context) } }, context.orgId);
+    .create(
+      { ...config, nome, vendas: { ...config.vendas, ...FIRST_LIMITS, ...standardPlaces(context) } },
+      context.orgId,
+    );
 }
