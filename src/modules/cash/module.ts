@@ -79,7 +79,7 @@ export default defineModule({
       right: "financeiro.dre",
       group: "finance",
       description: "Receitas, despesas e resultado do período",
-      searchText: "demonstração do resultado lucro",
+      searchText: "demonstração do resultado lucro quanto ganhei prejuízo",
       when: isOpen,
       load: () => import("./Dre.vue"),
     }),
