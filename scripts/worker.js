@@ -20,7 +20,11 @@ const withScripts = (html, folder) =>
     (tag, path) => `<script>${readFileSync(join(folder, path), "utf8")}</script>`,
   );
 
-/** The entry's chunk with everything that it imports at once: what every start loads. */
+/** What nearly every visit loads soon after its start: the application itself, and the grid of its lists. */
+const isSoonNeeded = ({ name, facadeModuleId = "" }) =>
+  name === "app" || Boolean(facadeModuleId?.endsWith("/core/kit/grid/engine.ts"));
+
+/** The entry's chunk with everything that it imports at once, and what is needed soon: browsers compile ahead what is kept from the beginning. */
 function startFiles(bundle) {
   const files = new Set();
   const add = (name) => {
@@ -30,7 +34,7 @@ function startFiles(bundle) {
     for (const css of chunk?.viteMetadata?.importedCss ?? []) files.add(css);
     for (const other of chunk?.imports ?? []) add(other);
   };
-  for (const chunk of Object.values(bundle)) if (chunk.isEntry) add(chunk.fileName);
+  for (const chunk of Object.values(bundle)) if (chunk.isEntry || isSoonNeeded(chunk)) add(chunk.fileName);
   return [...files].sort().map((name) => `/${name}`);
 }
 

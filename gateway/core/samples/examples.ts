@@ -120,7 +120,7 @@ export const keepWithOwner = (typeName: string, ownerOf: (data: JsonObject) => u
 type Successor = (context: Context, kept: readonly string[]) => void;
 const successors: Successor[] = [];
 
-/** Registers work that replaces removed examples which the company cannot do without. `kept`: ids of those that stay as they were, since they are in use. */
+/** Registers work that replaces removed examples which the company cannot do without. `kept`: those in use, which stay as they were. */
 export const replaceExamples = (work: Successor): void => void successors.push(work);
 
 /** Removes the examples for good, except for those in use, which become the company's own. */

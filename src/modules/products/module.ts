@@ -11,7 +11,8 @@ export default defineModule({
       icon: "ri-box-3-line",
       right: "estoque.produto",
       description: "O que a empresa vende, compra e estoca",
-      searchText: "alterar preços reajustar reajuste aumentar aumento percentual importar planilha estoque inicial mercadorias",
+      searchText:
+        "alterar preços reajustar reajuste aumentar aumento percentual importar planilha estoque inicial mercadorias",
       group: "products",
       load: Produto,
     }),
