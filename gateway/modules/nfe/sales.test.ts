@@ -32,7 +32,7 @@ import { issueNote } from "./shared/emission.ts";
 import { makeNote } from "./shared/notes.ts";
 import { followMailed } from "./shared/sending.ts";
 import { receiveStock } from "./shared/stock.ts";
-import { billedWithSurcharges } from "./shared/surcharges.ts";
+import { billedWithSurcharges } from "./shared/noteDebts.ts";
 import { keepXml, readXmlFile } from "./shared/xmlFiles.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 

@@ -202,7 +202,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
         ),
       );
     }
-    const sum = (member: "acrescimoValor" | "valorFrete") =>
+    const sum = (member: "acrescimoValor" | "valorFrete" | "valorNotas") =>
       fromCents(sources.reduce((total, order) => total + toCents(order[member]), 0));
     const rates = new Set(sources.map(({ acrescimoPercentual = 0 }) => Number(acrescimoPercentual)));
     const header = headerOf(sources);
@@ -226,6 +226,8 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       acrescimoPercentual: rates.size === 1 ? [...rates][0] : 0,
       acrescimoFixo: sources.some(({ acrescimoFixo }) => acrescimoFixo),
       valorFrete: sum("valorFrete"),
+      // What was paid or given because of former notes goes along.
+      valorNotas: sum("valorNotas"),
       ...joinedDiscounts(sources),
       liberacao: releaseOf(sources),
       limites: limitsOf(sources),

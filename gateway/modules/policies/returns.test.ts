@@ -31,7 +31,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { EVENT, sefaz } from "../nfe/shared/authority.ts";
 import { cancelNote } from "../nfe/shared/cancellation.ts";
 import { notes } from "../nfe/shared/notes.ts";
-import { withSurcharges } from "../nfe/shared/surcharges.ts";
+import { settleNoteDebts } from "../nfe/shared/noteDebts.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { creditCashback, findAccount, spendCashback } from "../titles/shared/cashback.ts";
 import { issueLetter, spendLetter } from "../titles/shared/creditLetters.ts";
@@ -693,7 +693,7 @@ function noteOf(id: string, [mugs, coffee] = [10, 1]) {
   });
   const { chave: nfeChave, situacao: nfeSituacao } = note;
   orders(ana).update(id, { ...orders(ana).get(id), nfeId: note.id, nfeChave, nfeSituacao });
-  withSurcharges(ana, note);
+  settleNoteDebts(ana, id, note);
   return note;
 }
 
@@ -743,7 +743,7 @@ it("an older note, which names no lines, gives each line its own taxes, and each
     produtos,
   });
   for (const id of ids) orders(ana).update(id, { ...orders(ana).get(id), nfeId: note.id });
-  withSurcharges(ana, note);
+  for (const id of ids) settleNoteDebts(ana, id, note);
   const taxesOf = async (pedidoId: string, vendaItemId: string) => {
     const { id } = await back("/gera-from-pedido", { pedidoId, itens: [{ vendaItemId, quantidade: 1 }] });
     return (await back(`/${id}/finaliza`, {})).valorImpostos;

@@ -8,12 +8,12 @@ import { proofSigner, signerOf } from "../../settings/shared/installedCertificat
 import { EVENT, sefaz, type AuthorityRequest, type Verdict } from "./authority.ts";
 import { cancellationXml } from "../eventXml.ts";
 import { issuerOf } from "./issuer.ts";
-import { keepNote, labelOf, noteEvent, notes } from "./notes.ts";
-import { tellOrders } from "./orders.ts";
+import { keepNote, labelOf, noteEvent, notes, orNoted } from "./notes.ts";
+import { addsToSales } from "./noteDebts.ts";
+import { DEBT, tellOrders } from "./orders.ts";
 import { beforeReturning, demandNoReturn } from "./returns.ts";
 import { returnStock } from "./stock.ts";
 import { withoutSupplierCredit } from "./supplierCredits.ts";
-import { withoutSurcharges } from "./surcharges.ts";
 import { keepXml } from "./xmlFiles.ts";
 
 const HOUR = 3_600_000;
@@ -43,11 +43,11 @@ function cancelled(context: Context, note: NfeJson, motivoCancelamento: string, 
     protocolo: verdict.protocol,
     dataHoraEvento: verdict.at,
   });
-  // Check again: a return may have refunded the same amount meanwhile.
-  const undone = withoutSupplierCredit(
-    context,
-    withoutSurcharges(context, note, () => check(context, note)),
-  );
+  // Check again: a return may have refunded the note's taxes meanwhile, which go on counting then.
+  const checked = addsToSales(note)
+    ? orNoted(context, note, () => check(context, note), DEBT, "Os impostos somados à venda continuam a valer: ")
+    : note;
+  const undone = withoutSupplierCredit(context, checked);
   const kept = keepNote(
     context,
     {
@@ -71,8 +71,7 @@ function cancelled(context: Context, note: NfeJson, motivoCancelamento: string, 
       cancellationXml(kept, motivoCancelamento, issuerOf(context).cnpj, verdict, signer),
     );
   returnStock(context, kept);
-  tellOrders(context, kept);
-  return kept;
+  return tellOrders(context, notes(context).get(kept.id!));
 }
 
 function demandAuthorised(note: NfeJson): void {

@@ -45,7 +45,7 @@ import { returnFaults, withOrigins } from "./returns.ts";
 import { signatureOf } from "./signature.ts";
 import { moveStock, stockFaults } from "./stock.ts";
 import { withSupplierCredit } from "./supplierCredits.ts";
-import { billedWithSurcharges, withSurcharges } from "./surcharges.ts";
+import { billedWithSurcharges } from "./noteDebts.ts";
 import { taxFaults } from "../taxes.ts";
 import { xmlOf } from "./noteXml.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
@@ -219,7 +219,7 @@ function keepAuthorised(context: Context, note: NfeJson, verdict: Verdict): void
 function authorised(context: Context, note: NfeJson, verdict: Verdict): NfeJson {
   keepAuthorised(context, note, verdict);
   return {
-    ...withSupplierCredit(context, withSurcharges(context, withStockMoved(context, note))),
+    ...withSupplierCredit(context, withStockMoved(context, note)),
     situacao: "AUTORIZADA",
     protocolo: verdict.protocol,
     dataHoraAutorizacao: verdict.at,
@@ -292,9 +292,7 @@ const dispatch = defineDispatch<NfeJson, AuthorityRequest, Verdict>({
             protocolo: answer.protocol,
             rejeicoes: [rejection(answer.cstat, answer.text)],
           };
-    const kept = keepNote(context, next, { version: true });
-    tellOrders(context, kept);
-    return kept;
+    return tellOrders(context, keepNote(context, next, { version: true }));
   },
   proof: {
     isLost: (context, note) => /^(AUTORIZADA|CANCELADA)$/.test(note.situacao ?? "") && !xmlOf(context, note),

@@ -1,12 +1,15 @@
 /** Keeps the states of notes in their orders. */
 import { xmlAddress } from "../links.ts";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
-import { orders, storeOrder, tellPages, withEvent } from "../../orders/shared/orders.ts";
+import { orders, settled, storeOrder, tellPages, withEvent } from "../../orders/shared/orders.ts";
+import { settleNoteDebts } from "./noteDebts.ts";
+import { keepNote, noteEvent } from "./notes.ts";
 
 const ORDER = "pedido:";
 export const orderOrigin = (id: string): string => `${ORDER}${id}`;
@@ -52,34 +55,39 @@ export const cancelledSales = (context: Context, note: { origens?: string[] }): 
   });
 
 /** Stores the authority's decision in a sale, even if other checks would refuse it today, such as for missing stock. */
-function storeTold(context: Context, changed: PedidoJson, before: PedidoJson): PedidoJson {
+export function storeTold(context: Context, changed: PedidoJson, before: PedidoJson): PedidoJson {
   try {
     return storeOrder(context, changed, before);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    return orders(context).update(before.id!, { ...changed, revisao: (before.revisao ?? 0) + 1 }, { version: false });
+    const next = settled(context, { ...changed, revisao: (before.revisao ?? 0) + 1 });
+    return orders(context).update(before.id!, next, { version: false });
   }
 }
 
-/** Updates the state of a fiscal document in its sales: `change` makes the change, `news` is the text for their history. */
+/**
+ * Updates the state of a fiscal document in its sales: `change` makes the change, `news` is the text for their history. Answers what the document
+ * changes in what the customer owes.
+ */
 export function storeInOrders(
   context: Context,
+  note: NfeJson | NfseJson,
   ids: readonly string[],
   change: (order: PedidoJson) => PedidoJson,
   news: (order: PedidoJson) => string | undefined,
-): void {
-  for (const id of ids) {
+): string {
+  const told = ids.flatMap((id) => {
     const before = orders(context).find(id);
-    if (!before) continue;
+    if (!before) return [];
     const text = news(before);
     const changed = change(before);
-    const stored = storeTold(
-      context,
-      text ? withEvent(context, changed, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text) : changed,
-      before,
-    );
+    storeTold(context, text ? withEvent(context, changed, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text) : changed, before);
+    const debts = settleNoteDebts(context, id, note);
+    const stored = orders(context).get(id);
     context.afterwards(() => tellPages(context, stored));
-  }
+    return debts ? (ids.length > 1 ? `${documentLabel(stored)}: ${debts}` : debts) : [];
+  });
+  return told.join(" ");
 }
 
 type Follower = (context: Context, note: NfeJson) => void;
@@ -90,8 +98,11 @@ export const tellFollowers: Follower = (context, note) => followers.forEach((fol
 
 const hasNumber = new Set(["PENDENTE", "AUTORIZADA"]);
 
-/** Updates the note's state in its orders. */
-export function tellOrders(context: Context, note: NfeJson): void {
+/** Event of a note that says what it changes in what the customer owes. */
+export const DEBT = "COBRANCA";
+
+/** Updates the note's state in its orders, and what the customer owes for them. Answers the note, whose history tells it. */
+export function tellOrders(context: Context, note: NfeJson): NfeJson {
   if (note.id) tellFollowers(context, note);
   const members = membersOf(note);
   const { isConsumerNote, nome } = noteKind(note.tipo);
@@ -105,11 +116,15 @@ export function tellOrders(context: Context, note: NfeJson): void {
     const order = orders(context).find(orderId);
     return order && !isBeside(order);
   });
-  storeInOrders(
+  const debts = storeInOrders(
     context,
+    note,
     told,
     (order) => ({ ...order, ...members, dfe: { ...order.dfe, [kind]: own } }),
     (order) =>
       situacao === "AUTORIZADA" && order[`${kind}Situacao`] !== situacao ? `${nome} ${numero} autorizada` : undefined,
   );
+  return debts
+    ? keepNote(context, { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, DEBT, debts)] })
+    : note;
 }

@@ -28,17 +28,6 @@ function demandAuthorised(note: NfseJson, verb: string): void {
     throw invalid(`A ${labelOf(note)} está ${situationLabel(note.situacao)}. Só uma nota AUTORIZADA pode ser ${verb}.`);
 }
 
-const afterCancelling: ((context: Context, note: NfseJson) => NfseJson | undefined)[] = [];
-/** Registers a function for what must be undone together with a note, in the same transaction; it may answer a remark on what was not. */
-export const followCancellations = (follow: (typeof afterCancelling)[number]): void =>
-  void afterCancelling.push(follow);
-
-function takeBack(context: Context, cancelled: NfseJson): NfseJson {
-  const kept = keepNote(context, cancelled, { version: true });
-  const after = afterCancelling.reduce((note, follow) => follow(context, note) ?? note, kept);
-  return after === kept ? kept : keepNote(context, after);
-}
-
 const steps = defineSteps<NfseJson, Reason, CityHallRequest, CityHallVerdict>({
   name: "gateway.NfseCancellation",
   counterpart: cityHall,
@@ -54,9 +43,8 @@ const steps = defineSteps<NfseJson, Reason, CityHallRequest, CityHallVerdict>({
   },
   settle(context, note, { codigo, motivo }, { at: dataHora }) {
     const cancelamento = { codigo, motivo, dataHora };
-    const kept = takeBack(context, { ...note, situacao: "SITUACAO_CANCELADA", cancelamento });
-    tellOrders(context, kept);
-    return kept;
+    const cancelled: NfseJson = { ...note, situacao: "SITUACAO_CANCELADA", cancelamento };
+    return tellOrders(context, keepNote(context, cancelled, { version: true }));
   },
   busy: (note) => `O cancelamento da ${labelOf(note)} ainda espera a resposta da prefeitura.`,
   silent:
@@ -191,7 +179,7 @@ export function takePlace(context: Context, note: NfseJson, original: NfseJson):
     numeroNfseSubstituta: note.numero,
     dataSubstituicao: note.rps?.dataHoraProcessamento,
   };
-  takeBack(context, { ...original, situacao: "SITUACAO_SUBSTITUIDA", notaSubstituida });
+  keepNote(context, { ...original, situacao: "SITUACAO_SUBSTITUIDA", notaSubstituida }, { version: true });
 }
 
 afterDecision((context, note) => {

@@ -143,9 +143,7 @@ const dispatch = defineDispatch<NfseJson, CityHallRequest, CityHallVerdict>({
         };
     if (answer) keepAuthorised(context, next, answer);
     for (const follow of followers) next = follow(context, next) ?? next;
-    const kept = keepNote(context, next, { version: true });
-    tellOrders(context, kept);
-    return kept;
+    return tellOrders(context, keepNote(context, next, { version: true }));
   },
   proof: {
     isLost: (context, note) =>

@@ -6,7 +6,7 @@ import { sentNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { ordersOf, storeInOrders } from "../../nfe/shared/orders.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import type { Context } from "../../../core/context.ts";
-import { labelOf, mayChange, notes } from "./notes.ts";
+import { keepNote, labelOf, mayChange, noteEvent, notes } from "./notes.ts";
 
 /** States in which the key stays in the sale; cancelled notes can be found by it. */
 const withKey = new Set<string>(["AUTORIZADA", "CANCELADA", "SUBSTITUIDA"]);
@@ -51,15 +51,19 @@ export function notedElsewhere(context: Context, { id, servicos = [], notaSubsti
     });
 }
 
-/** Updates the note's state in its sales; `isDeleted` removes it. */
-export function tellOrders(context: Context, note: NfseJson, { isDeleted = false } = {}): void {
-  if (isAside(note)) return;
+/**
+ * Updates the note's state in its sales, and what the customer owes for them; `isDeleted` removes it. Answers the note, whose history tells what
+ * it changes.
+ */
+export function tellOrders(context: Context, note: NfseJson, { isDeleted = false } = {}): NfseJson {
+  if (isAside(note)) return note;
   const { id = "", numero = "", codigoVerificacao = "", urlPdf: urlDanfse = "" } = note;
   const situacao = (note.situacao ?? "").replace("SITUACAO_", "");
   const chave = withKey.has(situacao) ? note.chaveAcesso : "";
   const own = isDeleted ? undefined : { id, situacao, numero, chave, codigoVerificacao, urlDanfse };
-  storeInOrders(
+  const debts = storeInOrders(
     context,
+    note,
     ordersOf(note),
     (sale) => {
       const [first = {}, ...outrasNfse] = notesWith(sale, own, note);
@@ -79,4 +83,6 @@ export function tellOrders(context: Context, note: NfseJson, { isDeleted = false
         ? `NFS-e ${numero} autorizada`
         : undefined,
   );
+  const event = () => noteEvent(context, "TIPO_EVENTO_NFSE_NAO_ESPECIFICADO", "", debts);
+  return debts ? keepNote(context, { ...note, eventos: [...(note.eventos ?? []), event()] }) : note;
 }

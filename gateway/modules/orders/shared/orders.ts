@@ -399,7 +399,8 @@ export function storeOrder(
     for (const follow of stepsOf("stored", order)) follow(context, data as PedidoJson, before);
     for (const follow of following) follow?.();
     tellFollowers(context, data as PedidoJson, before);
-    return data as PedidoJson;
+    // What follows may have changed it once more.
+    return orders(context).get(order.id!);
   });
 }
 

@@ -20,7 +20,7 @@ import { newId, type Records } from "../../../core/records.ts";
 import { pick } from "../../../core/pick.ts";
 import { piecesOn } from "../../nfe/shared/bearing.ts";
 import { notes } from "../../nfe/shared/notes.ts";
-import { taxesByLine } from "../../nfe/shared/surcharges.ts";
+import { taxesByLine } from "../../nfe/shared/noteDebts.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { givenFor } from "../../orders/shared/saleTitles.ts";
 import { onTrucks } from "../../stock/shared/whereabouts.ts";

@@ -1,0 +1,514 @@
+/**
+ * What fiscal notes change in what a customer owes for his sales: taxes and insurance that a note of goods adds, and taxes that he withholds from
+ * a note of services. While a sale is open, its `valorNotas` says it. A closed sale stays as it was paid: what it lacks is asked for with a title
+ * of its own, and what was paid too much is a credit letter.
+ */
+import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
+import { TransactionSchema, type TransactionJson } from "#schema/checkout/checkout_pb.js";
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
+import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { NfeDuplicataJson, NfeJson } from "#schema/nfe/nfe_pb.js";
+import { NfseSchema, type NfseJson } from "#schema/nfse/nfse_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
+import { fromCents, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
+import { serviceNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
+import { isEffective, owedCents, paidCents, paidCharges } from "../../../../src/modules/orders/shared/totals.ts";
+import { proximoFechamento } from "../../../../src/modules/titles/shared/agreements.ts";
+import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import type { Context } from "../../../core/context.ts";
+import { orders, withEvent } from "../../orders/shared/orders.ts";
+import { withFittingPlan } from "../../orders/shared/plannedPayments.ts";
+import { debtsOfSale } from "../../orders/shared/saleTitles.ts";
+import { cancelLetter, issueLetter, raiseLetter } from "../../titles/shared/creditLetters.ts";
+import { isBooked } from "../../titles/shared/debt.ts";
+import { followSale } from "../../titles/shared/receivables.ts";
+import { withSuccessors } from "../../titles/shared/successors.ts";
+import {
+  cancelPayment,
+  cancelTitle,
+  keepTitle,
+  lateCharges,
+  lowerPayable,
+  makeTitles,
+  methodAt,
+  raisePayable,
+  takeBackTitles,
+  titlesOf,
+  withoutBoleto,
+} from "../../titles/shared/titles.ts";
+import { notes } from "./notes.ts";
+import { orderOrigin, ordersOf, storeTold } from "./orders.ts";
+
+/** Origin of titles and letters that exist because of a sale's notes; `origemId` is the sale. */
+const NOTES = "NFE" as const;
+/** Id of the instalment for added amounts on the note. */
+const BILLED = "acrescimos";
+
+type Note = NfeJson | NfseJson;
+const isOfServices = (note?: Note): note is NfseJson => Boolean(note?.situacao?.startsWith("SITUACAO_"));
+
+const money = (cents: Cents): string => formataDinheiro(fromCents(cents));
+const total = <T>(list: readonly T[], amountOf: (item: T) => Cents): Cents =>
+  list.reduce((cents, item) => cents + amountOf(item), 0);
+
+// --- What notes say
+
+/** Whether the note may ask its buyers for more than their sales do. */
+export const addsToSales = ({ tipo, finalidadeEmissao = "nor", importada, ...note }: NfeJson): boolean =>
+  tipo === "nfe" && finalidadeEmissao === "nor" && !importada && ordersOf(note).length > 0;
+
+/** Taxes that the buyer pays on top of the price. ICMS that he is relieved of is not in the note's total. */
+const taxesOn = ({ impostos: { icms, ipi } = {} }: NfeProdutoJson): number =>
+  sum([icms?.stValor, icms?.stFcpValor, ipi?.valor, -Number(icms?.desoneracaoValor ?? 0)]);
+
+const addedBy = ({ produtos = [], totalSeguro }: NfeJson): Cents =>
+  toCents(sum([...produtos.map(taxesOn), totalSeguro]));
+
+/** The instalments in the note, including the added amounts, which are due with the first one. */
+export function billedWithSurcharges(note: NfeJson): NfeDuplicataJson[] {
+  // Remove the added instalment first, in case the note is sent again.
+  const [first, ...others] = (note.duplicatas ?? []).filter(({ id }) => id !== BILLED);
+  if (!first) return [];
+  const amountOf = (list: readonly { valor?: NfeDuplicataJson["valor"] }[] = []) =>
+    toCents(sum(list.map(({ valor }) => valor)));
+  // Who pays after his first note was issued has its taxes in his instalments already.
+  const billed = Math.max(amountOf([first, ...others]), amountOf(note.pagamentos));
+  const missing = note.total === undefined ? Infinity : toCents(note.total) - billed;
+  const valor = fromCents(Math.min(addedBy(note), missing));
+  if (!addsToSales(note) || valor <= 0) return [first, ...others];
+  return [first, { id: BILLED, vencimento: first.vencimento, valor }, ...others].map((row, index) => ({
+    ...row,
+    numero: String(index + 1),
+  }));
+}
+
+const salesOf = (context: Context, note: Note): PedidoJson[] =>
+  ordersOf(note).flatMap((id) => orders(context).find(id) ?? []);
+
+/** The lines of the note's sales that its items name. */
+function linesOf(context: Context, note: NfeJson): { saleId?: string; lineId?: string }[] {
+  const sales = salesOf(context, note);
+  const lines = sales.flatMap((sale) => (sale.produtos ?? []).map((line) => ({ sale, line })));
+  return (note.produtos ?? []).map((item) => {
+    // Older notes have no link to the lines: match items by product, in order.
+    const place = lines.findIndex(({ sale, line }) =>
+      item.vendaItemId
+        ? lineNamed(sale, item.vendaItemId) === line.id
+        : line.produtoId === item.produtoId && (line.variationProductId ?? "") === (item.variationProductId ?? ""),
+    );
+    const found = item.vendaItemId ? lines[place] : lines.splice(place < 0 ? lines.length : place, 1)[0];
+    return { saleId: found?.sale.id ?? sales[0]?.id, lineId: found?.line.id };
+  });
+}
+
+/** A note's amount for one of its sales, by what each has on it. */
+function partOf(amount: Cents, note: Note, orderId: string, worthOf: (saleId: string) => number): Cents {
+  const sales = ordersOf(note);
+  return share(amount, sales.map(worthOf))[sales.indexOf(orderId)] ?? 0;
+}
+
+const isAuthorised = ({ situacao }: Note): boolean => situacao === "AUTORIZADA" || situacao === "SITUACAO_AUTORIZADA";
+
+/** The note that bears the sale's goods and counts. One whose taxes were given back with returned goods counts until the next one takes its place. */
+function goodsNoteOf(context: Context, { id = "", nfeId }: PedidoJson): NfeJson | undefined {
+  const own = nfeId ? notes(context).find(nfeId) : undefined;
+  const isOwn = (note?: NfeJson): boolean => Boolean(note && addsToSales(note) && ordersOf(note).includes(id));
+  if (own && isOwn(own) && isAuthorised(own)) return own;
+  const back = context.records(DevolucaoSchema).list({ match: { vendaId: id, situacao: "FINALIZADA" } });
+  if (!back.some(({ valorImpostos }) => toCents(valorImpostos) > 0)) return undefined;
+  return notes(context)
+    .list({
+      match: { tipo: "nfe", situacao: "CANCELADA" },
+      conditions: [{ fieldName: "origens", operator: "IN", value: `'${orderOrigin(id)}'` }],
+    })
+    .filter(isOwn)
+    .toSorted((a, b) => (a.dataHoraCancelamento ?? "").localeCompare(b.dataHoraCancelamento ?? ""))
+    .at(-1);
+}
+
+/** What the sale's note adds to each of its lines, and besides them. */
+function addedTo(context: Context, order: PedidoJson): { lines: Map<string, Cents>; insurance: Cents } {
+  const note = goodsNoteOf(context, order);
+  const lines = new Map<string, Cents>();
+  if (!note) return { lines, insurance: 0 };
+  const places = linesOf(context, note);
+  const worth = new Map<string | undefined, number>();
+  for (const [index, item] of (note.produtos ?? []).entries()) {
+    const { saleId, lineId = "" } = places[index]!;
+    worth.set(saleId, (worth.get(saleId) ?? 0) + Number(item.total ?? 0));
+    if (saleId === order.id) lines.set(lineId, (lines.get(lineId) ?? 0) + toCents(taxesOn(item)));
+  }
+  const insurance = partOf(toCents(note.totalSeguro), note, order.id!, (id) => worth.get(id) ?? 0);
+  return { lines, insurance };
+}
+
+/** What the note withholds from one of its sales. */
+function withheldFrom(context: Context, note: NfseJson, orderId: string): Cents {
+  const worthOf = (id: string): number => {
+    const sale = orders(context).find(id);
+    const own = new Set([...(sale?.servicos ?? []), ...(sale?.produtos ?? [])].map((line) => line.id));
+    return sum(
+      (note.servicos ?? [])
+        .filter(({ vendaItemId }) => sale && own.has(lineNamed(sale, vendaItemId)))
+        .map((item) => item.total),
+    );
+  };
+  return partOf(toCents(note.impostos?.valorRetido), note, orderId, worthOf);
+}
+
+const serviceNotes = (context: Context) => context.records(NfseSchema);
+
+/** What the sale's valid notes change in what the customer owes. */
+function wantedFor(context: Context, order: PedidoJson): Cents {
+  const { lines, insurance } = addedTo(context, order);
+  const withheld = serviceNotesOn(order)
+    .flatMap(({ id }) => serviceNotes(context).find(id) ?? [])
+    .filter((note) => isAuthorised(note) && !note.importada && ordersOf(note).includes(order.id!));
+  return (
+    total([...lines.values()], (cents) => cents) +
+    insurance -
+    total(withheld, (note) => withheldFrom(context, note, order.id!))
+  );
+}
+
+// --- Where it was asked for, or given
+
+/** Titles that the settlement has made for the sale. Those that people cancelled or deleted count too, so that nothing is charged twice. */
+function ownTitles(context: Context, origemId: string): ContasJson[] {
+  const titles = context.records(ContasSchema);
+  const match = { origem: NOTES, origemId };
+  return [...titles.list({ match }), ...titles.hidden({ match }).map(({ data }) => data)].filter(
+    ({ origemChave }) => origemChave,
+  );
+}
+
+const chargedWith = ({ valorNotas, valor }: ContasJson): Cents => toCents(valorNotas ?? valor);
+
+function letters(context: Context, origemId: string): CartaCreditoJson[] {
+  const records = context.records(CartaCreditoSchema);
+  const match = { origem: NOTES, origemId };
+  return [...records.list({ match }), ...records.hidden({ match }).map(({ data }) => data)];
+}
+
+const REDUCTION = "nfse-";
+/** Id of the reduction in a title. That of a note for several sales names the sale too. */
+const reductionId = (note: Note, orderId: string): string =>
+  `${REDUCTION}${note.id}${ordersOf(note).length > 1 ? `:${orderId}` : ""}`;
+
+/** The sale's titles, with invoices and renegotiated instalments that have replaced them. */
+const titlesFor = (context: Context, order: PedidoJson): ContasJson[] =>
+  withSuccessors(context, debtsOfSale(context, order));
+
+interface Reduction {
+  title: ContasJson;
+  id: string;
+  cents: Cents;
+  note?: NfseJson;
+}
+
+/** What service notes took off the sale's titles. */
+const reductionsFor = (context: Context, order: PedidoJson): Reduction[] =>
+  titlesFor(context, order).flatMap((title) =>
+    (title.pagamentos ?? []).filter(isBooked).flatMap(({ id = "", valorDesconto }) => {
+      if (!id.startsWith(REDUCTION)) return [];
+      const [noteId = "", saleId] = id.slice(REDUCTION.length).split(":");
+      const note = serviceNotes(context).find(noteId);
+      if (saleId ? saleId !== order.id : note && !ordersOf(note).includes(order.id!)) return [];
+      const whole = toCents(valorDesconto);
+      // Older notes have one reduction for all of their sales.
+      const isShared = !saleId && note && ordersOf(note).length > 1 && toCents(note.impostos?.valorRetido) > 0;
+      const part = isShared ? withheldFrom(context, note, order.id!) / toCents(note.impostos?.valorRetido) : 1;
+      return [{ title, id, cents: Math.round(whole * part), note }];
+    }),
+  );
+
+/** What was charged because of the sale's notes besides the sale itself, less what was given. */
+const besideSale = (context: Context, order: PedidoJson): Cents =>
+  total(ownTitles(context, order.id!), chargedWith) -
+  total(reductionsFor(context, order), ({ cents }) => cents) -
+  total(letters(context, order.id!), ({ valor }) => toCents(valor));
+
+/** What the sale's notes ask for beyond what was charged because of them; 0 when all is settled. */
+export const unsettledBy = (context: Context, order: PedidoJson): Cents =>
+  wantedFor(context, order) - toCents(order.valorNotas) - besideSale(context, order);
+
+/** Taxes that the sale's note added to each line, and which are refunded with a return. Insurance is not, nor what was waived. */
+export function taxesByLine(context: Context, order: PedidoJson): Map<string, Cents> {
+  const { lines, insurance } = addedTo(context, order);
+  const amounts = [...lines.values(), insurance];
+  const waived = total(ownTitles(context, order.id!), (title) => {
+    const isGone = title.situacao === "CANCELADO" || !context.records(ContasSchema).find(title.id!);
+    return isGone ? chargedWith(title) : Math.max(0, chargedWith(title) - toCents(title.valor));
+  });
+  if (!waived) return lines;
+  const shares = share(Math.max(0, total(amounts, (cents) => cents) - waived), amounts.map(fromCents));
+  return new Map([...lines.keys()].map((id, index) => [id, shares[index]!]));
+}
+
+// --- Changing titles and letters
+
+const REASON = "Impostos da nota fiscal";
+
+/** Lowers a title of the settlement, or cancels it when nothing is left. Answers how much of the amount that was. */
+function lowerOwn(context: Context, title: ContasJson, amount: Cents): Cents {
+  const charged = chargedWith(title);
+  if (title.situacao !== "PENDENTE" || title.faturaId || !context.records(ContasSchema).find(title.id!)) return 0;
+  const isPaidInPart = title.pagamentos?.some(isBooked);
+  const off = Math.min(amount, charged, isPaidInPart ? toCents(title.valorAberto) : charged);
+  if (off === charged && !isPaidInPart) {
+    // Without its key it doesn't count any more.
+    cancelTitle(context, { ...title, origemChave: "" }, REASON);
+    return off;
+  }
+  const valor = toCents(title.valor) - off;
+  const next = { ...title, ...withoutBoleto, valorNotas: fromCents(charged - off) };
+  // People may have waived the rest of it.
+  if (valor <= 0) cancelTitle(context, next, REASON);
+  else keepTitle(context, { ...next, valor: fromCents(valor) }, title);
+  return off;
+}
+
+const customerOf = ({ pessoa }: PedidoJson, note?: Note) =>
+  pessoa?.id || !note ? pessoa : ((isOfServices(note) ? note.tomador : note.pessoa) ?? pessoa);
+
+/** Asks for an amount after the sale was closed, on the terms on which it was sold. */
+function askFor(context: Context, order: PedidoJson, amount: Cents, note?: Note): ContasJson {
+  const { id: origemId = "", pagamentos = [] } = order;
+  const customer = customerOf(order, note);
+  const payments = pagamentos.filter((payment) => isEffective(payment) && !isCard(payment.tipoPagamento));
+  const own = debtsOfSale(context, order);
+  const payment = payments.find(({ id = "" }) => own.some((title) => title.origemId?.startsWith(id))) ?? payments[0];
+  const method = payment && methodAt(context, payment.formaPagamentoId, payment.createdAt);
+  const { id: formaPagamentoId = "", nome: formaPagamentoNome, caixaId, caixaNome } = method ?? {};
+  const agreement =
+    own.length && customer?.id && formaPagamentoId
+      ? context.records(ConvenioSchema).first({ match: { pessoaId: customer.id, formaPagamentoId, ativo: true } })
+      : undefined;
+  const closing = agreement && proximoFechamento(agreement);
+  const [next] = titlesFor(context, order)
+    .filter(({ situacao, vencimento }) => situacao === "PENDENTE" && vencimento && dayOf(vencimento) >= today())
+    .map(({ vencimento }) => vencimento!)
+    .toSorted();
+  const count = context.records(ContasSchema).count({ match: { origem: NOTES, origemId } });
+  const deleted = context.records(ContasSchema).hidden({ match: { origem: NOTES, origemId } }).length;
+  const [title] = makeTitles(context, { tipo: "rec", origem: NOTES, origemId }, [
+    {
+      key: `${BILLED}-${count + deleted + 1}`,
+      valor: fromCents(amount),
+      valorNotas: fromCents(amount),
+      vencimento: closing ? startOf(dayOf(closing.vence)) : next,
+      descricao: note?.numero
+        ? `${isOfServices(note) ? "NFS-e" : "NF-e"} ${note.numero}: impostos e seguro somados à venda`
+        : `${documentLabel(order)}: impostos da nota`,
+      numDocumento: String(note?.numero ?? order.numero ?? ""),
+      pessoaId: customer?.id,
+      pessoaNome: customer?.nome,
+      pessoaCpfCnpj: customer?.cpfCnpj,
+      vendedorId: order.vendedor?.id,
+      ...(method && !agreement && lateCharges(method)),
+      ...(own.length && {
+        tipoPagamento: payment?.tipoPagamento,
+        formaPagamentoPadrao: { formaPagamentoId, formaPagamentoNome, caixaId, caixaNome },
+      }),
+    },
+  ]);
+  return title!;
+}
+
+const livingLetter = (context: Context, origemId: string): CartaCreditoJson | undefined =>
+  context.records(CartaCreditoSchema).first({ match: { origem: NOTES, origemId, situacao: ["ABERTA", "UTILIZADA"] } });
+
+/** Takes back what is left in the sale's letter, up to an amount. Answers how much that was. */
+function takeFromLetter(context: Context, origemId: string, amount: Cents = Infinity): Cents {
+  const letter = livingLetter(context, origemId);
+  const back = Math.min(amount, toCents(letter?.saldo));
+  if (letter && back) raiseLetter(context, letter.id!, -back);
+  return back;
+}
+
+/** Gives the customer a letter for what he has paid too much. Without a record he gets none. */
+function giveLetter(context: Context, order: PedidoJson, amount: Cents, note?: Note): CartaCreditoJson | undefined {
+  const { id, nome, cpfCnpj } = customerOf(order, note) ?? {};
+  const known = livingLetter(context, order.id!);
+  if (known) raiseLetter(context, known.id!, amount);
+  else if (id)
+    issueLetter(context, {
+      pessoa: { id, nome, cpfCnpj },
+      valor: fromCents(amount),
+      origem: NOTES,
+      origemId: order.id,
+      origemNumero: String(order.numero ?? ""),
+      obs: `Pago a mais em ${documentLabel(order)}, por causa dos impostos da nota`,
+    });
+  return livingLetter(context, order.id!);
+}
+
+/** Takes withheld taxes off the sale's open titles, or off those that took their place. */
+function lowerSold(context: Context, order: PedidoJson, note: NfseJson, amount: Cents): ContasJson[] {
+  const id = reductionId(note, order.id!);
+  const open = titlesFor(context, order).filter(
+    ({ situacao, valorAberto, pagamentos = [] }) =>
+      situacao === "PENDENTE" && toCents(valorAberto) > 0 && !pagamentos.some((payment) => payment.id === id),
+  );
+  const owed = total(open, ({ valorAberto }) => toCents(valorAberto));
+  const shares = share(
+    Math.min(amount, owed),
+    open.map(({ valorAberto }) => valorAberto),
+  );
+  return open.flatMap((title, place) => {
+    if (!shares[place]) return [];
+    const reason = `Impostos retidos, NFS-e ${note.numero}`;
+    const lowered = lowerPayable(context, title.id!, { id, amount: shares[place], reason });
+    followSale(context, lowered);
+    return [lowered];
+  });
+}
+
+// --- Settling
+
+const listed = (titles: readonly ContasJson[]): string => {
+  const numbers = [...new Set(titles.map(({ numero }) => String(numero)))];
+  return `${numbers.length === 1 ? "conta" : "contas"} nº ${new Intl.ListFormat("pt-BR").format(numbers)}`;
+};
+const newBoletos = (titles: readonly ContasJson[]): string =>
+  titles.length === 1 ? "Gere o boleto dela de novo." : "Gere os boletos delas de novo.";
+
+/** The customer owes more than he was asked for: his letter pays for it first, then he gets a title. */
+function askMore(context: Context, order: PedidoJson, more: Cents, note?: Note): { left: Cents; told: string[] } {
+  const told: string[] = [];
+  const letter = livingLetter(context, order.id!);
+  const used = takeFromLetter(context, order.id!, more);
+  if (used) told.push(`${money(used)} saem da carta de crédito nº ${letter!.numero}.`);
+  let left = more - used;
+  const over = left ? reductionsFor(context, order).filter((one) => !one.note || !isAuthorised(one.note)) : [];
+  const raised = over.map(({ title, id }) => raisePayable(context, title.id!, id, `${REASON} sem efeito`));
+  const back = total(over, ({ cents }) => cents);
+  if (back) told.push(`O cliente volta a dever ${money(back)}, que a nota retinha: ${listed(raised)}.`);
+  left -= back;
+  if (left <= 0) return { left, told };
+  const title = askFor(context, order, left, note);
+  const isAdded = note && !isOfServices(note) && isAuthorised(note);
+  const why = isAdded ? `A nota soma ${money(left)}, que` : `Sem a retenção da nota são mais ${money(left)}, que`;
+  told.push(`A venda já estava fechada. ${why} o cliente ainda deve: ${listed([title])}, sem boleto.`);
+  return { left: 0, told };
+}
+
+/** The customer owes less than he was asked for: open titles fall, and the rest is his. */
+function askLess(context: Context, order: PedidoJson, less: Cents, note?: Note): string[] {
+  const told: string[] = [];
+  let left = less;
+  for (const title of ownTitles(context, order.id!)) {
+    const off = left && lowerOwn(context, title, left);
+    if (off) told.push(`Da conta nº ${title.numero} saem ${money(off)}.`);
+    left -= off;
+  }
+  if (left && isOfServices(note) && isAuthorised(note)) {
+    const before = total(titlesFor(context, order), ({ valorAberto }) => toCents(valorAberto));
+    const lowered = lowerSold(context, order, note, left);
+    const off = before - total(titlesFor(context, order), ({ valorAberto }) => toCents(valorAberto));
+    if (off)
+      told.push(
+        `O cliente retém ${money(off)}, que ${lowered.length === 1 ? "saem da" : "saem das"} ${listed(lowered)}. ${newBoletos(lowered)}`,
+      );
+    left -= off;
+  }
+  if (!left) return told;
+  const letter = giveLetter(context, order, left, note);
+  const place = letter
+    ? `O valor está na carta de crédito nº ${letter.numero}. Para devolvê-lo em dinheiro, exclua a carta e lance a saída no caixa.`
+    : "Ele não está no cadastro, e por isso não recebe uma carta de crédito.";
+  const isFollowed = note && !isOfServices(note) && !isAuthorised(note);
+  told.push(`O cliente pagou ${money(left)} a mais. ${place}${isFollowed ? " A próxima nota desta venda o usa." : ""}`);
+  return told;
+}
+
+/** A closed sale stays as it was paid. */
+function settleClosed(context: Context, order: PedidoJson, note?: Note): string[] {
+  const more = unsettledBy(context, order);
+  const { left, told } = more > 0 ? askMore(context, order, more, note) : { left: more, told: [] };
+  return left < 0 ? [...told, ...askLess(context, order, -left, note)] : told;
+}
+
+function openText(order: PedidoJson, change: Cents, note?: Note): string {
+  const owed = owedCents(order);
+  const rest = owed ? `faltam ${money(owed)}.` : "está tudo pago.";
+  if (note && isAuthorised(note) && change)
+    return change > 0
+      ? `A nota soma ${money(change)} de impostos: ${rest}`
+      : `O cliente retém ${money(-change)} de impostos: ${rest}`;
+  return `Sem os impostos da nota, ${rest}`;
+}
+
+/** An open sale asks for its taxes itself, but never for less than was paid of it: then it closes. */
+function settleOpen(context: Context, order: PedidoJson, note?: Note): string[] {
+  const { id = "", valorTotal, valorAbatido } = order;
+  for (const title of ownTitles(context, id))
+    if (!title.pagamentos?.some(isBooked)) lowerOwn(context, title, chargedWith(title));
+  takeFromLetter(context, id);
+  const paid = paidCents(order) - paidCharges(order);
+  const least = paid > 0 ? paid + toCents(valorAbatido) - toCents(valorTotal) : -Infinity;
+  const valorNotas = Math.max(wantedFor(context, order) - besideSale(context, order), least);
+  const change = valorNotas - toCents(order.valorNotas);
+  if (!change) return [];
+  const charges = (status: TransactionJson["status"], ids?: string[]) =>
+    context.records(TransactionSchema).list({ match: { originId: id, status, ...(ids && { id: ids }) } });
+  const asked = charges("TRANSACTION_STATUS_PENDING").map((charge) => charge.id!);
+  const next = withFittingPlan({ ...order, valorNotas: fromCents(valorNotas) }, order, isOfServices(note));
+  const stored = storeTold(context, next, order);
+  const ended = asked.length ? charges("TRANSACTION_STATUS_CANCELED", asked) : [];
+  return [
+    openText(stored, change, note),
+    ...(stored.situacao === "FECHADO" ? settleClosed(context, stored, note) : []),
+    ...ended.map(({ value }) => `A cobrança de ${formataDinheiro(value)} não vale mais. Envie outra.`),
+  ];
+}
+
+/**
+ * Brings sale, titles and letter in line with the valid notes. `note` is the one that has changed. Answers what that means for the customer's debt,
+ * for whoever has issued or cancelled the note. Called twice, it changes nothing.
+ */
+export const settleNoteDebts = (context: Context, orderId: string, note?: Note): string =>
+  context.transaction(() => {
+    const order = orders(context).find(orderId);
+    if (!order || documentType(order.tipo).isOffer) return "";
+    const settle = { PENDENTE: settleOpen, FECHADO: settleClosed }[order.situacao ?? ""];
+    const text = settle?.(context, order, note).join(" ") ?? "";
+    const now = orders(context).get(orderId);
+    // Who has no record is owed it each time.
+    if (!text || now.events?.some(({ description }) => description === text)) return "";
+    const told = withEvent(context, now, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text);
+    orders(context).update(orderId, { ...told, revisao: (now.revisao ?? 0) + 1 }, { version: false });
+    return text;
+  });
+
+/** Ends what was asked for and given because of a sale's notes, together with the sale. Refuses if the customer has used his letter. */
+export function endNoteDebts(context: Context, { id: origemId = "" }: PedidoJson, reason: string): void {
+  for (const { id = "" } of letters(context, origemId)) cancelLetter(context, id);
+  for (const { id = "", pagamentos = [] } of titlesOf(context, NOTES, origemId))
+    for (const payment of pagamentos) cancelPayment(context, id, payment.id!, reason);
+  takeBackTitles(context, { origem: NOTES, origemId }, reason);
+}
+
+/** Hands titles and letters of a merged sale on to the one that it went into. */
+export function passNoteDebts(
+  context: Context,
+  { id: from = "" }: PedidoJson,
+  { id: origemId = "" }: PedidoJson,
+): void {
+  const titles = context.records(ContasSchema);
+  for (const title of titles.list({ match: { origem: NOTES, origemId: from } }))
+    titles.update(title.id!, {
+      ...title,
+      origemId,
+      origemChave: title.origemChave?.replace(from, `${origemId}:${from}`),
+    });
+  const records = context.records(CartaCreditoSchema);
+  for (const letter of records.list({ match: { origem: NOTES, origemId: from } }))
+    records.update(letter.id!, { ...letter, origemId });
+}

@@ -1,0 +1,73 @@
+/** Payments that were entered for later follow the amount that the sale asks for. */
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { fromCents, proportion, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { paidCents, paidCharges, payableCents } from "../../../../src/modules/orders/shared/totals.ts";
+
+const isPlanned = ({ situacao }: PedidoPagamentoJson): boolean => situacao === "LANCADO";
+
+const partsOf = ({ parcelas = [], valorPago }: PedidoPagamentoJson): Cents[] =>
+  parcelas.length ? parcelas.map(({ valor }) => toCents(valor)) : [toCents(valorPago)];
+
+/** What neither payments nor planned ones cover; negative if they exceed it. */
+function uncovered(order: PedidoJson): Cents {
+  const planned = (order.pagamentos ?? []).filter(isPlanned);
+  const waiting = sum(planned.flatMap(({ valorPago, encargosValor }) => [valorPago, -Number(encargosValor ?? 0)]));
+  return payableCents(order) - paidCents(order) + paidCharges(order) - toCents(waiting);
+}
+
+/** The payment with other amounts in its instalments, and fees in proportion. */
+function withParts(payment: PedidoPagamentoJson, parts: readonly Cents[]): PedidoPagamentoJson {
+  const { parcelas = [], valorPago, valorTipoMoeda, adquirenteTaxaFixaValor } = payment;
+  const paid = fromCents(parts.reduce((cents, part) => cents + part, 0));
+  const scaled = (value: unknown, is: number, was: unknown) =>
+    fromCents(proportion(toCents(value as number), is, was as number));
+  const next = parcelas.map((part, index) => {
+    const valor = fromCents(parts[index]!);
+    return {
+      ...part,
+      valor,
+      taxaAdmValor: scaled(part.taxaAdmValor, valor, part.valor),
+      valorTipoMoeda: scaled(part.valorTipoMoeda, valor, part.valor),
+    };
+  });
+  const fees = sum(next.map(({ taxaAdmValor }) => taxaAdmValor));
+  const rest = sum([paid, -fees, -Number(adquirenteTaxaFixaValor ?? 0)]);
+  return {
+    ...payment,
+    parcelas: next,
+    valorPago: paid,
+    valorTipoMoeda: scaled(valorTipoMoeda, paid, valorPago),
+    adquirenteTaxaValor: fees,
+    valorLiquido: rest,
+    adquirenteValorReceber: rest,
+  };
+}
+
+/** Adds an amount to the first instalment, or takes it off the first ones. */
+function onFirst(parts: readonly Cents[], amount: Cents): Cents[] {
+  let left = amount;
+  return parts.map((part) => {
+    const next = Math.max(0, part + left);
+    left += part - next;
+    return next;
+  });
+}
+
+/**
+ * What was planned for the whole sale goes on covering it, and never exceeds it. The difference goes to the first instalment, or is shared over
+ * all of them.
+ */
+export function withFittingPlan(order: PedidoJson, before: PedidoJson, isShared: boolean): PedidoJson {
+  const planned = (order.pagamentos ?? []).filter(isPlanned);
+  const missing = uncovered(order);
+  const change = uncovered(before) <= 0 ? missing : Math.min(0, missing);
+  if (!planned.length || !change) return order;
+  const parts = planned.flatMap(partsOf);
+  const shares = isShared ? share(change, parts.map(fromCents)) : [];
+  const next = isShared ? parts.map((part, index) => Math.max(0, part + shares[index]!)) : onFirst(parts, change);
+  const pagamentos = order.pagamentos!.map((payment) =>
+    isPlanned(payment) ? withParts(payment, next.splice(0, partsOf(payment).length)) : payment,
+  );
+  return { ...order, pagamentos };
+}
