@@ -8,9 +8,11 @@ import { readFileSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { strFromU8, unzipSync } from "fflate";
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { moneyFaults } from "../../checkMoney.ts";
@@ -24,6 +26,7 @@ import { at, readXml } from "../../core/xml.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
+import { createOrder } from "../orders/shared/orders.ts";
 import { xmlDeliveredAt } from "../partner/shared/deliveries.ts";
 import { bookPayment } from "../titles/shared/titles.ts";
 import { signedPart } from "./document.ts";
@@ -182,15 +185,23 @@ it.each([["authorised"], ["authorised", "sent"], ["authorised", "authority"], ["
 
 it("what the note adds to its sale is owed once, also when another note takes its place", async () => {
   const shop = companies.as("shop.admin");
-  const issueSale = async (tipo: "nfe" | "nfce" = "nfe") => {
-    const { id } = makeNote(shop, tipo, {
+  const people = shop.records(PersonSchema);
+  const { id: buyer } = people.create({ name: "Mercearia" });
+  const { id: sale = "" } = createOrder(shop, {
+    pessoa: { id: buyer, nome: "Mercearia" },
+    produtos: [{ id: "cheese", nome: "Queijo", quantidade: 1, valorUnitario: 500 }],
+    pagamentos: [{ id: "before", situacao: "EFETIVADO", tipoPagamento: "DINHEIRO", valorPago: 500 }],
+  });
+  const issueSale = async () => {
+    const { id } = makeNote(shop, "nfe", {
       pessoa: reseller,
       naturezaOperacao: "VENDA",
-      origens: ["pedido:7"],
-      produtos: [{ ...goods, valorUnitario: 500, tributacaoId: "substituted" }],
+      origens: [`pedido:${sale}`],
+      // An older note, whose items name no lines.
+      produtos: [{ ...goods, produtoNome: "Queijo", valorUnitario: 500, tributacaoId: "substituted" }],
       pagamentos: [{ tipoPagamento: "DINHEIRO", valor: 598.6 }],
     });
-    return (await ask("POST", `/${tipo}/${id}/emitir`)).nfe;
+    return (await ask("POST", `/nfe/${id}/emitir`)).nfe;
   };
   const owed = () =>
     shop
@@ -199,17 +210,16 @@ it("what the note adds to its sale is owed once, also when another note takes it
       .map(({ valor }) => valor);
   const first = await issueSale();
   expect([first.total, owed()]).toEqual([598.6, [98.6]]);
-  const receipt = await issueSale("nfce");
-  await ask("POST", `/nfce/${receipt.id}/cancelar`, { motivoCancelamento: "Cliente já tem a NF-e" });
-  expect(owed()).toEqual([98.6]);
   const { id: titleId } = shop.records(ContasSchema).first({ match: { situacao: "PENDENTE" } })!;
   bookPayment(shop, titleId!, { valor: 50 });
   bookPayment(shop, titleId!, {});
   const inTill = () => balanceOf(shop, accountOf(shop).id!);
-  expect([inTill(), owed()]).toEqual([98_60, []]);
+  expect([inTill(), owed()]).toEqual([598_60, []]);
+  // What was paid stays where it is, and pays for the next note.
+  const letter = () => shop.records(CartaCreditoSchema).first({ match: { "pessoa.id": buyer } })?.saldo;
   await ask("POST", `/nfe/${first.id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" });
-  expect([inTill(), owed(), shop.records(ContasSchema).get(titleId!).situacao]).toEqual([0, [], "CANCELADO"]);
-  expect([(await issueSale()).situacao, owed()]).toEqual(["AUTORIZADA", [98.6]]);
+  expect([inTill(), owed(), letter()]).toEqual([598_60, [], 98.6]);
+  expect([(await issueSale()).situacao, owed(), letter() ?? 0]).toEqual(["AUTORIZADA", [], 0]);
   expect(moneyFaults(shop)).toEqual([]);
 });
 

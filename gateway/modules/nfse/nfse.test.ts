@@ -34,7 +34,7 @@ import { deliverXmls, endXmlDelivery, xmlDeliveredAt } from "../partner/shared/d
 import { fillCodes } from "./shared/codes.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
-import { bookPayment, titles } from "../titles/shared/titles.ts";
+import { bookPayment, titles, titlesOf } from "../titles/shared/titles.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { isDue, issueDue } from "./automatic.rules.ts";
 import { cancelNote, settleCancellations } from "./shared/cancellation.ts";
@@ -857,7 +857,14 @@ async function soldHours() {
       debtsOfSale(context, orders(context).get(pedido.id!)).filter(({ situacao }) => situacao === "PENDENTE"),
     sell: (id: string) =>
       ask("POST", `/pedidos/${pedido.id}/payments`, {
-        payments: [{ id, formaPagamentoId: "house", valorPago: 300, numeroParcelas: 3 }],
+        payments: [
+          {
+            id,
+            formaPagamentoId: "house",
+            valorPago: orders(context).get(pedido.id!).divida,
+            numeroParcelas: 3,
+          },
+        ],
       }),
     issue: async () => {
       const request = { ids: [pedido.id], tipo: "nfse", apenasGerar: true };
@@ -895,7 +902,8 @@ it.each(["debt", "note"])(
     await sell(`b-${first}`);
     expect(owed()).toEqual([95, 95, 95]);
     await cancel(id);
-    expect(owed()).toEqual([100, 100, 100]);
+    // Sold for 285.00, the instalments stay, and the tax has a title of its own.
+    expect([owed(), titlesOf(context, "NFE", pedido.id!).map(({ valor }) => valor)]).toEqual([[95, 95, 95], [15]]);
     expect(moneyFaults(context)).toEqual([]);
   },
 );
@@ -929,7 +937,9 @@ it.each([
     for (const { id: title = "", valorAberto: valor } of paid.standing())
       bookPayment(paid.context, title, { valor, tipoPagamento: "PIX" });
     const { eventos = [] } = await paid.issue();
-    expect(eventos.map(({ descricao }) => descricao).join()).toMatch(/O cliente já pagou .+ Devolva a ele R\$\s15,00/);
+    expect(eventos.map(({ descricao }) => descricao).join()).toMatch(
+      /O cliente pagou R\$\s15,00 a mais.+ carta de crédito nº/,
+    );
 
     // Whatever is undone, and in whichever order, each debt is worth what she owes.
     const undo = ({ standing }: typeof open) =>
@@ -955,7 +965,9 @@ it("who paid before his note withheld taxes gets back what he gave too much, als
   sold.context.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "notes-cash");
   const payments = [{ id: "cash-first", formaPagamentoId: "notes-cash", valorPago: 300 }];
   await ask("POST", `/pedidos/${sold.pedido.id}/payments`, { payments });
-  expect((await sold.issue()).eventos!.at(-1)!.descricao).toMatch(/já pagou a venda .+ Devolva a ele R\$\s15,00/);
+  expect((await sold.issue()).eventos!.at(-1)!.descricao).toMatch(
+    /O cliente pagou R\$\s15,00 a mais.+ carta de crédito nº/,
+  );
 
   // 285.00 were paid. One hour costs 142.50 without its tax.
   const owing = await soldHours();
