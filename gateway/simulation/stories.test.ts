@@ -52,7 +52,6 @@ const stories: Story[] = [
   },
   {
     name: "a note adds taxes before the payment",
-    known: ["askedAsOwed", "paidAsAsked"],
     play: async () => {
       const sale = await sell("Rita", [
         ["pacote", 3, 4410],
@@ -64,7 +63,6 @@ const stories: Story[] = [
   },
   {
     name: "a note with taxes is cancelled after the payment, and issued again",
-    known: ["accounts", "askedAsOwed", "paidAsAsked", "whatCustomersOwe"],
     play: async () => {
       const sale = await sell("Rita", [["pacote", 4, 4410]]);
       await take(notes.issueNote, { sale });
