@@ -7,14 +7,14 @@ import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/
 import { TransactionSchema, type TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
-import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
+import { DevolucaoSchema, type DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeDuplicataJson, NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfseSchema, type NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
-import { fromCents, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, proportion, round, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { serviceNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
@@ -42,6 +42,7 @@ import {
   titlesOf,
   withoutBoleto,
 } from "../../titles/shared/titles.ts";
+import { piecesOn } from "./bearing.ts";
 import { notes } from "./notes.ts";
 import { orderOrigin, ordersOf, storeTold } from "./orders.ts";
 
@@ -115,13 +116,16 @@ function partOf(amount: Cents, note: Note, orderId: string, worthOf: (saleId: st
 
 const isAuthorised = ({ situacao }: Note): boolean => situacao === "AUTORIZADA" || situacao === "SITUACAO_AUTORIZADA";
 
+const returnsOf = (context: Context, { id: vendaId }: PedidoJson): DevolucaoJson[] =>
+  context.records(DevolucaoSchema).list({ match: { vendaId, situacao: "FINALIZADA" } });
+
 /** The note that bears the sale's goods and counts. One whose taxes were given back with returned goods counts until the next one takes its place. */
-function goodsNoteOf(context: Context, { id = "", nfeId }: PedidoJson): NfeJson | undefined {
+function goodsNoteOf(context: Context, order: PedidoJson): NfeJson | undefined {
+  const { id = "", nfeId } = order;
   const own = nfeId ? notes(context).find(nfeId) : undefined;
   const isOwn = (note?: NfeJson): boolean => Boolean(note && addsToSales(note) && ordersOf(note).includes(id));
   if (own && isOwn(own) && isAuthorised(own)) return own;
-  const back = context.records(DevolucaoSchema).list({ match: { vendaId: id, situacao: "FINALIZADA" } });
-  if (!back.some(({ valorImpostos }) => toCents(valorImpostos) > 0)) return undefined;
+  if (!returnsOf(context, order).some(({ valorImpostos }) => toCents(valorImpostos) > 0)) return undefined;
   return notes(context)
     .list({
       match: { tipo: "nfe", situacao: "CANCELADA" },
@@ -148,6 +152,25 @@ function addedTo(context: Context, order: PedidoJson): { lines: Map<string, Cent
   return { lines, insurance };
 }
 
+/** Taxes that returns gave back for pieces which the sale's note leaves out. A former note had added them. */
+function givenBack(context: Context, order: PedidoJson): Cents {
+  const note = goodsNoteOf(context, order);
+  const taxed = note ? returnsOf(context, order).filter(({ valorImpostos }) => toCents(valorImpostos) > 0) : [];
+  if (!note || !taxed.length) return 0;
+  const missing = new Map(
+    (order.produtos ?? []).map((line) => [line.id, Number(line.quantidade) - piecesOn(note, order, line)]),
+  );
+  const items = taxed
+    .toSorted((a, b) => (a.dataHoraFinalizacao ?? "").localeCompare(b.dataHoraFinalizacao ?? ""))
+    .flatMap(({ produtos = [] }) => produtos);
+  return total(items, ({ vendaItemId, quantidade, valorImpostos }) => {
+    const left = Math.max(0, round(missing.get(vendaItemId) ?? 0, 3));
+    const taken = Math.min(left, Number(quantidade));
+    missing.set(vendaItemId, left - taken);
+    return proportion(toCents(valorImpostos), taken, quantidade);
+  });
+}
+
 /** What the note withholds from one of its sales. */
 function withheldFrom(context: Context, note: NfseJson, orderId: string): Cents {
   const worthOf = (id: string): number => {
@@ -172,7 +195,8 @@ function wantedFor(context: Context, order: PedidoJson): Cents {
     .filter((note) => isAuthorised(note) && !note.importada && ordersOf(note).includes(order.id!));
   return (
     total([...lines.values()], (cents) => cents) +
-    insurance -
+    insurance +
+    givenBack(context, order) -
     total(withheld, (note) => withheldFrom(context, note, order.id!))
   );
 }
