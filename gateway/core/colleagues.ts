@@ -5,7 +5,7 @@
 import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
 import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
 import { dayOf, dayText, today } from "../../src/core/money/days.ts";
-import { isAlike, isRows, joinChanges } from "../../src/core/services/bothChanged.ts";
+import { isAlike, joinChanges } from "../../src/core/services/bothChanged.ts";
 import { captionOf } from "./captions.ts";
 import type { Context } from "./context.ts";
 import { Refusal } from "./errors.ts";
@@ -45,22 +45,42 @@ export function wholeBesideColleagues(
   return read && changedAt(read) === changedAt(sent) ? joinChanges(read, sent, stored) : sent;
 }
 
+function changedMeanwhile(userName: string, captions: ReadonlySet<string>): Refusal {
+  const text = `${userName || "Sistema"} gravou outro valor em ${[...captions].join(", ")} enquanto você escrevia. O que você digitou continua na tela, ainda sem gravar: salve de novo para ficar com ele, ou saia sem salvar para ficar com o outro.`;
+  return new Refusal(409, "CHANGED_MEANWHILE", text);
+}
+
+const emptyPart = (desc: DescMessage) => (desc.typeName.startsWith("google.") ? undefined : readMessage(desc, {}));
+
 /**
- * Merges the lists in the mask with rows that were added, changed or removed since the page read them, also in another tab
- * of the same user: a list is sent whole, and would undo that. Where both changed the same row, the later change wins.
+ * Merges the parts and lists in the mask with what was changed in them since the page read them, also in another tab of the
+ * same user: each is sent whole, and would undo that. Where both changed the same member, the later change wins; a list whose
+ * rows can't be told apart is refused.
  */
-export function withOthersRows(context: Context, desc: DescMessage, sent: JsonObject, mask: FieldMaskJson): JsonObject {
-  const lists = desc.fields
-    .filter(({ name, jsonName }) => mask.paths?.some((path) => path === name || path === jsonName))
-    .map(({ jsonName }) => jsonName)
-    .filter((name) => isRows(sent[name] ?? []));
-  const now = lists.length ? (context.records(desc).find(String(sent.id)) as JsonObject | undefined) : undefined;
+export function withOthersParts(
+  context: Context,
+  desc: DescMessage,
+  sent: JsonObject,
+  mask: FieldMaskJson,
+): JsonObject {
+  const parts = desc.fields.filter(
+    ({ name, jsonName, fieldKind }) =>
+      !["scalar", "enum"].includes(fieldKind) && mask.paths?.some((path) => path === name || path === jsonName),
+  );
+  const now = parts.length ? (context.records(desc).find(String(sent.id)) as JsonObject | undefined) : undefined;
   const read = now && asRead(context, desc, now, sent);
   // Merge only with exactly the version that was read: with an older one, others' rows would seem added by both.
   if (!read || changedAt(read) !== changedAt(sent)) return sent;
-  const joined = lists
-    .filter((name) => isRows(now[name]) && isRows(read[name] ?? []))
-    .map((name) => [name, joinChanges(read[name], sent[name] ?? [], now[name])]);
+  const both = new Set<string>();
+  const onBoth = (path: string[], isList = false) => isList && both.add(captionAt(desc, path));
+  const joined = parts.map((field) => {
+    const name = field.jsonName;
+    // A part that was missing was read with its defaults: options that nobody touched are no change.
+    const before = read[name] ?? (field.fieldKind === "message" ? emptyPart(field.message) : undefined);
+    return [name, joinChanges(before, sent[name], now[name], onBoth, [name])];
+  });
+  const [{ userId, userName }] = context.records(desc).versions(String(sent.id));
+  if (both.size && userId !== context.caller.user?.id) throw changedMeanwhile(userName, both);
   return { ...sent, ...Object.fromEntries(joined) };
 }
 
@@ -112,10 +132,7 @@ export function besideColleagues<Desc extends DescMessage>(
     jsonName,
     joinChanges(before[jsonName], mine[jsonName], now[jsonName], (path) => both.add(captionAt(desc, path)), [jsonName]),
   ]);
-  if (colleague && both.size) {
-    const text = `${colleague.userName} gravou outro valor em ${[...both].join(", ")} enquanto você escrevia. O que você digitou continua na tela, ainda sem gravar: salve de novo para ficar com ele, ou saia sem salvar para ficar com o outro.`;
-    throw new Refusal(409, "CHANGED_MEANWHILE", text);
-  }
+  if (colleague && both.size) throw changedMeanwhile(colleague.userName, both);
   return { ...mine, ...Object.fromEntries(joined) } as MessageJsonType<Desc>;
 }
 

@@ -2,7 +2,7 @@
 import type { DescField, DescMessage, DescMethod, JsonValue } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
-import { besideWriters, wholeBesideColleagues, withOthersRows } from "./colleagues.ts";
+import { besideWriters, wholeBesideColleagues, withOthersParts } from "./colleagues.ts";
 import { Context } from "./context.ts";
 import { invalid, unavailable } from "./errors.ts";
 import type { JsonObject } from "./protoJson.ts";
@@ -104,14 +104,14 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
   return operations[action];
 }
 
-/** An update request, merged with rows that others have changed since in the lists that it sends. */
+/** An update request, merged with what others have changed since in the parts and lists that it sends. */
 export function besideOthers({ input }: DescMethod, { record }: Register, request: JsonObject, context: Context) {
   const name = recordField(input, record)?.jsonName ?? "";
   const mask = request.updateMask as FieldMaskJson | undefined;
   const sent = request[name] as JsonObject | undefined;
   if (!sent || !mask?.paths?.length) return request;
   const id = (request.id || sent.id) as string;
-  return { ...request, [name]: withOthersRows(context, record, { ...sent, id }, mask) };
+  return { ...request, [name]: withOthersParts(context, record, { ...sent, id }, mask) };
 }
 
 function idOf(request: JsonObject): string {

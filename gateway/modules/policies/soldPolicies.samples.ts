@@ -7,6 +7,7 @@ import { TeamSchema } from "#schema/sales/team/team_pb.js";
 import { GoalSchema, type GoalJson } from "#schema/salestarget/salestarget_pb.js";
 import { round, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
+import { newId } from "../../core/records.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { makeDice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
@@ -48,7 +49,7 @@ function makeRules(context: Context): void {
       diaSemanaQuinta: true,
       diaSemanaSexta: true,
       ...(category
-        ? { itens: [{ id: "cafe", categoriaId: category.id, categoriaNome: category.nome }] }
+        ? { itens: [{ id: newId(), categoriaId: category.id, categoriaNome: category.nome }] }
         : { todosOsItens: true }),
     },
     {

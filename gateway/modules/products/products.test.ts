@@ -784,10 +784,8 @@ it("two people who change one recipe or price table at once keep each his part",
     const variation = { ...sizes, attributes: { Tamanho: { values: ["P", ...values], order: 1 } } };
     return outcome(companies.call(who, "PUT", "/variations/update", { id: sizes.id, variation }));
   };
-  expect([await withSize(bia, "M"), await withSize(context, "G")]).toEqual([
-    "done",
-    expect.stringContaining("enquanto você escrevia"),
-  ]);
+  expect([await withSize(bia, "M"), await withSize(context, "G")]).toEqual(["done", "done"]);
+  expect(context.records(VariationSchema).get(sizes.id!).attributes!.Tamanho!.values).toEqual(["P", "G", "M"]);
   vi.useRealTimers();
   expect(get(dough.id).composicao!.map(({ quantidade, total }) => [quantidade, total])).toEqual([
     [2.5, 8.33],

@@ -9,6 +9,13 @@ const isBlank = (value: unknown): boolean => (isObject(value) ? Object.values(va
 export const isRows = (value: unknown): value is Rows =>
   Array.isArray(value) && value.every((row) => isObject(row) && row.id);
 
+const isUnique = (values: unknown[]) => !values.some(isObject) && new Set(values).size === values.length;
+/** The member by which rows without ids are told apart: the record that each names, such as `personId`. */
+const keyOf = (lists: Members[][]): string | undefined =>
+  Object.keys(lists.flat()[0] ?? {}).find(
+    (name) => name.endsWith("Id") && lists.every((rows) => isUnique(rows.map((row) => row[name] || {}))),
+  );
+
 /** Whether a user sees no difference between two values. */
 export function isAlike(one: unknown, other: unknown): boolean {
   if (one === other || (isBlank(one) && isBlank(other))) return true;
@@ -16,19 +23,27 @@ export function isAlike(one: unknown, other: unknown): boolean {
   return Object.keys({ ...one, ...other }).every((name) => isAlike(one[name], other[name]));
 }
 
-/** Merges two versions (three-way merge). `onBoth` is called with the path of each conflict, in which `mine` wins. */
+/** Called with the path of a conflict; `isList`: that of a whole list, whose rows can't be told apart. */
+type OnBoth = (path: string[], isList?: boolean) => void;
+
+/** Merges two versions (three-way merge). In each conflict `mine` wins. */
 export function joinChanges<T>(
   before: unknown,
   mine: T,
   theirs: T,
-  onBoth: (path: string[]) => void = () => undefined,
+  onBoth: OnBoth = () => undefined,
   path: string[] = [],
 ): T {
   if (isAlike(mine, theirs) || isAlike(theirs, before)) return mine;
   if (isAlike(mine, before)) return theirs;
   const [own, other] = [mine ?? [], theirs ?? []];
   if (isRows(own) && isRows(other)) return joinRows(isRows(before) ? before : [], own, other, onBoth, path) as T;
-  if (!isObject(mine) || !isObject(theirs) || Array.isArray(mine) || Array.isArray(theirs)) {
+  if (Array.isArray(own) && Array.isArray(other)) {
+    const joined = joinLists(Array.isArray(before) ? before : [], own, other, onBoth, path);
+    if (!joined) onBoth(path, true);
+    return (joined ?? mine) as T;
+  }
+  if (!isObject(mine) || !isObject(theirs)) {
     onBoth(path);
     return mine;
   }
@@ -40,6 +55,35 @@ export function joinChanges<T>(
       joinChanges(known[name], (mine as Members)[name], (theirs as Members)[name], onBoth, [...path, name]),
     ]),
   ) as T;
+}
+
+/** Merges lists whose entries have no ids. Nothing if these can't be told apart. */
+function joinLists(
+  before: unknown[],
+  mine: unknown[],
+  theirs: unknown[],
+  onBoth: OnBoth,
+  path: string[],
+): unknown[] | undefined {
+  const lists = [before, mine, theirs];
+  if (lists.every(isUnique)) {
+    const rowsOf = (values: unknown[]) => values.map((value) => ({ id: `=${value}`, value }));
+    return joinRows(rowsOf(before), rowsOf(mine), rowsOf(theirs), onBoth, path).map(({ value }) => value);
+  }
+  if (!lists.flat().every((row) => isObject(row) && !row.id)) return undefined;
+  const key = keyOf(lists as Members[][]);
+  if (key) {
+    const rowsOf = (rows: unknown[]) => (rows as Members[]).map((row) => ({ ...row, id: `=${row[key]}` }));
+    return joinRows(rowsOf(before), rowsOf(mine), rowsOf(theirs), onBoth, path).map(({ id: _, ...row }) => row);
+  }
+  // Who changed other rows than the colleague, or added some, left the rest in its place.
+  const isApart = before.every(
+    (row, place) => place in mine && place in theirs && (isAlike(row, mine[place]) || isAlike(row, theirs[place])),
+  );
+  const added = theirs.slice(before.length).filter((row) => !mine.some((own) => isAlike(own, row)));
+  return isApart
+    ? [...mine.map((row, place) => (place in before && isAlike(row, before[place]) ? theirs[place] : row)), ...added]
+    : undefined;
 }
 
 /** Whether existing rows were sorted differently. */
@@ -55,7 +99,7 @@ const isOwnNumber = (id: string) => /^\d{1,6}$/.test(id);
 const isSentAgain = (row: Members, stored: Members) =>
   Object.keys(row).every((name) => isBlank(row[name]) || isAlike(row[name], stored[name]));
 
-function joinRows(before: Rows, mine: Rows, theirs: Rows, onBoth: (path: string[]) => void, path: string[]): Rows {
+function joinRows(before: Rows, mine: Rows, theirs: Rows, onBoth: OnBoth, path: string[]): Rows {
   const rowOf = (rows: Rows, id: string) => rows.find((row) => row.id === id);
   const kept = mine.flatMap((row) => {
     const [old, other] = [rowOf(before, row.id), rowOf(theirs, row.id)];

@@ -269,6 +269,7 @@ const sample: Sample = (context, size) => {
     },
     "canal-atacado",
   );
+  const now = new Date().toISOString();
   context.records(IntegrationSchema).create(
     complete({
       name: "(31) 3555-0100",
@@ -276,6 +277,7 @@ const sample: Sample = (context, size) => {
       channel: "CHANNEL_PHONE",
       status: "INTEGRATION_STATUS_CONNECTED",
       activationStatus: "INTEGRATION_ACTIVATION_STATUS_ACTIVE",
+      basicFields: { createdAt: now, updatedAt: now },
     }),
     "linha-telefone",
   );
