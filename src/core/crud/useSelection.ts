@@ -1,4 +1,4 @@
-import { nextTick, type Ref, shallowRef, watch } from "vue";
+import { nextTick, type Ref, shallowRef, toRaw, watch } from "vue";
 import type { GridHandle } from "@/core/kit/grid/types";
 import { idOf } from "@/core/services/records";
 import type { AnyRecord } from "./service";
@@ -26,6 +26,11 @@ export function useSelection({ rows, grid, onSelected, keeps = () => false }: Se
   watch(
     rows,
     async (next) => {
+      // Whoever works with the selection must get the amounts that the list shows.
+      const shown = new Map(next.map((row) => [String(idOf(row) ?? ""), row]));
+      const renewed = selectedRecords.value.map((record) => shown.get(String(idOf(record) ?? "")) ?? record);
+      if (renewed.some((record, place) => toRaw(record) !== toRaw(selectedRecords.value[place])))
+        takeSelection(renewed);
       if (!keeps()) return;
       await nextTick();
       if (rows.value !== next) return;

@@ -1,6 +1,7 @@
 import { computed, reactive, ref, shallowRef, watch } from "vue";
 import { useLoad } from "@/core/dialogs/useLoad";
 import { useToday } from "@/core/filters/useToday";
+import { onReturn } from "@/core/pages/onReturn";
 import { type CustomRange, type PeriodId, type Range, rangeOf } from "./periods";
 
 /**
@@ -39,8 +40,10 @@ export function useDashboard<Data>(read: (range: Range) => Promise<Data>, empty:
     );
   }
 
-  // Reload at midnight: a dashboard that stays open would show the old day as today.
-  watch(useToday(), () => void (isOpen && load()));
+  // A dashboard that stays open must not show old figures as today's.
+  const renew = () => void (isOpen && load());
+  watch(useToday(), renew);
+  onReturn(renew);
 
   /** For a custom period, wait until its dates are chosen. */
   function choose(next: PeriodId) {

@@ -5,6 +5,8 @@ export interface PageGuard {
   hasChanges: () => boolean;
   /** True when the page may close. */
   confirmLeave: () => boolean | Promise<boolean>;
+  /** Guards a window in the page, which asks when it is closed too. */
+  isWindow?: true;
 }
 
 /** The open page in which a screen stands. */

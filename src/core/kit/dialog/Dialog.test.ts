@@ -4,7 +4,7 @@ import { afterEach, describe, expect, it, vi } from "vitest";
 import { h, nextTick, ref } from "vue";
 import { createPinia, setActivePinia } from "pinia";
 import { $showMessage } from "@/core/dialogs";
-import { pageKey, usePage } from "@/core/pages/page";
+import { type PageGuard, pageKey, usePage } from "@/core/pages/page";
 import { useConfirmStore } from "@/core/stores/confirm";
 import TextBox from "../fields/TextBox.vue";
 import FForm from "../form/FForm.vue";
@@ -133,15 +133,21 @@ describe("a window in which something was typed", () => {
     template: `<Dialog v-model="isOpen" ${props}>${content}</Dialog>`,
     data: () => ({ isOpen: true }),
   });
-  /** Whether the cross asks before the window closes. */
+  /** Whether the cross asks before the window closes, as the browser does before its tab is closed. */
   async function asks(props: string, work: (field: HTMLInputElement) => unknown, content = `<input value="Café">`) {
     setActivePinia(createPinia());
-    page = mount(dialog(props, content), { attachTo: document.body, global: { stubs: { transition: false } } });
+    const guards: PageGuard[] = [];
+    const guard = (one: PageGuard) => (guards.push(one), () => undefined);
+    const around = { org: "1", guard, setTitle() {}, close: async () => true };
+    const global = { stubs: { transition: false }, provide: { [pageKey]: around } };
+    page = mount(dialog(props, content), { attachTo: document.body, global });
     await vi.waitFor(() => expect(document.querySelector(".f-dialog__content input")).toBeTruthy());
     await work(document.querySelector<HTMLInputElement>(".f-dialog__content input")!);
+    const isGuarded = guards.some(({ hasChanges }) => hasChanges());
     document.querySelector<HTMLElement>(".el-dialog__headerbtn")!.click();
     await new Promise((done) => setTimeout(done, 5));
-    return useConfirmStore().visible;
+    expect(isGuarded).toBe(useConfirmStore().visible);
+    return isGuarded;
   }
   function type(field: HTMLInputElement, text: string) {
     field.dispatchEvent(new InputEvent("beforeinput", { bubbles: true }));
