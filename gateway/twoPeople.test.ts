@@ -11,7 +11,7 @@ import type { Refusal } from "./core/errors.ts";
 import { noteCommit } from "./core/once.ts";
 import { optionOf } from "./core/options.ts";
 import type { JsonObject } from "./core/protoJson.ts";
-import { actionOf, recordField, registers, routeOf } from "./core/schema.ts";
+import { actionOf, recordField, registers, routeOf, services } from "./core/schema.ts";
 import { Store } from "./core/store.ts";
 import { copyOfSamples, user } from "./testData.ts";
 
@@ -68,6 +68,9 @@ function changesIn(desc: DescMessage, part: JsonObject = {}, path: string[] = []
     return field.message ? changesIn(field.message, (now as JsonObject[] | undefined)?.[0], [...place, "0"]) : [];
   });
 }
+
+const otherValueOf = (desc: DescMessage, path: string[], now: JsonObject) =>
+  changesIn(desc, now).find(([place]) => place.join() === path.join())![1];
 
 function changesOf(field: DescField, now: unknown): Change[] {
   if (field.fieldKind === "message") return changesIn(field.message, now as JsonObject);
@@ -169,6 +172,42 @@ it("keeps what two people change in one part of a record, or tells the second", 
   ]);
   expect(joined.length).toBeGreaterThan(110);
 }, 120_000);
+
+it("keeps what two people change on one page of settings", async () => {
+  const kept: string[] = [];
+  for (const service of services) {
+    for (const method of service.methods.filter(({ name }) => /^Update\w*Config$/.test(name))) {
+      const reading = service.methods.find(({ name }) => name === method.name.replace("Update", "Get"))!;
+      const { jsonName: member, message } = method.input.fields.find((field) => field.fieldKind === "message")!;
+      const read = async () =>
+        ((await send(ana, "GET", routeOf(reading).path, {})) as JsonObject)[member] as JsonObject;
+      const save = async (who: Context, seen: JsonObject, change: Change) => {
+        await pause(2);
+        return send(who, routeOf(method).verb, routeOf(method).path, { [member]: withChange(seen, change) });
+      };
+      const taken: Change[] = [];
+      for (const change of changesIn(message!, await read())) {
+        const isDone = await save(ana, await read(), change).then(
+          async () => holds(await read(), change),
+          () => false,
+        );
+        if (isDone) taken.push([change[0], otherValueOf(message!, change[0], await read())]);
+        if (taken.length === 2) break;
+      }
+      const seen = await read();
+      await save(ana, seen, taken[0]!);
+      await save(bia, seen, taken[1]!);
+      const now = await read();
+      expect([method.parent.typeName, ...taken.map((change) => holds(now, change))]).toEqual([
+        method.parent.typeName,
+        true,
+        true,
+      ]);
+      kept.push(method.name);
+    }
+  }
+  expect(kept.length).toBeGreaterThan(1);
+});
 
 it("knows of every record with parts when it was changed last", () => {
   const timeless = [...registers]

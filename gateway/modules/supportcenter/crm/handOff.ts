@@ -4,7 +4,13 @@
  */
 import { createHmac } from "node:crypto";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
-import type { CrmConfigJson, CrmContactJson, CrmContextJson, CrmDealJson } from "#schema/supportcenter/crm/crm_pb.js";
+import {
+  CrmConfigSchema,
+  type CrmConfigJson,
+  type CrmContactJson,
+  type CrmContextJson,
+  type CrmDealJson,
+} from "#schema/supportcenter/crm/crm_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
 import { isOperational } from "../../../../src/modules/integrations/shared/integrationEnums.ts";
 import { providerLabel } from "../../../../src/modules/integrations/shared/catalog.ts";
@@ -15,13 +21,15 @@ import type { JsonObject } from "../../../core/protoJson.ts";
 import { publicWeb } from "../../../core/publicWeb.ts";
 import { newId } from "../../../core/records.ts";
 import { everyMinute, whileRunning } from "../../../core/starting.ts";
+import { keepSettings } from "../../../core/settings.ts";
 import { seal, unseal } from "../../../core/vault.ts";
 import { connectionsOf } from "../../integrations/shared/connections.ts";
 import { addLine, casesOf } from "../cases.ts";
 import { visitorsOf } from "../contacts.ts";
 import { capabilitiesOf, outsideCrm, READ, type Asked, type Kind } from "./playedCrm.ts";
 
-const CONFIG = "supportcenter.crm.CrmConfig";
+const CONFIG = "config";
+const SECRET = "supportcenter.CrmSecret";
 const LINK = "supportcenter.CrmLink";
 const REFUSED = "supportcenter.CrmRefused";
 const QUEUE = "supportcenter.CrmAction";
@@ -32,13 +40,16 @@ export const web = { post: publicWeb.post };
 
 // --- Settings
 
-export const storedConfig = ({ store, orgId }: Context): CrmConfigJson => {
-  const { sealed, ...config } = store.get(CONFIG, orgId, "config")?.data ?? {};
-  return { ...(config as CrmConfigJson), hasWebhookSecret: Boolean(sealed) };
-};
-const secretOf = ({ store, orgId }: Context): string => {
-  const sealed = store.get(CONFIG, orgId, "config")?.data.sealed;
-  return sealed ? unseal(store, "crm", String(sealed)) : "";
+export const storedConfig = (context: Context): CrmConfigJson => ({
+  ...context.records(CrmConfigSchema).find(CONFIG),
+  hasWebhookSecret: Boolean(sealedOf(context)),
+});
+/** Earlier versions kept the secret in the settings. */
+const sealedOf = ({ store, orgId }: Context) =>
+  String((store.get(SECRET, orgId, CONFIG) ?? store.get(CrmConfigSchema.typeName, orgId, CONFIG))?.data.sealed ?? "");
+const secretOf = (context: Context): string => {
+  const sealed = sealedOf(context);
+  return sealed && unseal(context.store, "crm", sealed);
 };
 
 export function keepConfig(
@@ -46,12 +57,16 @@ export function keepConfig(
   { webhookSecret, hasWebhookSecret: _, ...config }: CrmConfigJson,
 ): CrmConfigJson {
   const { store, orgId } = context;
-  const before = store.get(CONFIG, orgId, "config")?.data;
-  // Keep the secret only if the address stays the same: another one must not learn it.
-  const isSameAddress = (before?.webhookUrl ?? "") === (config.webhookUrl ?? "");
-  const sealed = webhookSecret ? seal(store, "crm", webhookSecret) : isSameAddress ? before?.sealed : undefined;
-  store.put(CONFIG, orgId, { id: "config", data: { ...config, ...(sealed && { sealed }) } as unknown as JsonObject });
-  return storedConfig(context);
+  return context.transaction(() => {
+    const before = storedConfig(context);
+    const kept = sealedOf(context);
+    const { webhookUrl = "" } = keepSettings(context, CrmConfigSchema, CONFIG, config);
+    // Keep the secret only if the address stays the same: another one must not learn it.
+    const isSameAddress = (before.webhookUrl ?? "") === webhookUrl;
+    const sealed = webhookSecret ? seal(store, "crm", webhookSecret) : isSameAddress ? kept : "";
+    store.put(SECRET, orgId, { id: CONFIG, data: { sealed } });
+    return storedConfig(context);
+  });
 }
 
 export const nameOf = (provider = ""): string => (provider === WEBHOOK ? "CRM por webhook" : providerLabel(provider));
