@@ -1,8 +1,14 @@
 import { expect, it } from "vitest";
 import { joinChanges } from "./bothChanged";
 
-const [ana, bia] = [{ personId: "ana", goal: 1 }, { personId: "bia", goal: 1 }];
-const [mon, tue] = [{ day: 1, from: "08:00" }, { day: 1, from: "13:00" }];
+const [ana, bia] = [
+  { personId: "ana", goal: 1 },
+  { personId: "bia", goal: 1 },
+];
+const [mon, tue] = [
+  { day: 1, from: "08:00" },
+  { day: 1, from: "13:00" },
+];
 
 it.each<[what: string, before: unknown, mine: unknown, theirs: unknown, joined: unknown]>([
   ["tags that both added, and one taken out", ["a", "b"], ["a", "b", "c"], ["a", "d"], ["a", "c", "d"]],
