@@ -1,3 +1,5 @@
+import { today } from "../../src/core/money/days.ts";
+import { Context } from "./context.ts";
 import type { Store } from "./store.ts";
 
 type Work = (store: Store) => void | Promise<void>;
@@ -14,6 +16,43 @@ const clockWorks: Work[] = [];
 
 /** Registers work for every minute while the gateway runs, and for its start, such as for plans that are due. */
 export const everyMinute = (work: Work): void => void clockWorks.push(work);
+
+type CompanyWork = (context: Context) => unknown;
+
+/** Does the work for each active company. A fault in one of them is logged, and the others get theirs all the same. */
+export async function forEachCompany(store: Store, work: CompanyWork): Promise<void> {
+  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) {
+    try {
+      await work(new Context(store, { orgId }));
+    } catch (error) {
+      if (!store.isOpen) return;
+      console.error(`Company ${orgId}:`, error);
+    }
+  }
+}
+
+const dayWorks: CompanyWork[] = [];
+const DAY_DONE = "gateway.TitlesDay";
+
+/** Registers work for each company's day, at the start and after midnight. What was interrupted is done again. */
+export const everyDay = (work: CompanyWork): void => void dayWorks.push(work);
+
+export const workOfDay = (store: Store): Promise<void> =>
+  forEachCompany(store, async (context) => {
+    // Work that midnight overtakes counts for the day on which it began; the new day gets its own.
+    const day = today();
+    if (store.get(DAY_DONE, "", context.orgId)?.data.day === day) return;
+    for (const work of dayWorks) {
+      try {
+        await work(context);
+      } catch (error) {
+        if (!store.isOpen) return;
+        console.error(`Company ${context.orgId}:`, error);
+      }
+    }
+    store.put(DAY_DONE, "", { id: context.orgId, data: { day } });
+  });
+everyMinute(workOfDay);
 
 /** Does what is due in this minute; a fault in one work does not hold up the others. */
 export async function workOfMinute(store: Store): Promise<void> {

@@ -3,7 +3,6 @@
  * moved or cancelled.
  */
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
-import { OrgSchema } from "#schema/org/org_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
@@ -13,7 +12,7 @@ import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { escapeHtml } from "../../core/pages.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { send, automaticWhatsApp } from "../messages/shared/sending.ts";
 import { addressNow } from "../people/shared/contacts.ts";
@@ -154,11 +153,9 @@ export async function tellChanges(context: Context, now = Date.now()): Promise<v
   }
 }
 
-everyMinute(async (store) => {
-  for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
-    if (data.status !== "STATUS_ACTIVE") continue;
-    const context = new Context(store, { orgId });
+everyMinute((store) =>
+  forEachCompany(store, async (context) => {
     await tellChanges(context);
     await remindCustomers(context);
-  }
-});
+  }),
+);

@@ -11,7 +11,6 @@ import {
   type RuleJson,
   type RunJson,
 } from "#schema/crm_automation/crm_automation_pb.js";
-import { OrgSchema } from "#schema/org/org_pb.js";
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { missingIn } from "../../../src/modules/crm/shared/completeRules.ts";
 import { dealName, isOpenDeal } from "../../../src/modules/crm/shared/outcomes.ts";
@@ -21,7 +20,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { actions, parametersOf, testEmail } from "./automationActions.ts";
 import { nextSend } from "./automationTimes.ts";
@@ -406,10 +405,8 @@ const looked = new WeakMap<Store, number>();
 everyMinute((store) => {
   const isHour = Date.now() - (looked.get(store) ?? 0) >= HOUR;
   if (isHour) looked.set(store, Date.now());
-  for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
-    if (data.status !== "STATUS_ACTIVE") continue;
-    const context = new Context(store, { orgId });
+  return forEachCompany(store, (context) => {
     if (isHour) findWaiting(context);
     runTasks(context);
-  }
+  });
 });

@@ -16,7 +16,7 @@ import { defineEvent, notify } from "../../core/notifications.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { customersWithoutSale } from "../orders/shared/inactivity.ts";
 import { refusesMailings } from "../privacy/shared/subscriptions.ts";
 import { writeToCustomer } from "./customerMail.ts";
@@ -152,15 +152,12 @@ const RUNS = "gateway.InactivityRun";
 everyMinute(async (store) => {
   const now = new Date();
   if (now.getHours() < FROM || now.getHours() >= UNTIL) return;
-  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) {
-    if (store.get(RUNS, orgId, "day")?.data.day === dayOf(now)) continue;
+  await forEachCompany(store, async (context) => {
+    if (store.get(RUNS, context.orgId, "day")?.data.day === dayOf(now)) return;
     try {
-      await findInactive(new Context(store, { orgId }));
-    } catch (error) {
-      if (!store.isOpen) return;
-      // A fault in one company must not stop the others.
-      console.error(`Company ${orgId}:`, error);
+      await findInactive(context);
+    } finally {
+      if (store.isOpen) store.put(RUNS, context.orgId, { id: "day", data: { day: dayOf(now) } });
     }
-    store.put(RUNS, orgId, { id: "day", data: { day: dayOf(now) } });
-  }
+  });
 });

@@ -16,7 +16,7 @@ import { isOperational } from "../../../src/modules/integrations/shared/integrat
 import { Context } from "../../core/context.ts";
 import { followRecords } from "../../core/records.ts";
 import { makeDice } from "../../core/samples/dice.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 
 const DAY = 86_400_000;
@@ -178,6 +178,5 @@ everyMinute((store) => {
   const hour = new Date().toISOString().slice(0, 13);
   if (asked.get(store) === hour) return;
   asked.set(store, hour);
-  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } }))
-    askAdNetworks(new Context(store, { orgId }));
+  return forEachCompany(store, askAdNetworks);
 });

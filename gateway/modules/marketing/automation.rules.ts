@@ -24,7 +24,7 @@ import { defineEvent, notify } from "../../core/notifications.ts";
 import { publicWeb } from "../../core/publicWeb.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { livesOn } from "../../core/uses.ts";
 import { keep, noted } from "./counters.ts";
@@ -394,8 +394,8 @@ function nextCall(context: Context, id: string): { journey: AutomationJson; step
 }
 
 export async function callDue(store: Store, post = publicWeb.post): Promise<void> {
-  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) {
-    const context = new Context(store, { orgId });
+  await forEachCompany(store, async (context) => {
+    const { orgId } = context;
     for (const { id = "" } of journeys(context).list({ match: { status: "active" } })) {
       for (let due = nextCall(context, id); due; due = nextCall(context, id)) {
         const { journey, step } = due;
@@ -425,6 +425,6 @@ export async function callDue(store: Store, post = publicWeb.post): Promise<void
           });
       }
     }
-  }
+  });
 }
 everyMinute((store) => callDue(store));

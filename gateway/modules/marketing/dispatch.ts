@@ -13,7 +13,7 @@ import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
-import { everyMinute, whileRunning } from "../../core/starting.ts";
+import { everyMinute, forEachCompany, whileRunning } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { clearQueue, followUp, lookAgain, sendInTurn, stopWithQueue } from "../messages/shared/sending.ts";
@@ -379,13 +379,12 @@ export const beforeDue = (prepare: (context: Context) => void): void => void pre
 
 export async function startDue(store: Store): Promise<void> {
   const now = new Date().toISOString();
-  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) {
+  await forEachCompany(store, async (context) => {
+    const { orgId } = context;
     for (const { id } of store.list(PLAN, orgId)) void goOn(store, orgId, id);
-    for (const prepare of preparations) prepare(new Context(store, { orgId }));
-    const due = new Context(store, { orgId })
-      .records(CampaignSchema)
-      .list({ match: { status: "CAMPAIGN_STATUS_SCHEDULED" } });
+    for (const prepare of preparations) prepare(context);
+    const due = context.records(CampaignSchema).list({ match: { status: "CAMPAIGN_STATUS_SCHEDULED" } });
     for (const campaign of due) if ((campaign.scheduledAt ?? now) <= now) await startPlanned(store, orgId, campaign);
-  }
+  });
 }
 everyMinute(startDue);

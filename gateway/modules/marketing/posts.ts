@@ -22,7 +22,7 @@ import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { publicAddress } from "../../core/pages.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { withLinks } from "../messages/shared/links.ts";
 import { workingConnection } from "../integrations/shared/connections.ts";
@@ -321,8 +321,7 @@ export async function publishDue(context: Context, postId: string): Promise<void
 
 export async function publishAllDue(store: Store): Promise<void> {
   const now = new Date().toISOString();
-  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) {
-    const context = new Context(store, { orgId });
+  await forEachCompany(store, async (context) => {
     const open = postsOf(context).list({
       match: { status: ["POST_STATUS_SCHEDULED", "POST_STATUS_PARTIALLY_PUBLISHED"] },
     });
@@ -335,7 +334,7 @@ export async function publishAllDue(store: Store): Promise<void> {
         console.error(error);
       }
     }
-  }
+  });
 }
 everyMinute(publishAllDue);
 

@@ -21,7 +21,7 @@ import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { changed } from "../../core/registers.ts";
 import { callRuleNow, rule } from "../../core/rules.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
 import { attach, billings, chargeFor, isClaimed, PATIENCE, unheldClaims } from "../billing/shared/charges.ts";
 import { isWorking } from "../messages/shared/sending.ts";
@@ -479,8 +479,8 @@ const USUAL_HOUR = 10;
 export async function tickPlans(store: Store): Promise<void> {
   const now = new Date();
   const day = dayOf(now);
-  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } })) {
-    const clock = new Context(store, { orgId });
+  await forEachCompany(store, async (clock) => {
+    const { orgId } = clock;
     const hasTurn = ({ id = "", hora }: BillingPlanJson) => {
       const isTime = now.getHours() >= (hora || USUAL_HOUR);
       const { day: last, isOpen, since } = (store.get(RUNS, orgId, id)?.data ?? {}) as Partial<LastRun>;
@@ -498,7 +498,7 @@ export async function tickPlans(store: Store): Promise<void> {
       hasTurn,
       ({ id = "" }) => void (store.isOpen && store.put(RUNS, orgId, { id, data: { day } })),
     ).then(({ problems }) => problems.forEach((problem) => console.warn(`Company ${orgId}: ${problem}`)));
-  }
+  });
 }
 everyMinute(tickPlans);
 

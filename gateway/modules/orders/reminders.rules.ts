@@ -1,5 +1,4 @@
 /** Reminders of quotes for customers: every day at eight, and on request. */
-import { OrgSchema } from "#schema/org/org_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
@@ -18,7 +17,7 @@ import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { defineJob } from "../../core/jobs.ts";
 import { rule } from "../../core/rules.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { automaticChannel } from "../messages/shared/sending.ts";
 import { trySending } from "./sending.rules.ts";
 import { changeOrder, orders, readOrder, withEvent } from "./shared/orders.ts";
@@ -123,16 +122,15 @@ everyMinute(async (store) => {
   const now = new Date();
   const today = dayOf(now);
   const isDue = now.getHours() >= REMINDER_HOUR;
-  for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
-    if (data.status !== "STATUS_ACTIVE") continue;
-    const last = store.get(RUNS, orgId, "day")?.data.day as string | undefined;
-    const keep = (day: string) => store.put(RUNS, orgId, { id: "day", data: { day } });
+  await forEachCompany(store, async (context) => {
+    const last = store.get(RUNS, context.orgId, "day")?.data.day as string | undefined;
+    const keep = (day: string) => store.put(RUNS, context.orgId, { id: "day", data: { day } });
     // A new company is first reminded at the next time.
     if (last === undefined) keep(isDue ? today : "");
-    if (last === undefined || !isDue || last >= today) continue;
-    await remindCustomers(new Context(store, { orgId }), now);
+    if (last === undefined || !isDue || last >= today) return;
+    await remindCustomers(context, now);
     keep(today);
-  }
+  });
 });
 
 defineJob({

@@ -5,14 +5,13 @@ import {
   type StageJson,
   type StageRuleJson,
 } from "#schema/acompanhamento/acompanhamento_pb.js";
-import { OrgSchema } from "#schema/org/org_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { documentLabel, documentPath, pipelineTypeOf } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { customerMessage, USUAL_TIME } from "../../../src/modules/orders/shared/stageRules.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
-import { everyMinute, whileRunning } from "../../core/starting.ts";
+import { everyMinute, forEachCompany, whileRunning } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { automaticWhatsApp } from "../messages/shared/sending.ts";
 import { addressNow } from "../people/shared/contacts.ts";
@@ -231,8 +230,4 @@ async function runForDay(
   }
 }
 
-everyMinute(async (store) => {
-  for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
-    if (data.status === "STATUS_ACTIVE") await runTimedRules(new Context(store, { orgId }));
-  }
-});
+everyMinute((store) => forEachCompany(store, runTimedRules));

@@ -1,7 +1,6 @@
 /** Repurchase reminders: sent every day at nine, and on request. */
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
-import { OrgSchema } from "#schema/org/org_pb.js";
 import { RecompraService, type RepurchaseJson } from "#schema/pedido/repurchase_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
@@ -15,7 +14,7 @@ import { defineJob } from "../../core/jobs.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { automaticWhatsApp, isWorking, send, whatsAppOf } from "../messages/shared/sending.ts";
@@ -387,14 +386,13 @@ everyMinute(async (store) => {
   const now = new Date();
   const today = dayOf(now);
   if (now.getHours() < HOUR) return;
-  for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
-    if (data.status !== "STATUS_ACTIVE") continue;
-    const last = store.get(RUNS, orgId, "day")?.data.day as string | undefined;
-    if (last !== undefined && last >= today) continue;
-    store.put(RUNS, orgId, { id: "day", data: { day: today } });
+  await forEachCompany(store, async (context) => {
+    const last = store.get(RUNS, context.orgId, "day")?.data.day as string | undefined;
+    if (last !== undefined && last >= today) return;
+    store.put(RUNS, context.orgId, { id: "day", data: { day: today } });
     // A new company is first reminded at the next time.
-    if (last !== undefined) await remindCustomers(new Context(store, { orgId }), now);
-  }
+    if (last !== undefined) await remindCustomers(context, now);
+  });
 });
 
 defineJob({

@@ -1,6 +1,5 @@
 /** Authorizations under a benefit agreement that customers request, with an appointment if one is needed. */
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
-import { OrgSchema } from "#schema/org/org_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService, type CreateAuthorizationRequestJson } from "#schema/portal/portal_pb.js";
@@ -14,7 +13,7 @@ import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { greeting, sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { book, changeEvent, resourceOf } from "../agenda/shared/bookings.ts";
 import { events } from "../agenda/shared/events.ts";
 import type { Agreement } from "../membershipcards/shared/plans.ts";
@@ -118,11 +117,7 @@ export function endHolds(context: Context, now = new Date()): void {
   }
 }
 
-everyMinute((store) => {
-  for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
-    if (data.status === "STATUS_ACTIVE") endHolds(new Context(store, { orgId }));
-  }
-});
+everyMinute((store) => forEachCompany(store, (context) => endHolds(context)));
 
 /** An authorization that the customer has asked for takes its appointment along, unless another one is for the same. */
 function followAuthorization(context: Context, order: PedidoJson, status: EventJson["status"], cancelReason = "") {

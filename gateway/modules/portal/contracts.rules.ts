@@ -26,6 +26,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
+import { everyDay } from "../../core/starting.ts";
 import { firstIdOf } from "../contracts/shared/cycles.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { cardsOf, renewCard } from "../membershipcards/shared/cards.ts";
@@ -42,7 +43,6 @@ import { ownRequest } from "../orders/shared/documents.ts";
 import { withUploads } from "../orders/shared/files.ts";
 import { changeOrder, withEvent } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { everyDay } from "../titles/shared/daily.ts";
 import {
   isBeingPaid,
   isCovered,

@@ -30,9 +30,9 @@ import { CaseSchema } from "#schema/supportcenter/case/case_pb.js";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { mailsTo } from "../../core/outbox.ts";
+import { workOfDay } from "../../core/starting.ts";
 import { cancelOrder } from "../orders/shared/cancel.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
-import { workOfDay } from "../titles/shared/daily.ts";
 import { createAccount, credentialOf, setPassword } from "./accounts.ts";
 import { endHolds } from "./authorizations.rules.ts";
 

@@ -1,6 +1,5 @@
 /** Plans that regularly send each customer a report about himself, once for each closed period. */
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
-import { OrgSchema } from "#schema/org/org_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import {
   ReportPlanSchema,
@@ -23,7 +22,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { send } from "../messages/shared/sending.ts";
 import { findPlanReport, planReports, type PlanReport } from "./shared/planReports.ts";
 
@@ -222,9 +221,7 @@ const unsent = defineEvent({
 
 everyMinute((store) => {
   const now = new Date();
-  for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
-    if (data.status !== "STATUS_ACTIVE") continue;
-    const context = new Context(store, { orgId });
+  return forEachCompany(store, (context) => {
     for (const plan of context.records(ReportPlanSchema).list()) {
       if (plan.situacao === "SITUACAO_INATIVO") continue;
       const due = lastDue(plan, now);
@@ -244,9 +241,10 @@ everyMinute((store) => {
         const title = enviados ? `"${plan.name}" não chegou a todos` : `"${plan.name}" não foi enviado`;
         if (falhas) tellFault(title, `${periodo}: ${resultado}.`);
       } catch (error) {
-        if (!(error instanceof Refusal)) throw error;
-        tellFault(`"${plan.name}" não foi enviado`, error.message);
+        if (!(error instanceof Refusal)) console.error(error);
+        const reason = error instanceof Refusal ? error.message : "O relatório não pôde ser feito.";
+        tellFault(`"${plan.name}" não foi enviado`, reason);
       }
     }
-  }
+  });
 });

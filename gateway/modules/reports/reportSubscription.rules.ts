@@ -7,7 +7,6 @@ import {
   ReportSubscriptionService,
   type ReportSubscriptionJson,
 } from "#schema/report/subscription_pb.js";
-import { OrgSchema } from "#schema/org/org_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { lastDue, nextSend, type Schedule } from "../../../src/modules/reports/shared/schedule.ts";
 import { inReaderThread } from "../../core/threads.ts";
@@ -18,7 +17,7 @@ import { defineEvent, notify } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { headOf, mailReport, makeReportFile } from "./shared/files.ts";
 import { filterInWords, readSource } from "./shared/sources.ts";
@@ -150,9 +149,8 @@ function tellFault(context: Context, subscription: ReportSubscriptionJson, lastE
 
 everyMinute(async (store) => {
   const now = new Date();
-  for (const { id: orgId, data } of store.list(OrgSchema.typeName, "")) {
-    if (data.status !== "STATUS_ACTIVE") continue;
-    const system = new Context(store, { orgId });
+  await forEachCompany(store, async (system) => {
+    const { orgId } = system;
     for (const { id } of system.records(ReportSubscriptionSchema).list()) {
       // Read it again: it may have been deleted or changed while others were sent.
       const subscription = system.records(ReportSubscriptionSchema).find(id!);
@@ -177,5 +175,5 @@ everyMinute(async (store) => {
         tellFault(system, subscription, error instanceof Refusal ? error.message : "O relatório não pôde ser feito.");
       }
     }
-  }
+  });
 });

@@ -21,9 +21,9 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { RdoJson } from "#schema/rdo/rdo_pb.js";
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
+import { workOfDay } from "../../core/starting.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
-import { workOfDay } from "../titles/shared/daily.ts";
 import { tellOrigin } from "./origins.ts";
 import { resolve } from "./texts.ts";
 

@@ -1,9 +1,8 @@
 /** Regular work: closes silent conversations, makes resolved ones final, and calls for help where customers get no answer. */
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
-import { OrgSchema } from "#schema/org/org_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { Context } from "../../core/context.ts";
-import { everyMinute } from "../../core/starting.ts";
+import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { addLine, casesOf, changeCase, isQuiet, now, OPEN } from "./cases.ts";
 import { configOf } from "./config.ts";
@@ -69,6 +68,4 @@ export function lookAfter(context: Context): void {
   });
 }
 
-everyMinute((store) => {
-  for (const { id } of store.list(OrgSchema.typeName, "")) lookAfter(new Context(store, { orgId: id }));
-});
+everyMinute((store) => forEachCompany(store, lookAfter));

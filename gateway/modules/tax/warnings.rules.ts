@@ -6,8 +6,8 @@ import { regimeOf } from "../../../src/modules/tax/shared/itemTaxes.ts";
 import { FUEL, missingCbs, missingFuel } from "../../../src/modules/tax/shared/reform.ts";
 import { Context } from "../../core/context.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
+import { everyDay } from "../../core/starting.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
-import { everyDay } from "../titles/shared/daily.ts";
 import { firstDayWithoutCbs, firstDayWithoutFuel } from "./shared/rates.ts";
 
 const stopping = defineEvent({

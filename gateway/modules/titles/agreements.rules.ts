@@ -19,6 +19,7 @@ import { showOthers } from "../../core/guards.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
+import { everyDay } from "../../core/starting.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { bearerOf } from "../nfe/shared/bearing.ts";
 import { livingNote, noteFromOrders } from "../nfe/shared/fromOrders.ts";
@@ -26,7 +27,6 @@ import { isWholeBack } from "../nfe/shared/kept.ts";
 import { SALE } from "../orders/shared/saleTitles.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { openTitles } from "./shared/agreementTitles.ts";
-import { everyDay } from "./shared/daily.ts";
 import { gatherTitles, INVOICE } from "./shared/gather.ts";
 import { lateCharges, methodOf, titles } from "./shared/titles.ts";
 

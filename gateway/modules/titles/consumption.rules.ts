@@ -12,10 +12,10 @@ import { sum } from "../../../src/core/money/money.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { Context } from "../../core/context.ts";
 import { escapeHtml } from "../../core/pages.ts";
+import { everyDay } from "../../core/starting.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { isWorking, send } from "../messages/shared/sending.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { everyDay } from "./shared/daily.ts";
 import { titles } from "./shared/titles.ts";
 
 const EVENT = "financeiro.convenio.consumo";

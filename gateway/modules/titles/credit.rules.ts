@@ -20,7 +20,7 @@ import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
-import { everyDay } from "./shared/daily.ts";
+import { everyDay } from "../../core/starting.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { cancelCashback, creditCashback, settledAccount, spendCashback, type Holder } from "./shared/cashback.ts";
 import { cancelLetter, issueLetter, spendLetter } from "./shared/creditLetters.ts";

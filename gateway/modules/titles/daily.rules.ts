@@ -11,9 +11,9 @@ import { sendMail } from "../../core/outbox.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { continueExample, keepNothingBy } from "../../core/samples/examples.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
+import { everyDay } from "../../core/starting.ts";
 import { findAccount } from "../cash/shared/accounts.ts";
 import { followRates } from "../cash/shared/rates.ts";
-import { everyDay } from "./shared/daily.ts";
 import { settled } from "./shared/debt.ts";
 import { atDaysRate, bookPayment, keepTitle, tellPerson, titleLabel, titles } from "./shared/titles.ts";
 

@@ -30,7 +30,7 @@ import type { JsonObject } from "../../../core/protoJson.ts";
 import { sendMail, type Mail, type MailFile } from "../../../core/outbox.ts";
 import { escapeHtml, publicAddress } from "../../../core/pages.ts";
 import { followRecords, newId } from "../../../core/records.ts";
-import { everyMinute } from "../../../core/starting.ts";
+import { everyMinute, forEachCompany } from "../../../core/starting.ts";
 import type { StoredQuery } from "../../../core/query.ts";
 import { Context } from "../../../core/context.ts";
 import type { Store } from "../../../core/store.ts";
@@ -716,10 +716,7 @@ export function clearQueue(context: Context, account = "", documentId = ""): num
   });
 }
 
-everyMinute((store) => {
-  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } }))
-    letGo(new Context(store, { orgId }));
-});
+everyMinute((store) => forEachCompany(store, letGo));
 
 /** Sends a test message without storing it; refuses at once if it cannot be sent. */
 export function sendTest(context: Context, { channel = "CHANNEL_UNSPECIFIED", ...message }: MessageJson): void {

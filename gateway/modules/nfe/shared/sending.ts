@@ -11,7 +11,7 @@ import { invalid } from "../../../core/errors.ts";
 import type { MailFile } from "../../../core/outbox.ts";
 import { escapeHtml } from "../../../core/pages.ts";
 import { inPortions } from "../../../core/pieces.ts";
-import { everyMinute } from "../../../core/starting.ts";
+import { everyMinute, forEachCompany } from "../../../core/starting.ts";
 import { templateFor } from "../../messages/shared/chosenTemplate.ts";
 import { demandOwnAddress } from "../../people/shared/contacts.ts";
 import { followMessages, followUp, send, whatsAppOf } from "../../messages/shared/sending.ts";
@@ -140,10 +140,7 @@ export function followMailed(context: Context): void {
   for (const { id, data } of waiting) if (data.word) while (writeSome(context, id));
   followUp(context);
 }
-everyMinute((store) => {
-  for (const { id: orgId = "" } of new Context(store).orgs.list({ match: { status: "STATUS_ACTIVE" } }))
-    followMailed(new Context(store, { orgId }));
-});
+everyMinute((store) => forEachCompany(store, followMailed));
 
 async function sendByMail(
   context: Context,

@@ -11,7 +11,6 @@ import {
   type CrmContextJson,
   type CrmDealJson,
 } from "#schema/supportcenter/crm/crm_pb.js";
-import { OrgSchema } from "#schema/org/org_pb.js";
 import { isOperational } from "../../../../src/modules/integrations/shared/integrationEnums.ts";
 import { providerLabel } from "../../../../src/modules/integrations/shared/catalog.ts";
 import { Context } from "../../../core/context.ts";
@@ -20,7 +19,7 @@ import { invalid, Refusal } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { publicWeb } from "../../../core/publicWeb.ts";
 import { newId } from "../../../core/records.ts";
-import { everyMinute, whileRunning } from "../../../core/starting.ts";
+import { everyMinute, forEachCompany, whileRunning } from "../../../core/starting.ts";
 import { keepSettings } from "../../../core/settings.ts";
 import { seal, unseal } from "../../../core/vault.ts";
 import { connectionsOf } from "../../integrations/shared/connections.ts";
@@ -281,12 +280,7 @@ export function drain(context: Context): Promise<number> {
   return work;
 }
 
-everyMinute(async (store) => {
-  for (const { id: orgId } of store.list(OrgSchema.typeName, "")) {
-    const context = new Context(store, { orgId });
-    if (queueOf(context).length) await drain(context);
-  }
-});
+everyMinute((store) => forEachCompany(store, (context) => queueOf(context).length && drain(context)));
 
 const waitingFor = (context: Context, caseId: string) =>
   queueOf(context).filter((action) => action.caseId === caseId).length;
