@@ -12,6 +12,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -1040,7 +1041,14 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
     const on = (entradaDataHoraAceite: string) => outcome(accept(note, { somaParcelas: 2000, entradaDataHoraAceite }));
     expect(await on("2062-01-01T12:00:00Z")).toContain("ainda não chegou");
     expect(await on("2020-01-01T12:00:00Z")).toContain("antes da emissão");
-    expect(await on(new Date().toISOString())).toBe("done");
+    // Issued and delivered days ago: goods and debts count from the day that was typed.
+    const shop = companies.as("shop.admin");
+    const moment = new Date(Date.now() - 3 * 86_400_000).toISOString();
+    notes(shop).update(note.id!, { ...notes(shop).get(note.id!), dataHoraEmissao: moment });
+    expect(await on(moment)).toBe("done");
+    const moved = shop.records(MovimentoEstoqueSchema).list({ match: { origemId: note.id } });
+    const owed = titlesOf(shop, "NFE_ENTRADA", note.id!);
+    expect([...moved, ...owed].map(({ createdAt }) => createdAt)).toEqual([moment, moment, moment]);
   });
 });
 

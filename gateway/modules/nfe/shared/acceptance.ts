@@ -29,7 +29,7 @@ import { purchasePlaces, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { changeProduct, recallLastPrices } from "../../products/shared/change.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
-import { likeTitle, makeTitles, takeBackTitles, titleLabel } from "../../titles/shared/titles.ts";
+import { dateBack, likeTitle, makeTitles, takeBackTitles, titleLabel } from "../../titles/shared/titles.ts";
 import { entryOperation } from "../../tax/shared/tables.ts";
 import { giveBarcodes, goodsOf, newBarcode, sharedCodes, takeBackBarcode } from "../barcodes.ts";
 import { asIssued, differencesFrom, saleTaxes } from "./incoming.ts";
@@ -38,7 +38,7 @@ import { asCancelled, isCancelledByIssuer } from "./issuerCancelled.ts";
 import { keepNote, labelOf, noteEvent, noteOf } from "./notes.ts";
 import { readNote } from "../reading.ts";
 import { demandNoReturn } from "./returns.ts";
-import { receiveStock, returnStock } from "./stock.ts";
+import { enteredBefore, receiveStock, returnStock } from "./stock.ts";
 import { PURCHASE, supplierPapersOf, withoutSupplierCredit, withSupplierCredit } from "./supplierCredits.ts";
 import { readXmlFile } from "./xmlFiles.ts";
 
@@ -441,7 +441,7 @@ function makePayables(context: Context, note: NfeJson): void {
   // The return of the sale has settled the amount with the customer.
   if (naturezaOperacao === SALE_RETURN || lowersDebt(naturezaOperacao)) return;
   const accounts = accountsOf(context, note);
-  makeTitles(
+  const made = makeTitles(
     context,
     { tipo: "pag", origem: PURCHASE, origemId: id },
     duplicatas.map((row, index) => ({
@@ -456,6 +456,8 @@ function makePayables(context: Context, note: NfeJson): void {
       ...accounts,
     })),
   );
+  const moment = enteredBefore(note);
+  if (moment) for (const { id = "" } of made) dateBack(context, id, moment);
 }
 
 const unpriced: NfeProdutoJson = {

@@ -2,7 +2,7 @@
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { dayOf, startOf } from "../../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
@@ -86,8 +86,8 @@ export function stockFaults(context: Context, note: NfeJson): string[] {
 const unitsWith = (context: Context, note: NfeJson, item: NfeProdutoJson, quantity: number) =>
   movementOf(context, documentOf(note), item.id ?? "")?.serial ?? unitsOf(context, item, quantity);
 
-function post(context: Context, note: NfeJson, lines: readonly StockLine[]): void {
-  const document = documentOf(note);
+function post(context: Context, note: NfeJson, lines: readonly StockLine[], createdAt?: string): void {
+  const document = { ...documentOf(note), createdAt };
   move(
     context,
     document,
@@ -151,6 +151,10 @@ export function returnStock(context: Context, note: NfeJson): void {
   if (noteKind(note.tipo).isIncoming) for (const { left } of followers) left(context, note);
 }
 
+/** The moment of an acceptance that was entered for an earlier day: goods and debts count from then on. */
+export const enteredBefore = ({ entradaDataHoraAceiteRejeicao: moment = "" }: NfeJson): string | undefined =>
+  moment && dayOf(moment) < today() ? moment : undefined;
+
 /** Adds the goods of an accepted note to stock. Answers messages for the user, such as on goods that came in before. */
 export function receiveStock(context: Context, note: NfeJson, lines: StockLine[], isSame?: boolean): string[] {
   const told: string[] = [];
@@ -165,6 +169,6 @@ export function receiveStock(context: Context, note: NfeJson, lines: StockLine[]
     entering = rest.lines;
     told.push(...rest.told);
   }
-  post(context, note, entering);
+  post(context, note, entering, enteredBefore(note));
   return told;
 }

@@ -128,6 +128,43 @@ it("averages what came in, and takes it out of the average again", () => {
   expect(average()).toBe(20);
 });
 
+describe("goods that came in without a price are worth the cost of the register", () => {
+  const sized = (precoCusto: number) => {
+    const parent = products.create({ nome: "Camisa", un: "UN", precoCusto }).id!;
+    const id = products.create({
+      nome: "Camisa M",
+      precoCusto,
+      variation: { isVariationChild: true, variationKey: "m", parentId: parent },
+    }).id!;
+    products.update(parent, { ...products.get(parent), variations: { m: { id, active: true } } });
+    return { parent, id, size: { variationProductId: id } };
+  };
+  const count = (id: string) => ({ origem: "AJUSTE" as const, origemId: `conta ${id}` });
+
+  it("also after the next purchase has changed that cost", () => {
+    const { parent, id, size } = sized(10);
+    moveStock(context, count(id), [line(parent, 100, size)]);
+    for (const one of [parent, id]) products.update(one, { ...products.get(one), precoCusto: 20 });
+    moveStock(context, entry(id), [line(parent, 10, { ...size, custoUnitario: 20 })]);
+    expect([parent, id].map((one) => products.get(one).custoMedio)).toEqual([10.909091, 10.909091]);
+    reverseStock(context, entry(id));
+    expect(products.get(id).custoMedio).toBe(10);
+  });
+
+  it("and a sale that is cancelled leaves the cost of its product", () => {
+    const { parent, id, size } = sized(3);
+    const other = products.create({
+      nome: "Camisa G",
+      variation: { isVariationChild: true, variationKey: "g", parentId: parent },
+    }).id!;
+    moveStock(context, entry(id), [line(parent, 10, { ...size, custoUnitario: 3 })]);
+    moveStock(context, entry(other), [line(parent, 10, { variationProductId: other, custoUnitario: 4 })]);
+    moveStock(context, sale(id), [line(parent, -1, size)]);
+    reverseStock(context, sale(id));
+    expect([parent, id, other].map((one) => products.get(one).custoMedio)).toEqual([3.5, 3, 4]);
+  });
+});
+
 it("moves the variation and shows the sum on its parent", () => {
   const child = (key: string): ProdutoJson =>
     products.create({

@@ -27,7 +27,7 @@ import { productIdOf } from "../../../../src/modules/products/shared/productIdOf
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
-import { newId } from "../../../core/records.ts";
+import { newId, Records } from "../../../core/records.ts";
 import { keepWithOwner } from "../../../core/samples/examples.ts";
 import { byBatch, heldBatches, inBatches, isBlockedBatch, moveBatches, returnedBatches, spoiled } from "./batches.ts";
 import { standingLocation } from "./locations.ts";
@@ -43,7 +43,7 @@ export interface StockDocument {
   motivo?: string;
   pessoaId?: string;
   pessoaNome?: string;
-  /** Time of the movement, for sample data only. */
+  /** Time of the movement, if not now. */
   createdAt?: string;
   /** The goods are paid: move them even if there are not enough. */
   isOwed?: boolean;
@@ -660,7 +660,6 @@ function post(
 ): MovimentoEstoqueJson {
   const { quantidade: quantity = 0 } = movement;
   const { user } = context.caller;
-  const before = product?.custoMedio ?? 0;
   const known = new Set(earlier.map((share) => share.id!));
   const changed = product && settle(context, product, movement, { ...terms, known });
   if (product?.variation?.parentId) {
@@ -669,7 +668,7 @@ function post(
   }
   const lotes = moveBatches(context, product, movement, known);
   const serial = moveSerials(context, product, movement);
-  return context.records(MovimentoEstoqueSchema).create(
+  return movementsAt(context, movement.createdAt).create(
     {
       ...movement,
       lotes,
@@ -681,14 +680,23 @@ function post(
       un: product?.un ?? movement.un,
       saldo: changed?.estoques?.[movement.estoqueId!]?.quantidade ?? 0,
       custoUnitario:
-        (takesCostAlong(movement) || quantity > 0) && movement.custoUnitario ? movement.custoUnitario : before,
-      custoMedioAnterior: movement.estornoDeId ? movement.custoMedioAnterior : before,
+        (takesCostAlong(movement) || quantity > 0) && movement.custoUnitario ? movement.custoUnitario : costOf(product),
+      custoMedioAnterior: movement.estornoDeId ? movement.custoMedioAnterior : (product?.custoMedio ?? 0),
       userId: user?.id,
       userName: user?.name,
     },
     id,
   );
 }
+
+/** Where a movement is stored: a user's call can't set an earlier time by itself. */
+const movementsAt = (context: Context, createdAt?: string) =>
+  createdAt
+    ? new Records(context.store, MovimentoEstoqueSchema, context.orgId, {
+        id: "",
+        name: context.caller.user?.name ?? "Sistema",
+      })
+    : context.records(MovimentoEstoqueSchema);
 
 type ArrivalFollower = (context: Context, product: ProdutoJson) => void;
 const arrivalFollowers: ArrivalFollower[] = [];
@@ -727,7 +735,8 @@ function settle(
     estoques,
     estoquesList: Object.values(estoques),
     quantidadeEstoqueTotal: total,
-    custoMedio: averageCost(product, movement),
+    // A variation that returns from an undone sale has its own cost, at which it had not left the product.
+    custoMedio: childKey && quantity > 0 && movement.estornoDeId ? product.custoMedio : averageCost(product, movement),
     ...(entry && {
       variations: {
         ...product.variations,
@@ -771,9 +780,13 @@ function checkEnough(
 const takesCostAlong = ({ estornoDeId, origem, custoUnitario }: MovimentoEstoqueJson) =>
   Boolean(estornoDeId || (origem === CORRECTION && custoUnitario));
 
+/** What a piece in stock has cost. Goods that came in without a price are worth the cost of the register. */
+const costOf = ({ custoMedio, precoCusto }: ProdutoJson = {}): number => custoMedio || precoCusto || 0;
+
 /** The new average cost: incoming goods with an own cost change it, outgoing ones do not. */
 function averageCost(product: ProdutoJson, movement: MovimentoEstoqueJson): number {
-  const { custoMedio: average = 0, quantidadeEstoqueTotal: total = 0 } = product;
+  const { quantidadeEstoqueTotal: total = 0 } = product;
+  const average = costOf(product);
   const {
     quantidade: quantity = 0,
     custoUnitario: cost = 0,
