@@ -9,7 +9,7 @@ import { pathToFileURL } from "node:url";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { ExtratoLancamentoSchema } from "#schema/conciliacao/conciliacao_pb.js";
 import { CashbackSchema } from "#schema/contacashback/conta_cashback_pb.js";
-import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
+import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
 import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
@@ -20,10 +20,11 @@ import { exchange, isForeign } from "../src/core/money/currencies.ts";
 import { fromCents, toCents, type Cents } from "../src/core/money/money.ts";
 import { Context } from "./core/context.ts";
 import { Store } from "./core/store.ts";
+import { earnings } from "./modules/cash/earnings.ts";
 import { COMMISSION, commissionsOf, earnsIn, givenWith, payablesOf } from "./modules/orders/shared/commissions.ts";
-import { isBooked, settled } from "./modules/titles/shared/debt.ts";
+import { isBooked, isReturn, settled } from "./modules/titles/shared/debt.ts";
 import { successorId } from "./modules/titles/shared/successors.ts";
-import { outstandingBalance } from "./modules/titles/shared/titles.ts";
+import { methodOf, outstandingBalance } from "./modules/titles/shared/titles.ts";
 
 const money = (cents: Cents) => formataDinheiro(fromCents(cents));
 const total = <T>(list: Iterable<T>, amountOf: (item: T) => number | undefined): Cents =>
@@ -132,6 +133,7 @@ export function moneyFaults(context: Context): string[] {
   checkCredit(context, same, demand, paidWith);
   checkTills(context, same, demand, byOrigin);
   checkCounterparts(context, same, demand, movements, titles);
+  checkEarnings(context, same, movements, titles);
   return [...faults, ...commissionFaults(context)];
 }
 
@@ -283,6 +285,36 @@ function checkCounterparts(
     if (!isSettled) demand(!bySale.has(id), `Card sale ${nsu}: not settled, but owed`);
   }
 }
+
+/** What was earned and what came in differ by what is still open, at any moment. */
+function checkEarnings(
+  context: Context,
+  same: Same,
+  movements: ReadonlyMap<string, MovimentoCaixaJson>,
+  titles: ReadonlyMap<string, ContasJson>,
+): void {
+  const result = (isCash: boolean) => {
+    const ever = { start: new Date(0), end: new Date("2200-01-01"), currency: "BRL" };
+    return [...earnings(context, { ...ever, isCash })].reduce((sum, { amount }) => sum + amount, 0);
+  };
+  let open = 0;
+  for (const { tipo, tipoMoeda, situacao, valorAberto, pagamentos = [] } of titles.values()) {
+    const sign = tipo === "pag" ? -1 : 1;
+    if (!isForeign(tipoMoeda) && situacao === "PENDENTE") open += sign * toCents(valorAberto);
+    for (const payment of pagamentos.filter(isBooked)) {
+      const movement = movements.get(payment.movimentoCaixaId ?? "");
+      const isAbroad = isForeign(movement?.tipoMoeda);
+      // Money that came in another currency than the debt, or by a way that no account of the company sees.
+      if (isForeign(tipoMoeda)) open -= movement && !isAbroad ? toCents(movement.valor) : 0;
+      else if (isAbroad || (!movement && !isReturn(payment) && !isStoreCredit(context, payment)))
+        open += sign * toCents(payment.valor);
+    }
+  }
+  same("Earned, less what came in", result(false) - result(true), open);
+}
+
+const isStoreCredit = (context: Context, { cartaCreditoId, formaPagamentoId }: PagamentoJson) =>
+  Boolean(cartaCreditoId || methodOf(context, formaPagamentoId)?.usarCarteiraCashback);
 
 /** Copies the data first, since a running system locks its file. */
 function checkFolder(folder: string): number {

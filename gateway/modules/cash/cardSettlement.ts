@@ -14,7 +14,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
-import { sum, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, share, sum, toCents } from "../../../src/core/money/money.ts";
 import { cardTypeText, scheduleOf } from "../../../src/modules/cash/shared/cardSales.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -110,6 +110,7 @@ function moveGroup(
         tipoPagamento,
         formaPagamentoId: method.id,
         formaPagamentoNome: method.nome,
+        aReceber: true,
       });
   for (const { id, ...sale } of sales) {
     cardSales(context).update(id!, {
@@ -130,12 +131,17 @@ function moveGroup(
 function owe(context: Context, sale: VendaCartaoJson, method: PaymentMethodJson): void {
   const customer = sale.pedidoId ? context.records(PedidoSchema).find(sale.pedidoId)?.pessoa : undefined;
   const parts = scheduleOf(sale, method);
-  for (const { parcela, valorLiquido, dataPrevista } of parts) {
+  const sold = share(
+    toCents(sale.valorBruto),
+    parts.map(({ valorBruto }) => valorBruto),
+  );
+  for (const [index, { parcela, valorLiquido, dataPrevista }] of parts.entries()) {
     if (toCents(valorLiquido) <= 0) continue;
     const line: TitleLine = {
       key: `${sale.id}-${parcela}`,
       descricao: `Venda em cartão de ${dayText(dayOf(sale.dataHora!))}${sale.nsu ? `, NSU ${sale.nsu}` : ""}`,
       valor: valorLiquido,
+      valorVendido: fromCents(sold[index]!),
       vencimento: dataPrevista,
       parcela: parts.length > 1 ? `${parcela}/${parts.length}` : "",
       parcelas: parts.length,

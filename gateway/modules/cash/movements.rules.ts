@@ -128,13 +128,13 @@ const typed = ["MANUAL", "EXTRATO"];
 const paired = ["TRANSFERENCIA", "SUPRIMENTO", "SANGRIA"];
 
 /** Removes a movement that never happened, and recounts its turn. Refused once a manager has accepted the closing. */
-function takeOut(context: Context, { id = "", turnoId = "", descricao }: MovimentoCaixaJson): void {
+function takeOut(context: Context, { id = "", turnoId = "", descricao, competence }: MovimentoCaixaJson): void {
   const closing = turnoId ? closingOf(context, turnoId) : undefined;
   if (closing?.situacao === "ACEITO")
     throw invalid(
       `"${descricao}" está no fechamento de caixa nº ${closing.numero}, que já foi aceito pelo que foi contado. Faça um lançamento que corrija o valor.`,
     );
-  reverseMovement(context, id, "Excluído", closing && turnoId);
+  reverseMovement(context, id, "Excluído", closing && turnoId, competence);
   if (closing) recount(context, turnoId);
 }
 

@@ -805,7 +805,7 @@ it("earns of a card what the acquirer pays, under either regime, once it has pai
   }).id!;
   const { id = "" } = await sale();
   await pay(id, [{ id: "withFee", formaPagamentoId, valorPago: 135 }]);
-  expect(await changes()).toEqual([135_00, 0, 135_00]);
+  expect(await changes()).toEqual([131_64, 0, 135_00]);
   const title = ana.records(ContasSchema).first({ match: { origemId: "withFee-1" } })!;
   const bank = ana
     .records(CaixaSchema)
@@ -814,7 +814,7 @@ it("earns of a card what the acquirer pays, under either regime, once it has pai
   for (const valor of [31.64, 100]) bookPayment(ana, title.id!, { id: `fee${valor}`, valor, caixaId: bank });
   expect(await changes()).toEqual([131_64, 131_64, 0]);
   for (const valor of [100, 31.64]) cancelPayment(ana, title.id!, `fee${valor}`, "Engano");
-  expect(await changes()).toEqual([135_00, 0, 135_00]);
+  expect(await changes()).toEqual([131_64, 0, 135_00]);
 });
 
 it("expects of a card in ten instalments what their titles come to, to the cent", async () => {

@@ -112,6 +112,8 @@ export function post(
     formaPagamentoId: payment.formaPagamentoId,
     formaPagamentoNome: payment.formaPagamentoNome,
     docNumber: String(order.numero ?? ""),
+    aReceber: isOwed,
+    encargos: payment.encargosValor,
     ...(isFromAfar && { turnoId: "" }),
     ...(past && { createdAt: payment.createdAt, turnoId: "" }),
   });

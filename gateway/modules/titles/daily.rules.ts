@@ -111,6 +111,7 @@ function makeNext(context: Context, title: ContasJson, until = addDays(today(), 
       origem: _16,
       origemId: _17,
       vencimentoPrevisto: _18,
+      mudancas: _19,
       valorPrevisto,
       ...copy
     } = title;

@@ -226,7 +226,7 @@ it("lets the acquirer owe a debt that was paid by card, less his fee, until his 
   expect(owed()).toMatchObject([
     { valor: 48.55, valorVendido: 50, pessoaReferenciaNome: "Rita Prado", tipoPagamento: "CARTAO CREDITO" },
   ]);
-  expect(await grown()).toEqual([50, 0, 50]);
+  expect(await grown()).toEqual([48.55, 0, 50]);
   await shop.call(ana, "POST", "/contas/delete-pagamento", { id: title.id, pagamentoId: byCard.id });
   expect([owed(), titles(ana).get(title.id!).valorAberto, await grown()]).toEqual([[], 50, [50, 0, 50]]);
 

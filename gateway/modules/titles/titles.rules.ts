@@ -208,6 +208,8 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
       context,
       { ...next, tipo: stored.tipo, ...(isRebilled && withoutBoleto), ...plannedTerms(stored, next, reach) },
       stored,
+      // Who corrects what somebody had typed corrects its month as well.
+      { isCorrection: !stored.origem },
     );
     followSale(context, kept);
     return kept;
@@ -281,7 +283,7 @@ rule(ContasService.method.delete, ({ id = "", hard }, context) => {
   if (title.origemId && title.situacao !== "CANCELADO")
     throw invalid(`A conta nº ${title.numero} veio de outro documento. Cancele o documento, e a conta acompanha.`);
   // A document that is taken back later needs to know what was cancelled before.
-  removeTitle(context, title, hard && !title.origemId);
+  removeTitle(context, title, hard && !title.origemId && !title.mudancas?.length);
   return { id };
 });
 

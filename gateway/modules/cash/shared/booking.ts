@@ -37,6 +37,8 @@ type Details = Pick<
   | "dataHoraFinal"
   | "reversesId"
   | "reverseReason"
+  | "aReceber"
+  | "encargos"
 >;
 
 export interface Posting extends Details {

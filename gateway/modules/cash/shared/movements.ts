@@ -181,8 +181,17 @@ function placeBack(context: Context, movement: MovimentoCaixaJson): Place | unde
   return drawerPlace(context, able === gaveta ? gaveta : SOME_DRAWER);
 }
 
-/** Reverses a movement, once; both stay in the books. `turnoId` as in a posting. */
-export function reverseMovement(context: Context, id: string, reason: string, turnoId?: string): MovimentoCaixaJson {
+/**
+ * Reverses a movement, once; both stay in the books. `turnoId` as in a posting. `competence` is given for what never
+ * happened: then it has not been earned in its month either.
+ */
+export function reverseMovement(
+  context: Context,
+  id: string,
+  reason: string,
+  turnoId?: string,
+  competence?: string,
+): MovimentoCaixaJson {
   return context.transaction(() => {
     const records = context.records(MovimentoCaixaSchema);
     const movement = records.get(id);
@@ -196,6 +205,8 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
     const given = { turnoId, ...(!movement.turnoId && { gaveta: movement.gaveta }) };
     const posting: Posting = {
       ...pick(movement, movementFacts),
+      aReceber: movement.aReceber,
+      encargos: -Number(movement.encargos ?? 0),
       descricao: `Estorno: ${descricao}`.slice(0, 200),
       account: movement.caixa,
       amount: -toCents(movement.valor),
@@ -205,6 +216,7 @@ export function reverseMovement(context: Context, id: string, reason: string, tu
       ...(turnoId !== undefined ? given : seen ? {} : placeBack(context, movement)),
       reversesId: id,
       reverseReason: reason,
+      competence,
     };
     const counter = enter(context, posting, seen);
     if (!movement.turnoId) forgetExplanation(context, movement);

@@ -13,6 +13,9 @@ const COMMISSIONS = "Comissões";
 export const GOODS = "Compra para revenda";
 export const MATERIALS = "Matérias-primas";
 export const CARD_FEES = "Taxas de cartão";
+export const INTEREST_RECEIVED = "Juros recebidos";
+export const INTEREST_PAID = "Juros pagos";
+export const DISCOUNTS = "Descontos obtidos";
 /** The account for surplus cash, kept apart from sales, whose total must be the same everywhere. */
 export const TILL_SURPLUS = "Sobras de caixa";
 
@@ -23,7 +26,7 @@ const chart: { nome: string; tipo: string; groups: Group[] }[] = [
     tipo: "R",
     groups: [
       ["Vendas", SALES, "Fretes cobrados"],
-      ["Outras receitas", "Juros recebidos", "Descontos obtidos", TILL_SURPLUS],
+      ["Outras receitas", INTEREST_RECEIVED, DISCOUNTS, TILL_SURPLUS],
     ],
   },
   {
@@ -35,7 +38,7 @@ const chart: { nome: string; tipo: string; groups: Group[] }[] = [
       ["Ocupação", "Aluguel", "Energia elétrica", "Água e esgoto", "Internet e telefone"],
       ["Administrativas", "Contabilidade", "Material de escritório", "Sistemas e assinaturas", OTHER_COSTS],
       ["Impostos", "Impostos sobre vendas", "Taxas e licenças"],
-      ["Financeiras", "Tarifas bancárias", CARD_FEES, "Juros pagos"],
+      ["Financeiras", "Tarifas bancárias", CARD_FEES, INTEREST_PAID],
     ],
   },
   {

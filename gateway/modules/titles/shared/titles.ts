@@ -104,9 +104,57 @@ function agreementFor(context: Context, title: ContasJson, before?: ContasJson):
 const isHandedOn = (was: Pick<ContasJson, "pessoaId" | "pessoaNome">, is: ContasJson): boolean =>
   isOtherCustomer({ id: was.pessoaId, nome: was.pessoaNome }, { id: is.pessoaId, nome: is.pessoaNome });
 
+/** The moment at which a title is earned or owed. */
+export const earnedAt = ({ periodicidade = "PERIODICIDADE_UNSPECIFIED", vencimento, createdAt }: ContasJson): string =>
+  (periodicidade === "PERIODICIDADE_UNSPECIFIED" ? createdAt : vencimento) ?? new Date().toISOString();
+
+/** Whether the month of the title is over, so that its owner has read the income statement. */
+const isOfPast = (title: ContasJson): boolean => dayOf(earnedAt(title)).slice(0, 7) < today().slice(0, 7);
+
+const worth = ({ situacao, valor, valorVendido }: ContasJson) =>
+  situacao === "CANCELADO" ? [0, 0] : [toCents(valor), toCents(valorVendido)];
+
+/** Notes how much a title has changed after its month, or lost of what another record has earned. */
+function withChange(title: ContasJson, before: ContasJson): ContasJson {
+  const [was, is] = [worth(before), worth(title)];
+  const [valor, vendido] = is.map((cents, index) => fromCents(cents - was[index]));
+  const { heldBy, countsItself } = titleSourceFacts(title.origem);
+  const isElsewhere = heldBy && !countsItself && vendido;
+  if (!(isOfPast(before) || isElsewhere) || (!valor && !vendido)) return title;
+  return { ...title, mudancas: [...(title.mudancas ?? []), { em: new Date().toISOString(), valor, vendido }] };
+}
+
+/** Until when the income statement counts more of the title than its amount. */
+function countedUntil(title: ContasJson): string | undefined {
+  const { pagamentos = [], mudancas = [], rateioContaId, origem } = title;
+  const isShared = Boolean(rateioContaId) || titleSourceFacts(origem).gathers;
+  const own = pagamentos.filter(
+    ({ movimentoCaixaId, valorMulta, valorJuros, valorDesconto }) =>
+      isShared || !movimentoCaixaId || toCents(valorMulta) || toCents(valorJuros) || toCents(valorDesconto),
+  );
+  const moments = [
+    ...(isShared ? [earnedAt(title)] : []),
+    ...mudancas.map(({ em }) => em),
+    ...own.flatMap(({ dataHora, canceladoEm }) => [dataHora, canceladoEm]),
+  ];
+  return moments.reduce((latest, moment) => (moment && !(latest && latest > moment) ? moment : latest), undefined);
+}
+
+interface Keeping {
+  /** The new amount was right from the start, or counts elsewhere: then no month has changed since. */
+  isCorrection?: boolean;
+}
+
 /** Stores a title with its calculated members, and updates the customer's debt. */
-export function keepTitle(context: Context, title: ContasJson, before?: ContasJson): ContasJson {
+export function keepTitle(
+  context: Context,
+  sent: ContasJson,
+  before?: ContasJson,
+  { isCorrection }: Keeping = {},
+): ContasJson {
   return context.transaction(() => {
+    const changed = before && !isCorrection ? withChange(sent, before) : sent;
+    const title = { ...changed, apuradoAte: countedUntil(changed) };
     const isMoved = before && (before.planoContaId ?? "") !== (title.planoContaId ?? "");
     const moved = isMoved ? { ...title, rateioContaId: "", rateioContaNome: "", rateioPercentual: 0 } : title;
     // Remove boleto and payment link, which the former debtor has.
@@ -227,8 +275,9 @@ export function takeBackTitles(
     const isWanted = ({ origemChave = "" }: ContasJson) => !wanted || wanted.has(origemChave);
     if (titleSourceFacts(origem).heldBy) forgetSales(context, { origem, origemId }, isWanted);
     for (const title of titlesOf(context, origem, origemId).filter(isWanted)) {
-      if (remove) removeTitle(context, title);
-      else cancelTitle(context, { ...title, origemChave: "" }, motivo);
+      // Cancel it first if its month is over, which goes on counting it.
+      const taken = remove && !isOfPast(title) ? title : cancelTitle(context, { ...title, origemChave: "" }, motivo);
+      if (remove) removeTitle(context, taken);
     }
   });
 }
@@ -278,6 +327,21 @@ function moveReductions(context: Context, from: readonly ContasJson[], to: reado
   }
 }
 
+/** How much the new titles are higher or lower than those that they have replaced. */
+export const difference = (made: readonly ContasJson[], replaced: readonly ContasJson[]): Cents =>
+  made.reduce((sum, { valor }) => sum + toCents(valor), 0) -
+  replaced.reduce((sum, title) => sum + principalLeft(title), 0);
+
+/** What the instalments of a joined title remember when it is cancelled: only the difference was earned with it. */
+function takenApart(all: readonly ContasJson[], parts: readonly ContasJson[]): (one: ContasJson) => ContasJson {
+  const change = { em: new Date().toISOString(), valor: fromCents(-difference(all, parts)), vendido: 0 };
+  const reuniuIds = parts.map(({ id }) => id!);
+  return (one) => ({
+    reuniuIds,
+    ...(one === all[0] && change.valor && isOfPast(one) && { mudancas: [...(one.mudancas ?? []), change] }),
+  });
+}
+
 /** Cancels a title, with all instalments of its renegotiation. The titles that it had replaced are open again. */
 export function cancelTitle(context: Context, title: ContasJson, motivo: string): ContasJson {
   if (title.situacao === "CANCELADO") return title;
@@ -296,6 +360,7 @@ export function cancelTitle(context: Context, title: ContasJson, motivo: string)
     boletoVencimento: undefined,
     checkoutUrl: "",
   };
+  const memory = parts.length ? takenApart(all, parts) : undefined;
   return context.transaction(() => {
     for (const part of parts) {
       keepTitle(
@@ -309,7 +374,8 @@ export function cancelTitle(context: Context, title: ContasJson, motivo: string)
       const pagamentos = one.pagamentos?.map((payment) =>
         isBooked(payment) ? { ...payment, situacao: "CANCELADO", motivoCancelamento: motivo } : payment,
       );
-      return keepTitle(context, { ...one, pagamentos, ...cancelled }, titles(context).get(one.id!));
+      const gone = { ...one, pagamentos, ...cancelled, ...memory?.(one) };
+      return keepTitle(context, gone, titles(context).get(one.id!), { isCorrection: Boolean(memory) });
     });
     for (const { id = "" } of parts) tellReopened(context, titles(context).get(id));
     return kept[all.indexOf(title)];
@@ -553,7 +619,8 @@ export function raisePayable(context: Context, titleId: string, paymentId: strin
       followSale(context, kept);
       return kept;
     }
-    const cancelled = { ...payment, situacao: "CANCELADO", motivoCancelamento: motivo };
+    const canceladoEm = new Date().toISOString();
+    const cancelled = { ...payment, situacao: "CANCELADO", motivoCancelamento: motivo, canceladoEm };
     const pagamentos = title.pagamentos!.map((other) => (other === payment ? cancelled : other));
     let last = keepTitle(context, { ...title, pagamentos }, title);
     while (last.faturaId) {
@@ -561,7 +628,7 @@ export function raisePayable(context: Context, titleId: string, paymentId: strin
       const next = successors.findLast(({ situacao }) => situacao === "PENDENTE") ?? successors.at(-1);
       if (!next) break;
       const valor = fromCents(toCents(next.valor) + toCents(payment.valorDesconto));
-      last = keepTitle(context, { ...next, valor, ...withoutBoleto }, next);
+      last = keepTitle(context, { ...next, valor, ...withoutBoleto }, next, { isCorrection: true });
     }
     followSale(context, last);
     return last;
@@ -637,14 +704,14 @@ function moveMoney(
   // The title's proposed account may be deleted by now: payments that have arrived are then booked in the default account.
   const place = payment.caixaId || method?.caixaId || findAccount(context, title.formaPagamentoPadrao?.caixaId)?.id;
   const otherwise = payment.situacao === "EFETIVADO" ? SALES_ACCOUNT : undefined;
-  const account = isOwedByAcquirer(title, payment, method)
-    ? accountUntilPaid(context, place, otherwise)
-    : accountOf(context, place, otherwise);
+  const aReceber = isOwedByAcquirer(title, payment, method);
+  const account = aReceber ? accountUntilPaid(context, place, otherwise) : accountOf(context, place, otherwise);
   const isSame = isSameCurrency(tipoMoeda, account.tipoMoeda);
   const into = isSame ? 0 : demandRate(context, account.tipoMoeda, dayOf(payment.dataHora!));
   const moved = isSame ? amount : exchange(demandReais(title, amount), 1, into);
   const movement = postMovement(context, {
     ...wallet,
+    aReceber,
     account: account.id,
     amount: title.tipo === "pag" ? -moved : moved,
     source: "TITULO",
@@ -715,7 +782,9 @@ export function cancelPayment(
       canceladoEm: new Date().toISOString(),
       canceladoPor: context.caller.user?.name ?? "Sistema",
     };
-    const pagamentos = title.pagamentos!.flatMap((other) => (other !== payment ? other : remove ? [] : cancelled));
+    // A payment of a past month stays, cancelled: its fine or discount was read there.
+    const isGone = remove && dayOf(payment.dataHora ?? "").slice(0, 7) === today().slice(0, 7);
+    const pagamentos = title.pagamentos!.flatMap((other) => (other !== payment ? other : isGone ? [] : cancelled));
     const kept = keepTitle(context, { ...title, pagamentos }, title);
     followSale(context, kept, counter ? counter.turnoId : turnOfPayment(context, payment));
     tellReopened(context, kept, payment);

@@ -1,0 +1,430 @@
+/** Months of a company, added up by hand: what it earned and spent, and what came in and went out. */
+import "../../core/zone.ts";
+import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { fromCents } from "../../../src/core/money/money.ts";
+import { moneyFaults } from "../../checkMoney.ts";
+import type { Context } from "../../core/context.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { bookPayment, lowerPayable, makeTitles, titles, type TitleLine } from "../titles/shared/titles.ts";
+import { continueRecurring } from "../titles/daily.rules.ts";
+import { earnings } from "./earnings.ts";
+import { openBooks } from "./shared/standardChart.ts";
+
+const accounts = {
+  Sales: "Vendas de produtos e serviços",
+  Freight: "Fretes cobrados",
+  Received: "Juros recebidos",
+  Paid: "Juros pagos",
+  Discounts: "Descontos obtidos",
+  Fees: "Taxas de cartão",
+  Goods: "Compra para revenda",
+  Office: "Material de escritório",
+  Rent: "Aluguel",
+  Energy: "Energia elétrica",
+  Commissions: "Comissões",
+  Other: "Outras despesas",
+};
+type Account = keyof typeof accounts;
+const months = ["J", "F", "M"] as const;
+type Months = Partial<Record<(typeof months)[number], Partial<Record<Account, number>>>>;
+
+interface Example {
+  name: string;
+  steps: (shop: Shop) => unknown;
+  accrual: Months;
+  /** Missing: the same as by accrual. */
+  cash?: Months;
+}
+
+let companies: TestCompanies;
+beforeAll(async () => {
+  companies = await makeWholeCompanies(examples.map((_, index) => ({ id: `loja${index}`, name: `Loja ${index}` })));
+});
+afterAll(() => companies.close());
+afterEach(() => void vi.useRealTimers());
+
+/** Sets the clock: "F 10" is the 10th of February 2027, at noon. */
+function on(day: string): void {
+  const [month, date] = day.split(" ") as [(typeof months)[number], string];
+  const moment = `2027-0${months.indexOf(month) + 1}-${date.padStart(2, "0")}T12:00:00-03:00`;
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(moment) });
+}
+
+class Shop {
+  readonly context: Context;
+  private sales = 0;
+  constructor(context: Context) {
+    this.context = context;
+    openBooks(context);
+    const methods = context.records(PaymentMethodSchema);
+    const later = { lancarContasReceber: true };
+    methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+    methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", ...later }, "credit");
+    methods.create({ nome: "Crediário com juros", tipoPagamento: "CREDIARIO", ...later, multa: 2, juros: 1 }, "strict");
+    methods.create({ nome: "Cartão", tipoPagamento: "CARTAO CREDITO", ...later, taxaAdm: 3 }, "card");
+    methods.create({ nome: "Pix", tipoPagamento: "PIX", taxaAdm: 0.99 }, "pix");
+    methods.create({ nome: "Carta de crédito", tipoPagamento: "CARTA CREDITO" }, "letter");
+    context.records(CaixaSchema).create({ nome: "Banco", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }, "bank");
+    context.records(PersonSchema).create({ name: "Rita Prado" }, "rita");
+    context.records(ProdutoSchema).create({ nome: "Vaso", un: "UN", valorUnitario: 1, situacao: "ATIVO" }, "vaso");
+  }
+
+  post<T = object>(path: string, body: object = {}, verb = "POST"): Promise<T> {
+    return companies.call<T>(this.context, verb, path, body);
+  }
+
+  async order(valorUnitario: number): Promise<string> {
+    const produtos = [{ id: "l1", produtoId: "vaso", quantidade: 1, valorUnitario }];
+    const pessoa = { id: "rita", nome: "Rita Prado" };
+    return (await this.post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa, produtos } })).pedido
+      .id!;
+  }
+
+  pay(orderId: string, formaPagamentoId: string, valorPago: number, more: object = {}): Promise<unknown> {
+    const payment = { id: `pagamento${++this.sales}`, formaPagamentoId, valorPago, ...more };
+    return this.post(`/pedidos/${orderId}/payments`, { payments: [payment] });
+  }
+
+  async sell(formaPagamentoId: string, amount: number, more: object = {}): Promise<string> {
+    const id = await this.order(amount);
+    await this.pay(id, formaPagamentoId, amount, more);
+    return id;
+  }
+
+  cancel(orderId: string): Promise<unknown> {
+    return this.post(`/pedidos/${orderId}/cancel`, { reason: "Desistência" });
+  }
+
+  /** The open titles, the first due first. */
+  open(): ContasJson[] {
+    return titles(this.context)
+      .list({ match: { situacao: "PENDENTE" } })
+      .toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!) || a.numero! - b.numero!);
+  }
+
+  settle({ id = "" }: ContasJson = this.open()[0]!, more: object = {}): void {
+    bookPayment(this.context, id, { caixaId: "bank", ...more });
+  }
+
+  account(name: Account): Pick<ContasJson, "planoContaId" | "planoContaNome"> {
+    const nome = accounts[name];
+    return {
+      planoContaId: this.context.records(PlanoContaSchema).first({ match: { nome } })!.id,
+      planoContaNome: nome,
+    };
+  }
+
+  owe(tipo: "pag" | "rec", place: Account, valor: number, more: Partial<TitleLine> = {}): ContasJson {
+    const origemId = `conta${++this.sales}`;
+    const line = { key: "1", descricao: `${place} ${valor}`, valor, ...this.account(place), ...more };
+    return makeTitles(this.context, { tipo, origem: "ENTRADA", origemId }, [line])[0]!;
+  }
+
+  /** A title that somebody types. */
+  async type(place: Account, valor: number, more: object = {}): Promise<ContasJson> {
+    const vencimento = new Date(Date.now() + 20 * 86_400_000).toISOString();
+    const contas = { descricao: `Conta de ${place}`, valor, vencimento, ...this.account(place), ...more };
+    return (await this.post<{ contas: ContasJson }>("/contas", { tipo: "pag", contas })).contas;
+  }
+
+  change({ id }: ContasJson, valor: number): Promise<unknown> {
+    return this.post(`/contas/${id}`, { id, contas: { valor }, updateMask: { paths: ["valor"] } }, "PUT");
+  }
+
+  giveUp({ id }: ContasJson): Promise<unknown> {
+    return this.post("/contas/cancelar", { id, motivo: "Cliente não vai pagar mais" });
+  }
+
+  join(list: readonly ContasJson[], more: object = {}): Promise<unknown> {
+    return this.post("/contas/mescla", { ids: list.map(({ id }) => id), ...more });
+  }
+
+  /** What the statement says of each month, by account; and the same by cost centre. */
+  statement(isCash: boolean): Months {
+    const chart = this.context.records(PlanoContaSchema);
+    const found: Months = {};
+    for (const [index, month] of months.entries()) {
+      const [start, end] = [index, index + 1].map((place) => new Date(`2027-0${place + 1}-01T00:00:00-03:00`)) as [
+        Date,
+        Date,
+      ];
+      const wanted = { start, end: new Date(end.getTime() - 1), isCash, currency: "BRL" };
+      const sums = new Map<string, number>();
+      for (const { accountId, amount } of earnings(this.context, wanted)) {
+        const name = chart.find(accountId)?.nome ?? accountId;
+        const short = Object.entries(accounts).find(([, nome]) => nome === name)?.[0] ?? name;
+        sums.set(short, (sums.get(short) ?? 0) + amount);
+      }
+      const filled = [...sums].filter(([, cents]) => cents).map(([name, cents]) => [name, fromCents(cents)]);
+      if (filled.length) found[month] = Object.fromEntries(filled);
+    }
+    return found;
+  }
+}
+
+const examples: Example[] = [
+  {
+    name: "a sale in cash that is cancelled in the next month",
+    async steps(shop) {
+      on("J 30");
+      const id = await shop.sell("cash", 100);
+      on("F 2");
+      await shop.cancel(id);
+    },
+    accrual: { J: { Sales: 100 }, F: { Sales: -100 } },
+  },
+  {
+    name: "a part of an order that is paid in advance",
+    async steps(shop) {
+      on("J 30");
+      const id = await shop.order(100);
+      await shop.pay(id, "cash", 40);
+      on("F 2");
+      await shop.pay(id, "cash", 60);
+    },
+    accrual: { J: { Sales: 40 }, F: { Sales: 60 } },
+  },
+  {
+    name: "an instalment that is paid late",
+    async steps(shop) {
+      on("J 15");
+      await shop.sell("strict", 300, { numeroParcelas: 3 });
+      on("F 25");
+      // Due on the 15th: a fine of 2.00, and ten days of interest.
+      const [first] = shop.open();
+      titles(shop.context).update(first!.id!, { ...first, vencimento: "2027-02-15T15:00:00Z" });
+      shop.settle();
+    },
+    accrual: { J: { Sales: 300 }, F: { Received: 2.33 } },
+    cash: { F: { Sales: 100, Received: 2.33 } },
+  },
+  {
+    name: "a sale on credit that is cancelled in the next month",
+    async steps(shop) {
+      on("J 30");
+      const id = await shop.sell("credit", 441);
+      on("F 2");
+      await shop.cancel(id);
+    },
+    accrual: { J: { Sales: 441 }, F: { Sales: -441 } },
+    cash: {},
+  },
+  {
+    name: "a debt that is lost",
+    async steps(shop) {
+      on("J 20");
+      await shop.sell("credit", 100);
+      on("M 10");
+      await shop.giveUp(shop.open()[0]!);
+    },
+    accrual: { J: { Sales: 100 }, M: { Sales: -100 } },
+    cash: {},
+  },
+  {
+    name: "a sale by card",
+    async steps(shop) {
+      on("J 6");
+      await shop.sell("card", 500);
+      on("F 5");
+      shop.settle();
+    },
+    accrual: { J: { Sales: 500, Fees: -15 } },
+    cash: { F: { Sales: 485 } },
+  },
+  {
+    name: "an acquirer who pays ten instalments ahead, for less",
+    async steps(shop) {
+      on("J 6");
+      await shop.sell("card", 1339.8, { numeroParcelas: 10 });
+      on("F 3");
+      await shop.join(shop.open());
+      const [whole] = shop.open();
+      await shop.change(whole!, 1250.4);
+      shop.settle();
+    },
+    accrual: { J: { Sales: 1339.8, Fees: -40.2 }, F: { Fees: -49.2 } },
+    cash: { F: { Sales: 1250.4 } },
+  },
+  {
+    name: "a debt that is paid by card",
+    async steps(shop) {
+      on("J 20");
+      await shop.sell("credit", 50);
+      on("F 2");
+      shop.settle(undefined, { formaPagamentoId: "card", caixaId: "" });
+      on("M 4");
+      shop.settle();
+    },
+    accrual: { J: { Sales: 50 }, F: { Fees: -1.5 } },
+    cash: { M: { Sales: 48.5 } },
+  },
+  {
+    name: "a card sale that is cancelled in the next month",
+    async steps(shop) {
+      on("J 20");
+      const id = await shop.sell("card", 500);
+      on("F 2");
+      await shop.cancel(id);
+    },
+    accrual: { J: { Sales: 500, Fees: -15 }, F: { Sales: -500, Fees: 15 } },
+    cash: {},
+  },
+  {
+    name: "bills with a discount and with a fine",
+    steps(shop) {
+      on("J 12");
+      shop.owe("pag", "Goods", 1000, { vencimento: "2027-02-20T15:00:00Z", descontoDiaPercentual: 2 });
+      shop.owe("pag", "Goods", 300, { vencimento: "2027-01-20T15:00:00Z", multaPercentual: 10 });
+      on("F 10");
+      for (const title of shop.open()) shop.settle(title);
+    },
+    accrual: { J: { Goods: -1300 }, F: { Discounts: 20, Paid: -30 } },
+    cash: { F: { Goods: -1280, Paid: -30 } },
+  },
+  {
+    name: "a note of which a part is for the office",
+    steps(shop) {
+      on("J 12");
+      const { planoContaId: rateioContaId } = shop.account("Office");
+      const title = shop.owe("pag", "Goods", 1000, { rateioContaId, rateioPercentual: 30 });
+      on("F 10");
+      shop.settle(title, { valor: 500 });
+    },
+    accrual: { J: { Goods: -700, Office: -300 } },
+    cash: { F: { Goods: -350, Office: -150 } },
+  },
+  {
+    name: "a rent that comes back each month",
+    async steps(shop) {
+      on("J 3");
+      const vencimento = "2027-01-10T15:00:00Z";
+      await shop.type("Rent", 2000, { vencimento, periodicidade: "MENSAL", periodicidadeQuantidade: 2 });
+      for (const day of ["J 12", "F 12"]) {
+        on(day);
+        await continueRecurring(shop.context);
+        shop.settle();
+      }
+    },
+    accrual: { J: { Rent: -2000 }, F: { Rent: -2000 } },
+  },
+  {
+    name: "a typed bill that is corrected in the next month",
+    async steps(shop) {
+      on("J 12");
+      const title = await shop.type("Energy", 530);
+      on("F 3");
+      await shop.change(title, 350);
+    },
+    accrual: { J: { Energy: -350 } },
+    cash: {},
+  },
+  {
+    name: "a bill of a purchase that is lowered in the next month",
+    async steps(shop) {
+      on("J 12");
+      const title = shop.owe("pag", "Energy", 530);
+      on("F 3");
+      await shop.change(title, 350);
+    },
+    accrual: { J: { Energy: -530 }, F: { Energy: 180 } },
+    cash: {},
+  },
+  {
+    name: "goods on credit of which a part goes back to the supplier",
+    steps(shop) {
+      on("J 12");
+      const { id = "" } = shop.owe("pag", "Goods", 1000);
+      on("F 4");
+      lowerPayable(shop.context, id, { id: "volta", amount: 156_00, reason: "Devolução" });
+      on("M 10");
+      shop.settle();
+    },
+    accrual: { J: { Goods: -1000 }, F: { Goods: 156 } },
+    cash: { M: { Goods: -844 } },
+  },
+  {
+    name: "debts of two accounts that are joined with a fine, and paid in part",
+    async steps(shop) {
+      on("J 10");
+      for (const account of ["Sales", "Freight"] as const) shop.owe("rec", account, 100, { multaPercentual: 2 });
+      on("F 10");
+      await shop.join(shop.open());
+      shop.settle(undefined, { valor: 102 });
+    },
+    accrual: { J: { Sales: 100, Freight: 100 }, F: { Received: 4 } },
+    cash: { F: { Sales: 50, Freight: 50, Received: 2 } },
+  },
+  {
+    name: "joined debts that are taken apart in the next month",
+    async steps(shop) {
+      on("J 10");
+      for (const account of ["Sales", "Freight"] as const) shop.owe("rec", account, 100, { multaPercentual: 2 });
+      on("F 10");
+      await shop.join(shop.open());
+      on("M 10");
+      await shop.giveUp(shop.open()[0]!);
+    },
+    accrual: { J: { Sales: 100, Freight: 100 }, F: { Received: 4 }, M: { Received: -4 } },
+    cash: {},
+  },
+  {
+    name: "debts that are renegotiated for less",
+    async steps(shop) {
+      on("J 10");
+      for (const account of ["Sales", "Freight"] as const) shop.owe("rec", account, 100);
+      on("F 10");
+      await shop.join(shop.open(), { parcelas: 2, vencimento: "2027-03-10T15:00:00Z", valor: 180 });
+      on("M 10");
+      shop.settle();
+    },
+    accrual: { J: { Sales: 100, Freight: 100 }, F: { Sales: -10, Freight: -10 } },
+    cash: { M: { Sales: 45, Freight: 45 } },
+  },
+  {
+    name: "a movement that was typed twice",
+    async steps(shop) {
+      on("J 29");
+      const movimentoCaixa = { descricao: "Serviço avulso", valor: 666.2, caixa: "bank", tipoPagamento: "PIX" };
+      await shop.post("/movimento-caixa", { movimentoCaixa });
+      const { movimentoCaixa: second } = await shop.post<{ movimentoCaixa: MovimentoCaixaJson }>("/movimento-caixa", {
+        movimentoCaixa,
+      });
+      on("F 3");
+      await shop.post(`/movimento-caixa/${second.id}`, {}, "DELETE");
+    },
+    accrual: { J: { Sales: 666.2 } },
+    cash: { J: { Sales: 1332.4 }, F: { Sales: -666.2 } },
+  },
+  {
+    name: "a debt whose card payment is disputed",
+    async steps(shop) {
+      on("J 20");
+      await shop.sell("credit", 50);
+      on("F 2");
+      shop.settle(undefined, { formaPagamentoId: "card", caixaId: "" });
+      on("F 10");
+      await shop.giveUp(shop.open()[0]!);
+    },
+    accrual: { J: { Sales: 50 }, F: { Sales: -50 } },
+    cash: {},
+  },
+];
+
+it.each(examples.map((example, index) => ({ ...example, index })))(
+  "$name",
+  async ({ index, steps, accrual, cash = accrual }) => {
+    on("J 2");
+    const shop = new Shop(companies.as(`loja${index}.admin`));
+    await steps(shop);
+    expect({ accrual: shop.statement(false), cash: shop.statement(true) }).toEqual({ accrual, cash });
+    expect(moneyFaults(shop.context)).toEqual([]);
+  },
+);
