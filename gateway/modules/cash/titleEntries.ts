@@ -60,7 +60,7 @@ export function* titleEntries(context: Context, { start, currency }: Wanted): Ge
   const usualOf = ({ tipo }: ContasJson) => (tipo === "pag" ? costs : income);
   /** The named account, or that of the title; the cost centre is always the title's. */
   const placeOf = (title: ContasJson, { planoContaId }: Places = {}): Places => ({
-    planoContaId: planoContaId || title.planoContaId || usualOf(title).planoContaId,
+    planoContaId: planoContaId || title.planoContaId,
     centroCustoId: title.centroCustoId,
   });
   const interestOf = (title: ContasJson) => placeOf(title, title.tipo === "pag" ? paid : received);

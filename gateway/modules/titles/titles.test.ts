@@ -468,7 +468,7 @@ it("leaves a title that was paid in part as it is when its own file comes back, 
 
   // An acquirer stands in no register.
   const acquirer = { pessoaNome: "Rede Serrana" };
-  makeTitles(admin, { tipo: "rec", origem: "CARTAO", origemId: "back" }, [
+  makeTitles(admin, { tipo: "rec", origem: "ENTRADA", origemId: "back" }, [
     { ...acquirer, key: "1", descricao: "Venda no cartão", valor: 97.5, vencimento: startOf("2027-04-20") },
   ]);
   await run([head, ";;Rede Serrana;;97,50;97,50;20/04/2027"]);

@@ -293,6 +293,11 @@ function forgetSales(context: Context, match: Partial<TitleOrigin>, isWanted: (t
   for (const title of known)
     if (title.situacao === "CANCELADO" && title.origemChave)
       titles(context).update(title.id!, { ...title, origemChave: "" });
+  for (const entry of deleted.filter(({ data }) => isWanted(data)))
+    context.store.put(ContasSchema.typeName, context.orgId, {
+      ...entry,
+      data: { ...entry.data, origemChave: "" } as JsonObject,
+    });
 }
 
 function demandNoPayments(context: Context, title: ContasJson, done: string, counts = isBooked): void {
