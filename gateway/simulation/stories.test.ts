@@ -133,7 +133,6 @@ const stories: Story[] = [
   },
   {
     name: "the answer on a consumer note is lost, and the till prints another one",
-    known: ["accountantsPackage", "notesOfSales"],
     play: async () => {
       const sale = await sell("stranger", [["pote", 1, 6000]]);
       await take(till.payAtTill, { sale, way: "cash", by: "Bruna" });
@@ -144,7 +143,6 @@ const stories: Story[] = [
   },
   {
     name: "the customer confirms the receipt of the first part",
-    known: ["stillToDeliver"],
     play: async () => {
       const sale = await sell("Rita", [["pote", 10, 1001]], { isDelivered: true });
       await take(till.payAtTill, { sale, way: "pix", by: "Bruna" });

@@ -176,6 +176,24 @@ it("who confirms the receipt has the goods: the trip's end brings nothing back",
   expect([shipment.orders![0]!.deliveryStatus, await remove(id), free()]).toEqual(["DELIVERED", away, 18]);
 });
 
+it.each([
+  ["to the staff", (id: string) => ask("POST", `/pedidos/${id}/confirma-recebimento`)],
+  ["by the link", (id: string) => ask("POST", `/public/recebimento/loja/${id}`, { confirmerName: "Rita" })],
+])("who confirms the receipt of a first part %s leaves the rest to load", async (_, confirm) => {
+  const id = await sellPaid(10);
+  const first = await send(id, 6);
+  await deliver(first, id);
+  await confirm(id);
+  expect([isDelivered(id), await toLoad(id)]).toEqual([false, 4]);
+  const second = await send(id, 4);
+  // The office says so for the driver, who forgot it.
+  const pedido = { dataHoraEntrega: new Date().toISOString() };
+  await ask("PUT", `/pedidos/${id}`, { pedido, updateMask: { paths: ["dataHoraEntrega"] } });
+  await end(second);
+  const { shipment } = await ask<{ shipment: ShipmentJson }>("GET", `/shipments/${second}`);
+  expect([shipment.orders![0]!.deliveryStatus, isDelivered(id), free()]).toEqual(["DELIVERED", true, 10]);
+});
+
 it("merged orders are loaded once, whatever of them has left, and the driver goes by his papers", async () => {
   const [a, b] = [await sell(3), await sell(2)];
   const road = await send(a, 3);

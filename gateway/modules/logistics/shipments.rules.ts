@@ -564,15 +564,19 @@ function followMerge(
   }
 }
 
-const isHandedOver = ({ dataHoraEntrega, confirmationReceipt }: PedidoJson): boolean =>
-  Boolean(dataHoraEntrega || confirmationReceipt?.dateTime);
+/** Whether somebody has just said that the customer has the goods. He may have confirmed an earlier part already. */
+const isHandedOver = (order: PedidoJson, before: PedidoJson): boolean =>
+  Boolean(
+    (order.dataHoraEntrega && !before.dataHoraEntrega) ||
+    (order.confirmationReceipt?.dateTime && !before.confirmationReceipt?.dateTime),
+  );
 
 /**
  * Marks goods as delivered in their shipments if a user says that the customer has them, so that the end of the trip does
  * not return them.
  */
 function deliverByWord(context: Context, order: PedidoJson, before: PedidoJson): PedidoJson {
-  if (isHandedOver(before) || !isHandedOver(order)) return order;
+  if (!isHandedOver(order, before)) return order;
   const at = new Date().toISOString();
   const isOpen = (one: ShipmentOrderJson) => saleOnTruck(one) === order.id && isOpenDelivery(one.deliveryStatus);
   const trucks = trucksOf(context, [order.id!]).filter(

@@ -22,6 +22,7 @@ import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { accessKeyDigit, isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { seal } from "../../core/vault.ts";
@@ -33,7 +34,9 @@ import { remember, sefaz } from "./shared/authority.ts";
 import { beforeCancellingNote, settleCancellations } from "./shared/cancellation.ts";
 import { clearNumbers, followUp, unusedNumbers } from "./shared/emission.ts";
 import { notes } from "./shared/notes.ts";
+import { xmlOf } from "./shared/noteXml.ts";
 import { orderOrigin } from "./shared/orders.ts";
+import { readXmlFile } from "./shared/xmlFiles.ts";
 
 const address = {
   endCep: "30112010",
@@ -486,6 +489,41 @@ describe("consumer notes", () => {
     expect(eventos?.map(({ descricao }) => descricao)).toEqual([
       `A NFC-e ${nfe.numero! - 1}, que tinha ficado sem resposta, foi cancelada na SEFAZ.`,
     ]);
+  });
+
+  it("are one note again after a long silence, and both are among the accountant's files", async () => {
+    be("silent");
+    const { nfe } = await emit(await sale(), "nfce");
+    be("ok");
+    vi.useFakeTimers({ now: Date.now() + 45 * 60_000, toFake: ["Date"] });
+    // As long as the authority does not have the second one, nothing can take the place of the first.
+    await clearNumbers(companies.store);
+    const first = () =>
+      admin()
+        .records(NfeSchema)
+        .first({ match: { tipo: "nfce", numero: nfe.numero! - 1 } })!;
+    expect(first().situacao).toBe("AUTORIZADA");
+    await followUp(admin(), nfe.id!);
+    await clearNumbers(companies.store);
+    expect(first()).toMatchObject({ situacao: "CANCELADA", total: nfe.total });
+    expect(xmlOf(admin(), first())).toContain(first().chave);
+    expect(readXmlFile(companies.store, "shop", "cancelled", first().chave!)).toContain(`<chNFeRef>${nfe.chave}<`);
+    expect((await read(nfe.id!, "nfce")).situacao).toBe("AUTORIZADA");
+    vi.useRealTimers();
+  });
+
+  it("that stay doubled at the authority are told to who looks after notes, once", async () => {
+    be("silent");
+    const { nfe } = await emit(await sale(), "nfce");
+    be("ok");
+    await followUp(admin(), nfe.id!);
+    vi.useFakeTimers({ now: Date.now() + 8 * 86_400_000, toFake: ["Date"] });
+    for (let i = 0; i < 2; i++) await clearNumbers(companies.store);
+    const told = inboxOf(admin(), "shop.admin").filter(({ title = "" }) => title.includes(`NFC-e ${nfe.numero}`));
+    expect(told).toMatchObject([
+      { body: expect.stringContaining("A mesma venda tem duas notas: fale com o contador.") },
+    ]);
+    vi.useRealTimers();
   });
 
   it("keep their number when the authority cannot have seen them", async () => {

@@ -60,9 +60,10 @@ function eventXml(
   );
 }
 
+/** `substitute`: key of the note that was issued in its place. */
 export const cancellationXml = (
   { chave = "", protocolo }: NfeJson,
-  reason: string,
+  { reason, substitute }: { reason: string; substitute?: string },
   author: string,
   verdict: Verdict,
   signer: Signer,
@@ -70,10 +71,16 @@ export const cancellationXml = (
   eventXml(
     {
       chave,
-      type: EVENT.cancel,
+      type: substitute ? EVENT.substitute : EVENT.cancel,
       sequence: 1,
       author,
-      detail: { descEvento: "Cancelamento", nProt: protocolo, xJust: reason },
+      detail: substitute
+        ? {
+            descEvento: "Cancelamento por substituicao",
+            ...{ cOrgaoAutor: chave.slice(0, 2), tpAutor: "1", verAplic: "1.0" },
+            ...{ nProt: protocolo, xJust: reason, chNFeRef: substitute },
+          }
+        : { descEvento: "Cancelamento", nProt: protocolo, xJust: reason },
     },
     verdict,
     signer,
@@ -135,7 +142,7 @@ export function eventProof(
   { chave = "" }: NfeJson,
   { codigo = "", descricao = "" }: NfeEventoJson,
 ): string {
-  if (codigo === EVENT.cancel) return readXmlFile(store, orgId, "cancelled", chave);
+  if (codigo === EVENT.cancel || codigo === EVENT.substitute) return readXmlFile(store, orgId, "cancelled", chave);
   if (codigo === EVENT.correct) {
     const [, sequence = "1"] = /(\d+):/.exec(descricao) ?? [];
     return readXmlFile(store, orgId, "corrected", `${chave}-${sequence}`);

@@ -147,7 +147,7 @@ rule(method.consultaProtocoloByChave, async ({ id }, context) => {
   };
 });
 
-type EventName = Exclude<keyof typeof EVENT, "cancel" | "correct">;
+type EventName = Exclude<keyof typeof EVENT, "cancel" | "substitute" | "correct">;
 const eventTexts: Record<EventName, string> = {
   confirm: "Confirmação da Operação",
   know: "Ciência da Operação",

@@ -126,11 +126,14 @@ rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" },
   const count = (situacao: string[]) => tally(context, situacao, inicio, fim).count;
 
   const [kinds, cfops, finalities, totals] = [new Sums(), new Sums(), new Sums(), new Sums()];
+  // Valid notes that should not be, such as the second one of a sale.
+  let surplus = 0;
   for (const note of notes.iterate({ match: { situacao: ["AUTORIZADA", "ACEITA"] }, conditions })) {
     const isOwn = isOwnNote(note.tipo);
     const isNoSale = isOwn && !isSale(note);
     if (!isNoSale) kinds.add(note.tipo!, note.total as Decimal);
     if (!isOwn) continue;
+    if (note.rejeicoes?.length) surplus++;
     finalities.add(note.reimpressao ? REPLACEMENT : note.finalidadeEmissao || "nor", note.total as Decimal);
     if (!isNoSale) for (const [name, member] of taxes) totals.add(name, note[member] as Decimal);
     for (const item of note.produtos ?? []) cfops.addCents(item.cfop ?? "", bookValue(item));
@@ -150,7 +153,7 @@ rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" },
       valorMedio: autorizadas ? fromCents(Math.round(toCents(valor) / autorizadas)) : 0,
       impostos: sum(impostos.map((tax) => tax.valor)),
       canceladas: count(groups.canceladas),
-      comProblema: count(groups.rejeitadas),
+      comProblema: count(groups.rejeitadas) + surplus,
       pendentes: count(groups.pendentes),
     },
     resumos: kinds.rows().map(({ key: tipo, ...row }): DashboardResumoJson => ({ tipo, ...row })),

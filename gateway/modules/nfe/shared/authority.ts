@@ -62,7 +62,14 @@ export interface Verdict {
 
 export type AuthorityRequest =
   | { kind: "note"; xml: string }
-  | { kind: "event"; type: string; key: string; reason?: string; author: string }
+  | {
+      kind: "event";
+      type: string;
+      key: string;
+      reason?: string;
+      author: string;
+      /** The note in its place. */ substitute?: string;
+    }
   | ({ kind: "void"; reason: string; /** Code of the issuer's state. */ state: string } & NumberRange)
   | { kind: "query"; key: string };
 
@@ -94,6 +101,8 @@ const waitingFor = (document: string) => `sefaz-${document}`;
 
 export const EVENT = {
   cancel: "110111",
+  /** Cancels a consumer note in whose place another one was issued offline. */
+  substitute: "110112",
   correct: "110110",
   confirm: "210200",
   know: "210210",
@@ -104,6 +113,7 @@ export const EVENT = {
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;
 const CANCEL_HOURS = { "55": 24, "65": 0.5 } as Record<string, number>;
+const SUBSTITUTE_HOURS = 168;
 const CORRECTION_DAYS = 30;
 const RECIPIENT_DAYS = 180;
 /** Simulates a sample customer whose registration was revoked. */
@@ -293,10 +303,13 @@ function judgeEvent(request: AuthorityRequest & { kind: "event" }, context: Cont
     if (known.issuer !== onlyCpfCnpj(author)) return refuse("203");
     if (known.cstat !== "100") return refuse("580");
     if (age > CORRECTION_DAYS * DAY) return refuse("596");
-  } else if (type === EVENT.cancel) {
+  } else if (type === EVENT.cancel || type === EVENT.substitute) {
+    const { substitute = "" } = request;
     if (known.issuer !== onlyCpfCnpj(author)) return refuse("203");
     if (known.cstat === "101") return refuse("218");
-    if (age > CANCEL_HOURS[key.slice(20, 22)] * HOUR) return refuse("501");
+    if (type === EVENT.substitute && knownNote(store, substitute)?.cstat !== "100") return refuse("580");
+    const hours = type === EVENT.substitute ? SUBSTITUTE_HOURS : CANCEL_HOURS[key.slice(20, 22)];
+    if (age > hours * HOUR) return refuse("501");
     store.put(NOTES, "", { id: key, data: { ...known, cstat: "101" } });
   } else if (known.recipient !== onlyCpfCnpj(author)) return refuse("203");
   else if (age > RECIPIENT_DAYS * DAY) return refuse("596");

@@ -38,8 +38,15 @@ function check(context: Context, note: NfeJson): void {
   for (const refuse of checks) refuse(context, note);
 }
 
-function cancelled(context: Context, note: NfeJson, motivoCancelamento: string, verdict: Verdict): NfeJson {
-  const event = noteEvent(context, EVENT.cancel, "Cancelamento", {
+interface Cancellation {
+  reason: string;
+  /** Key of the consumer note that was issued offline in its place. With it the authority takes a late cancellation, too. */
+  substitute?: string;
+}
+const typeOf = ({ substitute }: Cancellation): string => (substitute ? EVENT.substitute : EVENT.cancel);
+
+function cancelled(context: Context, note: NfeJson, step: Cancellation, verdict: Verdict): NfeJson {
+  const event = noteEvent(context, typeOf(step), step.substitute ? "Cancelamento por substituição" : "Cancelamento", {
     protocolo: verdict.protocol,
     dataHoraEvento: verdict.at,
   });
@@ -53,7 +60,7 @@ function cancelled(context: Context, note: NfeJson, motivoCancelamento: string, 
     {
       ...undone,
       situacao: "CANCELADA",
-      motivoCancelamento,
+      motivoCancelamento: step.reason,
       protocoloCancelamento: verdict.protocol,
       dataHoraCancelamento: verdict.at,
       eventos: [...(undone.eventos ?? []), event],
@@ -68,7 +75,7 @@ function cancelled(context: Context, note: NfeJson, motivoCancelamento: string, 
       context.orgId,
       "cancelled",
       kept.chave!,
-      cancellationXml(kept, motivoCancelamento, issuerOf(context).cnpj, verdict, signer),
+      cancellationXml(kept, step, issuerOf(context).cnpj, verdict, signer),
     );
   returnStock(context, kept);
   return tellOrders(context, notes(context).get(kept.id!));
@@ -79,20 +86,20 @@ function demandAuthorised(note: NfeJson): void {
     throw invalid(`A ${labelOf(note)} está ${note.situacao}. Só uma nota AUTORIZADA pode ser cancelada.`);
 }
 
-const steps = defineSteps<NfeJson, { reason: string }, AuthorityRequest, Verdict>({
+const steps = defineSteps<NfeJson, Cancellation, AuthorityRequest, Verdict>({
   name: "gateway.NfeCancellation",
   counterpart: sefaz,
   find: (context, id) => notes(context).get(id),
-  idempotencyKeyOf: ({ chave }) => `${EVENT.cancel} ${chave}`,
-  start(context, note, { reason }) {
+  idempotencyKeyOf: ({ chave }, step) => `${typeOf(step)} ${chave}`,
+  start(context, note, step) {
     demandAuthorised(note);
     demandNoReturn(context, note);
     check(context, note);
     // Check the certificate before the authority is called.
     signerOf(context);
-    return { kind: "event", type: EVENT.cancel, key: note.chave!, reason, author: issuerOf(context).cnpj };
+    return { kind: "event", type: typeOf(step), key: note.chave!, ...step, author: issuerOf(context).cnpj };
   },
-  settle: (context, note, { reason }, verdict) => cancelled(context, note, reason, verdict),
+  settle: cancelled,
   busy: (note) =>
     `O cancelamento da ${labelOf(note)} ainda espera a resposta da SEFAZ. Tente novamente em alguns instantes.`,
   silent: "A SEFAZ não respondeu ao cancelamento. Tente novamente em alguns instantes: ele não é feito duas vezes.",
@@ -119,9 +126,12 @@ export function rehearseCancellation(context: Context, note: NfeJson, reason: st
 }
 
 /** Cancels a note at the authority, and returns the stock that it has moved. A retry after a lost answer continues. */
-export async function cancelNote(context: Context, id: string, reason?: string): Promise<NfeJson> {
+export async function cancelNote(context: Context, id: string, reason?: string, substitute?: string): Promise<NfeJson> {
   const note = notes(context).get(id);
   if (note.situacao === "CANCELADA") return note;
   demandAuthorised(note);
-  return steps.take(context, id, { reason: demandReason(reason, "motivoCancelamento") });
+  return steps.take(context, id, {
+    reason: demandReason(reason, "motivoCancelamento"),
+    ...(substitute && { substitute }),
+  });
 }

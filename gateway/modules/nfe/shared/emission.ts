@@ -14,6 +14,7 @@ import { Context } from "../../../core/context.ts";
 import type { Objection } from "../../../core/counterparts.ts";
 import { defineDispatch, quietly } from "../../../core/dispatch.ts";
 import { inconsistent, invalid, Refusal } from "../../../core/errors.ts";
+import { defineEvent, notify } from "../../../core/notifications.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { everyMinute } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
@@ -22,7 +23,6 @@ import type { Signer } from "../../settings/shared/certificate.ts";
 import { findSigner, signerOf } from "../../settings/shared/installedCertificate.ts";
 import {
   contingency,
-  EVENT,
   issuersCopy,
   judgeNote,
   sefaz,
@@ -33,6 +33,7 @@ import {
 import { rejection } from "./anyDocument.ts";
 import { faultsOf } from "../checks.ts";
 import { bearingFaults } from "./bearing.ts";
+import { cancelNote, isTooLate } from "./cancellation.ts";
 import { noteElement } from "../document.ts";
 import { issuerOf, type Issuer } from "./issuer.ts";
 import { corrected } from "../items.ts";
@@ -356,44 +357,95 @@ function rejectedError(note: NfeJson): Refusal {
   );
 }
 
-/** Records in the new note what became of the number that it has replaced. */
-function tellReplacement(context: Context, chave: string, descricao: string): void {
-  const { serie, number } = partsOf(chave);
-  const match = { tipo: "nfce", contingenciaNfeSerieVinculada: serie, contingenciaNfeNumeroVinculada: number } as const;
-  const note = notes(context).first({ match });
-  if (note)
-    keepNote(context, { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, "CONTINGENCIA", descricao)] });
-}
-
 export const partsOf = (chave: string) => ({
   model: chave.slice(20, 22),
   serie: Number(chave.slice(22, 25)),
   number: Number(chave.slice(25, 34)),
 });
 
+/** The consumer note that was issued with another number, since this one stayed without an answer. */
+function substituteOf(context: Context, chave: string): NfeJson | undefined {
+  const { serie, number } = partsOf(chave);
+  const match = { tipo: "nfce", contingenciaNfeSerieVinculada: serie, contingenciaNfeNumeroVinculada: number } as const;
+  return notes(context).first({ match });
+}
+
+/** Gives the first note a record of its own: the authority holds it, so lists and accountant need it. The sale belongs to the other one. */
+function keepFirst(context: Context, chave: string, substitute: NfeJson, verdict: Verdict): NfeJson {
+  const known = notes(context).first({ match: { chave } });
+  if (known) return known;
+  const { id: _1, contingenciaDataHora: _2, contingenciaMotivo: _3, urlDanfe: _4, ...same } = substitute;
+  const { serie, number } = partsOf(chave);
+  const made = notes(context).create({
+    ...same,
+    ...{ chave, serie, numero: number, contingenciaNfeNumeroVinculada: 0, contingenciaNfeSerieVinculada: 0 },
+    ...{ formaEmissao: "1", formaEmissaoDescricao: emissionForms["1"], origens: [], eventos: [], rejeicoes: [] },
+    situacao: "PENDENTE",
+  });
+  keepAuthorised(context, made, verdict);
+  return keepNote(
+    context,
+    {
+      ...made,
+      situacao: "AUTORIZADA",
+      protocolo: verdict.protocol,
+      dataHoraAutorizacao: verdict.at,
+      urlDanfe: publicAddress(publicPath(context, [made.id!])),
+    },
+    { version: true },
+  );
+}
+
+const doubled = defineEvent({
+  key: "fiscal.nota_em_dobro",
+  name: "Venda com duas notas",
+  description: "A SEFAZ tem duas notas válidas da mesma venda, e recusou o cancelamento de uma delas",
+  group: "fiscal",
+  permission: "fiscal.nfce.consulta",
+});
+
+/** Cancels the first note of a sale that has got another one; answers what became of it, or nothing as long as that is open. */
+async function cancelFirst(context: Context, first: NfeJson, substitute: NfeJson): Promise<string | undefined> {
+  const isLate = isTooLate(first);
+  // Later only a note that the authority has can take its place.
+  if (isLate && substitute.situacao === "PENDENTE") return undefined;
+  try {
+    await cancelNote(context, first.id!, "Emitida em contingencia com outro numero", isLate ? substitute.chave : "");
+    return `A ${labelOf(first)}, que tinha ficado sem resposta, foi cancelada na SEFAZ.`;
+  } catch (failure) {
+    if (!(failure instanceof Refusal) || failure.code !== "REJECTED") throw failure;
+    const text = `A ${labelOf(first)} foi autorizada, e a SEFAZ recusou o cancelamento (${failure.message}). A mesma venda tem duas notas: fale com o contador.`;
+    keepNote(context, { ...notes(context).get(first.id!), rejeicoes: [rejection("", text)] });
+    notify(context, {
+      event: doubled,
+      title: `A mesma venda tem a ${labelOf(first)} e a ${labelOf(substitute)}`,
+      body: text,
+      actionUrl: `/nfce?id=${first.id}`,
+      tag: first.id,
+    });
+    return text;
+  }
+}
+
 /** Cancels or voids the first number of a consumer note that was reissued with another one. */
 async function clearLeftBehind(context: Context, chave: string): Promise<void> {
-  const decision = await sefaz.find(context, chave);
-  const label = `A NFC-e ${partsOf(chave).number}`;
-  let outcome = `${label} ficou sem resposta e não foi autorizada. O número dela está sem uso e precisa ser inutilizado.`;
-  if (decision?.answer?.cstat === "100") {
-    const request = {
-      kind: "event",
-      type: EVENT.cancel,
-      key: chave,
-      reason: "Emitida em contingencia com outro numero",
-      author: issuerOf(context).cnpj,
-    } as const;
-    const { refused } = await sefaz.askOnce(context, `${EVENT.cancel} ${chave}`, () => request);
-    const isCancelled = !refused || refused.code === "218";
-    outcome = isCancelled
-      ? `${label}, que tinha ficado sem resposta, foi cancelada na SEFAZ.`
-      : `${label} foi autorizada e a SEFAZ recusou o cancelamento (${refused.code}: ${refused.text}). A mesma venda tem duas notas: fale com o contador.`;
-  }
+  const { answer } = (await sefaz.find(context, chave)) ?? {};
+  const substitute = substituteOf(context, chave);
+  const outcome =
+    answer?.cstat === "100" && substitute
+      ? await cancelFirst(
+          context,
+          context.transaction(() => keepFirst(context, chave, substitute, answer)),
+          substitute,
+        )
+      : `A NFC-e ${partsOf(chave).number} ficou sem resposta e não foi autorizada. O número dela está sem uso e precisa ser inutilizado.`;
+  if (!outcome) return;
   context.transaction(() => {
     context.store.remove(LEFT_BEHIND, "", chave);
-    if (!decision?.answer) context.store.put(UNUSED, context.orgId, { id: chave, data: {} });
-    tellReplacement(context, chave, outcome);
+    if (!answer) context.store.put(UNUSED, context.orgId, { id: chave, data: {} });
+    const note = substituteOf(context, chave);
+    if (note)
+      keepNote(context, { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, "CONTINGENCIA", outcome)] });
   });
 }
 

@@ -96,6 +96,12 @@ export const onTrucks = (
 ): ((lineId?: string) => Pick<Whereabouts, "loaded" | "onRoad" | "delivered" | "least">) =>
   whereaboutsOf(order, { trucks, returned: () => 0 });
 
+/** Whether goods of the order are on trucks, or were brought by them. */
+export function isByTruck(context: Context, order: PedidoJson): boolean {
+  const of = onTrucks(context, order);
+  return (order.produtos ?? []).some(({ id }) => of(id).loaded > 0 || of(id).least > 0);
+}
+
 /** Whether trucks have delivered everything that the customer has not returned. */
 export function isBrought(context: Context, order: PedidoJson): boolean {
   const trucks = trucksOf(context, [order.id!]);
