@@ -136,14 +136,16 @@ rule(NfeService.method.enviaXmlsPeriodo, async ({ email = "", dataInicial, dataF
   const [first = "", last = ""] = [dataInicial, dataFinal].map(boundDay);
   const pack = () => periodXmls(context, first, last, tipoDocumento);
   const send = ({ content, name, cancelled, ...counts }: Awaited<ReturnType<typeof pack>>) => {
-    const { qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao } = counts;
+    const { qtdeCte, qtdeMdfe, ...known } = counts;
+    const { qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao } = known;
+    const cargo = qtdeCte || qtdeMdfe ? ` Também seguem ${qtdeCte} CT-e e ${qtdeMdfe} MDF-e.` : "";
     sendMail(context, {
       to: email,
       subject: "XMLs das notas fiscais",
-      text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e, ${qtdeNfse} NFS-e e ${qtdeNfeEntrada} notas de entrada.${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}${qtdeInutilizacao ? ` Há também ${qtdeInutilizacao} de números inutilizados.` : ""}`,
+      text: `Seguem os XMLs das notas de ${context.orgs.get(context.orgId).name}: ${qtdeNfe} NF-e, ${qtdeNfce} NFC-e, ${qtdeNfse} NFS-e e ${qtdeNfeEntrada} notas de entrada.${cargo}${cancelled ? ` As canceladas (${cancelled}) estão em pastas próprias, com os XMLs do cancelamento.` : ""}${qtdeInutilizacao ? ` Há também ${qtdeInutilizacao} de números inutilizados.` : ""}`,
       files: [{ name, contentType: "application/zip", content }],
     });
-    return { status: "ENVIADO", qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeInutilizacao, qtdeNfse };
+    return { status: "ENVIADO", ...known };
   };
   return !tipoDocumento && isWholeMonth(first, last)
     ? deliverXmls(context.store, context.orgId, first.slice(0, 7), pack, send)

@@ -1,6 +1,7 @@
 /** Monthly files of an accountant's clients. */
 import { ParceiroService } from "#schema/parceiro/parceiro_pb.js";
 import { SpedFiscalSchema } from "#schema/spedfiscal/spedfiscal_pb.js";
+import { sum } from "../../../src/core/money/money.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -52,13 +53,16 @@ rule(method.baixaXmls, async ({ orgId = "", ...period }, context) => {
     clientOf(context, orgId);
     return packed;
   };
-  const { content, name, qtdeNfe, qtdeNfce, qtdeNfeEntrada, qtdeNfse, qtdeInutilizacao } = await (period.competencia
-    ? deliverXmls(context.store, orgId, competencia, pack, (packed) => packed)
-    : pack());
+  const {
+    content,
+    name,
+    cancelled: _,
+    ...counts
+  } = await (period.competencia ? deliverXmls(context.store, orgId, competencia, pack, (packed) => packed) : pack());
   return {
     nome: name,
     conteudo: Buffer.from(content).toString("base64"),
     contentType: "application/zip",
-    quantidade: qtdeNfe + qtdeNfce + qtdeNfeEntrada + qtdeNfse + qtdeInutilizacao,
+    quantidade: sum(Object.values(counts)),
   };
 });

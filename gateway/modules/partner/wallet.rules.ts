@@ -1,5 +1,6 @@
 /** Overview of an accountant's clients: what they issued in a period, and how they use the system. */
 import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { CteSchema } from "#schema/cte/cte_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
@@ -21,6 +22,7 @@ import { daysBetween } from "../../../src/core/money/dueDates.ts";
 import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import { ownNotes } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { RecordKind } from "../../../src/modules/partner/shared/recordKinds.ts";
+import { STATE } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { accessesOf } from "../../core/access/devices.ts";
 import { Context } from "../../core/context.ts";
 import { members } from "../../core/notifications.ts";
@@ -123,7 +125,12 @@ function clientView({ store, partner }: Context, org: OrgJson, period: ReturnTyp
     count("CANCELADA") +
     context.records(NfseSchema).count({ match: { situacao: "SITUACAO_CANCELADA" }, conditions: during(period) });
   const denegadas = count("DENEGADA");
-  const semMovimento = !nfe.quantidade && !nfce.quantidade && !nfse.quantidade && !canceladas && !denegadas;
+  const freights = context.records(CteSchema).count({
+    match: { situacao: [STATE.authorised, STATE.cancelled] },
+    conditions: during(period, "dataEmissao"),
+  });
+  const issuedNotes = [nfe, nfce, nfse].some(({ quantidade }) => quantidade);
+  const semMovimento = !issuedNotes && !canceladas && !denegadas && !freights;
   const [now, before] = [sum([nfe.valor, nfce.valor, nfse.valor]), revenue(context, period.before)];
   const variacao = before > 0 ? Math.round(((now - before) / before) * 1000) / 10 : 0;
   const validUntil = dfe?.certificado?.validade;

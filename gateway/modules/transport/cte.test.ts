@@ -1,11 +1,14 @@
 import "../../core/zone.ts";
+import { unzipSync } from "fflate";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
 import { MdfeSchema } from "#schema/mdfe/mdfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { readXml, textAt } from "../../core/xml.ts";
+import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { settleLadings } from "./ladingEmission.ts";
 import { keyFor, makeCarriers } from "./testing.ts";
 
@@ -216,6 +219,13 @@ describe("a bill of lading", () => {
     expect(await outcome(ask("POST", `/cte/${other.id}/cancelar`, { motivo: "Frete desfeito pelo cliente" }))).toMatch(
       /já foi corrigido/,
     );
+    // The accountant gets both, with what became of them.
+    const today = new Date().toISOString().slice(0, 10);
+    const { content } = await periodXmls(companies.as("frota.admin"), addDays(today, -1), today);
+    const names = Object.keys(unzipSync(content)).join("\n");
+    const chave = async (cteId?: string) => (await ask("GET", `/cte/${cteId}`)).cte.chave!;
+    expect(names).toContain(`cte/canceladas/cte-${await chave(id)}-cancelamento.xml`);
+    expect(names).toContain(`cte/cte-${await chave(other.id)}-correcao-1.xml`);
   });
 
   it("is either corrected or cancelled by two people at once", async () => {

@@ -1,6 +1,8 @@
 /** XML files of all fiscal documents of a period, for accountants. */
 import { strToU8 } from "fflate";
+import { CteSchema } from "#schema/cte/cte_pb.js";
 import { InutilizacaoSchema } from "#schema/inutilizacao/inutilizacao_pb.js";
+import { MdfeSchema } from "#schema/mdfe/mdfe_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
@@ -65,6 +67,31 @@ export async function periodXmls(context: Context, first: Day, last: Day, tipoDo
     if (isCancelled) cancelled++;
     qtdeNfse++;
   }
+  // Bills of lading and manifests, with what became of them. Those of others are files that the company has taken in.
+  const cargo = (tipo: "cte" | "mdfe", documents: Iterable<{ chave?: string }>): number => {
+    let found = 0;
+    for (const { chave = "" } of documents) {
+      const read = (kind: Parameters<typeof readXmlFile>[2], name = chave) =>
+        readXmlFile(context.store, context.orgId, kind, name);
+      const xml = read("authorised") || read("received");
+      if (!xml) continue;
+      const event = read("cancelled");
+      const path = `${tipo}${event ? "/canceladas" : ""}/${tipo}-${chave}`;
+      files[`${path}.xml`] = strToU8(xml);
+      if (event) files[`${path}-cancelamento.xml`] = strToU8(event);
+      for (let place = 1, letter; (letter = read("corrected", `${chave}-${place}`)); place++)
+        files[`${path}-correcao-${place}.xml`] = strToU8(letter);
+      if (event) cancelled++;
+      found++;
+    }
+    return found;
+  };
+  const [qtdeCte, qtdeMdfe] = tipoDocumento
+    ? [0, 0]
+    : [
+        cargo("cte", context.records(CteSchema).iterate({ conditions: during("dataEmissao") })),
+        cargo("mdfe", context.records(MdfeSchema).iterate({ conditions: during("dataHoraEmissao") })),
+      ];
   const voidings = context.records(InutilizacaoSchema).list({
     match: { situacao: "AUTORIZADA", ...(tipoDocumento && { modelo: tipoDocumento }) },
     conditions: during("dataHoraAutorizacao"),
@@ -85,6 +112,8 @@ export async function periodXmls(context: Context, first: Day, last: Day, tipoDo
     qtdeNfce,
     qtdeNfeEntrada,
     qtdeNfse,
+    qtdeCte,
+    qtdeMdfe,
     qtdeInutilizacao,
     cancelled,
   };
