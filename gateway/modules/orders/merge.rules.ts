@@ -56,6 +56,27 @@ function machinesOf(sources: readonly PedidoJson[]): OrdemServicoJson | undefine
   return { ...all[0], ...Object.fromEntries(joined) };
 }
 
+/**
+ * A warranty of the whole document goes before that of its items. Where the documents differ, each item keeps what its customer
+ * was promised.
+ */
+function withOwnWarranties(sources: readonly PedidoJson[]): readonly PedidoJson[] {
+  const termsOf = ({ diasGarantia = 0, dataFimGarantia = "" }: PedidoJson) => ({ diasGarantia, dataFimGarantia });
+  if (new Set(sources.map((order) => JSON.stringify(termsOf(order)))).size < 2) return sources;
+  return sources.map((order) => {
+    const terms = termsOf(order);
+    const promised = <Line extends object>(lines: readonly Line[] = []) =>
+      isEmpty(terms) ? [...lines] : lines.map((line) => ({ ...line, ...terms }));
+    return {
+      ...order,
+      diasGarantia: 0,
+      dataFimGarantia: "",
+      produtos: promised(order.produtos),
+      servicos: promised(order.servicos),
+    };
+  });
+}
+
 /** Header of the merged document: that of the first one, completed from the others. */
 function headerOf(sources: readonly PedidoJson[]): PedidoJson {
   const members = headerMembers
@@ -188,7 +209,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     demandMergeable(context, tipo, stored, pessoaId);
     demandSameDelivery(context, stored);
     const lines = joinLines(stored);
-    const { sources } = lines;
+    const sources = withOwnWarranties(lines.sources);
     const id = newId();
     const contract = tipo === "TIPO_CONTRACT" ? joinedTerms(context, sources) : undefined;
     // Return the goods to stock first, so that the last piece is available for the new document.

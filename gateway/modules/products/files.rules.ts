@@ -117,6 +117,31 @@ function theOnly(found: readonly ProdutoJson[], refusal: string): ProdutoJson | 
   return one;
 }
 
+const COMMON_WORDS = new Set(["com", "para", "sem", "por", "dos", "das"]);
+/** The words of a name by which people know a product, without sizes and numbers. */
+const wordsOf = (name = "") =>
+  new Set(
+    fold(name)
+      .split(/[^\p{L}]+/u)
+      .filter((word) => word.length > 2 && !COMMON_WORDS.has(word)),
+  );
+
+/**
+ * Whether the bearer of a product code is what the line means. Suppliers count their goods from 1 on, as shops do: another barcode
+ * makes it another product, and quite another name needs somebody who decides.
+ */
+function isMeant(product: ProdutoJson, known: ProdutoJson): boolean {
+  const [brought, own] = [withoutZeros(product.codigoBarra), withoutZeros(known.codigoBarra)];
+  const words = wordsOf(known.nome);
+  const isAlike = !words.size || !product.nome || [...wordsOf(product.nome)].some((word) => words.has(word));
+  if (isAlike || (brought && brought === own)) return true;
+  if (brought && own) return false;
+  throw invalid(
+    `O código ${product.codigoProduto || product.codigoBarra} é de "${known.nome}" no cadastro. Se a linha é outro produto, dê a ela outro código; se é o mesmo, use o nome do cadastro`,
+    "codigoProduto",
+  );
+}
+
 /** Finds the product of a line: by its codes, else by its name, unless the codes contradict. */
 function findKnown(context: Context, product: ProdutoJson): ProdutoJson | undefined {
   const records = context.records(ProdutoSchema);
@@ -134,7 +159,8 @@ function findKnown(context: Context, product: ProdutoJson): ProdutoJson | undefi
       named.length ? named : bearers,
       `Há mais de um produto com o código ${code}: informe também o nome dele`,
     );
-    if (known) return known;
+    const isBarcode = fold(known?.codigoBarra?.trim() ?? "") === fold(code);
+    if (known && (isBarcode || isMeant(product, known))) return known;
   }
   if (!product.nome) {
     const [member, codes] = product.codigoBarra

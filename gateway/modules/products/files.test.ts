@@ -209,6 +209,28 @@ it("names lines that could be one product or two, instead of losing the stock of
   expect(await bring("Gorro;;9")).toEqual([0, ["Linha 2 (Gorro)"]]);
 });
 
+it("a supplier's list turns no product into another one that has the same code", async () => {
+  const oil = { codigoProduto: "1441", codigoBarra: "7891000053508" };
+  records.create({ nome: "Bacon em cubos", codigoProduto: "1440", situacao: "ATIVO" }, "bacon");
+  records.create({ nome: "Óleo de soja", ...oil, situacao: "ATIVO" }, "oleo");
+  const lines = ["1440;;Vassoura de palha", "1441;7896004711010;Sabão em pó", "1440;;Bacon defumado em cubos"];
+  const answers = [];
+  for (const line of lines)
+    answers.push(
+      await companies.call<ImportResponseJson>(context, "POST", "/produtos/import", {
+        fileString: `Código;EAN;Nome\n${line}`,
+        fileName: "fornecedor.csv",
+        updateIfExists: true,
+        overwriteIfExists: true,
+      }),
+    );
+  expect(answers[0]).toMatchObject({ updated: 0, failed: 1 });
+  expect(answers[0]!.errorGroup!.errors![0]!.reason).toContain('é de "Bacon em cubos"');
+  expect(records.get("oleo")).toMatchObject({ nome: "Óleo de soja", ...oil });
+  expect(answers[2]).toMatchObject({ updated: 1 });
+  expect(records.get("bacon").nome).toBe("Bacon defumado em cubos");
+});
+
 it("batches are lines of their own; they take up the stock that is there already, and come once", async () => {
   const bring = (...lines: string[]) =>
     companies.call<ImportResponseJson>(context, "POST", "/produtos/import", {

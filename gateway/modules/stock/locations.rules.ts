@@ -13,7 +13,8 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { livesOn } from "../../core/uses.ts";
-import { isActive, isStandard, tellNewName } from "./shared/locations.ts";
+import { isStandard } from "../../../src/modules/stock/shared/locations.ts";
+import { isActive, tellNewName } from "./shared/locations.ts";
 
 function checkName(context: Context, { id, nome = "" }: EstoqueJson): void {
   const isSame = (other: EstoqueJson) => other.id !== id && fold(other.nome!) === fold(nome.trim());

@@ -15,7 +15,8 @@ import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { ownCode } from "../../products/shared/find.ts";
 import { stockLimits } from "../../products/shared/stockLimits.ts";
-import { isStandard, stockLocation } from "../../stock/shared/locations.ts";
+import { isStandard } from "../../../../src/modules/stock/shared/locations.ts";
+import { stockLocation } from "../../stock/shared/locations.ts";
 import { usableStock } from "../../stock/shared/batches.ts";
 
 /** The product; refuses if it cannot be made here. With given inputs no recipe is needed. */

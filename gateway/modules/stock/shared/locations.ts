@@ -1,5 +1,6 @@
 /** The places in which a company keeps its goods. */
 import { EstoqueSchema, type EstoqueJson } from "#schema/estoque/estoque_pb.js";
+import { STANDARD, usualLocation } from "../../../../src/modules/stock/shared/locations.ts";
 import type { Context } from "../../../core/context.ts";
 
 type RenameFollower = (context: Context, before: string, after: string) => void;
@@ -9,12 +10,6 @@ export const followLocationNames = (follower: RenameFollower): void => void rena
 export const tellNewName: RenameFollower = (context, before, after) => {
   for (const follow of before === after ? [] : renameFollowers) follow(context, before, after);
 };
-
-/** Name of the default location. */
-const STANDARD = "PADRAO";
-
-/** The default location cannot be renamed, because documents and production refer to it by name. */
-export const isStandard = ({ nome = "" }: EstoqueJson): boolean => nome.toUpperCase() === STANDARD;
 
 export const isActive = ({ situacao }: EstoqueJson): boolean => situacao !== "ESTOQUE_SITUACAO_INATIVO";
 
@@ -26,11 +21,8 @@ export const standingLocation = (context: Context, id = ""): EstoqueJson =>
 export function stockLocation(context: Context, id = ""): EstoqueJson {
   const records = context.records(EstoqueSchema);
   if (id) return records.get(id);
-  const locations = records.list().filter(isActive);
-  const standard = locations.find(isStandard);
   return (
-    standard ??
-    locations[0] ??
+    usualLocation(records.list().filter(isActive)) ??
     records.create({ nome: STANDARD, descricao: "Local usado quando nenhum outro é escolhido" })
   );
 }
