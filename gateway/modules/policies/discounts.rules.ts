@@ -334,6 +334,12 @@ const customerOf = (context: Context, { clienteId, clienteCpfCnpj }: CriterioJso
       : undefined;
 };
 
+/** Also somebody who is not in the register yet, by his CPF. */
+const askedCustomer = (context: Context, asked: CriterioJson) => ({
+  id: customerOf(context, asked)?.id,
+  cpfCnpj: asked.clienteCpfCnpj,
+});
+
 function eligible({ rule: found, cents, shares, percents }: Found, { pieces }: Sale): DescontoElegivelJson {
   const itens = pieces
     .filter(({ id }) => shares.get(id))
@@ -357,12 +363,12 @@ rule(DescontoService.method.getDesconto, ({ criterio = {} }, context) => {
   const rules = activeRules(context);
   const sale = asSale(context, criterio, rules);
   const held = rules.filter((candidate) => holds(candidate, sale));
-  const customerId = customerOf(context, criterio)?.id;
-  const best = bestOf(forCustomer(context, held, customerId, criterio.pedidoId), sale);
+  const customer = askedCustomer(context, criterio);
+  const best = bestOf(forCustomer(context, held, customer, criterio.pedidoId), sale);
   if (best)
     return { descontoElegivel: eligible(best, sale), precisaPrimeiraCompra: Boolean(best.rule.somentePrimeiraCompra) };
   const waits =
-    held.some(({ somentePrimeiraCompra }) => somentePrimeiraCompra) && firstPurchase(context, customerId) === "unknown";
+    held.some(({ somentePrimeiraCompra }) => somentePrimeiraCompra) && firstPurchase(context, customer) === "unknown";
   return { precisaPrimeiraCompra: waits };
 });
 
@@ -378,17 +384,17 @@ rule(DescontoService.method.validateCoupon, ({ code = "", criterio = {}, cpfCnpj
   const asked = { ...criterio, clienteCpfCnpj: criterio.clienteCpfCnpj || cpfCnpj };
   const rules = activeRules(context);
   const sale = asSale(context, asked, [...rules, coupon]);
-  const customerId = customerOf(context, asked)?.id;
+  const customer = askedCustomer(context, asked);
   const facts = {
     cupomId: coupon.id,
     cumulativo: coupon.cumulativo,
     precisaPrimeiraCompra: coupon.somentePrimeiraCompra,
   };
   const problem =
-    couponProblem(context, coupon, sale, customerId, criterio.pedidoId) ||
+    couponProblem(context, coupon, sale, customer, criterio.pedidoId) ||
     usedUp(context, coupon, {
       orderId: criterio.pedidoId ?? "",
-      clientId: customerId,
+      clientId: customer.id,
       clientCpfCnpj: asked.clienteCpfCnpj,
     });
   if (problem) return { ...facts, valid: false, message: problem };
@@ -397,7 +403,7 @@ rule(DescontoService.method.validateCoupon, ({ code = "", criterio = {}, cpfCnpj
         forCustomer(
           context,
           rules.filter((candidate) => holds(candidate, sale)),
-          customerId,
+          customer,
           criterio.pedidoId,
         ),
         sale,
@@ -440,7 +446,7 @@ rule(DescontoService.method.getDescontosProdutos, ({ produtos = [], clienteId, c
       forCustomer(
         context,
         rules.filter((candidate) => holds(candidate, sale)),
-        clienteId,
+        { id: clienteId },
       ),
       sale,
     );

@@ -2,11 +2,12 @@
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { DescontoSchema, type DescontoJson } from "#schema/desconto/desconto_pb.js";
 import type { DescontoItemAplicadoJson, PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
@@ -164,38 +165,42 @@ const isForFirst = (context: Context, { descontoAplicado, cupomAplicado }: Pedid
     (id) => id && context.records(DescontoSchema).find(id)?.somentePrimeiraCompra,
   );
 
+/** Who buys: somebody in the register, or a visitor of the store with his CPF. */
+export type Customer = Pick<PedidoPessoaJson, "id" | "cpfCnpj">;
+
 /**
- * Whether it is the customer's first purchase; "unknown" if he is not in the register. Unpaid sales with a discount for first purchases count
- * too; otherwise he could get it several times.
+ * Whether it is the customer's first purchase; "unknown" without a record and a CPF. Unpaid sales with a discount for first purchases
+ * count too; otherwise he could get it several times.
  */
-export function firstPurchase(context: Context, customerId: string | undefined, orderId = ""): boolean | "unknown" {
-  if (!customerId || !context.records(PersonSchema).find(customerId)) return "unknown";
-  const ofCustomer = { "pessoa.id": customerId, tipo: ["ped", "os"] };
-  const isOther = ({ id }: PedidoJson) => id !== orderId;
-  if (
-    orders(context)
-      .list({ match: { ...ofCustomer, situacao: "FECHADO" }, limit: 2 })
-      .some(isOther)
-  )
-    return false;
-  const begun = [
-    ...orders(context).list({ match: { ...ofCustomer, situacao: "PENDENTE" } }),
-    ...promisedCarts(context).filter(({ pessoa }) => pessoa?.id === customerId),
+export function firstPurchase(context: Context, customer: Customer = {}, orderId = ""): boolean | "unknown" {
+  const known = customer.id ? context.records(PersonSchema).find(customer.id) : undefined;
+  const cpfCnpj = onlyCpfCnpj(known?.cpfCnpj || customer.cpfCnpj);
+  const isKnownBy = [
+    ...(known ? [{ "pessoa.id": known.id }] : []),
+    ...(cpfCnpj ? [{ "pessoa.cpfCnpj": cpfCnpj }] : []),
   ];
-  return !begun.some((order) => isOther(order) && isForFirst(context, order));
+  if (!isKnownBy.length) return "unknown";
+  const isOther = ({ id }: PedidoJson) => id !== orderId;
+  const bought = (situacao: string, limit?: number) =>
+    isKnownBy.flatMap((own) => orders(context).list({ match: { ...own, tipo: ["ped", "os"], situacao }, limit }));
+  if (bought("FECHADO", 2).some(isOther)) return false;
+  const carts = promisedCarts(context).filter(
+    ({ pessoa }) => (known && pessoa?.id === known.id) || (cpfCnpj && onlyCpfCnpj(pessoa?.cpfCnpj) === cpfCnpj),
+  );
+  return ![...bought("PENDENTE"), ...carts].some((order) => isOther(order) && isForFirst(context, order));
 }
 
 /** The rules for this customer. His purchases are only queried if a rule depends on them. */
 export function forCustomer(
   context: Context,
   rules: readonly DescontoJson[],
-  customerId: string | undefined,
+  customer: Customer | undefined,
   orderId?: string,
 ): DescontoJson[] {
   let isFirst: boolean | "unknown" | undefined;
   return rules.filter(
     ({ somentePrimeiraCompra }) =>
-      !somentePrimeiraCompra || (isFirst ??= firstPurchase(context, customerId, orderId)) === true,
+      !somentePrimeiraCompra || (isFirst ??= firstPurchase(context, customer, orderId)) === true,
   );
 }
 
@@ -209,7 +214,7 @@ export function couponProblem(
   context: Context,
   rule: DescontoJson,
   sale: Sale,
-  customerId: string | undefined,
+  customer: Customer | undefined,
   orderId?: string,
 ): string {
   const code = rule.coupon?.code;
@@ -217,7 +222,7 @@ export function couponProblem(
   if (sale.value < least) return `O cupom ${code} vale em compras a partir de ${formataDinheiro(fromCents(least))}.`;
   if (!holds(rule, sale)) return `O cupom ${code} não vale para esta venda.`;
   if (!rule.somentePrimeiraCompra) return "";
-  const isFirst = firstPurchase(context, customerId, orderId);
+  const isFirst = firstPurchase(context, customer, orderId);
   if (isFirst === "unknown") return `O cupom ${code} vale só na primeira compra. Informe o cliente.`;
   return isFirst ? "" : `O cupom ${code} vale só na primeira compra.`;
 }
@@ -310,12 +315,11 @@ function findApplied(context: Context, order: PedidoJson, before: PedidoJson | u
   const coupon = named && asAccepted(context, named, order, before);
   if (!rules.length && !coupon) return {};
   const sale = saleOf(context, order, coupon ? [...rules, coupon] : rules);
-  const customerId = order.pessoa?.id;
   const best = bestOf(
     forCustomer(
       context,
       rules.filter((rule) => holds(rule, sale)),
-      customerId,
+      order.pessoa,
       order.id,
     ),
     sale,
@@ -325,7 +329,7 @@ function findApplied(context: Context, order: PedidoJson, before: PedidoJson | u
   if (!sale.pieces.length) return {};
   const buyer = {
     orderId: order.id!,
-    clientId: customerId,
+    clientId: order.pessoa?.id,
     clientCpfCnpj: order.pessoa?.cpfCnpj,
     earlier: earlierDocuments(order, (id) => orders(context).find(id)),
   };
@@ -333,7 +337,7 @@ function findApplied(context: Context, order: PedidoJson, before: PedidoJson | u
   const since = couponSince(order, before, coupon);
   const pieces = sale.pieces.map((piece) => ({ ...piece, at: piece.at! > since ? piece.at : since }));
   const problem =
-    couponProblem(context, coupon, { ...sale, pieces }, customerId, order.id) || usedUp(context, coupon, buyer);
+    couponProblem(context, coupon, { ...sale, pieces }, order.pessoa, order.id) || usedUp(context, coupon, buyer);
   const { reason, ...applied } = problem ? { reason: problem, rule: best } : combine(best, coupon, pieces);
   // Refuse only a newly typed code; after later changes the discount just disappears.
   if (reason && isNewCode) throw invalid(reason, "pedido.cupomCodigo");

@@ -10,7 +10,7 @@ import {
 } from "#schema/produto/produto_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { multiply, round } from "../../../src/core/money/money.ts";
-import { isKit, rendimentoDe } from "../../../src/modules/products/shared/composition.ts";
+import { isKit, rendimentoDe, withLoss } from "../../../src/modules/products/shared/composition.ts";
 import { hasVariations } from "../../../src/modules/products/shared/variations.ts";
 import { isControlled } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
 import { companiesFollowing } from "../../core/access/orgGroups.ts";
@@ -68,7 +68,7 @@ export const followsRecipes = (context: Context): boolean =>
 export function settleProduct(product: ProdutoJson, context: Context, stored: ProdutoJson = {}): ProdutoJson {
   const codes = trimmed(product.codes);
   const composicao = product.composicao?.map((part) => partOf(part, stored.composicao)) ?? [];
-  const parts = composicao.reduce((total, { total: value = 0 }) => total + value, 0);
+  const parts = composicao.reduce((sum, part) => sum + multiply(part.valorUnitario, withLoss(part)), 0);
   const precoComposicao = product.composto ? round(parts / rendimentoDe(product), 4) : 0;
   const isRecipeNews = precoComposicao > 0 && precoComposicao !== stored.precoComposicao;
   const hasBatchControl = isControlled(product) || Boolean(product.hasBatchControl);

@@ -10,7 +10,7 @@ import {
 } from "#schema/sugestaocompras/sugestao_compras_pb.js";
 import { round } from "../../../src/core/money/money.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
-import { stockParts } from "../../../src/modules/products/shared/composition.ts";
+import { stockParts, withLoss } from "../../../src/modules/products/shared/composition.ts";
 import { sourceFacts, sourcesWhere } from "../../../src/modules/stock/shared/sources.ts";
 import { hasVariations } from "../../../src/modules/products/shared/variations.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
@@ -18,7 +18,6 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { rule } from "../../core/rules.ts";
-import { withLoss } from "../production/shared/recipe.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { parentOf } from "../products/shared/prices.ts";
 import { stockLimits } from "../products/shared/stockLimits.ts";
@@ -34,12 +33,15 @@ const TRANSFERS = ["5", "6"].flatMap((group) =>
 );
 const PURCHASES = sourcesWhere("isPurchase");
 
-/** Quantities sold since a time, by product. */
-function soldSince(context: Context, moment: number): (id: string) => number {
+/**
+ * Quantities sold or used since a time, by product. What production has used is left out where inputs follow from the recipes of
+ * what was sold: they would count twice.
+ */
+function soldSince(context: Context, moment: number, withProduction: boolean): (id: string) => number {
   const movements = context.records(MovimentoEstoqueSchema);
   const since = { fieldName: "createdAt", operator: "GTE" as const, value: new Date(moment).toISOString() };
   const sold = movements.sumBy("quantidade", "produtoId", {
-    match: { tipo: "SAIDA", origem: CONSUMPTION },
+    match: { tipo: "SAIDA", origem: CONSUMPTION.filter((origem) => withProduction || origem !== "PRODUCAO") },
     conditions: [since],
   });
   const isConsumption = ({ origem }: MovimentoEstoqueJson) =>
@@ -50,7 +52,7 @@ function soldSince(context: Context, moment: number): (id: string) => number {
     if (origem === "CORRECAO") return isConsumption(earlier ?? {});
     if (estornoDeId) return Boolean(earlier && Date.parse(earlier.createdAt!) >= moment);
     // Ignore entries from production, which are no returns.
-    return origem !== "PRODUCAO" || tipo === "SAIDA";
+    return origem !== "PRODUCAO" || (tipo === "SAIDA" && withProduction);
   };
   const queries = [{ tipo: "ENTRADA", origem: CONSUMPTION }, { origem: ["DEVOLUCAO", "CORRECAO"] }];
   for (const match of queries) {
@@ -135,8 +137,10 @@ function analyse(
   request: AnalisaRequestJson,
   onOrder: ReadonlyMap<string, number>,
 ): Map<string, Analysed> {
-  const { categoryIds = [], productIds = [], analysisWindowDays = 0 } = request;
-  const sold = analysisWindowDays ? soldSince(context, Date.now() - analysisWindowDays * DAY) : () => 0;
+  const { categoryIds = [], productIds = [], analysisWindowDays = 0, explodeComposition } = request;
+  const sold = analysisWindowDays
+    ? soldSince(context, Date.now() - analysisWindowDays * DAY, !explodeComposition)
+    : () => 0;
   const query = {
     match: { situacao: "ATIVO", ...(categoryIds.length && { categoriaId: categoryIds }) },
     ...(productIds.length && { ids: productIds }),
@@ -178,22 +182,31 @@ function analyse(
   return found;
 }
 
-/** Replaces a composed product by the inputs that are missing. */
+const isMade = ({ composto, composicao }: ProdutoJson): boolean => Boolean(composto && composicao?.length);
+
+/** The missing inputs of a composed product, down to what is really bought. */
 function inputsOf(
   context: Context,
-  { product, row }: Analysed,
-  spare: Map<string, number>,
-  onOrder: ReadonlyMap<string, number>,
+  product: ProdutoJson,
+  wanted: number,
+  stocks: { spare: Map<string, number>; onOrder: ReadonlyMap<string, number> },
+  path: readonly string[] = [],
 ): SugestaoJson[] {
+  if (!wanted) return [];
+  const { spare, onOrder } = stocks;
   // Products made in advance need their parts too, including production losses.
   const composicao = product.composicaoFixa
     ? product.composicao?.map((part) => ({ ...part, quantidade: withLoss(part) }))
     : product.composicao;
-  return stockParts({ ...product, composicao, composicaoFixa: false }, row.suggestedQuantity ?? 0).flatMap(
+  return stockParts({ ...product, composicao, composicaoFixa: false }, wanted).flatMap(
     ({ produtoId, quantidade }): SugestaoJson[] => {
       const part = context.records(ProdutoSchema).find(produtoId);
       if (!part) return [];
       const free = spare.get(produtoId) ?? 0;
+      if (isMade(part) && !path.includes(produtoId)) {
+        spare.set(produtoId, Math.max(0, free - quantidade));
+        return inputsOf(context, part, Math.max(0, quantidade - free), stocks, [...path, product.id!]);
+      }
       const suggestedQuantity = toBuy(quantidade - free, part);
       // The rest of a rounded quantity is available for the next product.
       spare.set(produtoId, Math.max(0, free + suggestedQuantity - quantidade));
@@ -224,9 +237,10 @@ rule(SugestaoComprasService.method.analisa, (request, context) => {
   const onOrder = quantitiesOnOrder(context, { withDrafts: true });
   const analysed = analyse(context, request, onOrder);
   const spare = new Map([...analysed].map(([id, one]) => [id, one.spare]));
-  const isReplaced = ({ product }: Analysed) => explodeComposition && product.composto && product.composicao?.length;
   const rows = [...analysed.values()].flatMap((one) =>
-    isReplaced(one) ? (one.row.suggestedQuantity ? inputsOf(context, one, spare, onOrder) : []) : [one.row],
+    explodeComposition && isMade(one.product)
+      ? inputsOf(context, one.product, one.row.suggestedQuantity ?? 0, { spare, onOrder })
+      : [one.row],
   );
   const shown = onlyToBuy ? rows.filter(({ suggestedQuantity }) => suggestedQuantity) : rows;
   const products = context.records(ProdutoSchema);

@@ -145,6 +145,23 @@ it("keeps of a product without limits what is kept of its category", async () =>
   ]);
 });
 
+it("asks for an input once, though production has used it, and not for what the company makes itself", async () => {
+  const made = { composto: true, composicaoFixa: true };
+  product("sal");
+  product("massa", { ...made, composicao: [{ id: "1", itemId: "sal", quantidade: 2 }] });
+  product("lasanha", { ...made, composicao: [{ id: "1", itemId: "massa", quantidade: 1 }] });
+  // Ten were made and sold.
+  move("PRODUCAO", "p1", "massa", -10, 1);
+  move("PRODUCAO", "p2", "sal", -20, 1);
+  move("MANUAL", "m", "massa", 10, 1);
+  move("MANUAL", "m2", "sal", 20, 1);
+  move("MANUAL", "m3", "lasanha", 10, 1);
+  move("VENDA", "v", "lasanha", -10, 1);
+  const request = { method: "CONSUMO", analysisWindowDays: 10, leadTimeDays: 5, coverageDays: 5, onlyToBuy: true };
+  const rows = await analyse({ ...request, productIds: ["sal", "massa", "lasanha"], explodeComposition: true });
+  expect(rows.map(({ productId, suggestedQuantity }) => [productId, suggestedQuantity])).toEqual([["sal", 20]]);
+});
+
 it("replaces what is composed by what is missing of its parts", async () => {
   product("farinha");
   product("ovo");

@@ -61,6 +61,7 @@ import {
   mayChooseDelivery,
   mayPayPart,
   OFFLINE,
+  takesOffline,
   storeOfOrder,
   sumText,
   visitOf,
@@ -432,13 +433,8 @@ checkoutRule(StoreCheckoutService.method.forgetCard, ({ cardId = "", deviceId },
 
 checkoutRule(StoreCheckoutService.method.offline, (request, checkout) => {
   const { context, store } = checkout;
-  if (
-    !store ||
-    request.formaPagamentoId !== OFFLINE ||
-    !["PAYMENT_MODE_OFFLINE", "PAYMENT_MODE_BOTH"].includes(store.paymentMode ?? "")
-  ) {
+  if (!store || request.formaPagamentoId !== OFFLINE || !takesOffline(store, checkout.order))
     throw invalid("Esta loja recebe o pagamento on-line.", "formaPagamentoId");
-  }
   const { offline, waitsFor } = visitOf(context, checkout.order.id);
   // Confirmed already: a double click, or a retry after a lost answer.
   if (offline && !waitsFor) return { status: "offline_confirmed", message: offline };
@@ -540,7 +536,12 @@ function tell(context: Context, id: string): void {
   const store = storeOfOrder(context, order);
   const missing = missingGoods(context, order);
   const total = sumText(toCents(order.valorTotal));
-  const body = [order.pessoa?.nome, total, missing.length && `Sem estoque: ${missing.join(", ")}`]
+  const body = [
+    order.pessoa?.nome,
+    total,
+    order.situacao !== "FECHADO" && "ainda não pago",
+    missing.length && `Sem estoque: ${missing.join(", ")}`,
+  ]
     .filter(Boolean)
     .join(" · ");
   notify(context, {

@@ -234,6 +234,11 @@ export function demandOffered(order: PedidoJson, store: EcommerceJson | undefine
     throw invalid("Esta forma de pagamento não está disponível aqui. Escolha outra.", "formaPagamentoId");
 }
 
+/** Whether the buyer may pay when he gets his goods. The post collects no money, so a store that takes it online does not offer it there. */
+export const takesOffline = (store: EcommerceJson | undefined, { delivery }: PedidoJson): boolean =>
+  store?.paymentMode === "PAYMENT_MODE_OFFLINE" ||
+  (store?.paymentMode === "PAYMENT_MODE_BOTH" && !delivery?.carrierService);
+
 function methodsFor(
   context: Context,
   order: PedidoJson,
@@ -283,7 +288,7 @@ function methodsFor(
               },
             ];
           });
-  if (mode === "PAYMENT_MODE_OFFLINE" || mode === "PAYMENT_MODE_BOTH") {
+  if (takesOffline(store, order)) {
     const names = [
       ...new Set(known.filter(({ tipoPagamento = "" }) => atPickup.has(tipoPagamento)).map(({ nome }) => nome)),
     ];

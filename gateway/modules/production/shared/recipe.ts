@@ -4,9 +4,9 @@ import type {
   EstimateResponseJson,
   ProductionInputJson,
 } from "#schema/productionorder/productionorder_pb.js";
-import { ProdutoSchema, type ComposicaoItemJson, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
-import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
+import { isKit, rendimentoDe, withLoss } from "../../../../src/modules/products/shared/composition.ts";
 import { custoNaReceita } from "../../../../src/modules/products/shared/costs.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
@@ -37,10 +37,6 @@ export function madeProduct(context: Context, productId = "", { withInputs = fal
   if (hasVariations(product)) throw invalid(`${product.nome} tem variações. Produza uma delas.`, "productId");
   return product;
 }
-
-/** The quantity of a part, including production losses. */
-export const withLoss = ({ quantidade = 0, perdaPercentual = 0 }: ComposicaoItemJson): number =>
-  quantidade * (1 + perdaPercentual / 100);
 
 /** Cost of a unit: the average, or without any entry that of the register, else that of its parts. */
 export function costOf(context: Context, product: ProdutoJson, path: readonly string[] = []): number {

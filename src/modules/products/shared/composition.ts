@@ -1,5 +1,5 @@
 /** Products that are made of others. */
-import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import type { ComposicaoItemJson, ProdutoJson } from "#schema/produto/produto_pb.js";
 import { toNumber } from "../../../core/format/numbers.ts";
 import { round } from "../../../core/money/money.ts";
 
@@ -18,6 +18,10 @@ export interface Part {
 /** For how many units a composition is written; without a yield, for one. */
 export const rendimentoDe = ({ rendimento }: ProdutoJson): number =>
   toNumber(rendimento) > 0 ? toNumber(rendimento) : 1;
+
+/** The quantity of a part with what is lost in the making. */
+export const withLoss = ({ quantidade = 0, perdaPercentual = 0 }: ComposicaoItemJson): number =>
+  quantidade * (1 + perdaPercentual / 100);
 
 /** Put together at the sale, from parts that leave stock in its place; a recipe was produced before. */
 export const isKit = ({ composto, composicaoFixa }: Pick<ProdutoJson, "composto" | "composicaoFixa">): boolean =>
