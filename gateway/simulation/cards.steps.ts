@@ -2,6 +2,12 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { step } from "./story.ts";
 import { COMPANY, customers, type Card, type Customer } from "./town.ts";
 
+/** "2027-02-01". */
+const dayOf = (moment: Date): string =>
+  [moment.getFullYear(), moment.getMonth() + 1, moment.getDate()]
+    .map((part) => String(part).padStart(2, "0"))
+    .join("-");
+
 /** Cents for one year. */
 const YEARLY = 18000;
 
@@ -17,7 +23,7 @@ export const beginCard = step<{ holder: Customer }>({
         servicos: [{ servicoId: "plan", quantidade: 1 }],
       },
     });
-    town.cards.push({ id: pedido.id!, holder });
+    town.cards.push({ id: pedido.id!, holder, begun: dayOf(new Date()) });
   },
 });
 
@@ -26,18 +32,14 @@ export const payCard = step<{ card: Card }>({
   draw: (choice, town) => ({ card: choice.one(town.cards.filter(({ validUntil }) => !validUntil)) }),
   says: ({ card }, town) => `${card.holder} pays the card that was begun ${town.cards.indexOf(card) + 1}. by Pix.`,
   take: async ({ card }, town) => {
-    const now = new Date();
     const paid = town.cards.filter(({ holder, validUntil }) => holder === card.holder && validUntil);
     await town.call("Ana", "POST", `/pedidos/${card.id}/payments`, {
       payments: [{ formaPagamentoId: "pix", valorPago: YEARLY / 100 }],
     });
     // One year from today, or from the end of the last paid one that still runs.
-    const today = [now.getFullYear(), now.getMonth() + 1, now.getDate()]
-      .map((part) => String(part).padStart(2, "0"))
-      .join("-");
-    const begin = [today, ...paid.map(({ validUntil }) => validUntil!)].toSorted().at(-1)!;
+    const begin = [dayOf(new Date()), ...paid.map(({ validUntil }) => validUntil!)].toSorted().at(-1)!;
     card.validUntil = `${Number(begin.slice(0, 4)) + 1}${begin.slice(4)}`;
     town.paper.owe(card.holder, COMPANY, YEARLY, "membership card", card);
-    town.paper.pay(card.holder, "bank", YEARLY, card);
+    town.paper.pay(card.holder, "bank", YEARLY, "Ana", card);
   },
 });

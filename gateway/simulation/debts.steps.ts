@@ -1,6 +1,6 @@
 import type { FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
 import { reais } from "./paper.ts";
-import { cents, openTitles, placeOf } from "./sales.ts";
+import { cents, openTitles, payOldest, placeOf } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import { customers, staff, type Colleague, type Customer, type Seller, type Way } from "./town.ts";
 
@@ -22,7 +22,7 @@ export const receiveDebts = step<{ customer: Customer; way: Way; by: Colleague }
         tipo: "rec",
         pagamento: { formaPagamentoId: way, valor: divida },
       });
-      town.paper.pay(customer, placeOf(way, by), cents(divida));
+      payOldest(town, customer, placeOf(way, by), cents(divida), by);
       town.tell(`${customer} pays ${reais(cents(divida))}.`);
     }
   },
@@ -40,7 +40,9 @@ export const monthlyInvoice = step<{ customer: Customer }>({
       `/convenios-frota/${customers[customer].id}/fatura`,
     );
     town.tell(`The invoice asks for ${reais(cents(valor))}.`);
-    town.paper.ask(customer, "the monthly invoice", cents(valor), Math.max(0, town.paper.owes(customer)));
+    const owed = [...town.onAccount].reduce((sum, sale) => sum + Math.max(0, town.paper.owes(customer, sale)), 0);
+    town.onAccount.clear();
+    town.paper.ask(customer, "the monthly invoice", cents(valor), owed);
   },
 });
 
@@ -59,7 +61,7 @@ export const payCommissions = step<{ seller: Seller }>({
         tipo: "pag",
         pagamento: { formaPagamentoId: "pix", valor: divida },
       });
-      town.paper.pay("bank", seller, cents(divida));
+      town.paper.pay("bank", seller, cents(divida), "Ana");
       town.tell(`She gets ${reais(cents(divida))}.`);
     }
   },

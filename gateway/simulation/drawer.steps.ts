@@ -1,30 +1,45 @@
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { reais } from "./paper.ts";
 import { step } from "./story.ts";
-import type { Seller } from "./town.ts";
+import type { Colleague, Town } from "./town.ts";
 
-const tills = ["Bruna", "Lia"] as const;
+const tills = ["Bruna", "Lia", "Ana"] as const;
+const drawer = (town: Town, by: Colleague) => town.paper.lies(`drawer ${by}`);
+
+/** What somebody's slips say since her last closing: of Pix, and of sales on credit. */
+function slips(town: Town, by: Colleague): { pix: number; credit: number } {
+  const last = town.closings.findLast((closing) => closing.by === by);
+  const own = <T extends { by: string }>(lines: T[], since = 0) => lines.slice(since).filter((line) => line.by === by);
+  return {
+    pix: town.paper.lies("bank", own(town.paper.money, last?.lines)),
+    credit: own(town.signed, last?.signed).reduce((sum, { cents }) => sum + cents, 0),
+  };
+}
 
 /** Who counts what lies in her drawer, and closes it. */
-export const closeTill = step<{ by: Seller }>({
+export const closeTill = step<{ by: Colleague }>({
   weight: 5,
-  draw: (choice, town) => ({
-    by: choice.one(tills.filter((by) => town.paper.lies(`drawer ${by}`) && !town.waitingClosing(by))),
-  }),
-  says: ({ by }, town) => `${by} counts ${reais(town.paper.lies(`drawer ${by}`))} in her drawer and closes her till.`,
+  draw: (choice, town) => ({ by: choice.one(tills.filter((by) => drawer(town, by) && !town.waitingClosing(by))) }),
+  says: ({ by }, town) => {
+    const { pix, credit } = slips(town, by);
+    const counted = `${reais(drawer(town, by))} in her drawer, ${reais(pix)} by Pix and ${reais(credit)} on credit`;
+    return `${by} counts ${counted}, and closes her till.`;
+  },
   take: async ({ by }, town) => {
-    const counted = town.paper.lies(`drawer ${by}`);
+    const counted = drawer(town, by);
+    const { pix, credit } = slips(town, by);
     const { fechamentoCaixa } = await town.call<{ fechamentoCaixa: FechamentoCaixaJson }>(
       by,
       "POST",
       "/fechamento-caixa/rapido",
-      { dinheiro: counted / 100 },
+      { dinheiro: counted / 100, pix: pix / 100, duplicata: credit / 100 },
     );
-    town.closings.push({ id: fechamentoCaixa.id!, by, counted, difference: 0, isAccepted: false });
+    const seen = { lines: town.paper.money.length, signed: town.signed.length };
+    town.closings.push({ id: fechamentoCaixa.id!, by, counted, ...seen, difference: 0, isAccepted: false });
   },
 });
 
-export const acceptTill = step<{ by: Seller; to: "bank" | "safe" | "" }>({
+export const acceptTill = step<{ by: Colleague; to: "bank" | "safe" | "" }>({
   weight: 5,
   draw: (choice, town) => ({
     by: choice.one(tills.filter((by) => town.waitingClosing(by))),
@@ -40,6 +55,7 @@ export const acceptTill = step<{ by: Seller; to: "bank" | "safe" | "" }>({
       caixaDestinoId: to,
     });
     closing.isAccepted = true;
-    if (to) town.paper.pay(`drawer ${by}`, to, closing.counted);
+    // What was paid out since is no longer there.
+    if (to) town.paper.pay(`drawer ${by}`, to, Math.min(closing.counted, drawer(town, by)), "Ana");
   },
 });

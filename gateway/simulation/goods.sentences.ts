@@ -1,9 +1,8 @@
 import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { outcome } from "../core/testCompanies.ts";
-import { saleText } from "./sales.ts";
+import { saleText, toDeliver } from "./sales.ts";
 import { sentence } from "./story.ts";
-import { toDeliver } from "./trucks.steps.ts";
 
 export const stillToDeliver = sentence(
   "What was paid and not handed over can still be loaded",

@@ -38,7 +38,7 @@ export const payBoleto = step<{ sale: Sale }>({
     const { id, asked } = town.boletos.get(sale)!;
     town.boletos.delete(sale);
     if (!(await town.tries(town.call("stranger", "POST", "/public/banco-pix", { id, action: "pay" })))) return;
-    town.paper.pay(sale.customer, "bank", asked, sale);
+    town.paper.pay(sale.customer, "bank", asked, "bank", sale);
     town.tell(`The bank takes ${reais(asked)}.`);
     closeSale(town, sale);
   },

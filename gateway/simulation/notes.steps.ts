@@ -23,7 +23,10 @@ export const issueNote = step<{ sale: Sale }>({
     town.notes.set(sale, await issue(town, sale, "nfe"));
     const taxes = taxesOf(sale.lines);
     town.paper.owe(sale.customer, COMPANY, taxes, "taxes of the note", sale);
-    if (taxes) town.tell(`It adds ${reais(taxes)} of taxes.`);
+    if (!taxes) return;
+    town.tell(`It adds ${reais(taxes)} of taxes.`);
+    // Who had paid before could not know.
+    town.settled.delete(sale);
   },
 });
 

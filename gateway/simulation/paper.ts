@@ -34,6 +34,8 @@ interface Moved {
   from: Place;
   to: Place;
   deal?: Deal;
+  /** By whose hand. */
+  by: Who;
 }
 
 interface Carried {
@@ -71,8 +73,8 @@ export class Paper {
   owe(from: Who, to: Who, cents: number, why: string, deal?: Deal): void {
     if (cents) this.promises.push({ from, to, cents, why, deal });
   }
-  pay(from: Place, to: Place, cents: number, deal?: Deal): void {
-    if (cents) this.money.push({ from, to, cents, deal });
+  pay(from: Place, to: Place, cents: number, by: Who, deal?: Deal): void {
+    if (cents) this.money.push({ from, to, cents, by, deal });
   }
   carry(from: Place, to: Place, product: string, quantity: number, deal?: Deal): void {
     if (quantity) this.goods.push({ from, to, product, quantity, deal });

@@ -56,7 +56,7 @@ export const takeBack = step<Return>({
       town.paper.owe(COMPANY, sale.seller, -shareOf(sale.seller, lines), "commission of goods that came back", sale);
     if (as === "cash") {
       const cash = Math.max(0, -town.paper.owes(sale.customer, sale));
-      town.paper.pay(`drawer ${by}`, sale.customer, cash, sale);
+      town.paper.pay(`drawer ${by}`, sale.customer, cash, by, sale);
       town.tell(`${by} hands out ${reais(cash)}.`);
     }
     if (withNote) {

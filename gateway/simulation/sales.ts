@@ -94,10 +94,12 @@ export async function receive(town: Town, sale: Sale, way: Way, by: Colleague): 
   await town.call(by, "POST", `/pedidos/${sale.id}/payments`, {
     payments: [{ formaPagamentoId: way, valorPago: divida }],
   });
-  if (!isOnCredit(way)) {
-    town.paper.pay(sale.customer, placeOf(way, by), asked, sale);
+  if (isOnCredit(way)) town.signed.push({ by, cents: asked });
+  else {
+    town.paper.pay(sale.customer, placeOf(way, by), asked, by, sale);
     town.settled.add(sale);
   }
+  if (way === "monthly") town.onAccount.add(sale);
   closeSale(town, sale);
 }
 
@@ -118,3 +120,18 @@ export const taxesOf = (lines: readonly Line[]): number =>
     const { substituted }: Product = products[product as ProductId];
     return substituted ? sum + Math.round(own * 1.4 * 0.18) - Math.round(own * 0.18) : sum;
   }, 0);
+
+/** How many pieces of the first line are still to be delivered. */
+export const toDeliver = (town: Town, sale: Sale): number =>
+  sale.lines[0]!.quantity - town.paper.carried("truck", sale.customer, sale);
+
+/** Somebody pays what he owes for several sales: the oldest first. */
+export function payOldest(town: Town, customer: Customer, to: string, amount: number, by: Colleague): void {
+  let left = amount;
+  for (const sale of town.sales) {
+    const part = Math.min(left, Math.max(0, town.paper.owes(customer, sale)));
+    town.paper.pay(customer, to, part, by, sale);
+    left -= part;
+  }
+  town.paper.pay(customer, to, left, by);
+}

@@ -1,5 +1,6 @@
 /** What people do (steps), and what must be true in the evening (sentences). Both are found by the names of their files. */
 import { readdirSync } from "node:fs";
+import { Refusal } from "../core/errors.ts";
 import { reais } from "./paper.ts";
 import type { Town } from "./town.ts";
 
@@ -15,6 +16,11 @@ export interface Choice {
 }
 
 export interface Step<Facts = unknown> {
+  /**
+   * Whether it records what has happened already, such as a payment or goods that came back: it must not be refused then.
+   * Only wishes are.
+   */
+  hasHappened?: boolean;
   /** How often it is taken: 10 many times a day, 5 daily, 2 weekly, 1 monthly or less. */
   weight: number;
   /** Who does it with what: everything that `says` and `take` need. Throws `NotNow` if it can't be done. */
@@ -40,6 +46,13 @@ export interface Fault {
   text: string;
 }
 
+/** Something that is not true, or must not happen, with the story that led there. */
+export class Trouble extends Error {
+  constructor(town: Town, faults: readonly Fault[]) {
+    super([...town.story, ...faults.map(({ name, text }) => `✗ ${name}: ${text}`)].join("\n"));
+  }
+}
+
 /** All steps or sentences, by their names: whatever files of that kind export. */
 async function collect<T>(kind: "steps" | "sentences"): Promise<Map<string, T>> {
   const all = new Map<string, T>();
@@ -52,9 +65,23 @@ async function collect<T>(kind: "steps" | "sentences"): Promise<Map<string, T>> 
 export const allSteps = () => collect<Step>("steps");
 export const allSentences = () => collect<Sentence>("sentences");
 
-export async function take<Facts>(town: Town, one: Step<Facts>, facts: Facts): Promise<void> {
+/** Takes a step; answers whether the system allowed it. */
+export async function take<Facts>(town: Town, one: Step<Facts>, facts: Facts): Promise<boolean> {
   town.story.push(one.says(facts, town));
-  await one.take(facts, town);
+  try {
+    await one.take(facts, town);
+    return true;
+  } catch (error) {
+    if (error instanceof Trouble) throw error;
+    const isRefused = error instanceof Refusal;
+    if (isRefused && one.hasHappened)
+      throw new Trouble(town, [
+        { name: "refused", text: `This has happened, and can't be entered: “${error.message}”` },
+      ]);
+    if (!isRefused) throw new Trouble(town, [{ name: "failed", text: String((error as Error).stack) }]);
+    town.tell(`The system refuses: “${error.message}”`);
+    return false;
+  }
 }
 
 /** Asks whether every sentence is true, once all work that is due has been done. */
@@ -69,7 +96,3 @@ export async function faultsOf(town: Town): Promise<Fault[]> {
     });
   return faults;
 }
-
-/** The story so far and what is not true, as text. */
-export const tale = (town: Town, faults: readonly Fault[]): string =>
-  [...town.story, ...faults.map(({ name, text }) => `✗ ${name}: ${text}`)].join("\n");

@@ -6,6 +6,7 @@ import "../core/zone.ts";
 import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
@@ -22,6 +23,7 @@ import { collect } from "../core/collect.ts";
 import { Context, type Caller } from "../core/context.ts";
 import { switchCounterpart } from "../core/counterparts.ts";
 import { Refusal } from "../core/errors.ts";
+import { newId } from "../core/records.ts";
 import { noteCommit } from "../core/once.ts";
 import type { JsonObject } from "../core/protoJson.ts";
 import { forgetAll, prepareData, workOfMinute } from "../core/starting.ts";
@@ -30,6 +32,7 @@ import { seal } from "../core/vault.ts";
 import { defaultPipelines } from "../modules/orders/shared/defaultPipelines.ts";
 import { issue, pack } from "../modules/settings/shared/certificateSamples.ts";
 import { installCertificate } from "../modules/settings/shared/installedCertificate.ts";
+import { Changes } from "./changes.ts";
 import { moveStock } from "../modules/stock/shared/moveStock.ts";
 import { setClock, stopClock } from "./clock.ts";
 import { Paper, type Deal, type Line } from "./paper.ts";
@@ -212,6 +215,8 @@ export class Town {
   readonly store: Store;
   /** What happened, a sentence for each step. */
   readonly story: string[] = [];
+  /** The names of the steps that were taken. */
+  readonly taken: string[] = [];
   /** Sales, in the order in which they were made. */
   readonly sales: Sale[] = [];
   /** Sales that were paid, or whose customer got credit. */
@@ -225,28 +230,59 @@ export class Town {
   /** Sales of which something came back, and what the notes of returns have to say. */
   readonly returns = new Set<Sale>();
   readonly returnNotes: number[] = [];
+  /** Slips that customers have signed for sales on credit. */
+  readonly signed: { by: Colleague; cents: number }[] = [];
   readonly closings: Closing[] = [];
+  /** Sales for the next monthly invoice. */
+  readonly onAccount = new Set<Sale>();
   /** Boletos that customers have in their hands, and what they ask for. */
   readonly boletos = new Map<Sale, { id: string; asked: number }>();
   readonly cards: Card[] = [];
+
+  /** Set while every answer gets lost, so that each call is sent a second time. */
+  losesAnswers = false;
 
   constructor(store: Store) {
     this.store = store;
     for (const id of productIds) this.paper.carry("supplier", "shop", id, STOCK);
   }
 
-  waitingClosing(by: Seller): Closing | undefined {
+  waitingClosing(by: Colleague): Closing | undefined {
     return this.closings.find((closing) => closing.by === by && !closing.isAccepted);
   }
 
-  /** What the system answers to somebody; a refusal is thrown. `caller` changes who calls, such as a stranger. */
+  /**
+   * What the system answers to somebody; a refusal is thrown. A refused call must not change anything, and one that is sent
+   * again after its answer was lost is done once.
+   */
   async call<T = JsonObject>(who: Colleague | "stranger", verb: string, path: string, body: object = {}): Promise<T> {
     const caller: Caller =
       who === "stranger" ? {} : { user: new Context(this.store).users.get(staff[who].id), orgId: ORG };
-    const context = new Context(this.store, caller);
+    const isSentAgain = this.losesAnswers && verb !== "GET" && !path.endsWith("/list") && who !== "stranger";
+    if (isSentAgain) caller.requestId = newId();
     const { route, parameters } = findRoute(verb, path)!;
-    if (!route.public) context.admit(route);
-    return (await route.run(body as JsonObject, parameters, context)) as T;
+    const send = async () => {
+      const context = new Context(this.store, caller);
+      if (!route.public) context.admit(route);
+      return (await route.run(structuredClone(body) as JsonObject, parameters, context)) as T;
+    };
+    const changes = new Changes(this.store);
+    try {
+      const answer = await send();
+      if (isSentAgain) {
+        changes.begin();
+        const again = await send();
+        changes.demandNone(`${verb} ${path} was sent again after its answer was lost`);
+        if (!isDeepStrictEqual(answer, again))
+          throw new Error(`${verb} ${path} was sent again, and answered otherwise.`);
+      }
+      return answer;
+    } catch (error) {
+      if (error instanceof Refusal) changes.demandNone(`${verb} ${path} was refused (“${error.message}”)`);
+      throw error;
+    } finally {
+      changes.end();
+    }
   }
 
   /** What a list of the office shows. */
@@ -313,7 +349,10 @@ export interface Sale extends Deal {
 /** A till that was counted and closed. */
 interface Closing {
   id: string;
-  by: Seller;
+  by: Colleague;
+  /** How many lines of money, and slips of sales on credit, there were on paper by then. */
+  lines: number;
+  signed: number;
   counted: number;
   /** What was counted less what lay there. */
   difference: number;
@@ -323,6 +362,8 @@ interface Closing {
 /** A membership card, and until when it is valid; nothing before it was paid. */
 export interface Card extends Deal {
   holder: Customer;
+  /** The day on which it was begun. */
+  begun: string;
   validUntil?: string;
 }
 

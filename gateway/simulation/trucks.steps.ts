@@ -1,11 +1,7 @@
 import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
-import { linesText, readSale, saleText } from "./sales.ts";
+import { linesText, readSale, saleText, toDeliver } from "./sales.ts";
 import { step } from "./story.ts";
-import type { Sale, Town } from "./town.ts";
-
-/** How many pieces of the first line are still to be delivered. */
-export const toDeliver = (town: Town, sale: Sale): number =>
-  sale.lines[0]!.quantity - town.paper.carried("truck", sale.customer, sale);
+import type { Sale } from "./town.ts";
 
 /** Loads goods of a sale, drives and hands them over. */
 export const deliver = step<{ sale: Sale; quantity: number }>({

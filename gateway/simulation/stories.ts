@@ -1,5 +1,4 @@
 /** Short stories that went wrong once. In each, every sentence must be true in the evening. */
-import { afterEach, expect, it } from "vitest";
 import * as cards from "./cards.steps.ts";
 import * as debts from "./debts.steps.ts";
 import * as drawer from "./drawer.steps.ts";
@@ -8,13 +7,13 @@ import * as notes from "./notes.steps.ts";
 import * as people from "./people.steps.ts";
 import * as returns from "./returns.steps.ts";
 import type { Line } from "./paper.ts";
-import { faultsOf, take as takeStep, tale, type Step } from "./story.ts";
+import { taxesOf, toDeliver } from "./sales.ts";
+import { faultsOf, take as takeStep, type Fault, type Step } from "./story.ts";
 import * as till from "./till.steps.ts";
 import { openTown, type ProductId, type Sale, type Town } from "./town.ts";
 import * as trucks from "./trucks.steps.ts";
 
 let town: Town;
-afterEach(() => town.close());
 
 const take = <Facts>(one: Step<Facts>, facts: NoInfer<Facts>) => takeStep(town, one, facts);
 /** Sells goods as [product, how many, cents for one]. */
@@ -28,21 +27,32 @@ const sell = async (
   return town.sales.at(-1)!;
 };
 
-interface Story {
-  name: string;
-  beginning?: string;
-  play: () => Promise<void>;
-  /**
-   * The sentences that are not true yet. Whoever has mended the fault takes them away: the test fails as soon as one of them
-   * is true, or another one is not.
-   */
-  known?: string[];
+interface Trap {
+  step: unknown;
+  when: (facts: never, town: Town) => boolean;
 }
+/** A step that leads into the fault, with these facts. */
+const on = <Facts>(step: Step<Facts>, when: (facts: NoInfer<Facts>, town: Town) => boolean): Trap => ({ step, when });
 
-const stories: Story[] = [
+/**
+ * A fault that is known. Whoever has mended it takes `known` and `avoid` away: the story fails as soon as one of the sentences
+ * is true, or another one is not, and random weeks go that way again.
+ */
+interface Known {
+  /** The sentences that are not true yet. */
+  known: string[];
+  /** The steps that random weeks leave out meanwhile. */
+  avoid: Trap[];
+}
+type Story = { name: string; beginning?: string; play: () => Promise<void> } & (
+  Known | { known?: undefined; avoid?: undefined }
+);
+
+export const stories: Story[] = [
   {
     name: "goods of a monthly customer come back before the invoice",
     known: ["askedAsOwed", "lettersArePaid"],
+    avoid: [on(returns.takeBack, ({ sale }, place) => place.paper.owes(sale.customer) > 0)],
     play: async () => {
       const sale = await sell("Joana", [["vestido", 1, 58990]]);
       await take(till.payAtTill, { sale, way: "monthly", by: "Bruna" });
@@ -123,6 +133,7 @@ const stories: Story[] = [
     name: "a boleto that fell due on a Saturday is paid on Monday",
     beginning: "2027-02-17T10:00",
     known: ["accounts", "openCommissions", "whatCustomersOwe"],
+    avoid: [on(links.chooseBoleto, () => true)],
     play: async () => {
       const sale = await sell("Otto", [["vestido", 1, 31000]]);
       await take(links.chooseBoleto, { sale });
@@ -169,12 +180,14 @@ const stories: Story[] = [
   },
 ];
 
-it.each(stories)("$name", async ({ beginning, play, known = [] }) => {
+/** Plays a story, and answers the town as it is in the evening, with what is not true. */
+export async function tell({ beginning, play }: Story): Promise<{ town: Town; faults: Fault[] }> {
   town = await openTown(beginning);
   await play();
-  const faults = await faultsOf(town);
-  const wrong = [...new Set(faults.map(({ name }) => name))].toSorted();
-  const mended = known.filter((name) => !wrong.includes(name));
-  expect(mended, `These sentences are true now: take them out of "known"`).toEqual([]);
-  expect(wrong, tale(town, faults)).toEqual(known.toSorted());
-});
+  return { town, faults: await faultsOf(town) };
+}
+
+const traps = stories.flatMap(({ avoid = [] }) => avoid);
+/** Whether a step would lead into a fault that is known. */
+export const isTrap = <Facts>(step: Step<Facts>, facts: Facts, place: Town): boolean =>
+  traps.some((trap) => trap.step === step && trap.when(facts as never, place));

@@ -1,0 +1,43 @@
+/** Tells which kinds of records have changed since a moment, whatever was written and taken back in between. */
+import type { DatabaseSync, Session } from "node:sqlite";
+import type { Store } from "../core/store.ts";
+
+/** What may change with any call: answers that are kept for the next try, and what others keep of what they refused. */
+const free = /^gateway\.(once|Counterpart\..*)$/;
+/** A note that can't go out stays as a draft, in which people mend what is wrong. */
+const draft = /^(versions|pedido\.Pedido|nfe\.Nfe)$/;
+
+export class Changes {
+  private readonly database: DatabaseSync;
+  private session: Session;
+
+  constructor(store: Store) {
+    // The store keeps its database to itself; nobody but this test tool looks past it.
+    this.database = (store as unknown as { db: DatabaseSync }).db;
+    this.session = this.database.createSession();
+  }
+  /** Counts from now on. */
+  begin(): void {
+    this.end();
+    this.session = this.database.createSession();
+  }
+  end(): void {
+    this.session.close();
+  }
+
+  private kinds(): string[] {
+    const changed = Buffer.from(this.session.changeset()).toString("latin1");
+    if (!changed) return [];
+    const tables = this.database.prepare("SELECT name FROM sqlite_schema WHERE type = 'table'").all();
+    return tables
+      .map(({ name }) => String(name))
+      .filter((name) => changed.includes(`\0${name}\0`) || changed.includes(`\x01${name}\0`));
+  }
+
+  /** Fails if anything has changed. */
+  demandNone(after: string): void {
+    const mayLeaveDraft = after.includes("/gera-nf ");
+    const kinds = this.kinds().filter((kind) => !free.test(kind) && !(mayLeaveDraft && draft.test(kind)));
+    if (kinds.length) throw new Error(`${after}, and has changed all the same: ${kinds.join(", ")}`);
+  }
+}
