@@ -19,11 +19,15 @@ export const takeBack = step<Return>({
   weight: 2,
   draw: (choice, town) => {
     const sale = choice.one([...town.closed].filter((one) => one.customer !== "stranger" && !town.returns.has(one)));
+    const places = choice.one([sale.lines.map((_, place) => place), [0]]);
+    const by = choice.one(["Bruna", "Lia"] as const);
+    // Nobody hands out more than lies in her drawer.
+    const hasCash = town.paper.lies(`drawer ${by}`) >= priceOf(sale.lines) + taxesOf(sale.lines);
     return {
       sale,
-      places: choice.one([sale.lines.map((_, place) => place), [0]]),
-      by: choice.one(["Bruna", "Lia"]),
-      as: choice.one(["letter", "cash"]),
+      places,
+      by,
+      as: choice.one(hasCash ? ["letter", "cash"] : ["letter"]),
       withNote: town.notes.has(sale),
     };
   },
