@@ -7,7 +7,6 @@ import * as notes from "./notes.steps.ts";
 import * as people from "./people.steps.ts";
 import * as returns from "./returns.steps.ts";
 import type { Line } from "./paper.ts";
-import { toDeliver } from "./sales.ts";
 import { faultsOf, take as takeStep, type Fault, type Step } from "./story.ts";
 import * as till from "./till.steps.ts";
 import { openTown, type ProductId, type Sale, type Town } from "./town.ts";
