@@ -22,6 +22,7 @@ import { Context } from "./core/context.ts";
 import { Store } from "./core/store.ts";
 import { earnings } from "./modules/cash/earnings.ts";
 import { COMMISSION, commissionsOf, earnsIn, givenWith, payablesOf } from "./modules/orders/shared/commissions.ts";
+import { movementsOfLine } from "./modules/cash/shared/statementLines.ts";
 import { isBooked, isReturn, settled } from "./modules/titles/shared/debt.ts";
 import { successorId } from "./modules/titles/shared/successors.ts";
 import { methodOf, outstandingBalance } from "./modules/titles/shared/titles.ts";
@@ -241,16 +242,26 @@ function checkCounterparts(
   movements: ReadonlyMap<string, MovimentoCaixaJson>,
   titles: ReadonlyMap<string, ContasJson>,
 ): void {
-  const seen = new Set<string>();
-  for (const { id, descricao, valor, movimentoCaixaId = "" } of context
-    .records(ExtratoLancamentoSchema)
-    .iterate({ match: { situacao: "CONCILIADO" } })) {
-    const name = `Statement line ${id} (${descricao})`;
-    const movement = movements.get(movimentoCaixaId);
-    demand(Boolean(movement && !movement.reversedById), `${name}: its movement is gone`);
-    demand(!seen.has(movimentoCaixaId), `${name}: another line has the same movement`);
-    seen.add(movimentoCaixaId);
-    same(name, toCents(movement?.valor), toCents(valor));
+  const matched = context.records(ExtratoLancamentoSchema).list({ match: { situacao: "CONCILIADO" } });
+  const owner = new Map<string, string>();
+  // Lines and movements that belong together have equal sums.
+  for (const [key, lines] of Map.groupBy(matched, (line) => movementsOfLine(line).toSorted().join())) {
+    const name = `Statement line ${lines[0].id} (${lines[0].descricao})`;
+    const ids = movementsOfLine(lines[0]);
+    for (const id of ids) {
+      demand((owner.get(id) ?? key) === key, `${name}: another line has the same movement`);
+      owner.set(id, key);
+    }
+    same(
+      name,
+      total(ids, (id) => movements.get(id)?.valor),
+      total(lines, ({ valor }) => valor),
+    );
+  }
+  for (const id of owner.keys()) {
+    const { reversedById } = movements.get(id) ?? { reversedById: "?" };
+    // Money that came and went back has a line for each way.
+    demand(!reversedById || owner.has(reversedById), `Statement line of movement ${id}: its movement is gone`);
   }
   const settlements = new Map(
     context

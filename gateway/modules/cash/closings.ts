@@ -12,7 +12,7 @@ import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
-import { accountOf, SALES_ACCOUNT } from "./shared/accounts.ts";
+import { accountOf, demandActive, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { compare, UNEXPLAINED } from "./shared/counted.ts";
 import { carry, closings, inHand, mustHold, standing, useCounted, waitingIn } from "./shared/drawer.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
@@ -184,6 +184,7 @@ export function acceptClosing(
     if (target) {
       if (!destination || target.nome === SALES_ACCOUNT)
         throw invalid("Escolha a conta que recebe o dinheiro do caixa.", "caixaDestinoId");
+      demandActive(target, "caixaDestinoId");
       for (const { account, amount } of standing(context, drawer, cash))
         transferMoney(context, {
           from: account,

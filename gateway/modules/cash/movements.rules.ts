@@ -1,4 +1,5 @@
 /** Movements typed by users. They are booked like all others: amounts cannot be changed, and deletions leave a trace. */
+import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import {
   MovimentoCaixaSchema,
@@ -19,7 +20,7 @@ import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { pick } from "../../core/pick.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { accountOf, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
+import { accountOf, demandActive, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { balanceOf, withBalances } from "./shared/balances.ts";
 import { demandCentre, demandPostable } from "./shared/chart.ts";
 import { closingOf, recount } from "./shared/counted.ts";
@@ -28,20 +29,26 @@ import { transferPlace } from "./shared/drawer.ts";
 
 const { method } = MovimentoCaixaService;
 
-/** The movements of a list request, newest first. The account may be given by id or name; the id wins. */
-function selection(
-  context: Context,
-  { filter = {}, ids = [], caixaNome, createdAtGte, createdAtLte }: ListMovimentoCaixaRequestJson,
-): FilterJson {
+const isAccount = ({ fieldName }: FilterConditionJson) => fieldName === "caixa";
+
+/** The account of a list request, by id or name; the id wins, since names change. */
+function accountAsked(context: Context, { filter, caixaNome }: ListMovimentoCaixaRequestJson): CaixaJson | undefined {
+  const asked = filter?.conditions?.find(isAccount)?.value;
+  return (
+    (asked && findAccount(context, asked)) || (asked || caixaNome ? accountOf(context, caixaNome, "VENDAS") : undefined)
+  );
+}
+
+/** The movements of a list request, newest first. */
+function selection(context: Context, request: ListMovimentoCaixaRequestJson): FilterJson {
+  const { filter = {}, ids = [], createdAtGte, createdAtLte } = request;
   const wanted = [...(filter.ids ?? []), ...ids];
   const orderBy = filter.orderBy?.length ? filter.orderBy : [{ fieldName: "createdAt", direction: "DESC" as const }];
   if (wanted.length) return { ...filter, ids: wanted, conditions: [], orConditions: [], orderBy };
   const given = filter.conditions ?? [];
-  const asked = given.find(({ fieldName }) => fieldName === "caixa");
+  const asked = given.find(isAccount);
   const others = given.filter((condition) => condition !== asked);
-  const account =
-    (asked?.value && findAccount(context, asked.value)) ||
-    (asked?.value || caixaNome ? accountOf(context, caixaNome, "VENDAS") : undefined);
+  const account = accountAsked(context, request);
   const days = [["GTE", createdAtGte] as const, ["LTE", createdAtLte] as const].flatMap(
     ([operator, moment]): FilterConditionJson[] =>
       moment ? [{ fieldName: "createdAt", fieldType: "DATE", operator, value: moment }] : [],
@@ -67,6 +74,7 @@ rule(method.create, ({ movimentoCaixa = {} }, context) => {
   if (!descricao?.trim()) throw invalid("Informe a descrição do lançamento.", "movimentoCaixa.descricao");
   demandPostable(context, movimentoCaixa.planoContaId, "movimentoCaixa.planoContaId");
   demandCentre(context, movimentoCaixa.centroCustoId, "movimentoCaixa.centroCustoId");
+  demandActive(accountOf(context, caixa || caixaNome), "movimentoCaixa.caixa");
   const id = newId();
   const size = Math.abs(toCents(valor));
   const isExit = operacao ? operacao === "d" : Number(valor) < 0;
@@ -172,6 +180,8 @@ rule(method.transferencia, ({ caixaOrigemId = "", caixaDestinoId = "", tipoPagam
   const items = itens.length ? itens : [{ tipoPagamento, valor }];
   const id = newId();
   const isExit = accountOf(context, caixaOrigemId).nome === SALES_ACCOUNT;
+  // What an account still holds can leave it after it was switched off.
+  demandActive(accountOf(context, caixaDestinoId), "caixaDestinoId");
   transferMoney(context, {
     from: caixaOrigemId,
     to: caixaDestinoId,
@@ -227,12 +237,12 @@ rule(method.report, async ({ tipoRelatorio, listMovimentoCaixaRequest: list = {}
   const saidas = movements.filter(({ valor }) => Number(valor) < 0);
   const total = (own: MovimentoCaixaJson[]) => sum(own.map(({ valor }) => valor));
   // Find the account even without movements, since it has a balance on such a day too.
-  const account = findAccount(context, list.caixaNome ?? movements[0]?.caixa);
+  const account = accountAsked(context, list) ?? findAccount(context, movements[0]?.caixa);
   const spanOf = (moment?: string) => daySpan(dayOf(moment ?? new Date()))!;
   const balanceAt = (moment: number) => (account ? fromCents(balanceOf(context, account.id!, new Date(moment))) : 0);
   const data = {
     data: movements.map(printed),
-    caixaNome: movements[0]?.caixaNome ?? list.caixaNome,
+    caixaNome: account?.nome,
     tipoMoeda: account?.tipoMoeda,
     dia: list.createdAtGte,
     ate: list.createdAtLte,

@@ -2,12 +2,12 @@
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import {
   ConciliacaoService,
-  ExtratoLancamentoSchema,
   ImportacaoExtratoSchema,
   SaldoBancoSchema,
   type ConciliarItemJson,
   type ExtratoLancamentoJson,
   type ImportErrorJson,
+  type SugestaoJson,
 } from "#schema/conciliacao/conciliacao_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
@@ -16,7 +16,7 @@ import { decodeText } from "../../../src/core/format/encoding.ts";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isSameCurrency, storedAs } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { neutralSources } from "../../../src/modules/cash/shared/movementSources.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
@@ -26,16 +26,17 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { bookPayment, cancelPayment, methodOf, titles } from "../titles/shared/titles.ts";
+import { choose, groupsFor, type Piece } from "./groups.ts";
 import { candidatesFor, propose, type Counterpart, type OpenLine } from "./proposals.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf, during } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
 import { findMovement, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
+import { GROUP_DAYS, lines, linesOf, matchedTogether, movementsOfLine } from "./shared/statementLines.ts";
 import { readStatements, type Statement, type StatementLine } from "./statementFile.ts";
 
 const { method } = ConciliacaoService;
 const DAY = 86_400_000;
-const lines = (context: Context) => context.records(ExtratoLancamentoSchema);
 const noon = (day: string) => new Date(`${day}T12:00:00`).toISOString();
 const dayNumber = (moment = "") => Math.round(Date.parse(`${dayOf(moment)}T00:00:00Z`) / DAY);
 
@@ -330,12 +331,10 @@ function* movementsOf(
   amounts: readonly Cents[],
   conditions: FilterConditionJson[],
 ): Generator<Counterpart> {
-  const isMatched = (movimentoCaixaId: string) =>
-    lines(context).count({ match: { movimentoCaixaId, situacao: "CONCILIADO" } }) > 0;
   const match = { caixa: caixaId, valor: amounts.map(fromCents) };
   for (const movement of context.records(MovimentoCaixaSchema).iterate({ match, conditions })) {
     const { id = "", valor, createdAt, descricao = "", pessoaNome: person = "", reversedById, reversesId } = movement;
-    if (reversedById || reversesId || isMatched(id)) continue;
+    if (reversedById || reversesId || linesOf(context, movement).length) continue;
     yield {
       kind: "movement",
       id,
@@ -391,8 +390,73 @@ const openLine = ({ id = "", valor, data, descricao = "", movimentoCaixaId }: Ex
   before: movimentoCaixaId,
 });
 
-const proposalsFor = (context: Context, caixaId: string, open: readonly ExtratoLancamentoJson[]) =>
-  propose(open.map(openLine), [...counterparts(context, caixaId, open)]);
+/** One counterpart for each line, and then sums for the lines that have none. */
+function proposalsFor(context: Context, caixaId: string, open: readonly ExtratoLancamentoJson[]): SugestaoJson[] {
+  const single = propose(open.map(openLine), [...counterparts(context, caixaId, open)]);
+  const known = new Set(single.map(({ lancamentoId }) => lancamentoId));
+  const used = new Set(single.map(({ movimentoCaixaId }) => movimentoCaixaId));
+  const others = open.filter(({ id }) => !known.has(id));
+  return [...single, ...choose(groupsOf(context, caixaId, others, used))];
+}
+
+/** What some lines may stand for together with others, or several movements together. */
+function groupsOf(
+  context: Context,
+  caixaId: string,
+  open: readonly ExtratoLancamentoJson[],
+  used: ReadonlySet<string | undefined> = new Set(),
+): SugestaoJson[][] {
+  if (!open.length) return [];
+  const moments = open.map(({ data }) => Date.parse(data!));
+  const reach = (GROUP_DAYS + 1) * DAY;
+  const [first, last] = [
+    moments.reduce((a, b) => Math.min(a, b)) - reach,
+    moments.reduce((a, b) => Math.max(a, b)) + reach,
+  ];
+  const period = (far: number) => during(["GTE", new Date(first - far)], ["LTE", new Date(last + far)]);
+  const matched = new Set(
+    lines(context)
+      .list({
+        match: { caixaId, situacao: "CONCILIADO" },
+        conditions: period(WIDE.movement * DAY).map((condition) => ({ ...condition, fieldName: "data" })),
+      })
+      .flatMap(movementsOfLine),
+  );
+  const free = context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { caixa: caixaId }, conditions: period(0) })
+    .filter(({ id = "" }) => !matched.has(id) && !used.has(id));
+  return groupsFor(open.map(openLine), piecesOf(free));
+}
+
+/** Movements as parts of sums: a receipt stands with the fee that was taken from it. */
+function piecesOf(movements: readonly MovimentoCaixaJson[]): Piece[] {
+  const isBack = ({ reversedById, reversesId }: MovimentoCaixaJson) => Boolean(reversedById || reversesId);
+  const ofDocument = ({ id, sourceId, createdAt }: MovimentoCaixaJson) => `${dayOf(createdAt!)} ${sourceId || id}`;
+  const size = ({ valor }: MovimentoCaixaJson) => Math.abs(Number(valor));
+  return [...Map.groupBy(movements, ofDocument).values()].flatMap((own) => {
+    const [received, fees] = [1, -1].map((sign) =>
+      own.filter((one) => !isBack(one) && sign * Number(one.valor) > 0).toSorted((a, b) => size(b) - size(a)),
+    );
+    const hasFees = fees.length > 0 && fees.length === received.length && size(fees[0]) < size(received.at(-1)!);
+    return own
+      .filter((movement) => !hasFees || !fees.includes(movement))
+      .map((movement): Piece => {
+        const parts = [movement, ...(hasFees && !isBack(movement) ? [fees[received.indexOf(movement)]] : [])];
+        const { createdAt = "", tipoPagamento = "", pessoaId, pessoaNome = "", descricao = "" } = movement;
+        return {
+          ids: parts.map(({ id }) => id!),
+          amount: toCents(sum(parts.map(({ valor }) => valor))),
+          day: dayNumber(createdAt),
+          data: createdAt,
+          type: tipoPagamento,
+          person: pessoaId || pessoaNome,
+          text: descricao,
+          counter: movement.reversedById || movement.reversesId,
+        };
+      });
+  });
+}
 
 rule(method.sugerir, ({ caixaId = "", dataInicial, dataFinal, lancamentoIds = [] }, context) => {
   const period = [["GTE", dataInicial] as const, ["LTE", dataFinal] as const].flatMap(([operator, moment]) =>
@@ -403,59 +467,116 @@ rule(method.sugerir, ({ caixaId = "", dataInicial, dataFinal, lancamentoIds = []
   return { sugestoes: open.length ? proposalsFor(context, caixaId, open) : [] };
 });
 
+/** The open lines of the account that may belong to this one. */
+const openAround = (context: Context, { caixaId, data = "" }: ExtratoLancamentoJson): ExtratoLancamentoJson[] =>
+  lines(context).list({
+    match: { caixaId, situacao: "PENDENTE" },
+    conditions: during(
+      ["GTE", new Date(Date.parse(data) - GROUP_DAYS * DAY)],
+      ["LTE", new Date(Date.parse(data) + GROUP_DAYS * DAY)],
+    ).map((condition) => ({ ...condition, fieldName: "data" })),
+  });
+
 rule(method.candidatos, ({ lancamentoId = "" }, context) => {
   const line = lines(context).get(lancamentoId);
   const byAmount = Map.groupBy(counterparts(context, line.caixaId!, [line], WIDE), ({ amount }) => amount);
-  return { candidatos: candidatesFor(openLine(line), byAmount) };
+  const single = candidatesFor(openLine(line), byAmount);
+  const groups = groupsOf(context, line.caixaId!, openAround(context, line)).flat();
+  return { candidatos: [...single, ...groups.filter((group) => group.lancamentoId === lancamentoId)] };
 });
 
 // --- Matching
 
 const nameOf = ({ descricao, data }: ExtratoLancamentoJson) => `${descricao} (${dayText(dayOf(data!))})`;
 
-function match(
-  context: Context,
-  { lancamentoId = "", movimentoCaixaId = "", contaId = "", formaPagamentoId, observacao }: ConciliarItemJson,
-): void {
+const idsOf = ({ movimentoCaixaId, movimentoCaixaIds = [] }: ConciliarItemJson): string[] =>
+  movimentoCaixaIds.length ? movimentoCaixaIds : movimentoCaixaId ? [movimentoCaixaId] : [];
+
+/** Matches lines with movements, or one with a title that it pays. All of them together, or none. */
+function match(context: Context, ...items: ConciliarItemJson[]): void {
   context.transaction(() => {
-    const line = lines(context).get(lancamentoId);
-    if (line.situacao !== "PENDENTE")
-      throw invalid(
-        line.situacao === "CONCILIADO" ? "A linha já está conciliada." : "A linha está entre os ignorados.",
-      );
-    if (!movimentoCaixaId && !contaId) throw invalid("Escolha o movimento ou a conta que corresponde à linha.");
-    takeBackFormer(context, line, { movimentoCaixaId, contaId });
-    const movementId = movimentoCaixaId || payTitle(context, line, contaId, formaPagamentoId);
-    const movement = context.records(MovimentoCaixaSchema).get(movementId);
-    if (movement.caixa !== line.caixaId)
-      throw invalid(`O movimento é da conta "${movement.caixaNome}", e não da conta do extrato.`);
-    if (movement.reversedById) throw invalid("O movimento foi estornado.");
-    if (toCents(movement.valor) !== toCents(line.valor)) throw invalid("O movimento tem outro valor.");
-    const other = lines(context).first({ match: { movimentoCaixaId: movementId, situacao: "CONCILIADO" } });
-    if (other) throw invalid(`O movimento já corresponde a outra linha: ${nameOf(other)}.`);
-    lines(context).update(lancamentoId, {
-      ...line,
-      situacao: "CONCILIADO",
-      movimentoCaixaId: movementId,
-      contaId,
-      contrapartida: movement.descricao,
-      observacao,
+    const pairs = items.map((item) => {
+      const line = lines(context).get(item.lancamentoId ?? "");
+      if (line.situacao !== "PENDENTE")
+        throw invalid(
+          line.situacao === "CONCILIADO" ? "A linha já está conciliada." : "A linha está entre os ignorados.",
+        );
+      const { contaId = "", formaPagamentoId } = item;
+      if (!idsOf(item).length && !contaId) throw invalid("Escolha o movimento ou a conta que corresponde à linha.");
+      takeBackFormer(context, line, item);
+      const ids = idsOf(item).length ? idsOf(item) : [payTitle(context, line, contaId, formaPagamentoId)];
+      return { item, line, ids };
     });
+    const all = new Set(pairs.flatMap(({ ids }) => ids));
+    for (const own of Map.groupBy(pairs, ({ ids }) => ids.toSorted().join()).values()) {
+      const movements = own[0].ids.map((id) => context.records(MovimentoCaixaSchema).get(id));
+      for (const movement of movements) demandMatchable(context, movement, own[0].line, all);
+      const [there, here] = [own.map(({ line }) => line), movements].map((side) =>
+        toCents(sum(side.map(({ valor }) => valor))),
+      );
+      if (there !== here)
+        throw invalid(
+          own.length + movements.length > 2
+            ? `As linhas somam ${formataDinheiro(fromCents(there))}, e os movimentos ${formataDinheiro(fromCents(here))}: concilie juntos os que se correspondem.`
+            : "O movimento tem outro valor.",
+        );
+      for (const { item, line, ids } of own)
+        lines(context).update(line.id!, {
+          ...line,
+          situacao: "CONCILIADO",
+          movimentoCaixaId: ids[0],
+          movimentoCaixaIds: ids,
+          contaId: item.contaId,
+          contrapartida: movements
+            .map(({ descricao }) => descricao)
+            .join("; ")
+            .slice(0, 400),
+          observacao: item.observacao,
+        });
+    }
   });
+}
+
+function demandMatchable(
+  context: Context,
+  movement: MovimentoCaixaJson,
+  line: ExtratoLancamentoJson,
+  together: ReadonlySet<string>,
+): void {
+  if (movement.caixa !== line.caixaId)
+    throw invalid(`O movimento é da conta "${movement.caixaNome}", e não da conta do extrato.`);
+  // Money that came and went back has a line for each way.
+  if (movement.reversedById && !together.has(movement.reversedById)) throw invalid("O movimento foi estornado.");
+  const [other] = linesOf(context, movement);
+  if (other) throw invalid(`O movimento já corresponde a outra linha: ${nameOf(other)}.`);
+}
+
+/** Items whose lines or movements belong together: they share a movement, or one movement has taken back the other. */
+function together(context: Context, items: readonly ConciliarItemJson[]): ConciliarItemJson[][] {
+  const movements = context.records(MovimentoCaixaSchema);
+  const keyOf = (item: ConciliarItemJson) => {
+    const [id, ...others] = idsOf(item);
+    if (!id || others.length) return item.lancamentoId;
+    const { reversedById, reversesId } = movements.find(id) ?? {};
+    return [id, reversedById || reversesId || id].toSorted()[0];
+  };
+  return [...Map.groupBy(items, keyOf).values()];
 }
 
 /** Reverses what an earlier match of the line has booked, when it is matched with something else. */
 function takeBackFormer(
   context: Context,
   { id = "", movimentoCaixaId: former = "" }: ExtratoLancamentoJson,
-  { movimentoCaixaId, contaId }: ConciliarItemJson = {},
+  item: ConciliarItemJson = {},
 ): void {
-  const movement = former && former !== movimentoCaixaId && context.records(MovimentoCaixaSchema).find(former);
+  const { contaId } = item;
+  const movement = former && !idsOf(item).includes(former) && context.records(MovimentoCaixaSchema).find(former);
   if (!movement || movement.reversedById) return;
   const { source = "", sourceId = "", sourceKey = "" } = movement;
   const key = sourceKey.slice(source.length + 1);
   const reason = "A linha do extrato é de outro lançamento";
-  if (source === "EXTRATO" && sourceId === id) reverseMovement(context, former, reason);
+  // What was launched for the line never happened as such.
+  if (source === "EXTRATO" && sourceId === id) reverseMovement(context, former, reason, undefined, movement.competence);
   if (source === "TITULO" && sourceId !== contaId && key.startsWith(`extrato-${id}`))
     cancelPayment(context, sourceId, key, reason);
   if (source === MOVED) for (const side of movedHere(context, sourceId)) reverseMovement(context, side.id!, reason);
@@ -508,13 +629,15 @@ function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string
 
 rule(method.conciliar, ({ itens = [] }, context) => {
   const erros: ImportErrorJson[] = [];
-  for (const item of itens) {
+  for (const items of together(context, itens)) {
     try {
-      match(context, item);
+      match(context, ...items);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
-      const line = lines(context).find(item.lancamentoId ?? "");
-      erros.push({ identificacao: line ? nameOf(line) : item.lancamentoId, motivo: error.message });
+      for (const { lancamentoId = "" } of items) {
+        const line = lines(context).find(lancamentoId);
+        erros.push({ identificacao: line ? nameOf(line) : lancamentoId, motivo: error.message });
+      }
     }
   }
   return { conciliados: String(itens.length - erros.length), erros };
@@ -530,19 +653,27 @@ function change(context: Context, ids: readonly string[], from: string[], change
 }
 
 // The line keeps its former match, which is then proposed first instead of being booked again.
-rule(method.desconciliar, ({ lancamentoIds = [] }, context) => ({
-  desconciliados: change(context, lancamentoIds, ["CONCILIADO", "IGNORADO"], { situacao: "PENDENTE", motivo: "" }),
-}));
-rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) =>
+rule(method.desconciliar, ({ lancamentoIds = [] }, context) => {
+  const all = lancamentoIds.flatMap((id) => {
+    const line = lines(context).get(id);
+    return line.situacao === "CONCILIADO" ? matchedTogether(context, line).map((one) => one.id!) : [id];
+  });
+  const changes = { situacao: "PENDENTE", motivo: "" };
+  return { desconciliados: change(context, [...new Set(all)], ["CONCILIADO", "IGNORADO"], changes) };
+});
+const ignore = (context: Context, lancamentoIds: readonly string[], motivo?: string): string =>
   context.transaction(() => {
     // Ignored lines may have been unmatched before: reverse what that match has booked.
     for (const id of lancamentoIds) {
       const line = lines(context).get(id);
-      if (line.situacao === "PENDENTE") takeBackPaid(context, line);
+      if (line.situacao === "PENDENTE") takeBackFormer(context, line);
     }
-    return { ignorados: change(context, lancamentoIds, ["PENDENTE"], { situacao: "IGNORADO", motivo }) };
-  }),
-);
+    return change(context, lancamentoIds, ["PENDENTE"], { situacao: "IGNORADO", motivo });
+  });
+
+rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) => ({
+  ignorados: ignore(context, lancamentoIds, motivo),
+}));
 
 /** Finds a movement typed for the same payment, in this account or another one. */
 function twinOf(
@@ -558,15 +689,15 @@ function twinOf(
     orderBy: [{ fieldName: "createdAt" }],
   });
   /** Whether the movement is or was matched with another line. */
-  const isTaken = (movimentoCaixaId = "") =>
-    lines(context)
-      .list({ match: { movimentoCaixaId } })
-      .some(({ id }) => id !== lineId);
-  const open = found.filter(
-    ({ id, sourceKey, reversedById, reversesId }) =>
-      // Leave out reversed movements, and those that earlier matches of this line have booked.
-      !reversedById && !reversesId && !sourceKey?.includes(`extrato-${lineId}`) && !isTaken(id),
-  );
+  const isTaken = (movement: MovimentoCaixaJson) =>
+    [...lines(context).list({ match: { movimentoCaixaId: movement.id } }), ...linesOf(context, movement)].some(
+      ({ id }) => id !== lineId,
+    );
+  const open = found.filter((movement) => {
+    const { sourceKey, reversedById, reversesId } = movement;
+    // Leave out reversed movements, and those that earlier matches of this line have booked.
+    return !reversedById && !reversesId && !sourceKey?.includes(`extrato-${lineId}`) && !isTaken(movement);
+  });
   return (
     open.find(({ caixa }) => caixa === caixaId) ??
     open.find(
@@ -597,6 +728,59 @@ function bringHere(context: Context, line: ExtratoLancamentoJson, twin: Moviment
   return sides.find(({ caixa }) => caixa === line.caixaId)!;
 }
 
+interface SameMoney {
+  question: string;
+  /** Matches the line with it. */
+  agree: () => void;
+}
+
+/** Money that a line may be, so that it isn't booked again: a movement, a sum, a debt, or a line that has taken it back. */
+function sameMoney(context: Context, line: ExtratoLancamentoJson): SameMoney | undefined {
+  const { id: lancamentoId = "", caixaId = "", valor } = line;
+  const { nome, tipoMoeda } = accountOf(context, caixaId);
+  const amount = formataDinheiro(Math.abs(valor!), tipoMoeda);
+  const on = (moment = "") => dayText(dayOf(moment));
+  const twin = twinOf(context, line);
+  if (twin)
+    return {
+      question: `${amount} já estão em "${twin.caixaNome}": ${twin.descricao} (${on(twin.createdAt)}).`,
+      agree() {
+        const movement = twin.caixa === caixaId ? twin : bringHere(context, line, twin);
+        match(context, { lancamentoId, movimentoCaixaId: movement.id });
+      },
+    };
+  const group = groupsOf(context, caixaId, openAround(context, line)).find((own) =>
+    own.some((one) => one.lancamentoId === lancamentoId),
+  );
+  if (group) {
+    const own = group.find((one) => one.lancamentoId === lancamentoId)!;
+    return {
+      question: `${amount} já estão em "${nome}": ${own.descricao} (${on(own.data)}).`,
+      agree: () => match(context, ...group),
+    };
+  }
+  const near = during(
+    ["GTE", new Date(Date.parse(line.data!) - NEAR.title * DAY)],
+    ["LTE", new Date(Date.parse(line.data!) + NEAR.title * DAY)],
+  );
+  const [title] = openTitlesOf(context, caixaId, [toCents(valor)], near);
+  if (title)
+    return {
+      question: `${amount} estão em aberto na ${title.proposal.descricao?.replace(/^C/, "c")} (vence em ${on(title.proposal.data)}).`,
+      agree: () => match(context, { ...title.proposal, lancamentoId }),
+    };
+  const back = openAround(context, line).find(
+    (other) =>
+      toCents(other.valor) === -toCents(valor) && Math.abs(dayNumber(other.data) - dayNumber(line.data)) <= TWIN_DAYS,
+  );
+  return (
+    back && {
+      question: `${amount} foram e voltaram: há também a linha "${back.descricao}" (${on(back.data)}).`,
+      agree: () => void ignore(context, [lancamentoId, back.id!], "Foi e voltou"),
+    }
+  );
+}
+
 rule(
   method.lancar,
   ({ lancamentoId = "", descricao = "", planoContaId, planoContaNome, pessoaId, pessoaNome, mesmoDinheiro }, context) =>
@@ -606,17 +790,12 @@ rule(
       let key = line.id!;
       let known = findMovement(context, "EXTRATO", key);
       while (known?.reversedById) known = findMovement(context, "EXTRATO", (key += "+"));
-      const twin = known || mesmoDinheiro === "NAO" ? undefined : twinOf(context, line);
-      if (twin && mesmoDinheiro !== "SIM")
-        throw new Refusal(
-          409,
-          "MESMO_DINHEIRO",
-          `${formataDinheiro(Math.abs(twin.valor!), twin.caixaTipoMoeda)} já estão em "${twin.caixaNome}": ${twin.descricao} (${dayText(dayOf(twin.createdAt!))}). É o mesmo dinheiro?`,
-        );
-      if (twin) {
-        const movement = twin.caixa === line.caixaId ? twin : bringHere(context, line, twin);
-        match(context, { lancamentoId, movimentoCaixaId: movement.id });
-        return { movimentoCaixaId: movement.id };
+      const same = known || mesmoDinheiro === "NAO" ? undefined : sameMoney(context, line);
+      if (same && mesmoDinheiro !== "SIM")
+        throw new Refusal(409, "MESMO_DINHEIRO", `${same.question} É o mesmo dinheiro?`);
+      if (same) {
+        same.agree();
+        return { movimentoCaixaId: movementsOfLine(lines(context).get(lancamentoId))[0] };
       }
       const said = {
         descricao: descricao.trim(),

@@ -229,7 +229,9 @@ it("puts right a line that was matched or launched as something else", async () 
   await post("ignorar", { lancamentoIds: [lancamentoId], motivo: "De outra empresa" });
   expect([states(), balance() - before]).toEqual([["PENDENTE", "PENDENTE"], 0]);
   await undo();
-  await post("lancar", { lancamentoId, descricao: "Venda avulsa" });
+  const launch = { lancamentoId, descricao: "Venda avulsa" };
+  expect(await outcome(post("lancar", launch))).toContain("310,00 estão em aberto na conta nº");
+  await post("lancar", { ...launch, mesmoDinheiro: "NAO" });
   expect([states(), balance() - before]).toEqual([["PENDENTE", "PENDENTE"], 310_00]);
   await undo();
   await accept({ lancamentoId, contaId: right.id });

@@ -15,7 +15,7 @@ import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { closeTurn, openQuestion, setApart } from "./closings.ts";
-import { accountOf } from "./shared/accounts.ts";
+import { accountOf, demandActive } from "./shared/accounts.ts";
 import { carry, looseCash, mustHold, useAsChange } from "./shared/drawer.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 import { beginTurn, cashIn, currentTurn, demandTill, drawerOf, joinTurn, ownDrawerId, turns } from "./shared/turns.ts";
@@ -189,6 +189,7 @@ function between(
   const sourceId = newId();
   const posting = { source, sourceId, descricao, turnoId: turno.id, tipoPagamento: "DINHEIRO" };
   const isExit = source === "SANGRIA";
+  for (const other of [from, to].filter(Boolean)) demandActive(accountOf(context, other));
   if (!from && !to) return postMovement(context, { ...posting, key: sourceId, amount: isExit ? -amount : amount });
   const [exit, entry] = transferMoney(context, {
     ...posting,

@@ -394,3 +394,30 @@ it("keeps the chart account that a colleague gave a movement, when its note is s
     planoContaId: rent.id,
   });
 });
+
+it("prints the day of an account under its new name, and takes no money for one that was switched off", async () => {
+  const accounts = ana.records(CaixaSchema);
+  const { id = "" } = accounts.create({ nome: "Poupança", tipoMoeda: "BRL" });
+  const type = (caixa: string) =>
+    outcome(
+      call(ana, "POST", "/movimento-caixa", {
+        movimentoCaixa: { caixa, valor: 30, operacao: "c", descricao: "Depósito", tipoPagamento: "PIX" },
+      }),
+    );
+  expect(await type(id)).toBe("done");
+  accounts.update(id, { ...accounts.get(id), nome: "Reserva" });
+  // The page still has the former name.
+  const { response } = await call<{ response: { data: string } }>(ana, "POST", "/movimento-caixa/report", {
+    listMovimentoCaixaRequest: {
+      caixaNome: "Poupança",
+      createdAtGte: new Date().toISOString(),
+      filter: { conditions: [{ fieldName: "caixa", operator: "EQUALS", value: id }] },
+    },
+  });
+  expect(response.data).toMatch(/"caixaNome":"Reserva".*"saldoFinal":30/);
+  accounts.update(id, { ...accounts.get(id), inativo: true });
+  expect(await type(id)).toContain('"Reserva" está inativa');
+  const move = (caixaOrigemId: string, caixaDestinoId: string) =>
+    outcome(call(ana, "POST", "/movimento-caixa/transferencia", { caixaOrigemId, caixaDestinoId, valor: 30 }));
+  expect([await move(safe, id), await move(id, safe)]).toEqual([expect.stringContaining("está inativa"), "done"]);
+});

@@ -214,11 +214,14 @@ export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
     caixaNome: string,
     createdAtGte: string,
     createdAtLte: string,
+    caixaId?: string,
   ): Promise<ResponseJson | undefined> {
+    // By its id, since the account may have another name by now.
+    const filter = caixaId ? { conditions: [{ fieldName: "caixa", operator: "EQUALS" as const, value: caixaId }] } : {};
     try {
       return (
         await this.call(calls.report, {
-          listMovimentoCaixaRequest: { tipoRelatorio, caixaNome, createdAtGte, createdAtLte },
+          listMovimentoCaixaRequest: { tipoRelatorio, caixaNome, createdAtGte, createdAtLte, filter },
         })
       ).response;
     } catch (error) {

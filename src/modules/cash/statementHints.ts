@@ -5,6 +5,9 @@ const hints: [pattern: RegExp, text: string][] = [
   [/TRANSF|TED|DOC|ENTRE CONTAS|APLIC|RESGATE/, "Parece transferência ou aplicação. Se for entre contas suas, ignore."],
 ];
 
+/** Whether a line is a fee of the bank. */
+export const isBankFee = (description = ""): boolean => hints[0][0].test(description.toUpperCase());
+
 /** What a statement line without a proposal looks like. */
 export const statementHint = (description = ""): string =>
   hints.find(([pattern]) => pattern.test(description.toUpperCase()))?.[1] ??

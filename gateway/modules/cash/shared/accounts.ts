@@ -28,6 +28,11 @@ export function accountOf(context: Context, idOrName = "", otherwise?: typeof SA
     : records.create({ nome: SALES_ACCOUNT, tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" });
 }
 
+/** Refuses money that somebody types into an account which was switched off, such as from a page opened before. */
+export function demandActive({ inativo, nome }: CaixaJson, field = "caixaId"): void {
+  if (inativo) throw invalid(`A conta "${nome}" está inativa. Escolha outra.`, field);
+}
+
 /**
  * The account for a sale that is not paid yet: not a bank, nor an account in another currency, which get the money only when
  * it arrives.

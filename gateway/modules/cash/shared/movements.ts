@@ -4,7 +4,6 @@
  */
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
-import { ExtratoLancamentoSchema } from "#schema/conciliacao/conciliacao_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
@@ -18,6 +17,7 @@ import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
 import { book, findMovement, isCash, movementFacts, type Place, type Posting } from "./booking.ts";
 import { explain, forgetExplanation, recount, seenBy } from "./counted.ts";
 import { coverDrawer, drawerPlace, firstCounts, lastCount, payingPlace, SOME_DRAWER } from "./drawer.ts";
+import { reopenLines } from "./statementLines.ts";
 import { currentTurn, drawerOf, hasOwnTills, joinTurn, stillOpen, turns } from "./turns.ts";
 import { placesOf, usualPlaces, type Places } from "./usualPlaces.ts";
 
@@ -155,13 +155,6 @@ function placeOfUndone(context: Context, { source, sourceId, amount }: Posting):
     : undefined;
 }
 
-/** Reopens the line of the bank statement that was matched with a reversed movement. */
-function reopenLine(context: Context, movimentoCaixaId: string): void {
-  const lines = context.records(ExtratoLancamentoSchema);
-  const line = lines.first({ match: { movimentoCaixaId, situacao: "CONCILIADO" } });
-  if (line) lines.update(line.id!, { ...line, situacao: "PENDENTE" });
-}
-
 /**
  * Where money that is taken back counts: cash in the open drawer of whoever cancels, else in the one in which it was, if that
  * still holds it; all other money in the turn that took it, or the open one that includes it.
@@ -221,7 +214,7 @@ export function reverseMovement(
     const counter = enter(context, posting, seen);
     if (!movement.turnoId) forgetExplanation(context, movement);
     records.update(id, { ...movement, reversedById: counter.id, reverseReason: reason });
-    reopenLine(context, id);
+    reopenLines(context, movement);
     return counter;
   });
 }

@@ -25,7 +25,7 @@ import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId, type Records } from "../../../core/records.ts";
-import { accountOf, accountUntilPaid, findAccount, SALES_ACCOUNT } from "../../cash/shared/accounts.ts";
+import { accountOf, accountUntilPaid, demandActive, findAccount, SALES_ACCOUNT } from "../../cash/shared/accounts.ts";
 import { groupsOthers } from "../../cash/shared/chart.ts";
 import { placeMovements, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { demandRate, noRate, rateNow } from "../../cash/shared/rates.ts";
@@ -484,6 +484,8 @@ export function bookPayment(
         "pagamento.formaPagamentoId",
       );
     }
+    const chosen = payment.situacao !== "EFETIVADO" && findAccount(context, payment.caixaId);
+    if (chosen) demandActive(chosen, "pagamento.caixaId");
     const booked: PagamentoJson = {
       ...payment,
       id: payment.id ? ownPaymentId(context, "TITULO", title, payment.id, title.pessoaId) : newId(),

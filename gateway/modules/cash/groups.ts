@@ -1,0 +1,133 @@
+/**
+ * Sums on bank statements: the bank pays several receipts in one line, or one in several; and money that came and went back
+ * has a line for each way. Nothing here is certain enough to be matched without a look at it.
+ */
+import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { fromCents, type Cents } from "../../../src/core/money/money.ts";
+import { foldWords } from "../../../src/core/format/text.ts";
+import { GROUP_DAYS } from "./shared/statementLines.ts";
+import type { OpenLine } from "./proposals.ts";
+
+/** A movement of the account that no line stands for yet; a receipt stands with its fee. */
+export interface Piece {
+  ids: readonly string[];
+  amount: Cents;
+  day: number;
+  data: string;
+  type: string;
+  person: string;
+  text: string;
+  /** The movement that has taken it back, or that it takes back. */
+  counter?: string;
+}
+
+interface Sum {
+  pieces: readonly Piece[];
+  day: number;
+  amount: Cents;
+}
+
+const total = (list: readonly { amount: Cents }[]): Cents => list.reduce((sum, { amount }) => sum + amount, 0);
+const isNear = (a: { day: number }, b: { day: number }) => Math.abs(a.day - b.day) <= GROUP_DAYS;
+
+/** What one line may stand for: all movements of a day in one direction, those of one payment type, of one person, or of both. */
+function sumsOf(pieces: readonly Piece[]): Map<Cents, Sum[]> {
+  const sums = new Map<string, Sum>();
+  const keys: ((piece: Piece) => string | undefined)[] = [
+    () => "",
+    ({ type }) => type,
+    ({ person }) => person || undefined,
+    ({ type, person }) => person && `${type} ${person}`,
+  ];
+  for (const day of Map.groupBy(pieces, (piece) => `${piece.day} ${piece.amount > 0}`).values())
+    for (const key of keys)
+      for (const [name, own] of Map.groupBy(day, key)) {
+        const ids = own.flatMap((piece) => piece.ids);
+        if (name !== undefined && ids.length > 1)
+          sums.set(ids.join(), { pieces: own, day: own[0].day, amount: total(own) });
+      }
+  // A receipt with its fee is a sum of its own.
+  for (const piece of pieces)
+    if (piece.ids.length > 1) sums.set(piece.ids.join(), { pieces: [piece], day: piece.day, amount: piece.amount });
+  return Map.groupBy(sums.values(), ({ amount }) => amount);
+}
+
+const confidenceOf = (apart: number, count: number) => (count > 1 ? 0.5 : Math.round(90 - apart * 3) / 100);
+
+function textOf(pieces: readonly Piece[]): string {
+  const texts = pieces.map(({ text, amount }) => `${text} (${formataDinheiro(fromCents(Math.abs(amount)))})`);
+  return pieces.length === 1 ? texts[0] : `${countText(pieces.length, "movimento", "movimentos")}: ${texts.join("; ")}`;
+}
+
+const proposal = (line: OpenLine, pieces: readonly Piece[], confianca: number): SugestaoJson => ({
+  lancamentoId: line.id,
+  confianca,
+  movimentoCaixaId: pieces.length === 1 && pieces[0].ids.length === 1 ? pieces[0].ids[0] : "",
+  movimentoCaixaIds: pieces.flatMap(({ ids }) => ids),
+  descricao: textOf(pieces).slice(0, 400),
+  data: pieces[0].data,
+  valor: fromCents(total(pieces)),
+});
+
+/** Lines that are matched together, or not at all: each proposal names the others. */
+const together = (group: readonly SugestaoJson[]): SugestaoJson[] =>
+  group.map((own) => ({
+    ...own,
+    juntos: group
+      .filter((other) => other !== own)
+      .map(({ lancamentoId, movimentoCaixaIds }) => ({ lancamentoId, movimentoCaixaIds })),
+  }));
+
+/** All sums that lines may stand for, the likeliest first. What belongs together stands in one list. */
+export function groupsFor(lines: readonly OpenLine[], pieces: readonly Piece[]): SugestaoJson[][] {
+  const standing = pieces.filter(({ counter }) => !counter);
+  const sums = sumsOf(standing);
+  const several = lines.flatMap((line) => {
+    const fitting = (sums.get(line.amount) ?? []).filter((sum) => isNear(sum, line));
+    return fitting.map((sum) => [
+      proposal(line, sum.pieces, confidenceOf(Math.abs(sum.day - line.day), fitting.length)),
+    ]);
+  });
+  const parts = [...Map.groupBy(lines, ({ day, text }) => `${day} ${foldWords(text)}`).values()]
+    .filter((own) => own.length > 1)
+    .flatMap((own) => {
+      const fitting = standing.filter((piece) => piece.amount === total(own) && isNear(piece, own[0]));
+      return fitting.map((piece) =>
+        own.map((line) => proposal(line, [piece], confidenceOf(Math.abs(piece.day - line.day), fitting.length))),
+      );
+    });
+  return [...several, ...parts, ...bothWays(lines, pieces)]
+    .map(together)
+    .toSorted(([a], [b]) => b.confianca! - a.confianca!);
+}
+
+/** A movement that was taken back, and what took it back, if the bank has a line for each. */
+function bothWays(lines: readonly OpenLine[], pieces: readonly Piece[]): SugestaoJson[][] {
+  const free = new Set(lines);
+  const lineFor = (piece: Piece) =>
+    [...free]
+      .filter((line) => line.amount === piece.amount && isNear(line, piece))
+      .toSorted((a, b) => Math.abs(a.day - piece.day) - Math.abs(b.day - piece.day))[0];
+  return pieces.flatMap((piece) => {
+    const back = piece.counter && pieces.find(({ ids }) => ids[0] === piece.counter);
+    // Each pair is found from both of its sides.
+    if (!back || piece.ids[0] > back.ids[0]) return [];
+    const own = [piece, back].map((side) => [lineFor(side), side] as const);
+    if (own.some(([line]) => !line)) return [];
+    const both = own.map(([line]) => line!);
+    for (const line of both) free.delete(line);
+    return [own.map(([line, side]) => proposal(line!, [side], confidenceOf(Math.abs(line!.day - side.day), 1)))];
+  });
+}
+
+/** The groups that can stand beside each other: each line and each movement in one of them. */
+export function choose(groups: readonly SugestaoJson[][]): SugestaoJson[] {
+  const taken = new Set<string>();
+  return groups.flatMap((group) => {
+    const keys = group.flatMap(({ lancamentoId = "", movimentoCaixaIds = [] }) => [lancamentoId, ...movimentoCaixaIds]);
+    if (keys.some((key) => taken.has(key))) return [];
+    for (const key of keys) taken.add(key);
+    return group;
+  });
+}

@@ -1,0 +1,46 @@
+/** Lines of bank statements, and the movements for which they stand. */
+import { ExtratoLancamentoSchema, type ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import type { Context } from "../../../core/context.ts";
+import type { Records } from "../../../core/records.ts";
+import { during } from "./balances.ts";
+
+export const lines = (context: Context): Records<typeof ExtratoLancamentoSchema> =>
+  context.records(ExtratoLancamentoSchema);
+
+/** Most days between a line and movements of which it is the sum. */
+export const GROUP_DAYS = 5;
+
+export const movementsOfLine = ({ movimentoCaixaId, movimentoCaixaIds = [] }: ExtratoLancamentoJson): string[] =>
+  movimentoCaixaIds.length ? movimentoCaixaIds : movimentoCaixaId ? [movimentoCaixaId] : [];
+
+/** The matched lines that stand for a movement, alone or together with others. */
+export function linesOf(context: Context, { id = "", caixa, createdAt }: MovimentoCaixaJson): ExtratoLancamentoJson[] {
+  const situacao = "CONCILIADO";
+  const own = lines(context).list({ match: { movimentoCaixaId: id, situacao } });
+  if (own.length) return own;
+  const reach = (GROUP_DAYS + 1) * 86_400_000;
+  const near = during(
+    ["GTE", new Date(Date.parse(createdAt!) - reach)],
+    ["LTE", new Date(Date.parse(createdAt!) + reach)],
+  ).map((condition) => ({ ...condition, fieldName: "data" }));
+  return lines(context)
+    .list({ match: { caixaId: caixa, situacao }, conditions: near })
+    .filter(({ movimentoCaixaIds = [] }) => movimentoCaixaIds.includes(id));
+}
+
+/** A matched line with all that were matched together with it, such as both ways of money that went back. */
+export function matchedTogether(context: Context, line: ExtratoLancamentoJson): ExtratoLancamentoJson[] {
+  const movements = context.records(MovimentoCaixaSchema);
+  const own = movementsOfLine(line).flatMap((id) => movements.find(id) ?? []);
+  const counters = own.flatMap(
+    ({ reversedById, reversesId }) => movements.find(reversedById || reversesId || "") ?? [],
+  );
+  const all = [...own, ...counters].flatMap((movement) => linesOf(context, movement));
+  return [...new Map([line, ...all].map((one) => [one.id, one])).values()];
+}
+
+/** Opens the lines again that were matched with a movement. */
+export function reopenLines(context: Context, movement: MovimentoCaixaJson): void {
+  for (const line of linesOf(context, movement)) lines(context).update(line.id!, { ...line, situacao: "PENDENTE" });
+}

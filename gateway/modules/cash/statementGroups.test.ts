@@ -1,0 +1,189 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import type {
+  ConciliarResponseJson,
+  ExtratoLancamentoJson,
+  ImportarExtratoResponseJson,
+  SugestaoJson,
+} from "#schema/conciliacao/conciliacao_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { toCents } from "../../../src/core/money/money.ts";
+import { moneyFaults } from "../../checkMoney.ts";
+import type { Context } from "../../core/context.ts";
+import { newId } from "../../core/records.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeTitles, titles } from "../titles/shared/titles.ts";
+import { balanceOf } from "./shared/balances.ts";
+import { postMovement, reverseMovement } from "./shared/movements.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  ana = shop.as("loja.admin");
+});
+afterAll(() => shop.close());
+
+const ago = (days: number) => dayOf(new Date(Date.now() - days * 86_400_000));
+
+/** A bank account of its own, with what was booked in it and what its statement says. */
+function makeBank() {
+  const caixaId = ana.records(CaixaSchema).create({ nome: `Banco ${newId()}`, tipoMoeda: "BRL" }).id!;
+  const call = <T>(path: string, body: object) => shop.call<T>(ana, "POST", `/conciliacao/${path}`, body);
+  const bank = {
+    call,
+    books(days: number, amount: number, more: Partial<Parameters<typeof postMovement>[1]> = {}) {
+      const key = newId();
+      return postMovement(ana, {
+        account: caixaId,
+        amount: toCents(amount),
+        source: "MANUAL",
+        sourceId: key,
+        key,
+        createdAt: `${ago(days)}T15:00:00-03:00`,
+        descricao: "Boleto",
+        tipoPagamento: "BOLETO",
+        ...more,
+      });
+    },
+    async says(...rows: [days: number, amount: number, text: string][]) {
+      const table = rows.map(([days, amount, text]) => `${ago(days)};${text};${amount.toFixed(2).replace(".", ",")}`);
+      const arquivo = Buffer.from(["Data;Histórico;Valor", ...table].join("\n")).toString("base64");
+      return call<ImportarExtratoResponseJson>("importar", { caixaId, arquivo });
+    },
+    suggests: () => call<{ sugestoes: SugestaoJson[] }>("sugerir", { caixaId }).then(({ sugestoes }) => sugestoes),
+    matches: (itens: SugestaoJson[]) =>
+      call<ConciliarResponseJson>("conciliar", {
+        itens: itens.map(({ lancamentoId, movimentoCaixaId, movimentoCaixaIds }) => ({
+          lancamentoId,
+          movimentoCaixaId,
+          movimentoCaixaIds,
+        })),
+      }),
+    async lines(situacao: string) {
+      const { extratoLancamentoList } = await call<{ extratoLancamentoList: ExtratoLancamentoJson[] }>("list", {
+        filter: {
+          conditions: [
+            { fieldName: "situacao", value: situacao },
+            { fieldName: "caixaId", value: caixaId },
+          ],
+        },
+      });
+      return extratoLancamentoList;
+    },
+    launches: (lancamentoId = "", mesmoDinheiro = "") =>
+      outcome(call("lancar", { lancamentoId, descricao: "Depósito", mesmoDinheiro })),
+    balance: () => balanceOf(ana, caixaId),
+  };
+  return bank;
+}
+
+it("finds the boletos of a day in one line of the next, and books them no second time", async () => {
+  const bank = makeBank();
+  for (const amount of [3443.13, 95.26, 1276]) bank.books(2, amount);
+  expect(await bank.says([1, 4814.39, "LIQUIDACAO COBRANCA"])).toMatchObject({ conciliados: "0" });
+  const [proposal] = await bank.suggests();
+  expect([proposal.confianca, proposal.movimentoCaixaIds?.length, proposal.valor]).toEqual([0.87, 3, 4814.39]);
+  const [line] = await bank.lines("PENDENTE");
+  const { candidatos } = await bank.call<{ candidatos: SugestaoJson[] }>("candidatos", { lancamentoId: line.id });
+  expect(candidatos).toHaveLength(1);
+  expect(await bank.launches(line.id)).toMatch(/^MESMO_DINHEIRO: R\$.4\.814,39 já estão em .+3 movimentos/);
+  expect(await bank.launches(line.id, "SIM")).toBe("done");
+  expect([bank.balance(), (await bank.lines("CONCILIADO")).length]).toEqual([4814_39, 1]);
+  // One of them is cancelled: the line waits for its reason again.
+  reverseMovement(ana, proposal.movimentoCaixaIds![1], "Engano");
+  expect(await bank.lines("PENDENTE")).toHaveLength(1);
+});
+
+it("marks in advance what one person has paid for two debts on the day of the line", async () => {
+  const bank = makeBank();
+  for (const amount of [447.34, 218.86]) bank.books(1, amount, { pessoaId: "nora", pessoaNome: "Nora" });
+  bank.books(1, 50, { pessoaId: "lia", pessoaNome: "Lia" });
+  await bank.says([1, 666.2, "BOLETO"]);
+  const proposals = await bank.suggests();
+  expect(proposals).toMatchObject([{ confianca: 0.9, valor: 666.2 }]);
+  expect(await bank.matches(proposals)).toMatchObject({ conciliados: "1", erros: [] });
+});
+
+it("matches money that came twice and went back once, and none that has no line for each way", async () => {
+  const bank = makeBank();
+  const [, twice] = [bank.books(2, 14_572), bank.books(2, 14_572)];
+  reverseMovement(ana, twice.id!, "Veio duas vezes");
+  await bank.says([2, 14_572, "TED A"], [2, 14_572, "TED B"]);
+  expect([(await bank.lines("CONCILIADO")).length, await bank.suggests()]).toEqual([1, []]);
+  await bank.says([0, -14_572, "TED DEVOLVIDA"]);
+  const proposals = await bank.suggests();
+  expect(proposals).toHaveLength(2);
+  // One without the other stands for nothing.
+  const [there] = proposals.filter(({ movimentoCaixaId }) => movimentoCaixaId === twice.id);
+  expect((await bank.matches([there])).erros).toMatchObject([{ motivo: "O movimento foi estornado." }]);
+  expect(await bank.matches(proposals)).toMatchObject({ conciliados: "2", erros: [] });
+  expect([(await bank.lines("CONCILIADO")).length, bank.balance()]).toEqual([3, 14_572_00]);
+  await bank.call("desconciliar", { lancamentoIds: [there.lancamentoId] });
+  expect(await bank.lines("PENDENTE")).toHaveLength(2);
+  await bank.matches(await bank.suggests());
+  expect(await bank.lines("CONCILIADO")).toHaveLength(3);
+});
+
+it("finds a receipt that arrived without its fee", async () => {
+  const bank = makeBank();
+  const sale = { source: "PEDIDO", sourceId: newId(), tipoPagamento: "PIX", turnoId: "" } as const;
+  const [receipt, fee] = [bank.books(1, 58.71, sale), bank.books(1, -0.58, sale)];
+  bank.books(1, 20);
+  await bank.says([1, 58.13, "PIX RECEBIDO"]);
+  const proposals = await bank.suggests();
+  expect(proposals.map(({ movimentoCaixaIds }) => movimentoCaixaIds)).toEqual([[receipt.id, fee.id]]);
+  expect(await bank.matches(proposals)).toMatchObject({ conciliados: "1", erros: [] });
+});
+
+it("ignores a payment that went away and came back, when it is asked to book it", async () => {
+  const bank = makeBank();
+  bank.books(1, -500);
+  await bank.says([1, -500, "PIX FORNECEDOR"], [1, 500, "PIX DEVOLVIDO"], [0, -500, "PIX FORNECEDOR"]);
+  const open = await bank.lines("PENDENTE");
+  expect(open).toHaveLength(2);
+  expect(await bank.launches(open[0].id)).toContain("foram e voltaram");
+  expect(await bank.launches(open[0].id, "SIM")).toBe("done");
+  expect((await bank.lines("IGNORADO")).map(({ motivo }) => motivo)).toEqual(["Foi e voltou", "Foi e voltou"]);
+  expect(bank.balance()).toBe(-500_00);
+});
+
+it("matches one receipt with the lines in which it came, all of them or none", async () => {
+  const bank = makeBank();
+  bank.books(1, 100);
+  await bank.says([1, 60, "DEPOSITO"], [1, 40, "DEPOSITO"]);
+  const proposals = await bank.suggests();
+  expect(proposals.map(({ juntos }) => juntos?.length)).toEqual([1, 1]);
+  expect((await bank.matches(proposals.slice(0, 1))).erros).toMatchObject([{ motivo: "O movimento tem outro valor." }]);
+  expect(await bank.matches(proposals)).toMatchObject({ conciliados: "2", erros: [] });
+  await bank.call("desconciliar", { lancamentoIds: [proposals[0].lancamentoId] });
+  expect(await bank.lines("PENDENTE")).toHaveLength(2);
+  await bank.matches(await bank.suggests());
+});
+
+it("asks whether a line pays an open debt of this amount before it books new money", async () => {
+  const bank = makeBank();
+  const [title] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: newId() }, [
+    { key: "1", descricao: "Mensalidade", valor: 81.5, vencimento: new Date(`${ago(1)}T12:00:00-03:00`).toISOString() },
+  ]);
+  await bank.says([1, 81.5, "PIX"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line.id)).toMatch(/81,50 estão em aberto na conta nº \d+: Mensalidade/);
+  expect(await bank.launches(line.id, "SIM")).toBe("done");
+  expect([titles(ana).get(title.id!).situacao, bank.balance()]).toEqual(["QUITADO", 81_50]);
+});
+
+it("takes back what was launched for a line that is ignored, in the month in which it stood", async () => {
+  const bank = makeBank();
+  await bank.says([40, -7.9, "TARIFA"]);
+  const [line] = await bank.lines("PENDENTE");
+  await bank.launches(line.id);
+  await bank.call("desconciliar", { lancamentoIds: [line.id] });
+  await bank.call("ignorar", { lancamentoIds: [line.id], motivo: "De outra conta" });
+  const own = ana.records(MovimentoCaixaSchema).list({ match: { source: "EXTRATO", sourceId: line.id } });
+  expect([bank.balance(), new Set(own.map(({ competence }) => competence)).size, own.length]).toEqual([0, 1, 2]);
+});
+
+it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));
