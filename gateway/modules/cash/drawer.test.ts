@@ -5,10 +5,10 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { outcome } from "../../core/testCompanies.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
-import { closeShops, makeShop } from "./testShop.ts";
+import { makeShops, type Shop } from "./testShop.ts";
 
-afterAll(closeShops);
-type Shop = ReturnType<typeof makeShop>;
+const { makeShop, close } = makeShops();
+afterAll(close);
 
 interface Example {
   name: string;

@@ -4,9 +4,10 @@ import { afterAll, expect, it } from "vitest";
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
-import { closeShops, makeShop, type Who } from "./testShop.ts";
+import { makeShops, type Who } from "./testShop.ts";
 
-afterAll(closeShops);
+const { makeShop, close } = makeShops();
+afterAll(close);
 
 /** Counted money of a closing that waits: what lies apart, or still in the drawer, until somebody says so. */
 interface Pile {
@@ -179,7 +180,7 @@ async function walk(id: string, ownTills: boolean, steps: readonly (readonly [nu
     expect(
       {
         safe: toCents(shop.inSafe()),
-        ...Object.fromEntries(drawers.map((drawer) => [drawer, toCents(shop.inDrawer(drawer))])),
+        ...Object.fromEntries(drawers.map((drawer) => [drawer, toCents(shop.mustHold(drawer))])),
       },
       story.join("\n"),
     ).toEqual({

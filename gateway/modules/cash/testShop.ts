@@ -12,9 +12,10 @@ import type {
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { createCompany, memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
-import { makeTestCompanies } from "../../core/testCompanies.ts";
+import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import "./accounts.rules.ts";
 import "./closings.rules.ts";
 import "./movements.rules.ts";
@@ -26,14 +27,17 @@ import { postMovement, reverseMovement } from "./shared/movements.ts";
 import { currentTurn } from "./shared/turns.ts";
 
 const { findRoute } = await import("../../core/routes.ts");
-const { as, call, close, system } = makeTestCompanies([], findRoute);
-export const closeShops = close;
 
 export type Who = "ana" | "lia" | "rui";
-const { createCompany, memberOf } = await import("../../core/access/companies.ts");
 
-/** A shop of its own, with the people who work there. With `ownTills`, each has his own drawer. */
-export function makeShop(id: string, ownTills = false) {
+/** Room for shops, with a store of its own for each test file. */
+export function makeShops() {
+  const companies = makeTestCompanies([], findRoute);
+  return { close: companies.close, makeShop: (id: string, ownTills = false) => makeShop(companies, id, ownTills) };
+}
+
+/** A shop with the people who work there. With `ownTills`, each has his own drawer. */
+function makeShop({ as, call, system }: TestCompanies, id: string, ownTills: boolean) {
   createCompany(system, { id, name: id });
   const people = Object.fromEntries(
     (["ana", "lia", "rui"] as const).map((name) => {
@@ -106,12 +110,12 @@ export function makeShop(id: string, ownTills = false) {
     inSafe: () => fromCents(balanceOf(ana, safe)),
     inSales: (tipoPagamento = "DINHEIRO") =>
       fromCents(balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento })),
-    mustHold: (who?: Who) => fromCents(mustHold(ana, who ? people[who].user.id! : "LOJA")),
     /** What the till itself has found too much (+) or too little (-). */
     found: () =>
       ana.records(MovimentoCaixaSchema).sum("valor", { match: { source: "ACERTO", tipoPagamento: "DINHEIRO" } }),
     /** What the books expect in a drawer, by its name or the one who has it. */
-    inDrawer: (name: string) => fromCents(mustHold(ana, name in people ? people[name as Who].user.id! : name)),
+    mustHold: (name = "LOJA") => fromCents(mustHold(ana, name in people ? people[name as Who].user.id! : name)),
     hasTurn: (who: Who) => Boolean(currentTurn(people[who])),
   };
 }
+export type Shop = ReturnType<typeof makeShop>;
