@@ -2,10 +2,10 @@
 import type { DescField, DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { Context } from "./context.ts";
-import { forbidden, unlessRefused } from "./errors.ts";
+import { forbidden, notFound, unlessRefused } from "./errors.ts";
 import { unknownField } from "./filter.ts";
 import type { Json, JsonObject } from "./protoJson.ts";
-import type { Register } from "./schema.ts";
+import { registerByRecord, type Register } from "./schema.ts";
 
 type GuardedRight = "consulta" | "altera" | "exclui";
 /** Conditions that all records within the user's reach fulfil; refuses users who may reach none. */
@@ -30,6 +30,13 @@ export const isGuarded = (record: DescMessage): boolean => guards.has(record.typ
 export function reachable(context: Context, register: Register, right: GuardedRight): Reach {
   const reach = guards.get(register.record.typeName)?.(context, right, register) ?? [];
   return { conditions: [], orConditions: [], ...(Array.isArray(reach) ? { conditions: reach } : reach) };
+}
+
+/** Refuses a record that the user may not read. */
+export function demandReadable(context: Context, record: DescMessage, id: string): void {
+  const register = registerByRecord.get(record.typeName);
+  if (!register || !mayReach(context, register, "consulta")) throw forbidden();
+  if (!context.records(record).exists({ ids: [id], ...reachable(context, register, "consulta") })) throw notFound();
 }
 
 interface Closed {

@@ -9,38 +9,38 @@ import { optionOf } from "./options.ts";
 /** Longest text where the schema says nothing. */
 const MAX_TEXT = 1_000_000;
 
-/** Most entries of a list that strangers send, where the schema says nothing. */
+/** Most entries of a list that strangers send, and of one that users send, where the schema says nothing. */
 const MAX_ITEMS = 1000;
+const MAX_OWN_ITEMS = 10_000;
+
+/** Longest id. Our own have 24 signs, and those of passkeys up to 1364. */
+const MAX_ID = 1500;
 
 const demandShort = (list: Json[], most: number, caption: string, name: string): void => {
   if (list.length > most) throw invalid(`O campo "${caption}" traz mais de ${most} itens.`, name);
 };
 
+const isId = ({ jsonName }: DescField) => /(^i|I)ds?$/.test(jsonName);
+
 /**
- * Limits the length of lists in a stranger's request, before it is processed: a few bytes for each entry cause look-ups and
- * prices, and everybody else would wait for them.
+ * Limits the length of lists and ids in any request, before it is processed: a few bytes for each entry cause look-ups and
+ * prices, and everybody else would wait for them. `isForeign`: it comes from a stranger, a customer or an accountant.
  */
-export function checkLists(desc: DescMessage, message: JsonObject, path = ""): void {
+export function checkLists(desc: DescMessage, message: JsonObject, isForeign: boolean, path = ""): void {
   for (const field of desc.fields) {
     const value = message[field.jsonName] ?? message[field.name];
-    if (typeof value !== "object" || value === null || field.message?.typeName.startsWith("google.")) continue;
     const name = path + field.jsonName;
+    if (
+      isId(field) &&
+      (Array.isArray(value) ? value : [value]).some((id) => typeof id === "string" && id.length > MAX_ID)
+    )
+      throw invalid(`O campo "${captionOf(field)}" não tem um código válido.`, name);
+    if (typeof value !== "object" || value === null || field.message?.typeName.startsWith("google.")) continue;
     const items = field.fieldKind === "message" ? [value] : Object.values(value);
-    if (field.fieldKind !== "message")
-      demandShort(items as Json[], optionOf(field, limits).maxItems || MAX_ITEMS, captionOf(field), name);
-    if (field.message) for (const item of items) if (isObject(item)) checkLists(field.message, item, `${name}.`);
-  }
-}
-
-/** Most records, codes and the like that a request may name. */
-const MOST_NAMED = 10_000;
-
-/** Limits the lists of ids and codes in any request, since each of them is looked up. */
-export function checkNamed({ fields }: DescMessage, body: JsonObject): void {
-  for (const field of fields) {
-    const value = body[field.jsonName] ?? body[field.name];
-    if (field.fieldKind === "list" && !field.message && Array.isArray(value))
-      demandShort(value, MOST_NAMED, captionOf(field), field.jsonName);
+    const most = optionOf(field, limits).maxItems || (isForeign ? MAX_ITEMS : MAX_OWN_ITEMS);
+    if (field.fieldKind !== "message") demandShort(items as Json[], most, captionOf(field), name);
+    if (field.message)
+      for (const item of items) if (isObject(item)) checkLists(field.message, item, isForeign, `${name}.`);
   }
 }
 

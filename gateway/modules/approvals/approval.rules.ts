@@ -5,6 +5,7 @@ import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import { approvalKinds, isExpired, wordOf, type ApprovalKind, type Measures, type Word } from "./shared/approvals.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
+import { demandReadable } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
 import { publish } from "../../core/realtime.ts";
@@ -57,8 +58,10 @@ function requestFor(
   kind: ApprovalKind,
   { text = "", recordId = "", scope }: ApprovalJson,
 ): ApprovalJson {
+  const refused = wordOf(context, kind.type, recordId);
+  if (!refused && kind.record) demandReadable(context, kind.record, recordId);
   const facts = kind.describe(recordId, context);
-  const word = scope || !facts.scope ? wordOf(context, kind.type, recordId) : undefined;
+  const word = scope || !facts.scope ? refused : undefined;
   const { reason = text, ...about } = word ?? (facts as Partial<Word>);
   const measures = about.scope as Measures | undefined;
   if (kind.measured && !measures)

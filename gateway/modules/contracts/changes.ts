@@ -89,7 +89,7 @@ function linesFrom(
     const id = (line.id && ids.get(line.id)) || line.id || newId();
     const known = agreed.get(id) as PedidoServicoJson | undefined;
     const full = serviceLine(context, order, { ...withTypedCommission(context, line, known), id }, known);
-    demandPriceRight(context, full, known);
+    demandPriceRight(context, order, full, known);
     return { id, line: full };
   });
 }

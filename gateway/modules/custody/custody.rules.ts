@@ -18,6 +18,7 @@ import { startOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, round, sum, toCents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
+import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
@@ -109,7 +110,7 @@ function fromContract(context: Context, order: PedidoJson): CreateCustodiaFromCo
       for (const piece of missing) {
         if (piece.serialId)
           setSerialStatus(context, [piece.serialId], "SERIAL_STATUS_LOANED", {
-            document: `Contrato nº ${contract?.number}`,
+            document: order.tipo === CONTRACT ? `Contrato nº ${contract?.number}` : documentLabel(order),
             personId: pessoa.id,
             personName: pessoa.nome,
           });
@@ -242,7 +243,11 @@ function keepUnits(context: Context, lines: readonly PedidoProdutoJson[]): () =>
   };
 }
 
-const lends = ({ tipo, produtos = [] }: PedidoJson) => tipo === CONTRACT && produtos.some(({ comodato }) => comodato);
+const lends = ({ tipo, produtos = [] }: PedidoJson) =>
+  !documentType(tipo).isOffer && produtos.some(({ comodato }) => comodato);
+
+/** Equipment stays with the customer when a cycle of his contract is cancelled. What was lent with a sale comes back with it. */
+const isOver = ({ tipo, situacao }: PedidoJson) => tipo !== CONTRACT && situacao === "CANCELADO";
 
 const factsOf = ({
   produtoId = "",
@@ -290,7 +295,8 @@ joinSales("custody", {
   },
   goods: (context, order, before) => {
     if (!lends(order) && !lends(before)) return undefined;
-    const lent = new Map(order.produtos?.filter(({ comodato }) => comodato).map((line) => [lineOf(line), line]));
+    const lines = isOver(order) ? [] : (order.produtos ?? []);
+    const lent = new Map(lines.filter(({ comodato }) => comodato).map((line) => [lineOf(line), line]));
     const changed = (before.produtos ?? []).filter(
       (line) => line.comodato && !isDeepStrictEqual(factsOf(line), factsOf(lent.get(lineOf(line)))),
     );

@@ -1,9 +1,11 @@
 /** Short codes (PIN) by which users identify themselves at a shared terminal. Only digests are stored. */
 import type { UserJson } from "#schema/user/user_pb.js";
 import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
+import { isTrusted } from "../../core/access/devices.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { findUser, isCredential, oneAttempt, type Credential } from "../../core/access/passwords.ts";
+import type { Context } from "../../core/context.ts";
 import type { Store } from "../../core/store.ts";
 
 const ACCESS_CODE = "gateway.AccessCode";
@@ -17,17 +19,23 @@ export function saveAccessCode(store: Store, userId: string, credential?: Creden
   else if (find(store, userId)) store.remove(ACCESS_CODE, "", userId);
 }
 
-/** Finds the user by e-mail and code; a refusal does not tell which one was wrong. */
+/**
+ * Finds a colleague by e-mail and code; a refusal does not tell which one was wrong. Failures are counted by company, and on a
+ * device that he has used before by themselves: nobody keeps him out from elsewhere.
+ */
 export function identify(
-  store: Store,
+  { store, orgId, caller }: Context,
   email: string,
   code: string,
   wrong = "E-mail ou código de acesso incorretos.",
 ): Promise<UserJson> {
-  const name = `${ACCESS_CODE} ${fold(email.trim())}`;
+  const found = findUser(store, email);
+  const user = found?.orgs?.[orgId] ? found : undefined;
+  const deviceId = caller.session?.deviceId ?? "";
+  const place = user && isTrusted(store, user.id!, deviceId) ? deviceId : orgId;
+  const name = `${ACCESS_CODE} ${place} ${fold(email.trim())}`;
   return oneAttempt(async () => {
     demandPatience(name);
-    const user = findUser(store, email);
     if (!(await isCredential(find(store, user?.id ?? ""), code)) || !user) {
       noteFailure(name);
       throw invalid(wrong);

@@ -157,7 +157,7 @@ rule(AuthService.method.verifyCredential, async ({ email = "", password = "", ac
   if (orgId && orgId !== context.orgId) throw forbidden("Troque para a empresa em que o usuário deve se identificar.");
   const isColleague = ({ orgs }: UserJson) => orgs?.[context.orgId]?.status === "USER_STATUS_ACTIVE";
   const user = accessCode
-    ? await identify(store, email, accessCode)
+    ? await identify(context, email, accessCode)
     : await authenticate(store, email, password, () => true, { by: `${context.user.id} `, mayBe: isColleague });
   demandUnblocked(user);
   demandEntry(context, user);
@@ -173,7 +173,12 @@ rule(AuthService.method.changeOperator, async ({ userId = "", sessionId = "", ac
       throw invalid("A sessão desta pessoa neste caixa terminou. Ela precisa entrar com e-mail e senha.");
   };
   demandSession();
-  const user = await identify(store, context.users.get(userId).email ?? "", accessCode, "Código de acesso incorreto.");
+  const user = await identify(
+    context,
+    context.users.get(userId).email ?? "",
+    accessCode,
+    "Código de acesso incorreto.",
+  );
   return context.transaction(() => {
     demandSession();
     demandEntry(context, user);

@@ -7,7 +7,7 @@ import type { OwnNote } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { recipientKey } from "../../../src/modules/nfe/shared/recipient.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
-import { invalid, Refusal } from "../../core/errors.ts";
+import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { pick } from "../../core/pick.ts";
 import { sefaz } from "./shared/authority.ts";
@@ -89,10 +89,21 @@ function demandSeenNote(
     );
 }
 
+/**
+ * Asks for more than the right to issue notes of sales before one that somebody has typed: its goods leave the stock at any
+ * price, and no till gets the money.
+ */
+function demandSaleBehind(context: Context, tipo: OwnNote, { origens = [] }: NfeJson): void {
+  const permission = `fiscal.${tipo}.altera`;
+  if (!origens.length && !context.can(permission))
+    throw forbidden("Esta nota não tem uma venda. Registre a venda, e emita a nota a partir dela.", permission);
+}
+
 function serve(tipo: OwnNote, { method }: typeof NfeService | typeof NfceService): void {
   rule(method.emitir, async ({ id, nota, idempotencyKey, ...seen }, context) => {
     // The path requires an id, but a note sent as a whole has none yet.
     const stored = nota ? madeOnce(context, tipo, draftOf(context, nota), idempotencyKey) : noteOf(context, id, tipo);
+    demandSaleBehind(context, tipo, stored);
     demandSeenNote(context, stored, seen);
     return { nfe: withXml(context, await issueNote(context, stored.id!)) };
   });

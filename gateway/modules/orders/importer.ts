@@ -19,6 +19,7 @@ import { toCents } from "../../../src/core/money/money.ts";
 import { CONTRACT, firstCycle, isHalted } from "../../../src/modules/contracts/shared/cycles.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { isCovered, isEffective, paidCents, settleOrder } from "../../../src/modules/orders/shared/totals.ts";
 import { hasRole, joinTags, type PersonRole } from "../../../src/modules/people/shared/roles.ts";
 import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -27,6 +28,7 @@ import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { sentNotes } from "./shared/cancel.ts";
+import { DISCOUNT } from "./releases.ts";
 import { numbered, productLine, serviceLine } from "./shared/lines.ts";
 import { changeOrder, demandLimits, demandOpen, money, orders, storeOrder, withEvent } from "./shared/orders.ts";
 import { firstStage } from "./shared/stages.ts";
@@ -120,6 +122,21 @@ function sellerFor(
   return person ? { id: person.id, nome: person.name } : { nome: vendedor.nome };
 }
 
+/** Whether imported prices count as those of the list: in past sales they do. */
+const keepsPrices = (context: Context, { situacao }: PedidoJson): boolean =>
+  situacao !== "PENDENTE" || context.can(DISCOUNT);
+
+/** The line with the commission of the file only if its importer may say what others earn. */
+const withOwnCommission = <L extends Line>(context: Context, line: L, stored?: L): L =>
+  context.can(COMMISSION_RIGHT)
+    ? line
+    : {
+        ...line,
+        comissaoManual: stored?.comissaoManual,
+        comissaoPercentual: stored?.comissaoPercentual,
+        comissaoValor: stored?.comissaoValor,
+      };
+
 function productFor(
   context: Context,
   order: PedidoJson,
@@ -165,9 +182,10 @@ function productFor(
     ? { ...productLine(context, order, own, stored), skipStockDecrease: own.skipStockDecrease }
     : { ...own, pedidoId: order.id, custoUnitario: 0 };
   return {
-    ...settled,
+    ...withOwnCommission(context, settled, stored),
     valorUnitario: line.valorUnitario,
-    valorUnitarioOriginal: line.valorUnitario,
+    // Whatever is still to be sold is judged by today's prices, unless its importer may let any price pass.
+    valorUnitarioOriginal: keepsPrices(context, order) ? line.valorUnitario : settled.valorUnitarioOriginal,
     precoManual: true,
     diferencaValorVenda: 0,
   };
@@ -190,15 +208,16 @@ function serviceFor(
     context.demand("cadastros.servico.cria");
     service = services.create({ nome, codigo, situacao: "ATIVO", un: line.un, valorUnitario: line.valorUnitario });
   }
+  const settled = serviceLine(
+    context,
+    order,
+    { ...line, servicoId: service?.id ?? "", recompraDias: line.recompraDias ?? 0 },
+    stored,
+  );
   return {
-    ...serviceLine(
-      context,
-      order,
-      { ...line, servicoId: service?.id ?? "", recompraDias: line.recompraDias ?? 0 },
-      stored,
-    ),
+    ...withOwnCommission(context, settled, stored),
     valorUnitario: line.valorUnitario,
-    valorUnitarioOriginal: line.valorUnitario,
+    valorUnitarioOriginal: keepsPrices(context, order) ? line.valorUnitario : settled.valorUnitarioOriginal,
     precoManual: true,
   };
 }
@@ -467,6 +486,9 @@ export function importOrder(
   if (known && options.updateIfExists && isDoneAsInFile(known, file)) return "unchanged";
   if (file.situacao === "USADO EM MESCLAGEM")
     throw invalid("Foi usado em uma mesclagem; o documento que resultou dela é que vale.");
+  // What was sold and paid elsewhere passes neither till nor stock.
+  if (options.importPedido && !known && (file.situacao === "FECHADO" || file.pagamentos?.some(isEffective)))
+    context.demand("vendas.pedido.importa");
   const header = headerOf(context, file, options);
   if (!options.importPedido) {
     // Import only the customers and products of the documents, not the documents.

@@ -111,7 +111,7 @@ function withProduct(
   const stored = findLine(order.produtos, id, "Este item");
   const sent = withTypedCommission(context, changedLine(stored, product, known), stored);
   const line = productLine(context, order, withoutShare({ ...sent, id }), stored);
-  demandPriceRight(context, line, stored);
+  demandPriceRight(context, order, line, stored);
   const changed = { ...order, produtos: order.produtos!.map((other) => (other === stored ? line : other)) };
   return withAlteration(context, changed, newId(), "Alteração", line.nome, Number(line.quantidade));
 }
@@ -126,7 +126,7 @@ function withService(
   const stored = findLine(order.servicos, id, "Este serviço");
   const sent = withTypedCommission(context, changedLine(stored, service, known), stored);
   const line = serviceLine(context, order, withoutShare({ ...sent, id }), stored);
-  demandPriceRight(context, line, stored);
+  demandPriceRight(context, order, line, stored);
   const changed = { ...order, servicos: order.servicos!.map((other) => (other === stored ? line : other)) };
   return withAlteration(context, changed, newId(), "Alteração", line.servicoNome, Number(line.quantidade));
 }
@@ -139,7 +139,7 @@ rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product 
     if (known) return changed ? withProduct(context, order, id, changed) : order;
     if (hasEntered(order, id)) return order;
     const line = productLine(context, order, withoutShare({ ...withTypedCommission(context, product), id }));
-    demandPriceRight(context, line);
+    demandPriceRight(context, order, line);
     const entered = withAlteration(context, order, id, ENTERED, line.nome, Number(line.quantidade));
     const lines = order.produtos ?? [];
     const equal = salesSettings(context).agruparItensIguais
@@ -190,7 +190,7 @@ rule(PedidoService.method.addService, ({ parentId = "", serviceId = "", service 
     if (known) return changed ? withService(context, order, id, changed) : order;
     if (hasEntered(order, id)) return order;
     const line = serviceLine(context, order, withoutShare({ ...withTypedCommission(context, service), id }));
-    demandPriceRight(context, line);
+    demandPriceRight(context, order, line);
     const entered = withAlteration(context, order, id, ENTERED, line.servicoNome, Number(line.quantidade));
     return { ...entered, servicos: numbered([...(order.servicos ?? []), line]) };
   });

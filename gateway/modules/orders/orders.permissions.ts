@@ -11,6 +11,7 @@ const module: PermissionModule = {
         desconto_pedido: "Liberar desconto e preço fora do limite",
         cancelamento: "Liberar cancelamento de venda fechada",
         estorno: "Liberar estorno de pagamento",
+        importa: "Importar vendas já pagas em outro programa",
       },
     },
     "vendas.os": { name: "Ordens de serviço" },

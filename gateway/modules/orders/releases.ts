@@ -263,6 +263,7 @@ joinSales("releases", {
 
 defineApproval({
   type: DISCOUNT,
+  record: PedidoSchema,
   measured: true,
   describe(id, context) {
     const stored = orders(context).get(id);
@@ -283,12 +284,18 @@ const recordFacts = (order: PedidoJson) => ({
 
 defineApproval({
   type: CANCELLATION,
+  record: PedidoSchema,
   describe(id, context) {
     const order = orders(context).get(id);
     return { ...recordFacts(order), scope: paidOf(order) };
   },
 });
-defineApproval({ type: REFUND, measured: true, describe: (id, context) => recordFacts(orders(context).get(id)) });
+defineApproval({
+  type: REFUND,
+  record: PedidoSchema,
+  measured: true,
+  describe: (id, context) => recordFacts(orders(context).get(id)),
+});
 
 /** Joins two approvals; for lines in both, the newer counts. */
 export function joined(known: LiberacaoJson, more: LiberacaoJson): LiberacaoJson {

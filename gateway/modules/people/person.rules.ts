@@ -189,6 +189,24 @@ rule(PersonService.method.create, ({ person = {} }, context, generic) => {
   });
 });
 
+/** Whoever had the address until now hears that it was replaced: he may be the customer, and the new one somebody else's. */
+function tellFormerAddresses(context: Context, next: PersonJson, stored: PersonJson): void {
+  const kept = new Set(next.contacts?.map(({ email }) => email));
+  const replaced = (next.contacts ?? []).flatMap((contact) => {
+    const former = stored.contacts?.find(({ id }) => id === contact.id)?.email;
+    return former && contact.email && !kept.has(former) ? former : [];
+  });
+  const company = companyName(context.orgs.get(context.orgId));
+  for (const to of replaced)
+    context.afterwards(() =>
+      sendMail(context, {
+        to,
+        subject: `Seu e-mail no cadastro de ${company} mudou`,
+        text: `${company} passou a usar outro e-mail no cadastro de ${stored.name}. Se não foi você quem pediu, avise a empresa agora.`,
+      }),
+    );
+}
+
 rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context, generic) => {
   const stored = context.records(PersonSchema).get(id || person.id || "");
   const settled = settlePerson(
@@ -199,6 +217,7 @@ rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context
   demandSellerLimits(context, settled, stored);
   // Check only a changed document: imported people may have a wrong one, which must not block other changes.
   if (settled.cpfCnpj !== stored.cpfCnpj) checkDocument({ ...settled, id: stored.id }, context);
+  tellFormerAddresses(context, settled, stored);
   const isRenamed = settled.name !== stored.name;
   const { answer, rest } = context.transaction(() => {
     const user = isRenamed && !settled.usuarioId ? userSellingAs(context, stored) : undefined;

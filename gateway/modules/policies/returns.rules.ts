@@ -283,6 +283,7 @@ const CASH = "vendas.devolucao.dinheiro";
 
 defineApproval({
   type: CASH,
+  record: DevolucaoSchema,
   describe(id, context) {
     const stored = returns(context).get(id);
     const record = stored.situacao === "PENDENTE" ? completed(context, stored) : stored;

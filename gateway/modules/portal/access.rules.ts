@@ -5,7 +5,7 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { PortalService } from "#schema/portal/portal_pb.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import { portalAreas } from "../../../src/core/config/portalAreas.ts";
-import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { isEmail, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { demandPatience, failuresOf, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
 import { closeCustomerSession, openCustomerSession } from "../../core/access/customers.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
@@ -23,7 +23,6 @@ import {
   accounts,
   createAccount,
   credentialOf,
-  emailOf,
   waits,
   isOwnPassword,
   PASSWORD_LINK,
@@ -31,6 +30,7 @@ import {
   sendRecovery,
   setPassword,
 } from "./accounts.ts";
+import { provenAddress } from "../people/shared/contacts.ts";
 import { shownAgreements } from "./agreements.ts";
 import { companyView, personView } from "./shared/views.ts";
 import { createPerson, demandHuman, enter, readApplicant, type Applicant } from "./visitors.ts";
@@ -273,31 +273,33 @@ rule(PortalService.method.forgotPassword, ({ orgId, login = "", captchaToken }, 
 function answerKnown(
   context: Context,
   person: PersonJson,
-  { email }: Applicant,
+  { email: typed }: Applicant,
   { requireManualApproval }: PortalSettingsJson,
 ): void {
   const account = accounts(context).first({ match: { personId: person.id } });
   if (account) {
     if (account.status !== "blocked" && account.status !== "inactive") sendRecovery(context, account);
     // The account may have been opened by a stranger with her CPF.
-    if (account.email !== email)
+    if (account.email !== typed)
       notify(context, {
         event: waits,
         title: `${person.name} pediu acesso ao portal com outro e-mail`,
-        body: `O CPF ou CNPJ já tem um acesso, com ${account.email}, e o pedido veio de ${email}. Confira de quem ele é.`,
+        body: `O CPF ou CNPJ já tem um acesso, com ${account.email}, e o pedido veio de ${typed}. Confira de quem ele é.`,
         actionUrl: "/portal-usuarios",
       });
     return;
   }
-  if (emailOf(person)) {
-    sendRecovery(context, createAccount(context, person, requireManualApproval ? { status: "waiting" } : {}));
+  const email = plainEmail(provenAddress(context, person, "email"));
+  if (isEmail(email)) {
+    const status = requireManualApproval ? "waiting" : "invited";
+    sendRecovery(context, createAccount(context, person, { email, status }));
     if (requireManualApproval) tellWaiting(context, person);
     return;
   }
   notify(context, {
     event: waits,
     title: `${person.name} pediu acesso ao portal`,
-    body: "O cadastro não tem um e-mail que possa ser usado. Complete-o e crie o acesso.",
+    body: "O cadastro não tem um e-mail, ou ele mudou há pouco. Confira com o cliente e crie o acesso.",
     actionUrl: "/portal-usuarios",
   });
 }

@@ -26,7 +26,7 @@ import { agreements } from "../membershipcards/shared/plans.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { authorizationsOf } from "../partnerships/shared/authorizations.ts";
 import { demandAccess, isSold } from "./agreements.ts";
-import { bookable, slotsOf, takenBeside, zoneOf } from "./bookings.ts";
+import { bookable, demandFewOpen, slotsOf, takenBeside, zoneOf } from "./bookings.ts";
 import { personId } from "./shared/own.ts";
 
 const booked = defineEvent({
@@ -159,9 +159,6 @@ rule(PortalService.method.listAppointments, (_request, context) => {
   };
 });
 
-/** Limit of open appointments for each customer, so that nobody fills the agenda. */
-const MOST_OPEN = 10;
-
 /** "27/01/2027 às 10:00" */
 function whenText(context: Context, { startTime, scheduleId }: EventJson): string {
   const { day, time } = wallOf(startTime!, zoneOf(context, scheduleId));
@@ -212,14 +209,7 @@ rule(
     const { email, telefone } = customerOf(person);
     return context.transaction(() => {
       if (replaced) giveBack(context, replaced, MOVED);
-      const open = events(context).count({
-        match: { customerId: person.id, status: "EVENT_STATUS_PENDING" },
-        conditions: [{ fieldName: "startTime", operator: "GTE", value: new Date().toISOString() }],
-      });
-      if (open >= MOST_OPEN)
-        throw invalid(
-          `Você já tem ${MOST_OPEN} horários marcados à espera de confirmação. Fale com a empresa para marcar outros.`,
-        );
+      demandFewOpen(context, person.id!);
       const serviceName = option.name!.split(" · ")[0];
       const length = replaced ? Date.parse(replaced.endTime!) - Date.parse(replaced.startTime!) : 0;
       const { event } = book(

@@ -32,7 +32,7 @@ import {
   servicesOf,
   shownAgreements,
 } from "./agreements.ts";
-import { slotsOf, zoneOf } from "./bookings.ts";
+import { demandFewOpen, slotsOf, zoneOf } from "./bookings.ts";
 import { askOwner, confirmed } from "./confirmations.ts";
 import { sellerOf } from "./sellers.ts";
 import { personId } from "./shared/own.ts";
@@ -240,6 +240,7 @@ rule(PortalService.method.createAuthorization, (wish, context) => {
   const person = context.records(PersonSchema).get(personId(context));
   demandAccess(context, agreement, person, wish.startTime);
   demandFewUnpaid(context, person);
+  if (wish.startTime) demandFewOpen(context, person.id!);
   return { authorization: orderView(context, request(context, person, agreement, wish, false)) };
 });
 

@@ -1,5 +1,5 @@
 /** Professionals that customers can book online, and their free times. */
-import type { EventJson } from "#schema/agenda/event/event_pb.js";
+import { EventSchema, type EventJson } from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema, type ResourceJson } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -70,4 +70,19 @@ export function slotsOf(
     closedReason: closedReason || (slots.length ? "" : "Não há mais horários livres neste dia."),
     timezone: zoneOf(context, resource.scheduleId),
   };
+}
+
+/** Most open appointments of a customer, so that nobody fills the agenda. */
+const MOST_OPEN = 10;
+
+/** Refuses a further appointment to whoever holds many already that nothing was paid for. */
+export function demandFewOpen(context: Context, customerId: string): void {
+  const open = context.records(EventSchema).count({
+    match: { customerId, status: "EVENT_STATUS_PENDING" },
+    conditions: [{ fieldName: "startTime", operator: "GTE", value: new Date().toISOString() }],
+  });
+  if (open >= MOST_OPEN)
+    throw invalid(
+      `Você já tem ${MOST_OPEN} horários marcados à espera de confirmação. Fale com a empresa para marcar outros.`,
+    );
 }

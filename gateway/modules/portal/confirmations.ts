@@ -13,7 +13,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import type { Store } from "../../core/store.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { emailOf } from "./accounts.ts";
+import { provenAddress } from "../people/shared/contacts.ts";
 import { publicView } from "./shared/views.ts";
 import { enter, personFor, type Applicant } from "./visitors.ts";
 
@@ -49,8 +49,8 @@ export function askOwner<Wish extends object>(
 ): PublicRequestViewJson {
   const { cpfCnpj } = applicant;
   const known = context.records(PersonSchema).first({ match: { cpfCnpj } });
-  const email = known ? emailOf(known) : applicant.email;
-  const to = email || known?.contacts?.map((contact) => contact.phone).find(Boolean);
+  const email = known ? provenAddress(context, known, "email") : applicant.email;
+  const to = email || (known && provenAddress(context, known, "phone"));
   if (to && isWithinPace(`${purpose} ${context.orgId} ${cpfCnpj}`, MOST_LINKS, { minutes: MINUTES }))
     context.transaction(() => {
       const asked: Asked<Wish> = { id: newId(), wish, applicant };

@@ -169,6 +169,7 @@ const agreedOn = ({ vendorId = "", items = [], totalAmount: valor = 0 }: Purchas
 
 defineApproval({
   type: APPROVAL,
+  record: PurchaseOrderSchema,
   describe(id, context) {
     const order = purchaseOrders(context).get(id);
     return {

@@ -25,7 +25,7 @@ import type { Store } from "../../core/store.ts";
 import { digest } from "../../core/digest.ts";
 import { everyDay } from "../../core/starting.ts";
 import { send, whatsAppOf } from "../messages/shared/sending.ts";
-import { addressNow } from "../people/shared/contacts.ts";
+import { addressNow, provenAddress } from "../people/shared/contacts.ts";
 import { readDrawing } from "./drawing.ts";
 import { cancelEnvelopesOf, current, envelopes, isOpen, makeCode, shownSigner } from "./envelopes.ts";
 import { hasFile, keepFile, readFile } from "./shared/envelopeFiles.ts";
@@ -298,10 +298,15 @@ function remindOne(context: Context, id: string, signerId: string, interval: num
   if (!isOpen(envelope) || signedAt || !isDue || isOwnPhone) return;
   // Do not remind an address that the signer no longer has: somebody else could sign in his name.
   const person = context.records(PersonSchema).first({ match: { cpfCnpj: onlyCpfCnpj(signer.cpf) || "-" } });
+  const addressOf = (member: "email" | "phone") => {
+    const address = addressNow(context, person?.id, member, signer[member]);
+    // Whoever sends the envelope may give it another address. By itself it follows only where its owner is known.
+    return address === signer[member] || (person && address === provenAddress(context, person, member)) ? address : "";
+  };
   const next = {
     ...signer,
-    email: addressNow(context, person?.id, "email", signer.email),
-    phone: onlyNumber(addressNow(context, person?.id, "phone", signer.phone)),
+    email: addressOf("email"),
+    phone: onlyNumber(addressOf("phone")),
     sentAt: new Date().toISOString(),
   };
   demandReachable([next], channel);

@@ -11,6 +11,7 @@ import type { AlcanceJson } from "#schema/contas/operations_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { daysBetween, dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
@@ -18,7 +19,7 @@ import { titleKinds } from "../../../src/modules/titles/shared/kinds.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid, naming } from "../../core/errors.ts";
+import { forbidden, invalid, naming } from "../../core/errors.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
@@ -401,10 +402,26 @@ function typed({
   };
 }
 
+/**
+ * Refuses an earlier day for money that is handed over now, if less would be owed on that day: fine and interest would be left
+ * to whoever receives it. Money that came by the bank has the bank's day.
+ */
+function demandTodaysDebt(context: Context, title: ContasJson, { formaPagamentoId, dataHora }: PagamentoJson): void {
+  const day = dayOf(dataHora ?? new Date());
+  const isHandedOver = !["PIX", "BOLETO"].includes(methodOf(context, formaPagamentoId)?.tipoPagamento ?? "");
+  if (title.tipo !== "rec" || !isHandedOver || debtOn(title, day).total >= debtOn(title).total) return;
+  if (context.can(`${titleKinds.rec.permission}.altera`)) return;
+  throw forbidden(
+    `Hoje a dívida é de ${formataDinheiro(fromCents(debtOn(title).total), title.tipoMoeda)}, com multa e juros. Receba com a data de hoje, ou peça a quem altera contas a receber.`,
+    `${titleKinds.rec.permission}.altera`,
+  );
+}
+
 rule(ContasService.method.addPagamento, ({ id = "", pagamento = {} }, context) => {
   readTitle(context, id, "baixa");
   if (!pagamento.formaPagamentoId && !pagamento.cartaCreditoId)
     throw invalid("Escolha a forma de pagamento.", "pagamento.formaPagamentoId");
+  demandTodaysDebt(context, titles(context).get(id), pagamento);
   return context.transaction(() => {
     const comprovante =
       pagamento.comprovante?.base64 || pagamento.comprovante?.linkExterno

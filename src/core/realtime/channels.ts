@@ -23,8 +23,14 @@ const rules = {
   /** The company's settings were saved: `org`. */
   settings: {},
   approvals: {},
-  /** A sales document was changed by somebody: `org`. */
-  orders: {},
+  /** A sales document was changed by somebody: `org`. It names documents that public pages open, so only their readers hear it. */
+  orders: {
+    permission: [
+      "vendas.pedido.consulta vendas.os.consulta vendas.orcamento.consulta vendas.contrato.consulta",
+      "vendas.carrinho.consulta vendas.autorizacao.consulta vendas.rentcar.consulta vendas.carteirinha.consulta",
+      "vendas.pdv.consulta vendas.mesa.consulta logistica.carregamento.consulta logistica.entrega.consulta",
+    ].join(" "),
+  },
   /** A ticket waits for a machine with access to the printers: `org`. */
   printing: { permission: "vendas.pdv.consulta" },
   "job-export": {},

@@ -2,6 +2,7 @@
  * Approval by a user with more authority. A module declares with `defineApproval` what may need it, and calls
  * `demandApproval` before the operation; the client asks for the approval and repeats the refused call.
  */
+import type { DescMessage } from "@bufbuild/protobuf";
 import { type ApprovalJson, ApprovalSchema } from "#schema/approval/approval_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
@@ -10,6 +11,8 @@ import type { Store } from "../../../core/store.ts";
 export interface ApprovalKind {
   /** Type of approval, and permission key of those who may decide: "vendas.pedido.desconto_pedido". */
   type: string;
+  /** What `recordId` names; who has not been refused yet may ask only about records that he may read. */
+  record?: DescMessage;
   /**
    * Describes the record for those who decide, from stored data, never from what the user sends; `scope` may hold
    * `percentual` and `limite`.

@@ -166,7 +166,8 @@ export function newDocument(
   demandRight(context, sent, "cria");
   const own = typed ? withTypedCommissions(context, sent) : sent;
   const order = prepared(context, context.can(PRESCRIBE) ? own : { ...own, otica: undefined }, source);
-  if (typed) for (const line of [...(order.produtos ?? []), ...(order.servicos ?? [])]) demandPriceRight(context, line);
+  if (typed)
+    for (const line of [...(order.produtos ?? []), ...(order.servicos ?? [])]) demandPriceRight(context, order, line);
   if (typed) demandUsualSurcharge(context, settled(context, order), undefined);
   // An approval needs a stored document, so discounts are checked from its next change on.
   const created = createOrder(context, source ? { ...order, liberacao: source.liberacao } : order);

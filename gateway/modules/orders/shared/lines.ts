@@ -94,6 +94,41 @@ function partsOf(product: ProdutoJson): ItemComposicaoJson[] {
 const partsOfService = ({ composicao = [] }: ServicoJson): ItemComposicaoJson[] =>
   composicao.map((part) => ({ ...part, id: newId() }));
 
+/** What parts cost at list prices, with what was changed inside them. */
+function worthOfParts(context: Context, order: PedidoJson, parts: readonly ItemComposicaoJson[]): number {
+  const products = context.records(ProdutoSchema);
+  return parts.reduce((sum, { produtoId, itemId, quantidade, composicao = [] }) => {
+    const product = products.find(produtoId || itemId || "");
+    if (!product) return sum;
+    const own = listPrice(context, order, product);
+    const usual = isKit(product) ? worthOfParts(context, order, partsOf(product)) : own;
+    const more = composicao.length ? Math.max(0, worthOfParts(context, order, composicao) - usual) : 0;
+    return sum + (own + more) * Number(quantidade ?? 0);
+  }, 0);
+}
+
+const partsKey = (parts: readonly ItemComposicaoJson[]): string =>
+  JSON.stringify(
+    parts.map(({ produtoId, itemId, quantidade, composicao = [] }) => [
+      produtoId || itemId,
+      Number(quantidade ?? 0),
+      composicao.length ? partsKey(composicao) : "",
+    ]),
+  );
+
+/** What the chosen parts of a kit cost beyond those of the register: they leave the stock with it. */
+function surplusOfParts(
+  context: Context,
+  order: PedidoJson,
+  product: ProdutoJson,
+  parts: readonly ItemComposicaoJson[] = [],
+): number {
+  const usual = partsOf(product);
+  const isUsual =
+    !parts.length || !isKit(product) || partsKey(parts) === partsKey(usual.map((part) => withInner(context, part)));
+  return isUsual ? 0 : Math.max(0, round(worthOfParts(context, order, parts) - worthOfParts(context, order, usual)));
+}
+
 /** Levels of nested compositions: combos contain dishes, and those ingredients. */
 const DEPTH = 3;
 
@@ -118,16 +153,34 @@ const settledPart = (part: ItemComposicaoJson): ItemComposicaoJson => {
   return part.itemId ? { ...part, id, total } : { ...part, id, valorTotal: total };
 };
 
+/** Who follows lent equipment. */
+const LENDING_RIGHT = "estoque.custodia.cria";
+
+/** What is lent costs nothing: beside contracts, whose equipment is followed as a matter of course, it asks for the right to it. */
+function demandLending(
+  context: Context,
+  { tipo }: PedidoJson,
+  stored: PedidoProdutoJson | PedidoServicoJson | undefined,
+): void {
+  const isLent = stored && "comodato" in stored && stored.comodato;
+  if (isLent || tipo === "TIPO_CONTRACT" || (context.caller.user && context.can(LENDING_RIGHT))) return;
+  throw forbidden(
+    "Você não pode emprestar itens em comodato. Venda o item, ou peça a quem cuida das custódias.",
+    LENDING_RIGHT,
+  );
+}
+
 /**
  * Refuses a typed price without the permission for it. List prices, and the line's former price, are always allowed, as is any price if the
  * register has none.
  */
 export function demandPriceRight(
   context: Context,
+  order: PedidoJson,
   line: PedidoProdutoJson | PedidoServicoJson,
   stored?: PedidoProdutoJson | PedidoServicoJson,
 ): void {
-  if ("comodato" in line && line.comodato) return;
+  if ("comodato" in line && line.comodato) return demandLending(context, order, stored);
   const itemOf = (one: object) =>
     ("variationProductId" in one && one.variationProductId) ||
     ("produtoId" in one && one.produtoId) ||
@@ -234,13 +287,19 @@ function registerLine(
       "product.produtoId",
     );
   }
-  const original = isSame
-    ? Number(stored.valorUnitarioOriginal ?? 0)
-    : listPrice(context, order, product, line.tabelaPreco || undefined);
+  const valorPartes = surplusOfParts(context, order, product, line.composicao);
+  const [plain, partsBefore] = isSame
+    ? [Number(stored.valorUnitarioOriginal ?? 0), Number(stored.valorPartes ?? 0)]
+    : [listPrice(context, order, product, line.tabelaPreco || undefined), 0];
+  const original = round(plain + valorPartes - partsBefore, 4);
+  // A price that nobody has typed rises with the parts.
+  const isUntouched = Number(line.valorUnitario) === Number(isSame ? stored.valorUnitario : plain);
+  const sent = Number(line.valorUnitario ?? 0);
+  const typed = sent && isUntouched ? round(sent + valorPartes - partsBefore, 4) : sent;
   const isFree = Boolean(line.comodato);
   // A lent item that is now sold needs a price. An item given away in a quote stays free in the order.
   const isGift = isSame ? !stored.comodato : Boolean(line.precoManual);
-  const price = isFree ? 0 : Number(line.valorUnitario ?? 0) || (isGift ? 0 : original);
+  const price = isFree ? 0 : typed || (isGift ? 0 : original);
   const cost = Number(product.custoMedio || product.precoCusto || 0);
   const days = daysOf(
     line,
@@ -261,6 +320,7 @@ function registerLine(
     imagemUrl: product.primaryMedia?.url || line.imagemUrl,
     pesoUnitario: product.pesoBruto,
     composto: product.composto,
+    valorPartes,
     composicao: (base.composicao?.length
       ? base.composicao
       : isKit(product) && !isSame

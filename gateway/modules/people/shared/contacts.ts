@@ -3,7 +3,7 @@
  * the owner identify a person.
  */
 import { PersonSchema, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
-import type { Context } from "../../../core/context.ts";
+import { isPortalAuthor, type Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 
 /** Members with confirmations, which are valid for one address only. */
@@ -26,6 +26,27 @@ export function addressNow(context: Context, personId = "", member: "email" | "p
     contacts.some((contact) => bareOf(contact[member], member) === bareOf(address, member));
   if (!person || has(person) || !people.versions(personId).some(({ data }) => has(data as PersonJson))) return address;
   return person.contacts?.find((contact) => contact[member])?.[member] ?? "";
+}
+
+/** For so long an address that the staff has typed proves nothing; its former owner was told, and may object. */
+const TRIAL_DAYS = 30;
+
+/**
+ * The address by which a person proves who he is where nobody looks on: links to accounts and signatures go there. Whoever may
+ * change people could otherwise become any of them. It is the one that his record began with, that he has given in the portal
+ * himself, or that has stood there long enough; nothing if there is none.
+ */
+export function provenAddress(context: Context, person: PersonJson, member: "email" | "phone"): string {
+  const addressOf = ({ contacts = [] }: PersonJson) => contacts.map((contact) => contact[member]).find(Boolean) ?? "";
+  const versions = context.records(PersonSchema).versions(person.id!);
+  const trusted = new Date(Date.now() - TRIAL_DAYS * 86_400_000).toISOString();
+  for (const [place, { at, userName, data }] of versions.entries()) {
+    const address = addressOf(data as PersonJson);
+    const before = versions[place + 1];
+    if (!address || (before && addressOf(before.data as PersonJson) === address)) continue;
+    if (!before || at <= trusted || isPortalAuthor(userName)) return address;
+  }
+  return versions.length ? "" : addressOf(person);
 }
 
 /** Documents name the address that their customer had then: they are not sent to one that he gave up. */

@@ -100,7 +100,8 @@ export function variacaoDePreco({
 
 /** By how many percent the price lies outside what is allowed; 0 inside. */
 export function desvioDePreco(line: PedidoProdutoJson, { abaixo, acima }: PriceLimits): number {
-  if (line.comodato || line.composto) return 0;
+  // A kit costs what its register says, until somebody puts dearer parts into it.
+  if (line.comodato || (line.composto && !Number(line.valorPartes))) return 0;
   const deviation = variacaoDePreco(line);
   const limit = deviation > 0 ? acima : abaixo;
   return limit > 0 && Math.abs(deviation) > limit ? deviation : 0;

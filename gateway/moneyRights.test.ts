@@ -1,0 +1,155 @@
+/** Nobody gives himself or others money that he may not give, whichever way he writes it: form, new record, file or call. */
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
+import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { newConfig } from "../src/core/config/model.ts";
+import { memberOf } from "./core/access/companies.ts";
+import type { Context } from "./core/context.ts";
+import { guardedMoney } from "./core/guards.ts";
+import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
+import { orders } from "./modules/orders/shared/orders.ts";
+
+let shop: TestCompanies;
+let boss: Context;
+let salesman: Context;
+
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  boss = shop.as("loja.admin");
+  const user = { name: "Bruno", email: "bruno@x.example", username: "bruno", defaultOrgId: "loja" };
+  shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "sales") } }, "bruno");
+  salesman = shop.as("bruno");
+  const config = newConfig();
+  const vendas = {
+    ...config.vendas,
+    descontoMaximo: 10,
+    variacaoPrecoExigeLiberacao: true,
+    limiteVariacaoPrecoMin: 10,
+  };
+  boss.records(ConfigSchema).create({ ...config, nome: "Loja", vendas } as ConfigJson, "loja");
+  boss.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  boss.records(GrupoPessoaSchema).create({ nome: "Amigos" }, "friends");
+  boss.records(DescontoSchema).create({ nome: "Amigos", grupoId: "friends" });
+  const products = boss.records(ProdutoSchema);
+  products.create({ nome: "Moedor", un: "UN", valorUnitario: 689, situacao: "ATIVO" }, "grinder");
+  products.create({ nome: "Café", un: "UN", valorUnitario: 40, situacao: "ATIVO" }, "coffee");
+  const composicao = [{ itemId: "coffee", quantidade: 2 }];
+  products.create({ nome: "Cesta", un: "UN", valorUnitario: 75, situacao: "ATIVO", composto: true, composicao }, "kit");
+});
+afterAll(() => shop.close());
+
+const post = <T>(context: Context, path: string, body: object, verb = "POST") =>
+  shop.call<T>(context, verb, path, body);
+
+const values: Record<string, unknown> = { grupoId: "friends" };
+/** A person with this one member: "cliente.limiteCredito" becomes {cliente: {limiteCredito: 50}}. */
+const withMember = (path: string): PersonJson =>
+  path.split(".").reduceRight<unknown>((value, name) => ({ [name]: value }), values[path] ?? 50) as PersonJson;
+
+const ways: Record<string, (context: Context, path: string) => Promise<unknown>> = {
+  "the form": (context, path) => {
+    const { id } = boss.records(PersonSchema).create({ name: "Rita Prado" });
+    return post(
+      context,
+      "/pessoas",
+      { id, person: withMember(path), updateMask: { paths: [path.split(".")[0]] } },
+      "PUT",
+    );
+  },
+  "a whole record": (context, path) => {
+    const { id, ...person } = boss.records(PersonSchema).create({ name: "Rita Prado" });
+    return post(context, "/pessoas", { id, person: { ...person, ...withMember(path) } }, "PUT");
+  },
+  "a new record": (context, path) => post(context, "/pessoas", { person: { name: "Nara Dias", ...withMember(path) } }),
+  "a file": async (context, path) => {
+    const name = `Ana ${path} ${context.user.name}`;
+    const answer = await post<{ validationErrors?: string[] }>(context, "/pessoas/import", {
+      persons: [{ name, ...withMember(path) }],
+    });
+    if (answer.validationErrors?.length) throw new Error(answer.validationErrors.join());
+  },
+};
+
+it("each member of a record that decides on money asks for its right, whichever way it is written", async () => {
+  const members = [...guardedMoney()].flatMap(([record, list]) => list.map(({ path }) => [record, path] as const));
+  expect(members.map(([record]) => record)).toEqual(members.map(() => PersonSchema.typeName));
+  for (const [, path] of members)
+    for (const [way, write] of Object.entries(ways)) {
+      expect(await outcome(write(salesman, path)), `${path} by ${way}`).toMatch(/não pode definir/);
+      expect(await outcome(write(boss, path)), `${path} by ${way}`).toBe("done");
+    }
+});
+
+it("who may not set them registers and corrects people as before", async () => {
+  const { id } = boss
+    .records(PersonSchema)
+    .create({ name: "Lia", vendedor: { comissao: 3 }, cliente: { limiteCredito: 90 } });
+  const { person } = await post<{ person: PersonJson }>(salesman, `/pessoas/${id}`, {}, "GET");
+  await post(salesman, "/pessoas", { id, person: { ...person, obs: "Prefere WhatsApp" } }, "PUT");
+  await post(salesman, "/pessoas", { person: { name: "Novo vendedor", vendedor: { comissao: 0 } } });
+  expect(boss.records(PersonSchema).get(id!)).toMatchObject({ obs: "Prefere WhatsApp", vendedor: { comissao: 3 } });
+});
+
+const enter = async (context: Context, line: object) =>
+  (await post<{ pedido: PedidoJson }>(context, "/pedidos", { pedido: { tipo: "ped", produtos: [line] } })).pedido;
+
+it("dearer parts raise the price of a kit, and none adds to the stock", async () => {
+  const kit = { produtoId: "kit", quantidade: 1, valorUnitario: 75 };
+  expect((await enter(salesman, kit)).valorTotal).toBe(75);
+  const parts = (produtoId: string, quantidade: number) => ({ ...kit, composicao: [{ produtoId, quantidade }] });
+  expect((await enter(salesman, parts("grinder", 3))).valorTotal).toBe(75 + 3 * 689 - 80);
+  expect((await enter(salesman, parts("coffee", 1))).valorTotal).toBe(75);
+  const hidden = {
+    ...kit,
+    composicao: [{ produtoId: "coffee", quantidade: 2, composicao: [{ produtoId: "grinder", quantidade: 1 }] }],
+  };
+  expect((await enter(salesman, hidden)).valorTotal).toBe(75 + 2 * (689 - 40));
+  expect(await outcome(enter(salesman, parts("grinder", -5)))).toMatch("no mínimo 0");
+  // A lower price for dearer parts needs a release, as any other does.
+  const cheap = await enter(salesman, { ...parts("grinder", 3), valorUnitario: 76 });
+  expect(
+    await outcome(
+      post(salesman, `/pedidos/${cheap.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 76 }] }),
+    ),
+  ).toMatch("APPROVAL_REQUIRED");
+});
+
+it("lending asks for the right to custodies", async () => {
+  const lent = { produtoId: "grinder", quantidade: 1, comodato: true };
+  expect(await outcome(enter(salesman, lent))).toMatch("não pode emprestar");
+  expect((await enter(boss, lent)).valorTotal ?? 0).toBe(0);
+});
+
+it("a file brings neither prices nor commissions nor payments that its sender may not give", async () => {
+  const file = (order: object) => ({ tipo: "ped", importPedido: true, data: JSON.stringify([order]) });
+  const produtos = [{ produtoId: "grinder", quantidade: 1, valorUnitario: 10, comissaoPercentual: 90 }];
+  await post(salesman, "/pedidos/importa", file({ numero: 9701, situacao: "PENDENTE", produtos }));
+  const order = orders(boss).first({ match: { numero: 9701 } })!;
+  expect(order.produtos).toMatchObject([{ valorUnitarioOriginal: 689 }]);
+  expect(order.produtos![0]!.comissaoPercentual ?? 0).toBe(0);
+  expect(
+    await outcome(
+      post(salesman, `/pedidos/${order.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 10 }] }),
+    ),
+  ).toMatch("APPROVAL_REQUIRED");
+
+  const pagamentos = [{ formaPagamentoId: "cash", valorPago: 10, situacao: "EFETIVADO" }];
+  const paid = { numero: 9702, situacao: "FECHADO", produtos, pagamentos };
+  const { report } = await post<{ report: { htmlReport: string } }>(salesman, "/pedidos/importa", file(paid));
+  expect([report.htmlReport, orders(boss).exists({ match: { numero: 9702 } })]).toEqual([
+    expect.stringMatching("permissão"),
+    false,
+  ]);
+});
+
+it("a typed fiscal note without a sale asks for more than the right to issue notes of sales", async () => {
+  const { nfe } = await post<{ nfe: { id: string } }>(salesman, "/nfce", {
+    nfe: { produtos: [{ produtoId: "grinder", quantidade: 1, valorUnitario: 1 }], pagamentos: [{ valor: 1 }] },
+  });
+  expect(await outcome(post(salesman, `/nfce/${nfe.id}/emitir`, {}))).toMatch("não tem uma venda");
+});
