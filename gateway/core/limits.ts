@@ -36,6 +36,8 @@ export function checkLists(desc: DescMessage, message: JsonObject, isForeign: bo
     )
       throw invalid(`O campo "${captionOf(field)}" não tem um código válido.`, name);
     if (typeof value !== "object" || value === null || field.message?.typeName.startsWith("google.")) continue;
+    // A user's filters are judged where they are read, and refused in words that tell him more.
+    if (!isForeign && field.message?.typeName === "metadata.Filter") continue;
     const items = field.fieldKind === "message" ? [value] : Object.values(value);
     const most = optionOf(field, limits).maxItems || (isForeign ? MAX_ITEMS : MAX_OWN_ITEMS);
     if (field.fieldKind !== "message") demandShort(items as Json[], most, captionOf(field), name);

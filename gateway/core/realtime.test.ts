@@ -214,7 +214,7 @@ describe("a stranger", () => {
   it("has a few lines, which take nothing from people who are signed in", async () => {
     const lines = await Promise.all(Array.from({ length: 40 }, () => line()));
     expect(Map.groupBy(lines, (one) => (typeof one === "string" ? one : "open")).get("open")).toHaveLength(30);
-    await subscribe(connect("token-ana"), channelAddress("orders", { org: "loja" }));
+    await subscribe(connect("token-ana"), channelAddress("job-export", { org: "loja" }));
     for (const one of lines) if (typeof one !== "string") one.terminate();
   });
 

@@ -194,7 +194,9 @@ it("what is sold leaves stock, whatever the request says", async () => {
   const id = await sale({ produtos: [{ id: "l1", produtoId: "clock", quantidade: 1, skipStockDecrease: true }] });
   await add(id, { id: "l2", skipStockDecrease: true });
   // Lent first, sold then.
-  await add(id, { id: "l3", comodato: true, skipStockDecrease: true });
+  await shop.call(ana, "POST", `/pedidos/${id}/produtos`, {
+    product: { id: "l3", produtoId: "clock", comodato: true, skipStockDecrease: true },
+  });
   expect(stored(id).produtos![2].skipStockDecrease).toBe(true);
   await shop.call(seller, "PUT", `/pedidos/${id}/produtos/l3`, {
     product: { produtoId: "clock", quantidade: 1, valorUnitario: 200, skipStockDecrease: true },
@@ -284,7 +286,9 @@ it("a line earns what somebody with the right to it has typed, whatever amount a
 });
 
 it("lending and a service that nobody knows are no way around the price", async () => {
-  const id = await sale({ produtos: [{ id: "l1", produtoId: "clock", quantidade: 1, comodato: true }] });
+  const lent = { tipo: "ped", produtos: [{ id: "l1", produtoId: "clock", quantidade: 1, comodato: true }] };
+  expect(await outcome(sale(lent))).toMatch("não pode emprestar");
+  const { id = "" } = (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: lent })).pedido;
   const change = (product: object) =>
     outcome(
       shop.call(seller, "PUT", `/pedidos/${id}/produtos/l1`, {

@@ -9,7 +9,7 @@ import {
   type SendResultJson,
   type SignerJson,
 } from "#schema/esign/esign_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
@@ -18,6 +18,7 @@ import { inWorkerThread } from "../../core/threads.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -288,6 +289,19 @@ function remind(context: Context): void {
   }
 }
 
+const moved = defineEvent({
+  key: "assinaturas.contato",
+  name: "Contato de quem assina mudou",
+  description: "Um lembrete para assinar não saiu, porque o contato da pessoa mudou há pouco no cadastro",
+  group: "vendas",
+  hasGroups: true,
+});
+
+const onlyKnown = (context: Context, person: PersonJson, member: "email" | "phone"): string => {
+  const address = provenAddress(context, person, member);
+  return member === "phone" ? onlyNumber(address) : address;
+};
+
 function remindOne(context: Context, id: string, signerId: string, interval: number): void {
   const envelope = current(envelopes(context).get(id));
   const signer = envelope.signers!.find((one) => one.id === signerId)!;
@@ -298,20 +312,27 @@ function remindOne(context: Context, id: string, signerId: string, interval: num
   if (!isOpen(envelope) || signedAt || !isDue || isOwnPhone) return;
   // Do not remind an address that the signer no longer has: somebody else could sign in his name.
   const person = context.records(PersonSchema).first({ match: { cpfCnpj: onlyCpfCnpj(signer.cpf) || "-" } });
-  const addressOf = (member: "email" | "phone") => {
-    const address = addressNow(context, person?.id, member, signer[member]);
-    // Whoever sends the envelope may give it another address. By itself it follows only where its owner is known.
-    return address === signer[member] || (person && address === provenAddress(context, person, member)) ? address : "";
-  };
-  const next = {
-    ...signer,
-    email: addressOf("email"),
-    phone: onlyNumber(addressOf("phone")),
-    sentAt: new Date().toISOString(),
-  };
+  const [email, phone] = (["email", "phone"] as const).map((member) =>
+    addressNow(context, person?.id, member, signer[member]),
+  );
+  const next = { ...signer, email, phone: onlyNumber(phone), sentAt: new Date().toISOString() };
   demandReachable([next], channel);
   const signers = envelope.signers!.map((other) => (other.id === signerId ? next : other));
-  const kept = envelopes(context).update(id, { ...envelope, signers }, { version: false });
+  const keep = () => envelopes(context).update(id, { ...envelope, signers }, { version: false });
+  const member = channel === "CHANNEL_EMAIL" ? "email" : "phone";
+  if (person && next[member] !== signer[member] && next[member] !== onlyKnown(context, person, member)) {
+    // Whoever can change people could have the link sent to himself: somebody has to send it there.
+    signers.splice(signers.indexOf(next), 1, { ...signer, sentAt: next.sentAt });
+    keep();
+    notify(context, {
+      event: moved,
+      title: `${signer.name} tem outro contato no cadastro`,
+      body: "O lembrete para assinar não foi enviado. Confira o contato com quem assina, e envie o link de novo.",
+      actionUrl: "/assinaturas",
+    });
+    return;
+  }
+  const kept = keep();
   deliver(
     context,
     kept,
