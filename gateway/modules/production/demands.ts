@@ -8,6 +8,8 @@ import type {
   ProductionOrderJson,
 } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { startOf, today } from "../../../src/core/money/days.ts";
+import { CONTRACT, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { exactQuantity, openQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { CANCELLED, isOpen } from "../../../src/modules/production/shared/orderFields.ts";
@@ -43,22 +45,44 @@ const servedOf = (orders: readonly ProductionOrderJson[], itemId: string | undef
 
 export const isWaiting = (sale: PedidoJson): boolean => !isOver(sale) && !documentType(sale.tipo).isOffer;
 
-/** The items of a sale with the quantities that no order covers yet. */
+/** Without stages, a paid sale counts as handed over. */
+export const hasLeft = ({ dataHoraEntrega, situacao, acompanhamento }: PedidoJson): boolean =>
+  Boolean(dataHoraEntrega) || (situacao === "FECHADO" && !acompanhamento?.id);
+
+const cycleOf = (sale: PedidoJson) => (sale.tipo === CONTRACT ? periodOf(sale) : undefined);
+
+/** Whether nobody waits for goods of the sale any more. Those of a contract were for the days of their cycle, whenever it is paid. */
+export function isServed(sale: PedidoJson): boolean {
+  const cycle = cycleOf(sale);
+  return hasLeft(sale) || (cycle !== undefined && cycle.end <= today());
+}
+
+/** The day for which the goods are wanted; those of a contract for the beginning of their cycle. */
+function wantedFor(sale: PedidoJson): string | undefined {
+  const cycle = cycleOf(sale);
+  return sale.previsaoEntrega ?? (cycle && startOf(cycle.start));
+}
+
+/** The items of a sale with the quantities that no order covers and no truck has taken yet. */
 export function openDemandsOf(context: Context, sale: PedidoJson): OpenDemandJson[] {
   const working = ordersForSale(context, sale.id);
+  const goneOf = onTrucks(context, sale);
   return (sale.produtos ?? []).map((line) => ({
     saleOrderId: sale.id,
     saleOrderItemId: line.id,
     saleOrderNumber: String(sale.numero ?? 0),
     customerName: sale.pessoa?.nome,
-    deliveryDate: sale.previsaoEntrega,
+    deliveryDate: wantedFor(sale),
     orderDate: sale.createdAt,
     productId: productIdOf(line),
     productName: line.nome,
     productCode: line.codigo,
     unit: line.un,
     quantity: line.quantidade ?? 0,
-    openQuantity: Math.max(0, exactQuantity((line.quantidade ?? 0) - servedOf(working, line.id))),
+    openQuantity: Math.max(
+      0,
+      exactQuantity((line.quantidade ?? 0) - Math.max(servedOf(working, line.id), goneOf(line.id).least)),
+    ),
   }));
 }
 

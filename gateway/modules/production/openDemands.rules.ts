@@ -2,14 +2,31 @@
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProductionOrderService } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
 import { byUrgency, exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
-import { isWaiting, openDemandsOf } from "./demands.ts";
+import { hasLeft, isServed, isWaiting, openDemandsOf } from "./demands.ts";
 import { productionOrders } from "./orders.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { usableStock } from "../stock/shared/batches.ts";
 import { trucksOf, whereabouts } from "../stock/shared/whereabouts.ts";
+
+const DAY = 86_400_000;
+
+/** Sales for which goods may have to be made: open ones, and those that were paid in advance for another day. */
+function* waitingSales(context: Context): Generator<PedidoJson> {
+  const records = context.records(PedidoSchema);
+  yield* records.iterate({ match: { situacao: "PENDENTE" } });
+  const recently = new Date(Date.now() - 90 * DAY).toISOString();
+  yield* records.iterate({
+    match: { situacao: "FECHADO" },
+    conditions: [
+      { fieldName: "dataHoraFechamento", operator: "GTE", value: recently },
+      { fieldName: "previsaoEntrega", operator: "NOT_NULL" },
+    ],
+  });
+}
 
 rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, context) => {
   const products = new Map(
@@ -18,12 +35,12 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
       .list({ match: { composto: true, composicaoFixa: true } })
       .map((product) => [product.id!, product]),
   );
-  const records = context.records(PedidoSchema);
-  const sales = saleOrderId ? [records.get(saleOrderId)] : records.iterate({ match: { situacao: "PENDENTE" } });
+  const sales = saleOrderId ? [context.records(PedidoSchema).get(saleOrderId)] : waitingSales(context);
   const demands = [];
   for (const sale of sales) {
     // Return early: most sales have no products that are made here.
     if (!isWaiting(sale) || !sale.produtos?.some((line) => products.has(productIdOf(line)))) continue;
+    if (!saleOrderId && isServed(sale)) continue;
     for (const demand of openDemandsOf(context, sale)) {
       const product = products.get(demand.productId!);
       if (!product || (productId && product.id !== productId) || (!saleOrderId && !demand.openQuantity)) continue;
@@ -38,12 +55,6 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
   }
   return { demands: demands.sort(byUrgency) };
 });
-
-const DAY = 86_400_000;
-
-/** Without stages, a paid sale counts as handed over. */
-const hasLeft = ({ dataHoraEntrega, situacao, acompanhamento }: PedidoJson) =>
-  Boolean(dataHoraEntrega) || (situacao === "FECHADO" && !acompanhamento?.id);
 
 rule(ProductionOrderService.method.readySales, (_request, context) => {
   const conditions = [

@@ -223,6 +223,34 @@ it("promises nothing twice, and lets go what a sale no longer wants", async () =
   expect((await read()).demands).toEqual([]);
 });
 
+it("waits for what was paid in advance, and not for what has left or whose day is over", async () => {
+  const pipeline = { id: "novo", code: "NOVO" };
+  const paid = sell("Ana", 12, 19);
+  const records = shop.records(PedidoSchema);
+  const closed = { situacao: "FECHADO", dataHoraFechamento: new Date().toISOString(), acompanhamento: pipeline };
+  records.update(paid.id!, { ...records.get(paid.id!), ...closed });
+  const given = sell("Rui", 5, 19);
+  records.update(given.id!, { ...records.get(given.id!), dataHoraEntrega: new Date().toISOString() });
+  const ofContract = (customer: string, days: number) => {
+    const [first, last] = [days, days + 1].map((day) => new Date(Date.now() + day * 86_400_000).toISOString());
+    const cycle = sell(customer, 6, 19);
+    const contract = { previousDueDate: first, recurrenceDueDate: last };
+    records.update(cycle.id!, {
+      ...records.get(cycle.id!),
+      tipo: "TIPO_CONTRACT",
+      previsaoEntrega: undefined,
+      contract,
+    });
+  };
+  ofContract("Pousada, ontem", -2);
+  ofContract("Pousada, amanhã", 1);
+  const { demands } = await ask<{ demands: OpenDemandJson[] }>("POST", "/production/open-demands", {
+    productId: jam.id,
+  });
+  expect(demands.map(({ customerName }) => customerName).sort()).toEqual(["Ana", "Pousada, amanhã"]);
+  expect(demands.every(({ deliveryDate }) => deliveryDate)).toBe(true);
+});
+
 it("plans no more for a sale than it wants once what was made for it is taken back", async () => {
   const sale = sell("Lia", 6, 16);
   await make({ productId: jam.id, plannedQuantity: 6 });
