@@ -251,6 +251,17 @@ it("waits for what was paid in advance, and not for what has left or whose day i
   expect(demands.every(({ deliveryDate }) => deliveryDate)).toBe(true);
 });
 
+it("tells the batch which day was typed after its pieces were reported", async () => {
+  await make({ productId: jam.id, plannedQuantity: 6 });
+  await step("entries", { goodQuantity: 6 });
+  const batchExpirationDate = "2030-02-10T03:00:00.000Z";
+  await ask("PUT", `/production/orders/${order.id}`, { productionOrder: { ...order, batchExpirationDate } });
+  expect(shop.records(BatchSchema).first({ match: { productId: jam.id } })).toMatchObject({
+    quantity: 6,
+    expirationDate: batchExpirationDate,
+  });
+});
+
 it("plans no more for a sale than it wants once what was made for it is taken back", async () => {
   const sale = sell("Lia", 6, 16);
   await make({ productId: jam.id, plannedQuantity: 6 });

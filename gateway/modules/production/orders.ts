@@ -1,4 +1,5 @@
 /** Reads, creates and stores production orders for all rules. */
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ProductionCostSchema } from "#schema/productioncost/productioncost_pb.js";
 import {
   ProductionOrderSchema,
@@ -17,7 +18,7 @@ import { storeLinks } from "./links.ts";
 import { asInput, costOf, estimate, madeProduct } from "./shared/recipe.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { stockLimits } from "../products/shared/stockLimits.ts";
-import { usableStock } from "../stock/shared/batches.ts";
+import { settled, usableStock } from "../stock/shared/batches.ts";
 
 export const productionOrders = (context: Context) => context.records(ProductionOrderSchema);
 
@@ -59,6 +60,18 @@ function demandOpenOrder(order: ProductionOrderJson): void {
 }
 
 /** Changes an open order; if the change returns the same object, nothing is stored. */
+/** Days that are typed into an order after its pieces were reported belong to their batch too. */
+function tellBatch(context: Context, before: ProductionOrderJson, order: ProductionOrderJson): void {
+  const days = {
+    ...(order.batchExpirationDate !== before.batchExpirationDate && { expirationDate: order.batchExpirationDate }),
+    ...(order.batchManufactureDate !== before.batchManufactureDate && {
+      manufacturingDate: order.batchManufactureDate,
+    }),
+  };
+  const batch = order.batchId ? context.records(BatchSchema).find(order.batchId) : undefined;
+  if (batch && Object.keys(days).length) context.records(BatchSchema).update(batch.id!, settled({ ...batch, ...days }));
+}
+
 export function changeProductionOrder(
   context: Context,
   id: string | undefined,
@@ -69,7 +82,9 @@ export function changeProductionOrder(
     const order = productionOrders(context).get(id ?? "");
     if (!anyState) demandOpenOrder(order);
     const next = change(order);
-    return next === order ? order : storeProductionOrder(context, next, { version });
+    if (next === order) return order;
+    tellBatch(context, order, next);
+    return storeProductionOrder(context, next, { version });
   });
 }
 
