@@ -19,6 +19,7 @@ import { countText, quantityText } from "../../../src/core/format/numbers.ts";
 import { withoutZeros, plainName } from "../../../src/core/format/text.ts";
 import {
   checkTwins,
+  exportedAt,
   exportedStock,
   productColumns,
   productImportColumns,
@@ -84,6 +85,20 @@ const isSame = (one: unknown, other: unknown) => (isEmpty(one) && isEmpty(other)
 function completed(stored: ProdutoJson, brought: ProdutoJson, overwrites: boolean): ProdutoJson {
   const missing = Object.entries(brought).filter(([member]) => isEmpty(stored[member as keyof ProdutoJson]));
   return { ...stored, ...(overwrites ? brought : Object.fromEntries(missing)) };
+}
+
+/** What the file has changed: the other values are those that its line had when it was exported, and colleagues may have gone on. */
+function changedInFile(context: Context, stored: ProdutoJson, brought: ProdutoJson, exportadoEm = ""): ProdutoJson {
+  if (!exportadoEm || (stored.fields?.updatedAt ?? "") <= exportadoEm) return brought;
+  const then = context
+    .records(ProdutoSchema)
+    .versions(stored.id!)
+    .find(({ at }) => at <= exportadoEm)?.data as ProdutoJson | undefined;
+  if (!then) return brought;
+  const changed = Object.entries(brought).filter(
+    ([member, value]) => !isSame(value, then[member as keyof ProdutoJson]),
+  );
+  return Object.fromEntries(changed);
 }
 
 /** Joins shelf positions by stock location with those of the file: "A-12" is in the standard location, "Loja 2: B-3" in the other. */
@@ -218,7 +233,8 @@ async function importProducts(context: Context, request: ImportRequestJson) {
   const uncounted: { line: number; name?: string; reason: string }[] = [];
 
   const take = (record: ImportedProduct, stored: ProdutoJson | undefined, line = 0) => {
-    const { quantidadeEstoqueTotal, estoqueExportado, batch, ...brought } = record;
+    const { quantidadeEstoqueTotal, estoqueExportado, exportadoEm, batch, ...whole } = record;
+    const brought = stored ? changedInFile(context, stored, whole, exportadoEm) : whole;
     const wanted = stored && quantidadeEstoqueTotal === estoqueExportado ? undefined : quantidadeEstoqueTotal;
     const isKept = stored && !updateIfExists && !overwriteIfExists;
     const known = stored && batch && findBatch(context, stored, batch);
@@ -244,6 +260,11 @@ async function importProducts(context: Context, request: ImportRequestJson) {
       (!stored || overwriteIfExists || (!batch && !hasMoved(context, kept.id!)));
     // A batch without a quantity would be empty, so refuse its line if stock cannot be changed.
     const isCounted = isNewCount && (mayCount || Boolean(batch));
+    if (isCounted && !batch && stored && (kept.hasBatchControl || kept.hasSerialControl))
+      throw invalid(
+        `O estoque deste produto é controlado por ${kept.hasSerialControl ? "número de série" : "lote"}. Conte-o em um ajuste de estoque`,
+        "quantidadeEstoqueTotal",
+      );
     if (isNewCount && !isCounted) {
       uncounted.push({
         line,
@@ -333,7 +354,7 @@ const metadataColumns: TableColumn<ProdutoJson>[] = [
 rule(ProdutoService.method.export, ({ format, filter = {}, includeMetadata }, context) => {
   // All matching products, not only the page that the list shows.
   const products = listProducts(context, { filter: { ...filter, limit: 0, page: 0, skip: 0 } });
-  const columns = [...productColumns, exportedStock, ...(includeMetadata ? metadataColumns : [])];
+  const columns = [...productColumns, exportedStock, exportedAt, ...(includeMetadata ? metadataColumns : [])];
   return {
     export: exportTable(format, {
       name: "Produtos",

@@ -231,6 +231,31 @@ it("a supplier's list turns no product into another one that has the same code",
   expect(records.get("bacon").nome).toBe("Bacon defumado em cubos");
 });
 
+it("a list that was handed out and comes back changes what was changed in it, and nothing that colleagues did meanwhile", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const [honey, jam] = ["Mel de engenho", "Doce de leite"].map((nome, at) =>
+    records.create({ nome, codigoProduto: `77${at}`, valorUnitario: 95.9, precoCusto: 60, situacao: "ATIVO" }),
+  );
+  vi.advanceTimersByTime(1000);
+  const { export: file } = await companies.call<ExportProductsResponseJson>(context, "POST", "/produtos/export", {
+    format: "EXPORT_FORMAT_CSV",
+    filter: { ids: [honey.id, jam.id] },
+  });
+  vi.advanceTimersByTime(1000);
+  records.update(honey.id!, { ...records.get(honey.id!), valorUnitario: 120, precoCusto: 80 });
+  const text = Buffer.from(file!.fileContent!, "base64").toString();
+  const lines = text.split("\n").map((line) => (line.includes("Doce de leite") ? line.replace("95,9", "99,9") : line));
+  await companies.call(context, "POST", "/produtos/import", {
+    fileString: lines.join("\n"),
+    fileName: "lista.csv",
+    updateIfExists: true,
+    overwriteIfExists: true,
+  });
+  vi.useRealTimers();
+  expect(records.get(honey.id!)).toMatchObject({ valorUnitario: 120, precoCusto: 80 });
+  expect(records.get(jam.id!)).toMatchObject({ valorUnitario: 99.9 });
+});
+
 it("batches are lines of their own; they take up the stock that is there already, and come once", async () => {
   const bring = (...lines: string[]) =>
     companies.call<ImportResponseJson>(context, "POST", "/produtos/import", {

@@ -8,7 +8,7 @@ import {
   type ProdutoJson,
   ProdutoSchema,
 } from "#schema/produto/produto_pb.js";
-import { quantityText } from "../../../src/core/format/numbers.ts";
+import { converteUnidade, quantityText } from "../../../src/core/format/numbers.ts";
 import { multiply, round } from "../../../src/core/money/money.ts";
 import { isKit, rendimentoDe, withLoss } from "../../../src/modules/products/shared/composition.ts";
 import { hasVariations } from "../../../src/modules/products/shared/variations.ts";
@@ -149,6 +149,25 @@ function demandNoneLoose(context: Context, id: string, company = ""): void {
     );
 }
 
+/** Stock and recipes count in the unit of before: another name for it would turn 5 kg into 5 g. */
+function demandSameMeasure(context: Context, { un, nome }: ProdutoJson, { id, un: before }: ProdutoJson): void {
+  const factor = id ? converteUnidade(1, before, un) : null;
+  if (factor === null || factor === 1) return;
+  const products = context.records(ProdutoSchema);
+  const { quantidadeEstoqueTotal = 0 } = products.get(id!);
+  const recipe = products.first({ match: { "composicao[*].itemId": id } });
+  if (quantidadeEstoqueTotal)
+    throw invalid(
+      `Há ${quantityText(quantidadeEstoqueTotal)} ${before} de ${nome} em estoque. Ajuste o estoque para 0, mude a unidade para ${un} e informe a quantidade de novo.`,
+      "produto.un",
+    );
+  if (recipe)
+    throw invalid(
+      `A composição de ${recipe.nome} leva ${nome} em ${before}. Tire-o de lá antes, e inclua-o de novo em ${un}.`,
+      "produto.un",
+    );
+}
+
 function check(product: ProdutoJson, stored: ProdutoJson, context: Context): void {
   const { id = stored.id, ncm, composicao = [] } = product;
   if (ncm && ncm !== stored.ncm && !/^\d{8}$/.test(ncm)) throw invalid("O NCM deve ter 8 dígitos.", "produto.ncm");
@@ -183,5 +202,6 @@ function check(product: ProdutoJson, stored: ProdutoJson, context: Context): voi
       "produto.composicao",
     );
   demandOwnCodes(context, { ...product, id }, stored);
+  demandSameMeasure(context, product, stored);
   demandLiving(context, ProdutoSchema, product, stored);
 }

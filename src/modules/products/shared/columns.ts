@@ -228,6 +228,8 @@ export const productColumns: ProductColumn[] = [
 export interface ImportedProduct extends ProdutoJson {
   batch?: BatchInfoJson;
   estoqueExportado?: number;
+  /** When the line was exported: what the file has not changed since leaves alone what colleagues have. */
+  exportadoEm?: string;
 }
 
 /**
@@ -242,6 +244,14 @@ export const exportedStock: TableColumn<ImportedProduct> = {
   write: (product, value) => void (product.estoqueExportado = readNumber(value) ?? undefined),
 };
 
+export const exportedAt: TableColumn<ImportedProduct> = {
+  key: "exportadoEm",
+  caption: "Exportado em",
+  isOwn: true,
+  read: () => new Date().toISOString(),
+  write: (product, value) => void (product.exportadoEm = String(value ?? "").trim() || undefined),
+};
+
 const batchFields = {
   "batch.batchNumber": { caption: "Lote" },
   "batch.manufacturingDate": { caption: "Fabricação", type: "date" },
@@ -251,6 +261,7 @@ const batchFields = {
 export const productImportColumns: TableColumn<ImportedProduct>[] = [
   ...productColumns,
   exportedStock,
+  exportedAt,
   ...tableColumns<ImportedProduct, typeof batchFields>(batchFields, {
     "batch.batchNumber": { aliases: ["Número do lote", "Código do lote"] },
     "batch.manufacturingDate": { aliases: ["Data de fabricação"] },
