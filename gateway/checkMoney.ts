@@ -10,6 +10,7 @@ import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { ExtratoLancamentoSchema } from "#schema/conciliacao/conciliacao_pb.js";
 import { CashbackSchema } from "#schema/contacashback/conta_cashback_pb.js";
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
@@ -24,6 +25,7 @@ import { earnings } from "./modules/cash/earnings.ts";
 import { COMMISSION, commissionsOf, earnsIn, givenWith, payablesOf } from "./modules/orders/shared/commissions.ts";
 import { movementsOfLine } from "./modules/cash/shared/statementLines.ts";
 import { isBooked, isReturn, settled } from "./modules/titles/shared/debt.ts";
+import { refundedBy, refundFor } from "./modules/policies/shared/returns.ts";
 import { successorId } from "./modules/titles/shared/successors.ts";
 import { methodOf, outstandingBalance } from "./modules/titles/shared/titles.ts";
 
@@ -133,6 +135,7 @@ export function moneyFaults(context: Context): string[] {
   }
   checkCredit(context, same, demand, paidWith);
   checkTills(context, same, demand, byOrigin);
+  checkReturns(context, same, demand, byOrigin);
   checkCounterparts(context, same, demand, movements, titles);
   checkEarnings(context, same, movements, titles);
   return [...faults, ...commissionFaults(context)];
@@ -232,6 +235,33 @@ function checkTills(
       total(byOrigin.get(`PEDIDO:${order.id}`) ?? [], ({ valor }) => valor),
       0,
     );
+  }
+}
+
+/** What came back is worth what came off debts, what was given back, and what was waived or nobody has asked for yet. */
+function checkReturns(
+  context: Context,
+  same: Same,
+  demand: Demand,
+  byOrigin: ReadonlyMap<string, MovimentoCaixaJson[]>,
+): void {
+  for (const record of context.records(DevolucaoSchema).iterate()) {
+    const { id, numero, situacao, vendaId = "", total: price, valorImpostos, valorDinheiro } = record;
+    const isFinished = situacao === "FINALIZADA";
+    const name = `Return ${numero}`;
+    const moved = total(byOrigin.get(`DEVOLUCAO:${id}`) ?? [], ({ valor }) => valor);
+    same(`${name}, money`, -moved, isFinished ? toCents(valorDinheiro) : 0);
+    const order = vendaId ? context.records(PedidoSchema).find(vendaId) : undefined;
+    if (!order) continue;
+    const { debts, money: paid, letter } = refundedBy(context, order, record);
+    if (!isFinished) {
+      same(`${name}, taken off debts`, debts, 0);
+      continue;
+    }
+    const { owed, whole } = refundFor(context, record);
+    const given = debts + paid + letter;
+    same(`${name}, given`, given, paid || letter ? owed + whole : owed);
+    demand(given <= toCents(price) + toCents(valorImpostos), `${name}: more was given back than it is worth`);
   }
 }
 

@@ -50,8 +50,6 @@ type Story = { name: string; beginning?: string; play: () => Promise<void> } & (
 export const stories: Story[] = [
   {
     name: "goods of a monthly customer come back before the invoice",
-    known: ["askedAsOwed", "lettersArePaid"],
-    avoid: [on(returns.takeBack, ({ sale }, place) => place.paper.owes(sale.customer) > 0)],
     play: async () => {
       const sale = await sell("Joana", [["vestido", 1, 58990]]);
       await take(till.payAtTill, { sale, way: "monthly", by: "Bruna" });

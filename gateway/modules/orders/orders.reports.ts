@@ -98,6 +98,7 @@ const totals: Block = {
     amount("Proporcional aos dias", "proporcional"),
     { ...amount("Total", "valorTotal", true), when: undefined },
     amount("Impostos da nota", "valorNotas"),
+    amount("Devolvido", "valorAbatido"),
   ],
 };
 
@@ -309,6 +310,7 @@ const roll: ReportDefinition["template"] = {
     rollAmount("Proporcional aos dias", "proporcional"),
     rollAmount("TOTAL", "valorTotal", true),
     rollAmount("Impostos da nota", "valorNotas"),
+    rollAmount("Devolvido", "valorAbatido"),
     { when: "recebimentos", line: "dashed" },
     {
       each: "recebimentos",

@@ -39,6 +39,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { findAccount } from "../cash/shared/accounts.ts";
 import { demandRate, rateNow } from "../cash/shared/rates.ts";
+import { returnInstead } from "../policies/shared/returns.ts";
 import { ownLetter } from "../titles/shared/creditLetters.ts";
 import { methodAt } from "../titles/shared/titles.ts";
 import { ownPaymentId, paymentOf } from "../titles/shared/paymentIds.ts";
@@ -471,7 +472,11 @@ rule(
     const pedido = readOrder(context, parentId);
     const payment = paymentOf(pedido, paymentId);
     const others = payment ? paidBySameCard(context, pedido, payment) : [];
-    return { pedido, sameCard: others.map((order) => documentLabel(order)) };
+    return {
+      pedido,
+      sameCard: others.map((order) => documentLabel(order)),
+      devolucaoAntes: returnInstead(context, pedido),
+    };
   },
 );
 

@@ -124,7 +124,7 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     proporcional: order.contract?.proporcional,
     recebimentos: received,
     // The remaining debt is shown only where it isn't the total.
-    faltaPagar: received.length || order.valorNotas ? order.divida : undefined,
+    faltaPagar: received.length || order.valorNotas || order.valorAbatido ? order.divida : undefined,
     entregaPrometida: order.dataHoraEntrega ? undefined : order.previsaoEntrega,
     prazoCombinado: order.dataHoraEntrega ? undefined : order.previsaoEntregaDescricao,
     entregaHora: hourOf(order.previsaoEntrega),

@@ -36,8 +36,7 @@ export const isSent = (note: NfeJson | undefined): boolean =>
 function recipientOf(context: Context, { pessoa = {} }: DevolucaoJson): NfePessoaJson {
   const person = pessoa.id ? context.records(PersonSchema).find(pessoa.id) : undefined;
   if (person) return recipientFrom(person, pessoa.endUf);
-  if (!pessoa.cpfCnpj)
-    throw invalid("Informe o cliente da devolução, com CPF ou CNPJ, para emitir a nota.", "devolucao.pessoa");
+  if (!pessoa.cpfCnpj) throw invalid("Quem devolveu? A nota precisa de nome e CPF ou CNPJ.", "devolucao.pessoa");
   return {
     ...pick(pessoa, [
       "cpfCnpj",

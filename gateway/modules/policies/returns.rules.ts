@@ -7,6 +7,7 @@ import {
   type DevolucaoJson,
   type DevolucaoProdutoJson,
 } from "#schema/devolucao/devolucao_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -51,7 +52,9 @@ import {
   noteOfReturn,
   takeCustomersNote,
 } from "./returnNotes.ts";
+import { giveBack, isGoneForGood, isPaidInCash, waysBack, wayText } from "./paidBack.ts";
 import { endReturned, reviveReminders } from "./reminders.ts";
+import { settleReturnDebts } from "./returnDebts.ts";
 import {
   completed,
   customerOf,
@@ -60,6 +63,8 @@ import {
   offeredItems,
   pendingReturnOf,
   purchaseOf,
+  refundedBy,
+  refundFor,
   refundOf,
   returnedValues,
   returns,
@@ -78,6 +83,21 @@ function demandPending(record: DevolucaoJson): void {
     409,
     "DEVOLUCAO_ENCERRADA",
     `${labelOf(record)} está ${record.situacao} e não pode mais ser alterada.`,
+  );
+}
+
+const isNameless = ({ pessoa }: DevolucaoJson) => !pessoa?.id && !pessoa?.cpfCnpj;
+
+/** Whether the change only enters who has returned the goods, which is possible until a note or a letter names somebody. */
+function isOnlyNamed(context: Context, stored: DevolucaoJson, next: DevolucaoJson): boolean {
+  const note = stored.nfeId ? notes(context).find(stored.nfeId) : undefined;
+  return (
+    stored.situacao === "FINALIZADA" &&
+    isNameless(stored) &&
+    !isNameless(next) &&
+    !stored.cartaCreditoId &&
+    !isLiving(note) &&
+    isDeepStrictEqual({ ...next, pessoa: stored.pessoa }, stored)
   );
 }
 
@@ -151,8 +171,10 @@ rule(DevolucaoService.method.create, ({ devolucao = {} }, context) => ({
 rule(DevolucaoService.method.update, ({ id = "", devolucao = {}, updateMask }, context) => ({
   devolucao: context.transaction(() => {
     const stored = returns(context).get(id || devolucao.id || "");
-    demandPending(stored);
     const next = changed(DevolucaoSchema, stored, devolucao, updateMask);
+    if (isOnlyNamed(context, stored, next))
+      return returns(context).update(stored.id!, { ...stored, pessoa: next.pessoa });
+    demandPending(stored);
     demandOnlyPending(context, { ...next, id: stored.id });
     const updated = returns(context).update(stored.id!, completed(context, next));
     for (const orderId of new Set([stored.vendaId, updated.vendaId])) tellSale(context, orderId);
@@ -202,6 +224,21 @@ rule(DevolucaoService.method.vendaDoCliente, ({ pessoaId, produtos }, context) =
         valorUnitario: found.price,
       }
     : {};
+});
+
+rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
+  const stored = returns(context).get(devolucaoId);
+  const record = stored.situacao === "PENDENTE" ? completed(context, stored) : stored;
+  const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
+  const { owed, whole, cash } = refundFor(context, record);
+  const ways = order ? waysBack(context, order, cash, record.id) : [];
+  return {
+    valorAbatido: fromCents(owed),
+    valor: fromCents(whole),
+    valorEmDinheiro: fromCents(cash),
+    comoPagou: ways.every(isPaidInCash) ? [] : ways.map(wayText),
+    comprador: order?.pessoa?.nome,
+  };
 });
 
 /** Refuses a return without its sale if the customer has bought the item: it would be refunded at today's price, and could be returned again. */
@@ -281,6 +318,18 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
 
 const CASH = "vendas.devolucao.dinheiro";
 
+/** Where refunds need approval, so does money, and a letter for goods that no sale proves. */
+function demandRelease(
+  context: Context,
+  { id = "" }: DevolucaoJson,
+  cents: Cents,
+  what: (amount: string) => string,
+): void {
+  if (!salesSettings(context).estornoPagamentoExigeLiberacao) return;
+  const valor = fromCents(cents);
+  demandApproval(context, { type: CASH, recordId: id, reason: what(formataDinheiro(valor)), scope: { valor } });
+}
+
 defineApproval({
   type: CASH,
   record: DevolucaoSchema,
@@ -308,11 +357,9 @@ defineApproval({
   },
 });
 
-const refundFor = (context: Context, { id, vendaId, total, valorImpostos }: DevolucaoJson) =>
-  refundOf(context, vendaId ? orders(context).find(vendaId) : undefined, toCents(sum([total, valorImpostos])), id);
-
-function demandRefund({ whole }: Refund): void {
-  if (!whole)
+/** Refuses a refund of what the customer has neither paid nor owed. */
+function demandRefund(record: DevolucaoJson, { whole, owed }: Refund): void {
+  if (!whole && !owed && toCents(sum([record.total, record.valorImpostos])))
     throw invalid(
       "O cliente não pagou estas mercadorias, ou já recebeu de volta tudo o que pagou. Não há valor a devolver.",
     );
@@ -320,30 +367,20 @@ function demandRefund({ whole }: Refund): void {
 
 /** Refunds in cash, from the user's till and the sale's account; the part not paid in money becomes store credit. Needs approval if refunds do. */
 function withCash(context: Context, record: DevolucaoJson): DevolucaoJson {
-  if (record.movimentoCaixaId) return record;
+  if (toCents(record.valorDinheiro)) return record;
   if (record.cartaCreditoId)
     throw invalid(`O cliente já recebeu a carta de crédito nº ${record.cartaCreditoNumero} por esta devolução.`);
   const { id = "", numero, vendaNumero, pessoa = {} } = record;
   const refund = refundFor(context, record);
-  if (refund.owed)
-    throw invalid(
-      `O cliente ainda deve ${formataDinheiro(fromCents(refund.owed))} desta venda. Emita a carta de crédito, que também paga as parcelas.`,
-    );
-  demandRefund(refund);
+  demandRefund(record, refund);
+  if (!refund.whole) return record;
   if (!refund.cash)
     throw invalid(
       "O cliente pagou esta venda com carta de crédito ou cashback. Devolva o valor em carta de crédito.",
       "devolverDinheiro",
     );
   const valorDinheiro = fromCents(refund.cash);
-  if (salesSettings(context).estornoPagamentoExigeLiberacao) {
-    demandApproval(context, {
-      type: CASH,
-      recordId: id,
-      reason: `Devolver ${formataDinheiro(valorDinheiro)} em dinheiro precisa de liberação.`,
-      scope: { valor: valorDinheiro },
-    });
-  }
+  demandRelease(context, record, refund.cash, (amount) => `Devolver ${amount} em dinheiro precisa de liberação.`);
   const movement = postMovement(context, {
     ...usualPlaces(context, true),
     amount: -refund.cash,
@@ -360,25 +397,51 @@ function withCash(context: Context, record: DevolucaoJson): DevolucaoJson {
   return refund.whole > refund.cash ? withLetterOf(context, paid, refund.whole - refund.cash) : paid;
 }
 
+/** Refunds each payment the way it came; what no payment can take back becomes store credit. */
+function withWays(context: Context, record: DevolucaoJson, told: string[]): DevolucaoJson {
+  if (toCents(record.valorDinheiro)) return record;
+  if (record.cartaCreditoId)
+    throw invalid(`O cliente já recebeu a carta de crédito nº ${record.cartaCreditoNumero} por esta devolução.`);
+  const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
+  if (!order) throw invalid("Sem o pedido da venda não se sabe como o cliente pagou.", "devolverComoPagou");
+  const refund = refundFor(context, record);
+  demandRefund(record, refund);
+  const ways = waysBack(context, order, refund.cash, record.id);
+  const back = ways.reduce((cents, way) => cents + way.back, 0);
+  if (back)
+    demandRelease(context, record, back, (amount) => `Devolver ${amount} como o cliente pagou precisa de liberação.`);
+  const estornos = ways.map((way) => giveBack(context, record, way));
+  told.push(...ways.map(wayText));
+  const paid = { ...record, valorDinheiro: fromCents(back), estornos };
+  return refund.whole > back ? withLetterOf(context, paid, refund.whole - back) : paid;
+}
+
 function withLetter(context: Context, record: DevolucaoJson): DevolucaoJson {
   if (record.cartaCreditoId) return record;
   const refund = refundFor(context, record);
   // After a refund in cash, only the rest becomes store credit, if that was deleted since.
   const rest = refund.whole - toCents(record.valorDinheiro);
-  if (record.movimentoCaixaId && rest <= 0)
+  if (record.valorDinheiro && rest <= 0)
     throw invalid(`O cliente já recebeu ${formataDinheiro(record.valorDinheiro)} em dinheiro por esta devolução.`);
-  demandRefund(refund);
-  return withLetterOf(context, record, rest);
+  demandRefund(record, refund);
+  return rest > 0 ? withLetterOf(context, record, rest) : record;
 }
 
-/** Who gets the store credit: while the sale is partly unpaid, whoever owes it, so that he can pay with it. */
+/** Who gets the store credit: where a part came off the buyer's debt, the rest is his as well. */
 function holderOf(context: Context, record: DevolucaoJson): DevolucaoJson["pessoa"] {
   const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
   return order?.pessoa?.id && refundFor(context, record).owed ? customerOf(order) : record.pessoa;
 }
 
 function withLetterOf(context: Context, record: DevolucaoJson, amount: Cents): DevolucaoJson {
-  const { numero, id } = record;
+  const { numero, id, vendaId } = record;
+  if (!vendaId)
+    demandRelease(
+      context,
+      record,
+      amount,
+      (value) => `Uma carta de ${value} sem o pedido da venda precisa de liberação.`,
+    );
   const pessoa = holderOf(context, record) ?? {};
   if (!pessoa.id || !context.records(PersonSchema).find(pessoa.id))
     throw invalid("Escolha um cliente do cadastro para emitir a carta de crédito.", "devolucao.pessoa");
@@ -398,7 +461,7 @@ function demandOwnRefund(context: Context, record: DevolucaoJson, refund?: "lett
   const [what, isDone] = {
     cash: [
       `O cliente já recebeu ${formataDinheiro(valorDinheiro)} em dinheiro por esta devolução: o valor foi entregue`,
-      ({ movimentoCaixaId }: DevolucaoJson) => movimentoCaixaId,
+      ({ valorDinheiro: paid }: DevolucaoJson) => toCents(paid),
     ],
     letter: [
       `A carta de crédito nº ${cartaCreditoNumero} desta devolução já foi emitida`,
@@ -425,18 +488,22 @@ function staleServiceNotes(context: Context, { vendaId = "", produtos = [] }: De
 /** Finishes a return. If it is finished already, a further call only adds the missing store credit or cash. */
 rule(
   DevolucaoService.method.finaliza,
-  ({ devolucaoId = "", gerarCartaCredito = false, devolverDinheiro = false }, context) => {
+  ({ devolucaoId = "", gerarCartaCredito = false, devolverDinheiro = false, devolverComoPagou = false }, context) => {
+    const told: string[] = [];
     const devolucao = context.transaction(() => {
-      if (gerarCartaCredito && devolverDinheiro)
+      const isMoney = devolverDinheiro || devolverComoPagou;
+      if ([gerarCartaCredito, devolverDinheiro, devolverComoPagou].filter(Boolean).length > 1)
         throw invalid("Escolha: carta de crédito ou dinheiro.", "devolverDinheiro");
-      const refunded = (record: DevolucaoJson) =>
-        gerarCartaCredito ? withLetter(context, record) : devolverDinheiro ? withCash(context, record) : record;
+      const refunded = (record: DevolucaoJson) => {
+        if (gerarCartaCredito) return withLetter(context, record);
+        if (devolverDinheiro) return withCash(context, record);
+        return devolverComoPagou ? withWays(context, record, told) : record;
+      };
       const stored = returns(context).get(devolucaoId);
       if (stored.situacao === "FINALIZADA") {
-        const isMissing =
-          (gerarCartaCredito && !stored.cartaCreditoId) || (devolverDinheiro && !stored.movimentoCaixaId);
-        if (isMissing) return returns(context).update(devolucaoId, refunded(withLateNote(context, stored)));
-        demandOwnRefund(context, stored, gerarCartaCredito ? "letter" : devolverDinheiro ? "cash" : undefined);
+        const isMissing = (gerarCartaCredito && !stored.cartaCreditoId) || (isMoney && !toCents(stored.valorDinheiro));
+        if (isMissing) return returns(context).update(devolucaoId, refunded(stored));
+        demandOwnRefund(context, stored, gerarCartaCredito ? "letter" : isMoney ? "cash" : undefined);
         return stored;
       }
       demandPending(stored);
@@ -460,11 +527,12 @@ rule(
         );
       }
       const finished = { ...record, situacao: "FINALIZADA", dataHoraFinalizacao: new Date().toISOString() };
-      const updated = returns(context).update(devolucaoId, refunded(finished));
+      told.push(...settleReturnDebts(context, returns(context).update(devolucaoId, finished)));
+      const updated = returns(context).update(devolucaoId, refunded(returns(context).get(devolucaoId)));
       tellSale(context, record.vendaId);
       return withNote(context, updated, customersNote(context, updated));
     });
-    return { devolucao, avisos: staleServiceNotes(context, devolucao) };
+    return { devolucao, avisos: [...told, ...staleServiceNotes(context, devolucao)] };
   },
 );
 
@@ -476,8 +544,12 @@ rule(DevolucaoService.method.geraCartaCredito, ({ devolucaoId = "" }, context) =
   devolucao: context.transaction(() => {
     const record = returns(context).get(devolucaoId);
     demandFinished(record);
-    if (!record.cartaCreditoId)
-      return returns(context).update(devolucaoId, withLetter(context, withLateNote(context, record)));
+    if (!record.cartaCreditoId) {
+      const given = withLetter(context, record);
+      if (!given.cartaCreditoId)
+        throw invalid("O valor saiu do que o cliente devia. Não há nada a devolver.", "devolucaoId");
+      return returns(context).update(devolucaoId, given);
+    }
     demandOwnRefund(context, record, "letter");
     return record;
   }),
@@ -496,7 +568,7 @@ followRecords((store, { typeName }, { org, id, action }) => {
       records.update(origemId, { ...record, cartaCreditoId: "", cartaCreditoNumero: 0 }, { version: false });
     return;
   }
-  if (record.situacao !== "FINALIZADA" || record.cartaCreditoId || record.movimentoCaixaId)
+  if (record.situacao !== "FINALIZADA" || record.cartaCreditoId || toCents(record.valorDinheiro))
     throw invalid(
       `${labelOf(record)}, de que é a carta de crédito nº ${numero}, ${record.situacao === "FINALIZADA" ? "já foi paga ao cliente de outra forma" : "não vale mais"}.`,
     );
@@ -550,11 +622,8 @@ rule(DevolucaoService.method.geraNfe, async ({ devolucaoId = "", notaDoCliente =
     demandFinished(stored);
     const own = customersOwn(context, stored, notaDoCliente);
     if (own) return void withNote(context, stored, own);
-    const record = withLateNote(context, stored);
-    const late = toCents(record.valorImpostos) - toCents(stored.valorImpostos);
-    if (late && record.cartaCreditoId) raiseLetter(context, record.cartaCreditoId, late);
-    const made = noteOfReturn(context, record);
-    returns(context).update(devolucaoId, { ...record, ...noteMembers(made) });
+    const made = noteOfReturn(context, stored);
+    withNote(context, stored, made);
     return made;
   });
   const isOpen = note && note.situacao !== "AUTORIZADA" && issuerOf(context).config.dfe?.tipoGeracaoNfe !== ONLY_MADE;
@@ -598,6 +667,18 @@ rule(DevolucaoService.method.cancela, ({ devolucaoId = "", motivo = "" }, contex
   };
 });
 
+/** Takes back the money of a return. What went back through a gateway or a card can't be taken again. */
+function takeMoneyBack(context: Context, record: DevolucaoJson, reason: string): void {
+  const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
+  if (order && isGoneForGood(context, order, record))
+    throw invalid(
+      `O dinheiro da devolução nº ${record.numero} já voltou ao cliente pelo cartão ou pela cobrança online. Se ele fica com a mercadoria, faça uma nova venda.`,
+    );
+  const moved = context.records(MovimentoCaixaSchema).list({ match: { source: ORIGIN, sourceId: record.id } });
+  for (const { id = "", reversedById, reversesId } of moved)
+    if (!reversedById && !reversesId) reverseMovement(context, id, reason);
+}
+
 function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotivo: string): DevolucaoJson {
   if (record.situacao === "CANCELADA") return record;
   if (record.situacao === "FINALIZADA") {
@@ -614,7 +695,7 @@ function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotiv
     }
     if (isLiving(note)) notes(context).hide(note.id!);
     if (record.cartaCreditoId) cancelLetter(context, record.cartaCreditoId);
-    if (record.movimentoCaixaId) reverseMovement(context, record.movimentoCaixaId, cancelamentoMotivo);
+    takeMoneyBack(context, record, cancelamentoMotivo);
     reverseStock(context, documentOf(record));
     reviveReminders(context, record.id!);
   }
@@ -623,8 +704,9 @@ function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotiv
     situacao: "CANCELADA",
     cancelamentoMotivo,
   });
+  settleReturnDebts(context, cancelled);
   tellSale(context, record.vendaId);
-  return cancelled;
+  return returns(context).get(record.id!);
 }
 
 /** Refuses a note of return made directly from the sale's note while the sale has a return without one: the goods would be returned twice. */
@@ -691,12 +773,24 @@ joinSales("returns", {
     const match = { vendaId: order.id, situacao: ["PENDENTE", "FINALIZADA"] };
     for (const record of returns(context).list({ match })) {
       if (record.cartaCreditoId) passLetter(context, record.cartaCreditoId, from, { id, nome, cpfCnpj });
-      if (!record.movimentoCaixaId && (record.pessoa?.id ?? "") === from)
+      if (!toCents(record.valorDinheiro) && (record.pessoa?.id ?? "") === from)
         returns(context).update(record.id!, { ...record, pessoa: customerOf(order) });
     }
   },
-  /** A sale with a return must not be reopened: goods and money could be returned twice. */
+  /** A sale with a return must not be reopened, since goods and money could be returned twice, unless a cancelled return brings back a debt. */
   changed: (context, order, before) => {
-    if (before?.situacao === "FECHADO") demandNoReturn(context, order);
+    const isOwedAgain = toCents(order.valorAbatido) < toCents(before?.valorAbatido);
+    if (before?.situacao === "FECHADO" && !isOwedAgain) demandNoReturn(context, order);
+  },
+  /** Taxes of a note that came after the return are refunded like the price, as far as the note has the returned pieces. */
+  noted: (context, { id }) => {
+    for (const record of finishedReturnsOf(context, id!)) {
+      const taxed = withLateNote(context, record);
+      const kept = taxed === record ? record : returns(context).update(record.id!, taxed, { version: false });
+      settleReturnDebts(context, kept);
+      const { letter, money } = refundedBy(context, orders(context).get(id!), kept);
+      const rest = refundFor(context, kept).whole - letter - money;
+      if (kept.cartaCreditoId && rest > 0) raiseLetter(context, kept.cartaCreditoId, rest);
+    }
   },
 });

@@ -408,6 +408,11 @@ it("gives cash back only once and only with consent, where refunds need it", asy
   expect(await asked(third, { devolverDinheiro: true })).toMatch("APPROVAL_REQUIRED");
   expect(returns(ana).get(third).situacao).toBe("PENDENTE");
   expect(await asked(third, { gerarCartaCredito: true })).toBe("done");
+  // Without a sale nobody knows what was paid, so a letter needs it too.
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Nina Reis" }).id, nome: "Nina Reis" };
+  const produtos = [{ id: "1", produtoId: "caneca", quantidade: 1, valorUnitario: 10 }];
+  const loose = await back("", { devolucao: { pessoa, produtos } });
+  expect(await asked(loose.id!, { gerarCartaCredito: true })).toMatch("sem o pedido da venda precisa de liberação");
   configs.update("loja", { nome: "Loja" });
 });
 
@@ -522,7 +527,7 @@ it.each<[string, (title: ContasJson) => unknown, [cash: number | string, letter:
           formaPagamentoId: "cash",
         });
       }),
-    ["20,00 desta venda", 40],
+    [20, 20],
   ],
 ])("a sale on credit whose debt %s", async (_, settle, [cash, letter]) => {
   const methods = ana.records(PaymentMethodSchema);
@@ -705,19 +710,21 @@ it("gives back the taxes that the sale's note added, each cent once", async () =
       pedidoId: id,
       itens: [{ vendaItemId: "t", quantidade }],
     });
-    const { cartaCreditoId, valorImpostos } = await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true });
-    return { devolucaoId, valorImpostos, letter: ana.records(CartaCreditoSchema).get(cartaCreditoId!).valor };
+    const { valorImpostos, ...made } = await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true });
+    const [title] = titlesOf(ana, "NFE", id);
+    return { devolucaoId, valorImpostos, letter: letterOf(made), owed: title!.valorAberto ?? 0 };
   };
+  // The customer still owes the 16,00 that the note has added.
   const first = await give(1);
   expect([first, await give(1)]).toMatchObject([
-    { valorImpostos: 3.33, letter: 13.33 },
-    { valorImpostos: 3.33, letter: 13.33 },
+    { valorImpostos: 3.33, letter: undefined, owed: 2.67 },
+    { valorImpostos: 3.33, letter: 10.66, owed: 0 },
   ]);
   expect(await outcome(cancelNote(ana, note.id!, "Cliente desistiu da compra"))).toMatch(
     "já devolveu ao cliente impostos",
   );
   await back(`/${first.devolucaoId}/cancela`, { motivo: "Engano" });
-  expect(await give(2)).toMatchObject({ valorImpostos: 6.67, letter: 26.67 });
+  expect(await give(2)).toMatchObject({ valorImpostos: 6.67, letter: 13.34, owed: 0 });
   expect(moneyFaults(ana)).toEqual([]);
 });
 
@@ -803,9 +810,10 @@ it("gives back taxes also where the sale's note came after the goods were back",
   noteOf(id);
   // Without a certificate the note of the return is made, and waits.
   for (let time = 0; time < 2; time++) await outcome(back(`/${first.id}/nfe`, {}));
-  expect(letter()).toMatchObject({ valor: 13.33, saldo: 3.33, situacao: "ABERTA" });
-  const { cartaCreditoId, valorImpostos } = await back(`/${second.id}/carta-credito`, {});
-  expect([valorImpostos, ana.records(CartaCreditoSchema).get(cartaCreditoId!).valor]).toEqual([3.33, 13.33]);
+  // The note's taxes come off what it asks for, and so does the price that nobody had given back.
+  expect([letter(), titlesOf(ana, "NFE", id)]).toMatchObject([{ valor: 10, saldo: 0 }, [{ situacao: "QUITADO" }]]);
+  const rest = await back(`/${second.id}/carta-credito`, {});
+  expect([rest.valorImpostos, letterOf(rest)]).toEqual([3.33, 0.66]);
   expect((await give(1, true)).valorImpostos).toBe(3.34);
   expect(moneyFaults(ana)).toEqual([]);
 });
@@ -850,7 +858,7 @@ it("a letter that was deleted is replaced by another one or by cash, and does no
   expect(moneyFaults(ana)).toEqual([]);
 });
 
-it("gives the letter to whoever still owes the goods, whoever brings them", async () => {
+it("lowers the debt of whoever owes the goods, whoever brings them", async () => {
   const id = await soldMugs([{ id: newId(), formaPagamentoId: "book", valorPago: 40 }]);
   const { id: returnId } = await back("/gera-from-pedido", {
     pedidoId: id,
@@ -858,8 +866,9 @@ it("gives the letter to whoever still owes the goods, whoever brings them", asyn
   });
   const other = ana.records(PersonSchema).create({ name: "Outra", status: "PERSON_STATUS_ACTIVE" });
   returns(ana).update(returnId!, { ...returns(ana).get(returnId!), pessoa: { id: other.id, nome: "Outra" } });
-  const { cartaCreditoId = "" } = await back(`/${returnId}/finaliza`, { gerarCartaCredito: true });
-  expect(ana.records(CartaCreditoSchema).get(cartaCreditoId).pessoa!.id).toBe("rita");
+  const made = await back(`/${returnId}/finaliza`, { gerarCartaCredito: true });
+  const title = titles(ana).first({ match: { numDocumento: `${orders(ana).get(id).numero}/1` } })!;
+  expect([letterOf(made), title.pessoaId, title.valorAberto]).toEqual([undefined, "rita", 30]);
 });
 
 it("gives nothing back to a customer whose sale it was by mistake, unless he has used it", async () => {

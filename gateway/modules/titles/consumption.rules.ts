@@ -16,6 +16,7 @@ import { everyDay } from "../../core/starting.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { isWorking, send } from "../messages/shared/sending.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { isBooked, isReturn } from "./shared/debt.ts";
 import { titles } from "./shared/titles.ts";
 
 const EVENT = "financeiro.convenio.consumo";
@@ -87,6 +88,14 @@ async function tell(
   return true;
 }
 
+/** What the customer was charged, without the goods that came back. */
+const kept = (list: readonly ContasJson[]): ContasJson[] =>
+  list.flatMap((title) => {
+    const back = (title.pagamentos ?? []).filter((payment) => isBooked(payment) && isReturn(payment));
+    const valor = sum([title.valor, ...back.map(({ valorDesconto }) => -Number(valorDesconto ?? 0))]);
+    return valor > 0 ? { ...title, valor } : [];
+  });
+
 const sales = (context: Context, { id }: ConvenioJson, first: Day, last: Day): ContasJson[] =>
   titles(context).list({
     match: { convenioId: id, situacao: ["PENDENTE", "QUITADO"] },
@@ -144,7 +153,7 @@ export async function sendConsumption(context: Context, day = today()): Promise<
     await tell(
       context,
       agreement,
-      sales(context, agreement, first, last),
+      kept(sales(context, agreement, first, last)),
       `${dayText(first)} a ${dayText(last)}`,
       done,
     ).catch(report);

@@ -6,6 +6,7 @@ import type {
   GeraFromPedidoResponseJson,
   ItemDevolverJson,
   ItensPedidoResponseJson,
+  ReembolsoResponseJson,
   VendaDoClienteRequestJson,
   VendaDoClienteResponseJson,
 } from "#schema/devolucao/devolucao_pb.js";
@@ -42,7 +43,7 @@ export const returnFields = {
 } satisfies Fields<DevolucaoJson>;
 
 /** What the customer gets for his goods when they are back. */
-export type Refund = "letter" | "cash" | "none";
+export type Refund = "letter" | "cash" | "asPaid" | "none";
 
 const states: Record<string, [kind: "success" | "danger" | "info", icon: string, description: string]> = {
   FINALIZADA: ["success", "ri-checkbox-circle-line", "Devolução finalizada com sucesso"],
@@ -247,6 +248,11 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
     return (await rows.save()) as DevolucaoProdutoJson;
   }
 
+  /** What the customer gets for the goods, and how. */
+  reembolso(devolucaoId: string): Promise<ReembolsoResponseJson> {
+    return this.call(calls.reembolso, { devolucaoId });
+  }
+
   itensPedido(pedidoId: string): Promise<ItensPedidoResponseJson> {
     return this.call(calls.itensPedido, { pedidoId });
   }
@@ -266,20 +272,28 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
     return devolucao ?? this.record;
   }
 
-  async finaliza(devolucaoId: string, refund: Refund): Promise<DevolucaoJson> {
-    return this.take(
-      (
-        await this.call(calls.finaliza, {
-          devolucaoId,
-          gerarCartaCredito: refund === "letter",
-          devolverDinheiro: refund === "cash",
-        })
-      ).devolucao,
-    );
+  /** Answers what has changed elsewhere, and what is left to do. */
+  async finaliza(devolucaoId: string, refund: Refund): Promise<string[]> {
+    const { devolucao, avisos = [] } = await this.call(calls.finaliza, {
+      devolucaoId,
+      gerarCartaCredito: refund === "letter",
+      devolverDinheiro: refund === "cash",
+      devolverComoPagou: refund === "asPaid",
+    });
+    this.take(devolucao);
+    return avisos;
   }
 
-  async geraNfe(devolucaoId: string): Promise<DevolucaoJson> {
-    return this.take((await this.call(calls.geraNfe, { devolucaoId }, { timeout: 60_000 })).devolucao);
+  /** Enters who has returned the goods, when they are back already. */
+  async informaCliente(person: PersonJson): Promise<DevolucaoJson> {
+    const request = { id: this.record.id, devolucao: { pessoa: customerFrom(person) } };
+    return this.take((await this.call(calls.update, { ...request, updateMask: { paths: ["pessoa"] } })).devolucao);
+  }
+
+  /** `isOwnNote` answers the question whether a note that the customer has issued is that of this return. */
+  async geraNfe(devolucaoId: string, isOwnNote?: boolean): Promise<DevolucaoJson> {
+    const notaDoCliente = isOwnNote === undefined ? "" : isOwnNote ? "SIM" : "NAO";
+    return this.take((await this.call(calls.geraNfe, { devolucaoId, notaDoCliente }, { timeout: 60_000 })).devolucao);
   }
 
   async geraCartaCredito(devolucaoId: string): Promise<DevolucaoJson> {

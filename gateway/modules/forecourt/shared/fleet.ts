@@ -11,6 +11,7 @@ import { fuelLitres, isFuelLine, litres3 } from "../../../../src/modules/forecou
 import { limitesDoVeiculo, limitKeys, validaVinculo } from "../../../../src/modules/forecourt/shared/frotaPdv.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
+import { isWholeBack, keptOf } from "../../nfe/shared/kept.ts";
 import { demandWithinInvoice } from "../../titles/shared/agreementTitles.ts";
 import { demandPunctuality } from "../../titles/shared/titles.ts";
 
@@ -28,14 +29,18 @@ const within = ({ from, until }: Period) => [
   ...(until ? [{ fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "LTE", value: until } as const] : []),
 ];
 
-/** Closed sales of vehicles, the newest first. */
+/** Closed sales of vehicles, the newest first, without what came back of them. */
 const salesOf = (context: Context, vehicleIds: string[], period: Period = {}): PedidoJson[] =>
   vehicleIds.length
-    ? context.records(PedidoSchema).list({
-        match: { postoVeiculoId: vehicleIds, situacao: "FECHADO" },
-        conditions: within(period),
-        orderBy: [{ fieldName: "dataHoraFechamento", direction: "DESC" }],
-      })
+    ? context
+        .records(PedidoSchema)
+        .list({
+          match: { postoVeiculoId: vehicleIds, situacao: "FECHADO" },
+          conditions: within(period),
+          orderBy: [{ fieldName: "dataHoraFechamento", direction: "DESC" }],
+        })
+        .map((order) => keptOf(context, order))
+        .filter(({ produtos }) => produtos?.length)
     : [];
 
 /** The time of a sale that is being paid again, since the vehicle may have been back meanwhile; otherwise nothing. */
@@ -56,9 +61,9 @@ export function lastKm(context: Context, vehicleId: string, order: PedidoJson = 
           : []),
       ],
       orderBy: [{ fieldName: "dataHoraFechamento", direction: "DESC" }],
-      limit: 2,
+      limit: 10,
     })
-    .find(({ id }) => id !== order.id);
+    .find((other) => other.id !== order.id && !isWholeBack(context, other));
   return Number(last?.postoKm ?? 0);
 }
 

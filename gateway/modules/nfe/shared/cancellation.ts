@@ -3,7 +3,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../../core/context.ts";
 import { defineSteps } from "../../../core/dispatch.ts";
-import { invalid } from "../../../core/errors.ts";
+import { invalid, unlessRefused } from "../../../core/errors.ts";
 import { proofSigner, signerOf } from "../../settings/shared/installedCertificate.ts";
 import { EVENT, sefaz, type AuthorityRequest, type Verdict } from "./authority.ts";
 import { cancellationXml } from "../eventXml.ts";
@@ -22,6 +22,10 @@ const HOUR = 3_600_000;
 export const isTooLate = (note: NfeJson, now = Date.now()): boolean =>
   note.situacao === "AUTORIZADA" &&
   !(now - Date.parse(note.dataHoraAutorizacao ?? "") <= noteKind(note.tipo).cancelHours * HOUR);
+
+/** Whether the note can no longer be cancelled, because of the deadline or of what has happened to its goods. */
+export const isFinal = (context: Context, note: NfeJson): boolean =>
+  isTooLate(note) || unlessRefused(() => check(context, note) ?? true) === undefined;
 
 /** Requires a reason of 15 to 255 characters. */
 export function demandReason(reason = "", field = "motivo"): string {

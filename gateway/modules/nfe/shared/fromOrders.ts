@@ -29,6 +29,9 @@ import { orders } from "../../orders/shared/orders.ts";
 import { purchaseOf } from "../../orders/shared/purchase.ts";
 import { salesSettings } from "../../orders/shared/settings.ts";
 import { putRight } from "../../people/shared/corrections.ts";
+import { SALE, titleKey } from "../../orders/shared/saleTitles.ts";
+import { isBooked } from "../../titles/shared/debt.ts";
+import { titles } from "../../titles/shared/titles.ts";
 import { movementOf } from "../../stock/shared/moveStock.ts";
 import { bearerOf, whyBorne } from "./bearing.ts";
 import { issueNote } from "./emission.ts";
@@ -188,6 +191,17 @@ const isSold = (context: Context, line: PedidoProdutoJson): boolean =>
 
 type Part = { payment: PedidoPagamentoJson; cents: number };
 
+/** Payments whose instalments are what is left of them after returned goods. */
+const withoutReduced = (context: Context, payments: readonly PedidoPagamentoJson[]): PedidoPagamentoJson[] =>
+  payments.map((payment) => ({
+    ...payment,
+    parcelas: payment.parcelas?.map((part) => {
+      const [title] = titles(context).list({ match: { origem: SALE, origemId: titleKey(payment, part) } });
+      const off = (title?.pagamentos ?? []).filter((one) => isBooked(one) && one.id?.startsWith("devolucao-"));
+      return { ...part, valor: sum([part.valor, ...off.map(({ valorDesconto }) => -Number(valorDesconto ?? 0))]) };
+    }),
+  }));
+
 /** The part of the payments for goods, if services or a rental are paid too, or something came back. */
 function forGoods(context: Context, order: PedidoJson): Part[] {
   const { produtos = [], servicos, pagamentos = [], acrescimoValor, valorFrete, valorDevolvido = {} } = order;
@@ -196,7 +210,7 @@ function forGoods(context: Context, order: PedidoJson): Part[] {
     isLess || servicos?.length || produtos.some((line) => line.locacao || isServiceProduct(context, line));
   // What came back was first taken off what the customer owed.
   const owedLast = ({ tipoPagamento }: PedidoPagamentoJson) => Number(isLess && isOnCredit(tipoPagamento));
-  const living = pagamentos
+  const living = (isLess ? withoutReduced(context, pagamentos) : pagamentos)
     .filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "FALHA")
     .toSorted((one, other) => owedLast(one) - owedLast(other));
   const goods = produtos

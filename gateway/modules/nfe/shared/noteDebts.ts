@@ -22,6 +22,7 @@ import { isEffective, owedCents, paidCents, paidCharges } from "../../../../src/
 import { proximoFechamento } from "../../../../src/modules/titles/shared/agreements.ts";
 import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
+import { stepsOf } from "../../orders/shared/joining.ts";
 import { orders, withEvent } from "../../orders/shared/orders.ts";
 import { withFittingPlan } from "../../orders/shared/plannedPayments.ts";
 import { debtsOfSale } from "../../orders/shared/saleTitles.ts";
@@ -503,6 +504,7 @@ export const settleNoteDebts = (context: Context, orderId: string, note?: Note):
     if (!order || documentType(order.tipo).isOffer) return "";
     const settle = { PENDENTE: settleOpen, FECHADO: settleClosed }[order.situacao ?? ""];
     const text = settle?.(context, order, note).join(" ") ?? "";
+    for (const follow of stepsOf("noted", order)) follow(context, orders(context).get(orderId));
     const now = orders(context).get(orderId);
     // Who has no record is owed it each time.
     if (!text || now.events?.some(({ description }) => description === text)) return "";

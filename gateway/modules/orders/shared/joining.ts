@@ -49,6 +49,8 @@ interface SalesSteps {
   goods: (context: Context, order: PedidoJson, before: PedidoJson) => (() => void) | undefined;
   /** A payment became effective or was cancelled; its `situacao` is "EFETIVADO" or "CANCELADO". */
   paid: (context: Context, order: PedidoJson, payment: PedidoPagamentoJson) => void;
+  /** Its fiscal notes have changed what the customer owes for it. */
+  noted: (context: Context, order: PedidoJson) => void;
   /** The document was created, in which case `before` is missing, or its situation has changed. */
   changed: Change<void>;
 

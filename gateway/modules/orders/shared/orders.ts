@@ -258,7 +258,9 @@ function withSituation(context: Context, order: PedidoJson): PedidoJson {
   // Whether an agreement covers the whole amount, so that the customer pays nothing.
   const isFree =
     order.tipo === "TIPO_AUTHORIZATION" && toCents(order.descontoValor) > 0 && toCents(order.valorTotal) === 0;
-  const isPaid = isCovered(order) && (isFree || Boolean(order.pagamentos?.some(isEffective)));
+  // What came back is no longer owed, also if nothing was paid.
+  const isSettled = isFree || toCents(order.valorAbatido) > 0 || Boolean(order.pagamentos?.some(isEffective));
+  const isPaid = isCovered(order) && isSettled;
   if (order.situacao === "PENDENTE" && isPaid) {
     const closed = { ...order, situacao: "FECHADO", dataHoraFechamento: new Date().toISOString() };
     return withEvent(

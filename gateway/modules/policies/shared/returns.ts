@@ -1,4 +1,6 @@
 /** Returns of closed sales: at most the sold quantity, at the price that was paid. */
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import {
   DevolucaoSchema,
   type DevolucaoJson,
@@ -12,24 +14,36 @@ import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { openCents } from "../../../../src/modules/orders/shared/totals.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { pick } from "../../../core/pick.ts";
+import { isFinal } from "../../nfe/shared/cancellation.ts";
 import { piecesOn } from "../../nfe/shared/bearing.ts";
-import { notes } from "../../nfe/shared/notes.ts";
+import { labelOf, notes } from "../../nfe/shared/notes.ts";
 import { taxesByLine } from "../../nfe/shared/noteDebts.ts";
 import { orders } from "../../orders/shared/orders.ts";
-import { givenFor } from "../../orders/shared/saleTitles.ts";
+import { debtsOfSale, givenFor } from "../../orders/shared/saleTitles.ts";
+import { parentOf } from "../../products/shared/prices.ts";
 import { onTrucks } from "../../stock/shared/whereabouts.ts";
 import { valueOfLetter } from "../../titles/shared/creditLetters.ts";
+import { isBooked, paidInReais } from "../../titles/shared/debt.ts";
+import { withSuccessors } from "../../titles/shared/successors.ts";
+import { titlesOf } from "../../titles/shared/titles.ts";
 
 export const returns = (context: Context): Records<typeof DevolucaoSchema> => context.records(DevolucaoSchema);
 
+/** Finished returns of a sale, the earliest first. */
 export const finishedReturnsOf = (context: Context, orderId: string): DevolucaoJson[] =>
-  returns(context).list({ match: { vendaId: orderId, situacao: "FINALIZADA" } });
+  returns(context).list({
+    match: { vendaId: orderId, situacao: "FINALIZADA" },
+    orderBy: [{ fieldName: "dataHoraFinalizacao" }],
+  });
 
 /** Returned amounts by line of the sale. */
 export const returnedValues = (records: readonly DevolucaoJson[]): Record<string, number> =>
@@ -56,40 +70,110 @@ const within = (fieldName: string, from: string, to: string) =>
     ["LTE", to],
   ].map(([operator, value]) => ({ fieldName, fieldType: "DATE_TIME", operator, value }) as FilterConditionJson);
 
-/** Finished returns in a period. They count fully on the day of finishing, even if the store credit is used later. */
+/**
+ * Finished returns in a period. They count fully on the day of finishing, even if the store credit is used later. What came back of an open sale
+ * counts on the day on which that is closed, for only then it counts as sold.
+ */
 export function* takenBack(context: Context, from: string, to: string): Generator<TakenBack> {
-  const found = returns(context).iterate({
-    match: { situacao: "FINALIZADA" },
-    conditions: within("dataHoraFinalizacao", from, to),
+  const match = { situacao: "FINALIZADA" };
+  const about = (record: DevolucaoJson, at: string, sale?: PedidoJson): TakenBack => ({
+    at,
+    cents: toCents(record.total),
+    record,
+    sale,
   });
-  for (const record of found) {
+  for (const record of returns(context).iterate({ match, conditions: within("dataHoraFinalizacao", from, to) })) {
     const sale = record.vendaId ? orders(context).find(record.vendaId) : undefined;
-    yield { at: record.dataHoraFinalizacao!, cents: toCents(record.total), record, sale };
+    if (!toCents(record.valorAbatido)) yield about(record, record.dataHoraFinalizacao!, sale);
+  }
+  const beforeClosing = { fieldName: "valorAbatido", operator: "GT", value: "0" } as const;
+  for (const record of returns(context).iterate({ match, conditions: [beforeClosing] })) {
+    const sale = orders(context).find(record.vendaId!);
+    const at = sale?.dataHoraFechamento ?? "";
+    if (Date.parse(at) >= Date.parse(from) && Date.parse(at) <= Date.parse(to)) yield about(record, at, sale);
   }
 }
 
 export interface Refund {
-  /** The part that can be refunded in cash; the rest becomes store credit. */
-  cash: Cents;
-  whole: Cents;
-  /** Amount of the sale that the customer still owes. */
+  /** What comes off the customer's debt. */
   owed: Cents;
+  /** What goes back to him. */
+  whole: Cents;
+  /** The part of it that he had paid in money; the rest becomes store credit. */
+  cash: Cents;
 }
 
-/** The refund for goods worth `value`: at most what the customer has given for the sale, and in cash at most what he paid in money. */
-export function refundOf(context: Context, order: PedidoJson | undefined, value: Cents, except = ""): Refund {
-  if (!order) return { cash: value, whole: value, owed: 0 };
-  const given = givenFor(context, order);
-  const [money, owed, all] = [given.money, given.owed, given.money + given.credit + given.owed].map(Math.round);
-  const others = finishedReturnsOf(context, order.id!).filter(({ id }) => id !== except);
-  const cashBack = toCents(sum(others.map(({ valorDinheiro }) => valorDinheiro)));
-  const lettersBack = others.reduce(
-    (cents, { cartaCreditoId }) => cents + (cartaCreditoId ? valueOfLetter(context, cartaCreditoId) : 0),
-    0,
+/** The customer's titles for the sale, with those that its notes have added and all that took their place. */
+export const debtsFor = (context: Context, order: PedidoJson): ContasJson[] =>
+  withSuccessors(context, [...debtsOfSale(context, order), ...titlesOf(context, "NFE", order.id!)]);
+
+/** What the sale itself still asks for. */
+export const openOf = (order: PedidoJson): Cents => (order.situacao === "PENDENTE" ? openCents(order) : 0);
+
+/** Entries by which a return has lowered the customer's titles. */
+export const reductionsBy = (
+  context: Context,
+  order: PedidoJson,
+  returnId: string,
+): { title: ContasJson; payment: PagamentoJson }[] =>
+  debtsFor(context, order).flatMap((title) =>
+    (title.pagamentos ?? [])
+      .filter((payment) => isBooked(payment) && payment.id?.startsWith(`devolucao-${returnId}:`))
+      .map((payment) => ({ title, payment })),
   );
-  const whole = Math.max(0, Math.min(value, all - cashBack - lettersBack));
-  return { cash: Math.max(0, Math.min(whole, money - cashBack)), whole, owed };
+
+/** What a finished return has given the customer so far: off his debts, in money, and as a letter. */
+export function refundedBy(
+  context: Context,
+  order: PedidoJson,
+  { id = "", valorAbatido, valorDinheiro, cartaCreditoId }: DevolucaoJson,
+): { debts: Cents; money: Cents; letter: Cents } {
+  const lowered = reductionsBy(context, order, id).map(({ title, payment }) =>
+    paidInReais(title, { ...payment, valor: payment.valorDesconto }),
+  );
+  return {
+    debts: toCents(sum([...lowered, valorAbatido])),
+    money: toCents(valorDinheiro),
+    letter: cartaCreditoId ? valueOfLetter(context, cartaCreditoId) : 0,
+  };
 }
+
+/** Letters that the customer has because of the sale's notes, which only notes change. */
+const noteLetters = (context: Context, origemId: string): Cents =>
+  toCents(context.records(CartaCreditoSchema).sum("valor", { match: { origem: "NFE", origemId } }));
+
+/**
+ * The refund for goods worth `value`: at most what the customer has given for the sale or still owes, less what other returns gave him. His debt
+ * comes first; of the rest he gets in cash at most what he paid in money.
+ */
+export function refundOf(context: Context, order: PedidoJson | undefined, value: Cents, except = ""): Refund {
+  if (!order) return { owed: 0, whole: value, cash: value };
+  const given = givenFor(context, order);
+  const refunds = finishedReturnsOf(context, order.id!).map((record) => ({
+    isOwn: record.id === except,
+    ...refundedBy(context, order, record),
+  }));
+  const others = refunds.filter(({ isOwn }) => !isOwn);
+  const all =
+    Math.round(given.money + given.credit + given.returned + given.owed) +
+    toCents(order.valorAbatido) +
+    openOf(order) -
+    noteLetters(context, order.id!);
+  const back = others.reduce((cents, { debts, money, letter }) => cents + debts + money + letter, 0);
+  const most = Math.max(0, Math.min(value, all - back));
+  // Of a debt that was joined with others, all that is open counts.
+  const open = debtsFor(context, order)
+    .filter(({ situacao }) => situacao === "PENDENTE")
+    .reduce((cents, { valorAberto }) => cents + toCents(valorAberto), openOf(order));
+  const lowered = refunds.find(({ isOwn }) => isOwn)?.debts ?? 0;
+  const owed = Math.min(most, open + lowered);
+  const whole = most - owed;
+  const cashBack = others.reduce((cents, { money }) => cents + money, 0);
+  return { owed, whole, cash: Math.max(0, Math.min(whole, Math.round(given.money) - cashBack)) };
+}
+
+export const refundFor = (context: Context, { id, vendaId, total, valorImpostos }: DevolucaoJson): Refund =>
+  refundOf(context, vendaId ? orders(context).find(vendaId) : undefined, toCents(sum([total, valorImpostos])), id);
 
 export const pendingReturnOf = (context: Context, orderId: string): DevolucaoJson | undefined =>
   returns(context).first({ match: { vendaId: orderId, situacao: "PENDENTE" } });
@@ -124,20 +208,20 @@ function missingOn(note: NfeJson | undefined, order: PedidoJson): Map<string, nu
 export function notedBack(
   context: Context,
   order: PedidoJson,
-  record: DevolucaoJson,
+  record?: DevolucaoJson,
   note = noteOfSale(context, order),
 ): Map<string, number> {
   const missing = missingOn(note, order);
-  const take = ({ vendaItemId = "", quantidade }: DevolucaoProdutoJson): number => {
-    const [wanted, gone] = [Number(quantidade ?? 0), missing.get(vendaItemId) ?? 0];
-    missing.set(vendaItemId, Math.max(0, gone - wanted));
-    return round(Math.max(0, wanted - gone), 6);
-  };
-  const { id, dataHoraFinalizacao: at } = record;
-  finishedReturnsOf(context, order.id!)
-    .filter((other) => other.id !== id && (!at || other.dataHoraFinalizacao! < at))
-    .forEach(({ produtos = [] }) => produtos.forEach(take));
-  return new Map((record.produtos ?? []).map((item) => [item.id!, take(item)]));
+  const finished = finishedReturnsOf(context, order.id!);
+  const all = !record || finished.some(({ id }) => id === record.id) ? finished : [...finished, record];
+  const items = all.flatMap(({ produtos = [] }) => produtos);
+  return new Map(
+    items.map(({ id = "", vendaItemId = "", quantidade }) => {
+      const [wanted, gone] = [Number(quantidade ?? 0), missing.get(vendaItemId) ?? 0];
+      missing.set(vendaItemId, Math.max(0, gone - wanted));
+      return [id, round(Math.max(0, wanted - gone), 6)];
+    }),
+  );
 }
 
 interface Left {
@@ -161,7 +245,9 @@ export function leftOf(context: Context, order: PedidoJson, except = ""): Map<st
   );
   const trucks = onTrucks(context, order);
   const taxes = taxesByLine(context, order);
-  const missing = missingOn(taxes.size ? noteOfSale(context, order) : undefined, order);
+  const note = taxes.size ? noteOfSale(context, order) : undefined;
+  const missing = missingOn(note, order);
+  const noted = note ? notedBack(context, order, undefined, note) : undefined;
   let surplus = 0;
   const left = new Map(
     (order.produtos ?? []).filter(isSold).map((line) => {
@@ -173,7 +259,12 @@ export function leftOf(context: Context, order: PedidoJson, except = ""): Map<st
       const restOf = (whole: Cents, returned: Cents) => (quantity ? Math.max(0, whole - returned) : 0);
       const cents = restOf(paidFor(line), toCents(sum(mine.map(({ total }) => total))));
       const taxed = taxes.get(line.id!) ?? 0;
-      const taxesBack = toCents(sum(mine.map(({ valorImpostos }) => valorImpostos)));
+      // Those of pieces that the note leaves out were in a former one.
+      const taxesBack = mine.reduce(
+        (back, { id = "", valorImpostos, quantidade }) =>
+          back + proportion(toCents(valorImpostos), noted?.get(id) ?? quantidade, quantidade),
+        0,
+      );
       const taxesLeft = restOf(taxed, taxesBack);
       surplus += Math.max(0, taxesBack - taxed);
       const returned = new Set(mine.flatMap(({ serialIds = [] }) => serialIds));
@@ -228,10 +319,11 @@ const unitPrice = (line: PedidoProdutoJson) => round(fromCents(paidFor(line)) / 
 /** Quantity that the customer can return now. */
 const returnable = ({ quantity, onRoad }: Left): number => Math.max(0, round(quantity - onRoad, 6));
 
-export const offeredItems = (context: Context, order: PedidoJson): ItemPedidoJson[] =>
-  [...leftOf(context, order).values()].map((left) => {
+export function offeredItems(context: Context, order: PedidoJson): ItemPedidoJson[] {
+  const isOpenForReturns = order.situacao === "FECHADO" || isBound(context, order);
+  return [...leftOf(context, order).values()].map((left) => {
     const { line, quantity, serials } = left;
-    const now = order.situacao === "FECHADO" ? returnable(left) : 0;
+    const now = isOpenForReturns ? returnable(left) : 0;
     return {
       vendaItemId: line.id,
       produtoId: line.produtoId,
@@ -247,6 +339,7 @@ export const offeredItems = (context: Context, order: PedidoJson): ItemPedidoJso
       seriais: serials.map((id) => ({ id, numero: line.serial?.serialNumbers?.[line.serial.ids!.indexOf(id)] ?? id })),
     };
   });
+}
 
 export const customerOf = ({ pessoa = {} }: { pessoa?: PedidoPessoaJson }): PessoaJson =>
   pick(pessoa, [
@@ -266,12 +359,26 @@ export const customerOf = ({ pessoa = {} }: { pessoa?: PedidoPessoaJson }): Pess
     "endBairro",
   ]);
 
+/** Whether the sale stays open and can't be changed any more, since its note was sent and can no longer be cancelled. */
+function isBound(context: Context, order: PedidoJson): boolean {
+  const note = order.situacao === "PENDENTE" ? noteOfSale(context, order) : undefined;
+  return Boolean(note) && isFinal(context, note!);
+}
+
+/** Why taking back a payment is not enough: the goods stay sold under a note that can't be cancelled. Empty if it can. */
+export function returnInstead(context: Context, order: PedidoJson): string {
+  const note = noteOfSale(context, order);
+  return note && isFinal(context, note)
+    ? `A ${labelOf(note)} não pode mais ser cancelada. Se a mercadoria volta, gere a devolução: ela também devolve o dinheiro.`
+    : "";
+}
+
 /** The sale of a return; refuses if nothing can be returned from it. */
 export function saleOf(context: Context, id: string): PedidoJson {
   const order = orders(context).find(id);
   if (!order) throw notFound("O pedido desta devolução não existe mais.");
   const { isOffer } = documentType(order.tipo);
-  if (isOffer || order.situacao !== "FECHADO") {
+  if (isOffer || (order.situacao !== "FECHADO" && !isBound(context, order))) {
     // Name an alternative: the sale's note may be too old to be cancelled.
     const wayOut = order.situacao === "PENDENTE" && !isOffer ? " Feche-a com um pagamento, que pode ser a prazo." : "";
     throw invalid(
@@ -386,6 +493,19 @@ function withBarcode(context: Context, item: DevolucaoProdutoJson): DevolucaoPro
   };
 }
 
+/** Goods without a sale are worth at most what the product costs today: nobody knows what was paid for them. */
+function demandPrice(context: Context, item: DevolucaoProdutoJson): void {
+  const product = context.records(ProdutoSchema).find(productIdOf(item));
+  if (!product)
+    throw invalid("Sem o pedido da venda, cada item precisa de um produto do cadastro.", "devolucao.produtos");
+  const most = precoDeVenda(product, "avista", parentOf(context, product));
+  if (toCents(item.valorUnitario) > toCents(most))
+    throw invalid(
+      `"${product.nome}" custa ${formataDinheiro(most)} hoje. Sem o pedido da venda, a devolução vale no máximo isso.`,
+      "devolucao.produtos",
+    );
+}
+
 /** Completes a pending return with prices and totals from its sale. */
 export function completed(context: Context, record: DevolucaoJson): DevolucaoJson {
   const order = record.vendaId ? saleOf(context, record.vendaId) : undefined;
@@ -406,6 +526,7 @@ export function completed(context: Context, record: DevolucaoJson): DevolucaoJso
       updatedAt: now,
     };
     if (left) return withBarcode(context, itemOfSale(left, base));
+    demandPrice(context, item);
     return withBarcode(context, {
       ...base,
       total: fromCents(lineTotal(item.valorUnitario, item.quantidade)),

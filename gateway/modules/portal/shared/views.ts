@@ -107,6 +107,7 @@ export function orderView(context: Context, order: PedidoJson): PortalOrderJson 
     valorTotal,
     valorTotalPago,
     valorNotas,
+    valorAbatido,
     divida,
     pagamentos = [],
   } = order;
@@ -124,6 +125,7 @@ export function orderView(context: Context, order: PedidoJson): PortalOrderJson 
     valorTotal,
     valorPago: valorTotalPago,
     valorNotas,
+    valorAbatido,
     divida,
     items: itemsOf(order),
     pagamentos: pagamentos

@@ -30,6 +30,8 @@ export const inAll = (parts: readonly Given[]): Given =>
   );
 
 function givenWith(context: Context, payment: PagamentoJson): Given {
+  // Taxes that the customer withholds are neither paid nor returned.
+  if (payment.id?.startsWith("nfse-")) return nothing;
   if (isReturn(payment)) return { ...nothing, returned: principalOf(payment) };
   const cents = toCents(payment.valor) - toCents(payment.valorMulta) - toCents(payment.valorJuros);
   const isCredit = payment.cartaCreditoId || methodOf(context, payment.formaPagamentoId)?.usarCarteiraCashback;

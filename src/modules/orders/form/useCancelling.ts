@@ -8,7 +8,8 @@ import { fromCents } from "@/core/money/money";
 import { getErrorMessage, isRefusal, isRejection, saying } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { noteKinds } from "@/modules/nfe/shared/noteKinds";
-import { type NoteOn, notesOn } from "../shared/notes";
+import { goodsNoteOn, type NoteOn, notesOn } from "../shared/notes";
+import { wantsReturn } from "../shared/wantsReturn";
 import { orTell } from "../shared/orTell";
 import { isCash, keptCents } from "../shared/totals";
 import type { OrderBase } from "./base";
@@ -172,11 +173,13 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
   }
 
   async function cancelarPagamentoItem({ motivo, transacao }: { motivo: string; transacao: PedidoPagamentoJson }) {
-    if (hasReceipt(transacao) && transacao.situacao !== "LANCADO") {
-      const { sameCard = [] } = await orTell("Cancelamento de pagamento", () =>
+    const hasNote = goodsNoteOn(service.record)?.situacao === "AUTORIZADA";
+    if ((hasReceipt(transacao) || hasNote) && transacao.situacao !== "LANCADO") {
+      const { sameCard = [], devolucaoAntes } = await orTell("Cancelamento de pagamento", () =>
         service.orders.mayCancelPayment(service.record.id!, transacao.id!, motivo),
       );
-      await agreesForAll(sameCard);
+      if (devolucaoAntes && (await wantsReturn(devolucaoAntes))) return void (state.pedeDevolucao = true);
+      if (hasReceipt(transacao)) await agreesForAll(sameCard);
     }
     await refundAtTerminal([transacao]);
     await cancelaPagamentoSistema(motivo, transacao);

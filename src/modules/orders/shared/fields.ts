@@ -70,6 +70,7 @@ export const documentFields = {
   comissaoValor: { caption: "Comissão", type: "currency" },
   valorTotal: { caption: "Total", type: "currency" },
   valorNotas: { caption: "Impostos da nota", type: "currency" },
+  valorAbatido: { caption: "Devolvido", type: "currency" },
   valorTotalPago: { caption: "Total Pago", type: "currency" },
   divida: { caption: "Falta pagar", type: "currency" },
   nfceNumero: { caption: "Nº da NFC-e", type: "number" },

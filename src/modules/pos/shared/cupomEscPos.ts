@@ -222,6 +222,7 @@ export function geraComprovanteVenda(sale: PedidoJson, org: ReceiptOrg, colunas 
   if (surcharge > 0) receipt.colunado("ACRESCIMO R$", money(surcharge / 100));
   receipt.colunado("TOTAL R$", money(sale.valorTotal), true);
   if (sale.valorNotas) receipt.colunado("IMPOSTOS DA NOTA R$", money(sale.valorNotas));
+  if (sale.valorAbatido) receipt.colunado("DEVOLVIDO R$", money(-sale.valorAbatido));
   for (const payment of (sale.pagamentos ?? []).filter(isEffective))
     receipt.colunado(payment.formaPagamentoNome || "Pagamento", money(payment.valorPago));
   const change = changeText(sale);

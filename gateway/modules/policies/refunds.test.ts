@@ -1,0 +1,403 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { ConvenioJson, FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
+import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import type { DevolucaoJson, FinalizaDevolucaoResponseJson } from "#schema/devolucao/devolucao_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
+import { sum } from "../../../src/core/money/money.ts";
+import { moneyFaults } from "../../checkMoney.ts";
+import { newId } from "../../core/records.ts";
+import { outcome } from "../../core/testCompanies.ts";
+import { ana, ask, closeShop, newProduct, openShop, order, rita } from "../logistics/testGoods.ts";
+import { debtsOfSale } from "../orders/shared/saleTitles.ts";
+import { issueLetter } from "../titles/shared/creditLetters.ts";
+import { creditCashback } from "../titles/shared/cashback.ts";
+import { settled } from "../titles/shared/debt.ts";
+import { withSuccessors } from "../titles/shared/successors.ts";
+import { bookPayment, titles, titlesOf } from "../titles/shared/titles.ts";
+
+beforeAll(async () => {
+  await openShop();
+  const methods = ana.records(PaymentMethodSchema);
+  const parcelas = [30, 60, 90].map((dias, index) => ({ id: String(index), numeroParcela: index + 1, dias }));
+  const owed = { lancarContasReceber: true, parcelas };
+  methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", ...owed, multa: 2, juros: 1 }, "credit");
+  methods.create({ nome: "Pix", tipoPagamento: "PIX", integration: { gatewayPix: { chavePix: rita.cpfCnpj } } }, "pix");
+  methods.create({ nome: "Carta", tipoPagamento: "CARTA CREDITO" }, "letter");
+  methods.create({ nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true }, "wallet");
+  methods.create(
+    { nome: "Crédito", tipoPagamento: "CARTAO CREDITO", ...owed, taxaAdm: 3, adquirenteNome: "Rede" },
+    "card",
+  );
+  // A pack for 44.10 whose note adds 3.175 of withheld ICMS.
+  const icmsPorRegime = { SIMPLES: { cst: "202" } };
+  const icmsPorUf = { MG: { aliquota: 18, stAliquota: 18 } };
+  ana
+    .records(TributacaoSchema)
+    .create({ nome: "Substituído", cfopSaida: "5405", icmsPorRegime, icmsPorUf, icmsStMargemValorAdicional: 40 }, "st");
+});
+afterAll(closeShop);
+
+type Refund = "letter" | "cash" | "asPaid" | "";
+
+interface Sold extends PedidoJson {
+  payments?: object[];
+  taxation?: string;
+}
+
+/** A sale of some pieces of one product, to a customer of its own unless it names one. */
+async function sell(
+  quantidade: number,
+  valorUnitario: number,
+  { payments = [], taxation: tributacaoId = "plain", ...more }: Sold = {},
+): Promise<string> {
+  const pessoa = { ...rita, id: ana.records(PersonSchema).create({ name: rita.nome, cpfCnpj: rita.cpfCnpj }).id };
+  const produtos = [{ id: "l", produtoId: newProduct(0, { valorUnitario, tributacaoId }), quantidade }];
+  const { pedido } = await ask("POST", "/pedidos", { pedido: { tipo: "ped", pessoa, produtos, ...more } });
+  if (payments.length) await pay(pedido.id!, ...payments);
+  return pedido.id!;
+}
+const pay = (id: string, ...payments: object[]) =>
+  ask("POST", `/pedidos/${id}/payments`, { payments: payments.map((one) => ({ id: newId(), ...one })) });
+const credit = (valorPago: number, numeroParcelas = 1) => ({ formaPagamentoId: "credit", valorPago, numeroParcelas });
+const cash = (valorPago: number) => ({ formaPagamentoId: "cash", valorPago });
+const pix = (valorPago: number) => ({ formaPagamentoId: "pix", valorPago });
+
+/** Takes pieces back, and answers what the customer has got: off his debt or not, as a letter, in money. */
+async function back(pedidoId: string, quantidade: number, how: Refund = "letter") {
+  const itens = [{ vendaItemId: "l", quantidade }];
+  const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+    pedidoId,
+    itens,
+  });
+  const answer = await ask<FinalizaDevolucaoResponseJson>("POST", `/devolucao/${devolucao.id}/finaliza`, {
+    gerarCartaCredito: how === "letter",
+    devolverDinheiro: how === "cash",
+    devolverComoPagou: how === "asPaid",
+  });
+  const { id = "", cartaCreditoId = "", valorDinheiro = 0 } = answer.devolucao!;
+  const letter = ana.records(CartaCreditoSchema).find(cartaCreditoId)?.valor ?? 0;
+  return { id, letter, money: valorDinheiro, avisos: answer.avisos ?? [] };
+}
+const cancel = (id: string) => ask("POST", `/devolucao/${id}/cancela`, { motivo: "Engano" });
+
+/** The customer's open titles, in the order in which they are due. */
+const openTitles = (id: string): ContasJson[] =>
+  withSuccessors(ana, [...debtsOfSale(ana, order(id)), ...titlesOf(ana, "NFE", id)])
+    .filter(({ situacao }) => situacao === "PENDENTE")
+    .toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!));
+const owed = (id: string) => openTitles(id).map(({ valorAberto }) => valorAberto);
+
+/** The sale has a note that was authorised last week, and can't be cancelled any more. */
+async function noteLastWeek(id: string): Promise<void> {
+  await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" });
+  const notes = ana.records(NfeSchema);
+  const note = notes.get(order(id).nfeId!);
+  notes.update(note.id!, { ...note, dataHoraAutorizacao: new Date(Date.now() - 7 * 86_400_000).toISOString() });
+}
+const cancelPayment = (id: string) =>
+  ask("POST", `/pedidos/${id}/payments/${order(id).pagamentos!.at(-1)!.id}/cancel`, { reason: "Desistiu" });
+const state = (id: string) => [order(id).situacao, order(id).divida ?? 0];
+
+/** Sells on account of a monthly customer; `close` makes his invoice. */
+async function onAccount() {
+  const first = await sell(1, 589.9);
+  const { pessoa } = order(first);
+  const formaPagamentoId = ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Convênio", tipoPagamento: "CREDIARIO", lancarContasReceber: true }).id!;
+  const agreement: ConvenioJson = { pessoaId: pessoa!.id, pessoaNome: pessoa!.nome, ativo: true, formaPagamentoId };
+  const { id } = ana.records(ConvenioSchema).create({ ...agreement, fechamento: 3, diaFechamento: 25 });
+  const other = await sell(1, 1002.83, { pessoa });
+  for (const sale of [first, other]) await pay(sale, { formaPagamentoId, valorPago: order(sale).valorTotal });
+  const close = async () => (await ask<FaturaResponseJson>("POST", `/convenios-frota/${id}/fatura`)).contaId!;
+  const invoice = (title: string) => titles(ana).get(title).valorAberto;
+  return { first, close, invoice };
+}
+const join = async (...ids: string[]) => {
+  const all = ids.flatMap(openTitles).map(({ id }) => id);
+  await ask("POST", "/contas/mescla", { ids: all });
+  return openTitles(ids[0]!)[0]!.id!;
+};
+
+it.each<[string, () => Promise<unknown>, unknown]>([
+  [
+    "comes off the account of a monthly customer before it is closed",
+    async () => {
+      const { first, close, invoice } = await onAccount();
+      const { letter } = await back(first, 1);
+      return [letter, invoice(await close())];
+    },
+    [0, 1002.83],
+  ],
+  [
+    "comes off the invoice afterwards, and returns to it",
+    async () => {
+      const { first, close, invoice } = await onAccount();
+      const title = await close();
+      const { id } = await back(first, 1);
+      const lowered = invoice(title);
+      await cancel(id);
+      return [lowered, invoice(title)];
+    },
+    [1002.83, 1592.73],
+  ],
+  [
+    "is the customer's once the invoice is paid",
+    async () => {
+      const { first, close } = await onAccount();
+      bookPayment(ana, await close(), { formaPagamentoId: "cash" });
+      return (await back(first, 1)).letter;
+    },
+    589.9,
+  ],
+  [
+    "comes off the next instalments, and goes back the same way",
+    async () => {
+      const id = await sell(10, 44.1, { payments: [credit(441, 3)] });
+      bookPayment(ana, openTitles(id)[0]!.id!, { formaPagamentoId: "cash" });
+      const first = await back(id, 5);
+      const afterFirst = owed(id);
+      const second = await back(id, 5);
+      const afterSecond = owed(id);
+      await cancel(second.id);
+      const again = owed(id);
+      await cancel(first.id);
+      return [first.letter, afterFirst, second.letter, afterSecond, again, owed(id)];
+    },
+    [0, [73.5], 147, [], [73.5], [147, 147]],
+  ],
+  [
+    "is paid out as far as it was paid",
+    async () => {
+      const id = await sell(10, 10, { payments: [credit(60), cash(40)] });
+      const first = await back(id, 7, "cash");
+      return [first.money, owed(id), (await back(id, 3, "cash")).money];
+    },
+    [10, [], 30],
+  ],
+  [
+    "leaves the interest that has run, and none without a debt",
+    async () => {
+      const id = await sell(2, 100, { payments: [credit(200)] });
+      const [title] = openTitles(id);
+      titles(ana).update(title!.id!, { ...title, vencimento: new Date(Date.now() - 30 * 86_400_000).toISOString() });
+      const debt = () => settled(titles(ana).get(title!.id!)).divida;
+      const late = debt();
+      await back(id, 1);
+      const half = debt();
+      await back(id, 1);
+      return [late, half, debt()];
+    },
+    [206, 106, 0],
+  ],
+  [
+    "comes off all that is open of a joined debt",
+    async () => {
+      const first = await sell(1, 600, { payments: [credit(600)] });
+      const second = await sell(1, 400, { pessoa: order(first).pessoa, payments: [credit(400)] });
+      const joined = await join(first, second);
+      bookPayment(ana, joined, { formaPagamentoId: "cash", valor: 500 });
+      const letters = [(await back(first, 1)).letter, owed(first), (await back(second, 1)).letter];
+      return letters;
+    },
+    [100, [], 400],
+  ],
+  [
+    "goes back into the title that bears the debt by now",
+    async () => {
+      const first = await sell(2, 300, { payments: [credit(600)] });
+      const second = await sell(1, 400, { pessoa: order(first).pessoa, payments: [credit(400)] });
+      const { id } = await back(first, 1);
+      const before = [...owed(first), ...owed(second)];
+      await join(first, second);
+      const joined = owed(first);
+      await cancel(id);
+      return [before, joined, owed(second)];
+    },
+    [[300, 400], [700], [1000]],
+  ],
+  [
+    "is owed no more where the money had gone back before",
+    async () => {
+      const id = await sell(1, 566.2, { payments: [pix(566.2)] });
+      await noteLastWeek(id);
+      await cancelPayment(id);
+      const open = state(id);
+      const made = await back(id, 1);
+      const closed = state(id);
+      await cancel(made.id);
+      return [open, made.letter, closed, state(id)];
+    },
+    [["PENDENTE", 566.2], 0, ["FECHADO", 0], ["PENDENTE", 566.2]],
+  ],
+  [
+    "lowers an open sale, which then closes with less money",
+    async () => {
+      const id = await sell(5, 100, { payments: [cash(500)] });
+      await noteLastWeek(id);
+      await cancelPayment(id);
+      const open = state(id);
+      await back(id, 2);
+      const lowered = state(id);
+      await pay(id, cash(300));
+      return [open, lowered, state(id), (await back(id, 1, "cash")).money];
+    },
+    [["PENDENTE", 500], ["PENDENTE", 300], ["FECHADO", 0], 100],
+  ],
+  [
+    "gives letters and cashback back as a letter",
+    async () => {
+      const id = await sell(4, 10);
+      const { id: customer } = order(id).pessoa!;
+      creditCashback(ana, { personId: customer! }, { originId: newId(), amount: 10_00 });
+      const { id: cartaCreditoId } = issueLetter(ana, { pessoa: { id: customer }, valor: 12 });
+      await pay(id, { formaPagamentoId: "letter", cartaCreditoId, valorPago: 12 });
+      await pay(id, { formaPagamentoId: "wallet", valorPago: 10 });
+      await pay(id, cash(18));
+      const [first, second] = [await back(id, 1, "cash"), await back(id, 2, "cash")];
+      return [first.money, first.letter, second.money, second.letter];
+    },
+    [10, 0, 8, 12],
+  ],
+  [
+    "goes back by Pix first, then in cash",
+    async () => {
+      const sold = () => sell(10, 10, { payments: [cash(30), pix(70)] });
+      const byKind = (id: string) =>
+        ["PIX", "DINHEIRO"].map((tipoPagamento) =>
+          ana.records(MovimentoCaixaSchema).sum("valor", { match: { sourceId: id, tipoPagamento } }),
+        );
+      const asPaid = await back(await sold(), 8, "asPaid");
+      const inCash = await back(await sold(), 8, "cash");
+      return [byKind(asPaid.id), asPaid.avisos, byKind(inCash.id)];
+    },
+    [
+      [-70, -10],
+      ["Devolva R$ 70,00 por Pix.", "Em dinheiro, entregue R$ 10,00."],
+      [0, -80],
+    ],
+  ],
+  [
+    "takes the taxes of its note along",
+    async () => {
+      const id = await sell(2, 44.1, { taxation: "st", payments: [credit(88.2)] });
+      await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" });
+      const steps = [sum(owed(id))];
+      for (const _ of [1, 2]) {
+        await back(id, 1);
+        steps.push(sum(owed(id)));
+      }
+      return steps;
+    },
+    [94.55, 47.27, 0],
+  ],
+  [
+    "is left out of a note that is issued later, and so is its instalment",
+    async () => {
+      const id = await sell(2, 38.9, { payments: [credit(77.8, 2)] });
+      await back(id, 1);
+      await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" });
+      const { total, produtos, duplicatas } = ana.records(NfeSchema).get(order(id).nfeId!);
+      return [owed(id), total, produtos!.map(({ quantidade }) => quantidade), duplicatas!.map(({ valor }) => valor)];
+    },
+    [[38.9], 38.9, [1], [38.9]],
+  ],
+])("what comes back %s", async (_, play, expected) => {
+  expect(await play()).toEqual(expected);
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
+/** A sale that its customer has paid from afar. */
+async function paidOnline(valor: number, more: Sold = {}) {
+  const originId = await sell(1, valor, more);
+  const { transactionId: id } = await ask<{ transactionId: string }>("POST", "/checkout/pix", {
+    paymentMethodId: "pix",
+    originId,
+    value: valor,
+  });
+  await ask("POST", "/public/banco-pix", { id, action: "pay" });
+  const charge = async () => (await ask<{ transaction: TransactionJson }>("GET", `/transactions/${id}`)).transaction;
+  return { originId, charge };
+}
+
+it("a charge goes back through the gateway, in part or whole, and its sale stays closed", async () => {
+  const { originId, charge } = await paidOnline(566.2);
+  await noteLastWeek(originId);
+  const { id, money, avisos } = await back(originId, 1, "asPaid");
+  expect([money, avisos, state(originId), (await charge()).status]).toEqual([
+    566.2,
+    ["Por Pix voltam R$ 566,20."],
+    ["FECHADO", 0],
+    "TRANSACTION_STATUS_REFUNDED",
+  ]);
+  await ask("POST", `/devolucao/${id}/nfe`);
+  expect(ana.records(NfeSchema).first({ match: { idDevolucao: id } })!.total).toBe(566.2);
+  expect(await outcome(cancel(id))).toContain("NF-e");
+
+  const candle = { id: "v", produtoId: newProduct(0, { valorUnitario: 17.08 }), quantidade: 1 };
+  const other = { id: "o", produtoId: newProduct(0, { valorUnitario: 220.8 }), quantidade: 1 };
+  const part = await paidOnline(237.88, { produtos: [{ ...candle, id: "l" }, other] });
+  const refund = await back(part.originId, 1, "asPaid");
+  expect(refund.avisos).toEqual(["Por Pix voltam R$ 17,08."]);
+  expect(await part.charge()).toMatchObject({ status: "TRANSACTION_STATUS_AUTHORIZED", valorEstornado: 17.08 });
+  expect(await outcome(cancel(refund.id))).toContain("faça uma nova venda");
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
+it.each([
+  ["before the acquirer has paid", false, [194], 0],
+  ["after it", true, [], -100],
+])("a card payment goes back %s", async (_, isPaid, left, fromBank) => {
+  const id = await sell(3, 100, { payments: [{ formaPagamentoId: "card", valorPago: 300 }] });
+  const owedBy = () =>
+    titles(ana).list({ match: { origem: "PEDIDO", tipoPagamento: "CARTAO CREDITO", situacao: "PENDENTE" } });
+  const [title] = owedBy();
+  expect(title!.valor).toBe(291);
+  const bank = ana.records(CaixaSchema).create({ nome: `Banco ${isPaid}` }).id!;
+  if (isPaid) bookPayment(ana, title!.id!, { caixaId: bank, valor: 291 });
+  const balance = () => ana.records(MovimentoCaixaSchema).sum("valor", { match: { caixa: bank } });
+  const before = balance();
+  expect((await back(id, 1, "asPaid")).avisos).toEqual(["Estorne R$ 100,00 na maquininha."]);
+  expect([owedBy().map(({ valor }) => valor), balance() - before]).toEqual([left, fromBank]);
+  expect(moneyFaults(ana)).toEqual([]);
+  for (const { id: rest } of owedBy()) bookPayment(ana, rest!, { caixaId: bank });
+});
+
+it("who brought goods back without a name is entered afterwards, and nothing else changes", async () => {
+  const id = await sell(1, 38.9, { pessoa: { nome: "Balcão" }, payments: [cash(38.9)] });
+  await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfce" });
+  const made = await back(id, 1, "cash");
+  const issue = () => ask("POST", `/devolucao/${made.id}/nfe`);
+  expect(await outcome(issue())).toContain("Quem devolveu? A nota precisa de nome e CPF ou CNPJ.");
+  const drawer = () => ana.records(MovimentoCaixaSchema).sum("valor", { match: { tipoPagamento: "DINHEIRO" } });
+  const before = drawer();
+  const change = (devolucao: DevolucaoJson) =>
+    outcome(
+      ask("PUT", `/devolucao/${made.id}`, { id: made.id, devolucao, updateMask: { paths: Object.keys(devolucao) } }),
+    );
+  expect(await change({ pessoa: rita, obs: "Outra" })).toContain("DEVOLUCAO_ENCERRADA");
+  expect(await change({ pessoa: rita })).toBe("done");
+  await issue();
+  expect(drawer()).toBe(before);
+  expect(await change({ pessoa: { nome: "Outra", cpfCnpj: "52998224725" } })).toContain("DEVOLUCAO_ENCERRADA");
+});
+
+it("goods without a sale are worth their price of today at most", async () => {
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Caio Reis" }).id, nome: "Caio Reis" };
+  const produtoId = newProduct(0, { valorUnitario: 4.9 });
+  const make = (item: object) =>
+    ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao", {
+      devolucao: { pessoa, produtos: [{ id: "1", produtoId, quantidade: 1, valorUnitario: 4.9, ...item }] },
+    });
+  expect(await outcome(make({ valorUnitario: 7010 }))).toContain("custa R$ 4,90 hoje");
+  expect(await outcome(make({ produtoId: "" }))).toContain("precisa de um produto");
+});

@@ -1,0 +1,70 @@
+/** What comes back first comes off what the customer still owes for the sale: off the open sale, then off its titles, the earliest due first. */
+import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
+import { orders, storeOrder } from "../orders/shared/orders.ts";
+import { withFittingPlan } from "../orders/shared/plannedPayments.ts";
+import { followSale } from "../titles/shared/receivables.ts";
+import { lowerPayable, raisePayable } from "../titles/shared/titles.ts";
+import { debtsFor, openOf, refundFor, refundedBy, returns, reductionsBy } from "./shared/returns.ts";
+
+/** Takes an amount off what an open sale asks for itself; a negative one brings it back. Answers the stored return. */
+function lowerSale(context: Context, order: PedidoJson, record: DevolucaoJson, amount: Cents): DevolucaoJson {
+  const off = (before: number | undefined) => fromCents(toCents(before) + amount);
+  const kept = returns(context).update(record.id!, { ...record, valorAbatido: off(record.valorAbatido) });
+  storeOrder(context, withFittingPlan({ ...order, valorAbatido: off(order.valorAbatido) }, order, false), order);
+  return kept;
+}
+
+/** `hadBoleto`: it asks for another amount, and is no longer valid. */
+const owedText = ({ numero, valorAberto }: ContasJson, hadBoleto = false): string =>
+  toCents(valorAberto)
+    ? `A conta nº ${numero} agora tem ${formataDinheiro(valorAberto)} em aberto.${hadBoleto ? " Gere o boleto de novo." : ""}`
+    : `A conta nº ${numero} não tem mais nada em aberto.`;
+
+/** Brings back what a cancelled return had taken off, each debt into the title that has it by now. */
+function raiseDebts(context: Context, order: PedidoJson, record: DevolucaoJson): ContasJson[] {
+  const reason = `Devolução nº ${record.numero} cancelada`;
+  const raised = reductionsBy(context, order, record.id!).map(({ title, payment }) =>
+    raisePayable(context, title.id!, payment.id!, reason),
+  );
+  const off = toCents(record.valorAbatido);
+  if (off) lowerSale(context, order, record, -off);
+  return raised;
+}
+
+/**
+ * Brings sale and titles in line with a return: takes off what it pays of the customer's debt, or brings that back after it was cancelled. Called
+ * twice, it changes nothing. Answers what the titles are worth now, as sentences.
+ */
+export function settleReturnDebts(context: Context, record: DevolucaoJson): string[] {
+  const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
+  if (!order) return [];
+  if (record.situacao !== "FINALIZADA") return raiseDebts(context, order, record).map((title) => owedText(title));
+  const { owed, whole } = refundFor(context, record);
+  const { debts, money, letter } = refundedBy(context, order, record);
+  let left = Math.min(owed - debts, owed + whole - debts - money - letter);
+  const ofSale = Math.min(left, openOf(order));
+  if (ofSale > 0) {
+    lowerSale(context, order, record, ofSale);
+    left -= ofSale;
+  }
+  const prefix = `devolucao-${record.id}:`;
+  const known = debtsFor(context, order).flatMap(({ pagamentos = [] }) => pagamentos);
+  let number = known.filter(({ id = "" }: PagamentoJson) => id.startsWith(prefix)).length;
+  const open = debtsFor(context, order)
+    .filter(({ situacao }) => situacao === "PENDENTE")
+    .toSorted((a, b) => (a.vencimento ?? "").localeCompare(b.vencimento ?? ""));
+  return open.flatMap((title) => {
+    const amount = Math.min(left, toCents(title.valorAberto));
+    if (amount <= 0) return [];
+    left -= amount;
+    const reason = `Devolução nº ${record.numero}`;
+    const lowered = lowerPayable(context, title.id!, { id: `${prefix}${++number}`, amount, reason });
+    followSale(context, lowered);
+    return owedText(lowered, Boolean(title.boletoUrl));
+  });
+}
