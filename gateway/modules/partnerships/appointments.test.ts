@@ -270,6 +270,28 @@ it.each<Example>([
     ["Nair", 0, "Cleo", 1],
   ],
   [
+    "an agreed price that rises later leaves authorizations that are there, and holds for their copies",
+    async (clinic) => {
+      const id = await clinic.authorize("01-27");
+      const rows = system.records(PartnershipProfessionalSchema);
+      const row = rows.first({ match: { partnershipId: clinic.agreement, personId: clinic.bruno.personId } })!;
+      rows.update(row.id!, { ...row, prices: [{ ...row.prices![0], amount: 95, commission: 42 }] });
+      const { pedido } = await clinic.call<{ pedido: PedidoJson }>("POST", `/pedidos/${id}/clone`);
+      return clinic.terms(id, pedido.id!);
+    },
+    "90, 40; 95, 42",
+  ],
+  [
+    "a customer is not deleted while he has times to come",
+    async (clinic) => {
+      const remove = () => outcome(clinic.call("DELETE", `/pessoas/${clinic.nair.id}`));
+      const refused = await remove();
+      await clinic.cancel();
+      return [refused, await remove()];
+    },
+    [expect.stringContaining("Cancele na agenda o que ainda vem"), "done"],
+  ],
+  [
     "a document names one day, never the series",
     async (clinic) => {
       const id = await clinic.authorize("01-27");
@@ -410,6 +432,9 @@ describe("a customer who moves his time in the portal", () => {
     expect(await move(at("02-10"))).toContain("A sua carteirinha vale até 04/02/2027");
     expect(await move(at("01-13", "11:00"))).toBe("done");
     expect([await clinic.when(authorization.id!), clinic.terms(authorization.id!)]).toEqual(["01-13 11:00", "90, 40"]);
+    // What nobody has paid he may give back himself.
+    expect(await outcome(ask(customer, `/portal/appointments/${replacesId}/cancel`, {}))).toBe("done");
+    expect(clinic.terms(authorization.id!)).toBe("cancelled");
   });
 });
 

@@ -14,6 +14,7 @@ import { dayText } from "../../../src/core/money/days.ts";
 import { isTime } from "../../../src/core/format/dates.ts";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
+import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
@@ -25,7 +26,7 @@ import { endNotice } from "../agenda/shared/notices.ts";
 import { agreements } from "../membershipcards/shared/plans.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { authorizationsOf } from "../partnerships/shared/authorizations.ts";
-import { demandAccess, isSold } from "./agreements.ts";
+import { demandAccess, isBeingPaid, isSold } from "./agreements.ts";
 import { bookable, demandFewOpen, slotsOf, takenBeside, zoneOf } from "./bookings.ts";
 import { personId } from "./shared/own.ts";
 
@@ -80,6 +81,12 @@ const mayMove = (context: Context, event: EventJson): boolean =>
   mayChange(context, event) ||
   (isToCome(event) && authorizationsOf(context, event.id!).some(({ origem }) => origem === "portal"));
 
+/** Whether he may give it back: with an authorization only as long as nothing is paid for it. */
+const mayCancel = (context: Context, event: EventJson): boolean =>
+  mayChange(context, event) ||
+  (mayMove(context, event) &&
+    authorizationsOf(context, event.id!).every(({ id, ...order }) => !paidCents(order) && !isBeingPaid(context, id!)));
+
 const MOVED = "O cliente mudou o horário pelo portal";
 
 function ownAppointment(context: Context, id: string): EventJson {
@@ -101,7 +108,7 @@ function giveBack(context: Context, event: EventJson, cancelReason: string): Eve
       throw new Refusal(409, "ALREADY_MOVED", "Você já mudou este horário. Confira os seus horários e tente de novo.");
     return event;
   }
-  if (!mayChange(context, event)) throw invalid("Este horário não muda mais pelo portal. Fale com a empresa.", "id");
+  if (!mayCancel(context, event)) throw invalid("Este horário não muda mais pelo portal. Fale com a empresa.", "id");
   const given = changeEvent(context, event.id!, (stored) => ({
     ...stored,
     status: "EVENT_STATUS_CANCELLED",
@@ -126,6 +133,7 @@ function appointmentView(context: Context, event: EventJson): PortalAppointmentJ
     timezone: zoneOf(context, scheduleId),
     mayChange: mayChange(context, event),
     mayMove: mayMove(context, event),
+    mayCancel: mayCancel(context, event),
     resourceId: professional?.resourceId,
     serviceId,
   };

@@ -32,7 +32,7 @@ function documentsOf(
 ): { list: PedidoJson[]; hasMore: boolean } {
   const own = ownDocuments(context, tipo);
   const query = status
-    ? { match: { ...own.match, situacao: [status].filter((wanted) => own.match.situacao.includes(wanted)) } }
+    ? { ...own, match: { ...own.match, situacao: [status].filter((wanted) => own.match.situacao.includes(wanted)) } }
     : own;
   if (status && !query.match.situacao.length) return { list: [], hasMore: false };
   const isNewestOnly = status !== "PENDENTE" && !hasHistory(context, area);
@@ -217,8 +217,8 @@ function dueOf(context: Context): PortalDueJson[] {
 rule(PortalService.method.getDashboard, (_request, context) => {
   const count = (area: string, tipo: string, status?: string) => {
     if (!hasArea(context, area)) return 0;
-    const { match } = ownDocuments(context, tipo);
-    return orders(context).count({ match: { ...match, ...(status && { situacao: [status] }) } });
+    const own = ownDocuments(context, tipo);
+    return orders(context).count({ ...own, match: { ...own.match, ...(status && { situacao: [status] }) } });
   };
   const hasFinance = hasArea(context, "finance");
   const { totalAberto, totalVencido } = hasFinance ? sums(context) : { totalAberto: 0, totalVencido: 0 };

@@ -157,9 +157,11 @@ describe("a customer", () => {
 
   it("gets her documents in pages, newest first, and what is pending apart", async () => {
     const system = new Context(world.store, { orgId: "loja" });
-    const made = [1, 2].map(
-      () => createOrder(system, { tipo: "ped", pessoa: { id: ids.rita.person, nome: "Rita" } }).id!,
-    );
+    const pessoa = { id: ids.rita.person, nome: "Rita" };
+    const servicos = [{ id: "1", servicoNome: "Entrega", quantidade: 1, valorUnitario: 10 }];
+    const made = [1, 2].map(() => createOrder(system, { tipo: "ped", pessoa, servicos }).id!);
+    // One that was begun and left is none yet.
+    createOrder(system, { tipo: "ped", pessoa });
     system
       .records(PedidoSchema)
       .update(made[1]!, { ...system.records(PedidoSchema).get(made[1]!), situacao: "CANCELADO" });

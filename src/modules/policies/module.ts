@@ -56,7 +56,8 @@ export default defineModule({
         text: "Gerar devolução",
         icon: "ri-arrow-go-back-line",
         order: 90,
-        when: ({ inDetail, type, may }) => inDetail && may("altera") && !type.isOffer,
+        when: ({ inDetail, type, may, order }) =>
+          inDetail && may("altera") && !type.isOffer && Boolean(order.produtos?.length),
         component: DevolucaoGeraFromPedido,
         props: async (subject) => (await import("./returnOf")).returnOf(subject),
       },

@@ -263,9 +263,12 @@ export function copyOf(
     const product = produtoId ? context.records(ProdutoSchema).find(variationProductId || produtoId) : undefined;
     return Boolean(product && listPrice(context, order, product, tabelaPreco || undefined));
   };
+  // Agreed prices are those of today, as is what goes on to the professional.
+  const isAgreed = Boolean(order.partnership?.partnershipId);
   const own = <Line extends PedidoProdutoJson | PedidoServicoJson>(line: Line): Line => ({
     ...line,
-    ...(currentPrices && isPriced(line) && { valorUnitario: 0, precoManual: false }),
+    ...((currentPrices || (isAgreed && !line.precoManual)) &&
+      isPriced(line) && { valorUnitario: 0, precoManual: false }),
     ...(!goesOn && { dataFimGarantia: undefined }),
   });
   return {

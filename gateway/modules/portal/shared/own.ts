@@ -1,4 +1,5 @@
 /** Records of the signed-in customer. Those of others are treated as missing. */
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { isAreaOpen, showsHistory } from "../../../../src/core/config/portalAreas.ts";
 import { openPortal } from "../../../core/access/customers.ts";
@@ -16,9 +17,17 @@ export function personId(context: Context): string {
 /** Merged documents are left out; the new one is shown. */
 const shown = ["PENDENTE", "FECHADO", "CANCELADO"];
 
+/** An order that somebody has begun and left, with nothing in it, is none yet. */
+const filled = [
+  { fieldName: "valorTotal", operator: "GT", value: "0" },
+  { fieldName: "produtos[*].id", operator: "NOT_NULL" },
+  { fieldName: "servicos[*].id", operator: "NOT_NULL" },
+] as const satisfies FilterConditionJson[];
+
 /** The customer's documents, without online purchases by strangers who typed his CPF. */
 export const ownDocuments = (context: Context, tipo: string | string[], situacao: string[] = shown) => ({
   match: { tipo, "pessoa.id": personId(context), "pessoa.digitado": false, situacao },
+  ...(tipo === "ped" && { orConditions: filled }),
 });
 
 export function ownDocument(context: Context, id: string | undefined, tipo: string): PedidoJson {

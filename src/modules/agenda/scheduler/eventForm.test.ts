@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { forSeries, isMoveOnly, timesOf, withTimes } from "./eventForm";
+import { forSeries, isMoveOnly, shortTitle, timesOf, withTimes } from "./eventForm";
 
 const zone = "Europe/Lisbon";
 
@@ -57,3 +57,11 @@ it("gives its series what was changed on one day, and leaves there what this day
   const replaced = forSeries(series, day, { ...day, resources: [room("elaine"), room("sala 2")] });
   expect(replaced.resources).toEqual([room("elaine"), room("sala 1")]);
 });
+
+it.each([
+  ["Sessão de fisioterapia · Nair Lima", "Nair Lima · Sessão de fisioterapia"],
+  ["Reunião · sala 2", "Reunião · sala 2"],
+  ["Nair Lima", "Nair Lima"],
+])("shows of %s first who comes", (title, shown) =>
+  expect(shortTitle({ title, customerName: "Nair Lima de Souza" })).toBe(shown),
+);

@@ -43,6 +43,13 @@ export const customerOf = ({ id = "", name = "", contacts = [] }: PersonJson = {
   customerPhone: contacts[0]?.phone ?? "",
 });
 
+/** The title for a narrow column, where only its beginning can be read: first who comes, then for what. */
+export function shortTitle({ title = "", customerName = "" }: Evento): string {
+  const parts = title.split(" · ");
+  const who = parts.at(-1)!;
+  return parts.length > 1 && who && customerName.startsWith(who) ? [who, ...parts.slice(0, -1)].join(" · ") : title;
+}
+
 /** Whether nothing but the times differs, as after dragging an event. */
 export const isMoveOnly = (before: Evento, after: Evento): boolean =>
   Object.keys({ ...before, ...after }).every(
