@@ -434,6 +434,22 @@ describe("access", () => {
     expect(accounts(staff).count({ match: { cpfCnpj: "15350946056" } })).toBe(1);
   });
 
+  it("opens by an address that the staff has just typed for nobody", async () => {
+    const contacts = (email: string) => [{ id: "1", email }];
+    const people = staff.records(PersonSchema);
+    const cpfCnpj = "39053344705";
+    const { id, ...person } = people.create({ name: "Vera Luz", cpfCnpj, contacts: contacts("vera@x.example") });
+    await call(staff, "PUT", "/pessoas", { id, person: { ...person, contacts: contacts("outro@x.example") } });
+    const captcha_token = makeToken(world.store, "human", "vera", 5);
+    const typed = { name: "Vera Luz", cpf_cnpj: cpfCnpj, email: "outro@x.example", captcha_token };
+    await call(visitor, "POST", "/portal/public/register", { org_id: "loja", ...typed });
+    const subjects = (to: string) => mailsTo(world.store, to).map(({ subject }) => subject);
+    expect([subjects("outro@x.example"), subjects("vera@x.example").toSorted()]).toEqual([
+      [],
+      ["Nova senha no portal de Loja", "Seu e-mail no cadastro de Loja mudou"],
+    ]);
+  });
+
   it("follows the CPF as the register has it now, and waits for approval where the company wants that", async () => {
     const config = staff.records(ConfigSchema);
     config.update("loja", {

@@ -407,20 +407,18 @@ export function purchaseOf(
   customerId: string | undefined,
   items: readonly DevolucaoProdutoJson[] = [],
 ): Purchase | undefined {
-  if (!customerId) return undefined;
-  for (const item of items) {
-    if (!item.produtoId) continue;
-    const sales = orders(context).iterate({
-      match: { "pessoa.id": customerId, situacao: "FECHADO", tipo: ["ped", "os"] },
-      conditions: [{ fieldName: "produtos[*].produtoId", operator: "EQUALS", value: item.produtoId }],
-      orderBy: [{ fieldName: "dataHoraRegistro", direction: "DESC" }],
-    });
-    for (const order of sales) {
-      const found = [...leftOf(context, order).values()].find(
-        ({ line, quantity }) => quantity > 0 && isSameItem(line, item),
-      );
-      if (found) return { order, line: found.line, price: unitPrice(found.line) };
-    }
+  const wanted = new Set(items.flatMap(({ produtoId }) => produtoId || []));
+  if (!customerId || !wanted.size) return undefined;
+  const sales = orders(context).iterate({
+    match: { "pessoa.id": customerId, situacao: "FECHADO", tipo: ["ped", "os"] },
+    orderBy: [{ fieldName: "dataHoraRegistro", direction: "DESC" }],
+  });
+  for (const order of sales) {
+    if (!order.produtos?.some(({ produtoId = "" }) => wanted.has(produtoId))) continue;
+    const found = [...leftOf(context, order).values()].find(
+      ({ line, quantity }) => quantity > 0 && items.some((item) => isSameItem(line, item)),
+    );
+    if (found) return { order, line: found.line, price: unitPrice(found.line) };
   }
   return undefined;
 }
