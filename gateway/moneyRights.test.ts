@@ -1,6 +1,7 @@
 /** Nobody gives himself or others money that he may not give, whichever way he writes it: form, new record, file or call. */
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import { CustodiaSchema } from "#schema/custodia/custodia_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -119,10 +120,14 @@ it("dearer parts raise the price of a kit, and none adds to the stock", async ()
   ).toMatch("APPROVAL_REQUIRED");
 });
 
-it("lending asks for the right to custodies", async () => {
+it("lending asks for the right to custodies, and what was lent is followed", async () => {
   const lent = { produtoId: "grinder", quantidade: 1, comodato: true };
   expect(await outcome(enter(salesman, lent))).toMatch("não pode emprestar");
-  expect((await enter(boss, lent)).valorTotal ?? 0).toBe(0);
+  const { id, valorTotal = 0 } = await enter(boss, lent);
+  const active = () => boss.records(CustodiaSchema).list({ match: { status: "CUSTODIA_STATUS_ATIVA" } });
+  expect([valorTotal, active().map(({ produtoId }) => produtoId)]).toEqual([0, ["grinder"]]);
+  await post(boss, `/pedidos/${id}/cancel`, { reason: "O cliente desistiu" });
+  expect(active()).toEqual([]);
 });
 
 it("a file brings neither prices nor commissions nor payments that its sender may not give", async () => {

@@ -392,6 +392,18 @@ describe("an authorization", () => {
     system.records(PersonSchema).update(ids.clinic, owner);
   });
 
+  it("that costs nothing holds ten times at most", async () => {
+    const free = (clock: string) =>
+      outcome(call(customers.bia, "POST", "/portal/authorizations", { ...wish(clock), serviceIds: ["return"] }));
+    const clocks = Array.from({ length: 12 }, (_, place) => `${11 + Math.floor(place / 2)}:${place % 2 ? "30" : "00"}`);
+    const answers = [];
+    for (const clock of clocks) answers.push(await free(clock));
+    expect(answers.filter((answer) => answer === "done").length).toBeLessThanOrEqual(10);
+    expect(answers.at(-1)).toContain("Você já tem 10 horários");
+    for (const event of system.records(EventSchema).list({ match: { customerId: ids.bia } }))
+      if (event.startTime! >= time("11:00")) system.records(EventSchema).remove(event.id!);
+  });
+
   it("a time without an authorization moves once, also from a page that still shows the old one", async () => {
     const doctor = system.records(PersonSchema).get(ids.doctor);
     system.records(PersonSchema).update(ids.doctor, { ...doctor, showInPortal: true });
