@@ -1,5 +1,5 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { cents, openTitles, saleText } from "./sales.ts";
+import { cents, isHisOwn, lettersOf, lettersOnPaper, openTitles, saleText } from "./sales.ts";
 import { sentence } from "./story.ts";
 import { customers, type Customer, type Town } from "./town.ts";
 
@@ -9,24 +9,17 @@ const total = <T>(list: readonly T[], amountOf: (one: T) => number | undefined):
 const everybody = Object.keys(customers) as Customer[];
 const debtsOf = async (town: Town, name: Customer) => {
   const { id } = customers[name];
-  const titles = await openTitles(town, { tipo: "rec", pessoaId: id });
+  const titles = (await openTitles(town, { tipo: "rec", pessoaId: id })).filter(isHisOwn);
   const sales = await town.list<PedidoJson>("/pedidos/list", { "pessoa.id": id, situacao: "PENDENTE", tipo: "ped" });
   return total(titles, ({ divida }) => divida) + total(sales, ({ divida }) => divida);
 };
-const lettersOf = async (town: Town, name: Customer) =>
-  total(
-    await town.list<{ saldo?: number }>("/cartas-credito/list", {
-      "pessoa.id": customers[name].id,
-      situacao: "ABERTA",
-    }),
-    ({ saldo }) => saldo,
-  );
+const inLetters = async (town: Town, name: Customer) => total(await lettersOf(town, name), ({ saldo }) => saldo);
 
 export const whatCustomersOwe = sentence(
   "A customer's debts less his letters are the price of what he bought and keeps, less what he has paid",
   async (town, compare) => {
     for (const name of everybody)
-      compare(`${name} owes`, town.paper.owes(name), (await debtsOf(town, name)) - (await lettersOf(town, name)));
+      compare(`${name} owes`, town.paper.owes(name), (await debtsOf(town, name)) - (await inLetters(town, name)));
   },
 );
 
@@ -39,7 +32,7 @@ export const paidAsAsked = sentence(
   async (town, compare) => {
     for (const sale of town.settled) {
       const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${sale.id}`);
-      const titles = await openTitles(town, { tipo: "rec", origemId: sale.id });
+      const titles = (await openTitles(town, { tipo: "rec", origemId: sale.id })).filter(isHisOwn);
       compare(`open of ${saleText(town, sale)}`, 0, cents(pedido.divida) + total(titles, ({ divida }) => divida));
     }
   },
@@ -49,9 +42,7 @@ export const lettersArePaid = sentence(
   "Letters hold what customers have paid for goods that came back, and nothing for what was never paid",
   async (town, compare) => {
     for (const name of everybody) {
-      const deals = [...town.sales.filter(({ customer }) => customer === name)];
-      const given = deals.reduce((sum, deal) => sum + Math.max(0, -town.paper.owes(name, deal)), 0);
-      compare(`letters of ${name}`, given, await lettersOf(town, name));
+      compare(`letters of ${name}`, lettersOnPaper(town, name), await inLetters(town, name));
     }
   },
 );

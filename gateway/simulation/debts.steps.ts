@@ -1,6 +1,6 @@
 import type { FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
 import { reais } from "./paper.ts";
-import { cents, openTitles, payOldest, placeOf } from "./sales.ts";
+import { cents, isHisOwn, openTitles, payOldest, placeOf } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import { customers, staff, type Colleague, type Customer, type Seller, type Way } from "./town.ts";
 
@@ -15,7 +15,7 @@ export const receiveDebts = step<{ customer: Customer; way: Way; by: Colleague }
   says: ({ customer, way }) =>
     `${customer} comes to the office and pays all open debts, ${way === "cash" ? "in cash" : "by Pix"}.`,
   take: async ({ customer, way, by }, town) => {
-    const titles = await openTitles(town, { tipo: "rec", pessoaId: customers[customer].id });
+    const titles = (await openTitles(town, { tipo: "rec", pessoaId: customers[customer].id })).filter(isHisOwn);
     for (const { id, divida = 0 } of titles) {
       await town.call(by, "POST", "/contas/add-pagamento", {
         id,

@@ -6,13 +6,27 @@ import type { Colleague, Town } from "./town.ts";
 const tills = ["Bruna", "Lia", "Ana"] as const;
 const drawer = (town: Town, by: Colleague) => town.paper.lies(`drawer ${by}`);
 
+const isHere = (place: string) => /^(drawer|safe|bank|acquirer)/.test(place);
+/** Whether her drawer is as her last closing left it. */
+const isUntouched = (town: Town, by: Colleague) => {
+  const since = town.closings.findLast((closing) => closing.by === by)?.lines;
+  return !town.paper.money.slice(since).some(({ from, to }) => [from, to].includes(`drawer ${by}`));
+};
+
 /** What somebody's slips say since her last closing: of Pix, and of sales on credit. */
-function slips(town: Town, by: Colleague): { pix: number; credit: number } {
+function slips(town: Town, by: Colleague): { pix: number; card: number; credit: number } {
   const last = town.closings.findLast((closing) => closing.by === by);
-  const own = <T extends { by: string }>(lines: T[], since = 0) => lines.slice(since).filter((line) => line.by === by);
+  // Not what she has brought there herself, nor what went back to the customer since.
+  const own = town.paper.money.slice(last?.lines).filter((line) => line.by === by && !isHere(line.from));
+  const deals = new Set(own.map(({ deal }) => deal));
+  const received = town.paper.money.filter(
+    (line) => own.includes(line) || (isHere(line.from) && line.deal && deals.has(line.deal)),
+  );
+  const signed = town.signed.slice(last?.signed).filter((slip) => slip.by === by);
   return {
-    pix: town.paper.lies("bank", own(town.paper.money, last?.lines)),
-    credit: own(town.signed, last?.signed).reduce((sum, { cents }) => sum + cents, 0),
+    pix: town.paper.lies("bank", received),
+    card: town.paper.lies("acquirer", received),
+    credit: signed.reduce((sum, { cents }) => sum + cents, 0),
   };
 }
 
@@ -21,18 +35,18 @@ export const closeTill = step<{ by: Colleague }>({
   weight: 5,
   draw: (choice, town) => ({ by: choice.one(tills.filter((by) => drawer(town, by) && !town.waitingClosing(by))) }),
   says: ({ by }, town) => {
-    const { pix, credit } = slips(town, by);
-    const counted = `${reais(drawer(town, by))} in her drawer, ${reais(pix)} by Pix and ${reais(credit)} on credit`;
+    const { pix, card, credit } = slips(town, by);
+    const counted = `${reais(drawer(town, by))} in her drawer, ${reais(pix)} by Pix, ${reais(card)} by card and ${reais(credit)} on credit`;
     return `${by} counts ${counted}, and closes her till.`;
   },
   take: async ({ by }, town) => {
     const counted = drawer(town, by);
-    const { pix, credit } = slips(town, by);
+    const { pix, card, credit } = slips(town, by);
     const { fechamentoCaixa } = await town.call<{ fechamentoCaixa: FechamentoCaixaJson }>(
       by,
       "POST",
       "/fechamento-caixa/rapido",
-      { dinheiro: counted / 100, pix: pix / 100, duplicata: credit / 100 },
+      { dinheiro: counted / 100, pix: pix / 100, cartaoCredito: card / 100, duplicata: credit / 100 },
     );
     const seen = { lines: town.paper.money.length, signed: town.signed.length };
     town.closings.push({ id: fechamentoCaixa.id!, by, counted, ...seen, difference: 0, isAccepted: false });
@@ -57,5 +71,60 @@ export const acceptTill = step<{ by: Colleague; to: "bank" | "safe" | "" }>({
     closing.isAccepted = true;
     // What was paid out since is no longer there.
     if (to) town.paper.pay(`drawer ${by}`, to, Math.min(closing.counted, drawer(town, by)), "Ana");
+  },
+});
+
+/** Somebody begins her day: she finds what lies there, and gets change from the safe. */
+export const openTill = step<{ by: Colleague; change: number }>({
+  weight: 4,
+  draw: (choice, town) => {
+    const inSafe = Math.max(0, town.paper.lies("safe"));
+    return {
+      by: choice.one(tills.filter((by) => isUntouched(town, by))),
+      change: Math.min(inSafe, 1000 * choice.number(0, 5)),
+    };
+  },
+  says: ({ by, change }, town) =>
+    `${by} opens her till with ${reais(drawer(town, by))} that lie there${change ? `, and gets ${reais(change)} from the safe` : ""}.`,
+  take: async ({ by, change }, town) => {
+    await town.call(by, "POST", "/fechamento-caixa/abertura", { valor: drawer(town, by) / 100 });
+    // What she goes on working with is not taken to the bank when her last closing is accepted.
+    const waiting = town.waitingClosing(by);
+    if (waiting) waiting.counted = Math.max(0, waiting.counted - drawer(town, by));
+    if (!change) return;
+    await town.call(by, "POST", "/fechamento-caixa/suprimento", { valor: change / 100, caixaId: "safe" });
+    town.paper.pay("safe", `drawer ${by}`, change, by);
+  },
+});
+
+export const takeOut = step<{ by: Colleague; to: "safe" | "bank"; amount: number }>({
+  weight: 3,
+  draw: (choice, town) => {
+    const by = choice.one(tills.filter((name) => drawer(town, name) >= 100));
+    return { by, to: choice.one(["safe", "bank"]), amount: choice.number(1, Math.floor(drawer(town, by) / 100)) * 100 };
+  },
+  says: ({ by, to, amount }) => `${by} takes ${reais(amount)} out of her drawer and brings them to the ${to}.`,
+  take: async ({ by, to, amount }, town) => {
+    await town.call(by, "POST", "/fechamento-caixa/sangria", { valor: amount / 100, caixaId: to, motivo: "Sobra" });
+    town.payOut(by, to, amount);
+  },
+});
+
+export const transfer = step<{ from: "safe" | "bank"; to: "safe" | "bank"; amount: number }>({
+  weight: 2,
+  draw: (choice, town) => {
+    const from = choice.one((["safe", "bank"] as const).filter((place) => town.paper.lies(place) >= 100));
+    const amount = choice.number(1, Math.floor(town.paper.lies(from) / 100)) * 100;
+    return { from, to: from === "safe" ? "bank" : "safe", amount };
+  },
+  says: ({ from, to, amount }) => `Ana brings ${reais(amount)} from the ${from} to the ${to}.`,
+  take: async ({ from, to, amount }, town) => {
+    await town.call("Ana", "POST", "/movimento-caixa/transferencia", {
+      caixaOrigemId: from,
+      caixaDestinoId: to,
+      tipoPagamento: "DINHEIRO",
+      valor: amount / 100,
+    });
+    town.paper.pay(from, to, amount, "Ana");
   },
 });

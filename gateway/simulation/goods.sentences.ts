@@ -1,8 +1,10 @@
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { outcome } from "../core/testCompanies.ts";
 import { saleText, toDeliver } from "./sales.ts";
 import { sentence } from "./story.ts";
+import { productIds, products } from "./town.ts";
 
 export const stillToDeliver = sentence(
   "What was paid and not handed over can still be loaded",
@@ -21,3 +23,19 @@ export const stillToDeliver = sentence(
     await town.call("Ana", "POST", `/shipments/${shipment.id}/cancel`, { reason: "Engano" });
   },
 );
+
+export const stock = sentence("The shop has what came, less what left and what is promised", async (town, compare) => {
+  const found = await town.list<ProdutoJson>("/produtos/list", {});
+  for (const id of productIds) {
+    const waiting = town.sales
+      .filter((sale) => sale.isDelivered && !town.cancelled.has(sale))
+      .flatMap((sale) =>
+        sale.lines
+          .filter(({ product }) => product === id)
+          .map(({ quantity }) => quantity - town.paper.carried("truck", sale.customer, sale, id)),
+      );
+    const free = town.paper.has("shop", id) - waiting.reduce((sum, quantity) => sum + quantity, 0);
+    const { quantidadeEstoqueTotal = 0 } = found.find((product) => product.id === id) ?? {};
+    compare(`${products[id].name} that can be sold`, String(free), String(quantidadeEstoqueTotal));
+  }
+});

@@ -1,7 +1,10 @@
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { moneyFaults } from "../checkMoney.ts";
+import { Context } from "../core/context.ts";
 import { cents } from "./sales.ts";
 import { sentence } from "./story.ts";
+import { ORG } from "./town.ts";
 
 export const accounts = sentence("Drawers, safe and bank hold what lies there on paper", async (town, compare) => {
   const movements = await town.list<MovimentoCaixaJson>("/movimento-caixa/list", {});
@@ -36,3 +39,8 @@ export const closingDifferences = sentence(
     }
   },
 );
+
+export const ownRecords = sentence("The system's records of money agree with each other", ({ store }, compare) => {
+  const faults = moneyFaults(new Context(store, { orgId: ORG }));
+  compare("records", "agree", faults.join("\n") || "agree");
+});

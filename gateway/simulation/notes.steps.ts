@@ -21,18 +21,20 @@ export const issueNote = step<{ sale: Sale }>({
   says: ({ sale }, town) => `Ana issues the NF-e of ${saleText(town, sale)}.`,
   take: async ({ sale }, town) => {
     town.notes.set(sale, await issue(town, sale, "nfe"));
-    const taxes = taxesOf(sale.lines);
-    town.paper.owe(sale.customer, COMPANY, taxes, "taxes of the note", sale);
-    if (!taxes) return;
-    town.tell(`It adds ${reais(taxes)} of taxes.`);
-    // Who had paid before could not know.
-    town.settled.delete(sale);
+    town.onceAnswered(() => {
+      const taxes = taxesOf(sale.lines);
+      if (!taxes) return;
+      town.paper.owe(sale.customer, COMPANY, taxes, "taxes of the note", sale);
+      town.tell(`The NF-e of ${saleText(town, sale)} adds ${reais(taxes)} of taxes.`);
+      // Who had paid before could not know.
+      town.settled.delete(sale);
+    });
   },
 });
 
 export const cancelNote = step<{ sale: Sale }>({
   weight: 1,
-  draw: (choice, town) => ({ sale: choice.one(withNote(town)) }),
+  draw: (choice, town) => ({ sale: choice.one(town.isSilent ? [] : withNote(town)) }),
   says: ({ sale }, town) => `Ana cancels the NF-e of ${saleText(town, sale)}.`,
   take: async ({ sale }, town) => {
     await town.call("Ana", "POST", `/nfe/${town.notes.get(sale)}/cancelar`, {

@@ -98,9 +98,11 @@ export class Paper {
     return promised + this.lies(who, about(this.money));
   }
   /** How many pieces of a deal went from one place to the other. */
-  carried(from: Place, to: Place, deal: Deal): number {
+  carried(from: Place, to: Place, deal: Deal, product?: string): number {
     return sum(
-      this.goods.filter((line) => line.deal === deal && line.from === from && line.to === to),
+      this.goods.filter(
+        (line) => line.deal === deal && line.from === from && line.to === to && (!product || line.product === product),
+      ),
       ({ quantity }) => quantity,
     );
   }

@@ -1,8 +1,21 @@
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { priceOf, reais, type Line } from "./paper.ts";
-import { linesText, readSale, saleText, shareOf, taxesOf } from "./sales.ts";
-import { step } from "./story.ts";
-import { COMPANY, type Colleague, type Sale } from "./town.ts";
+import {
+  cents,
+  closeSale,
+  lettersOf,
+  lettersOnPaper,
+  linesText,
+  openSales,
+  readSale,
+  saleText,
+  shareOf,
+  spendLetters,
+  taxesOf,
+  toDeliver,
+} from "./sales.ts";
+import { NotNow, step } from "./story.ts";
+import { COMPANY, type Colleague, type Customer, type Sale } from "./town.ts";
 
 interface Return {
   sale: Sale;
@@ -18,7 +31,11 @@ const linesOf = ({ sale, places }: Return): Line[] => places.map((place) => sale
 export const takeBack = step<Return>({
   weight: 2,
   draw: (choice, town) => {
-    const sale = choice.one([...town.closed].filter((one) => one.customer !== "stranger" && !town.returns.has(one)));
+    const sale = choice.one(
+      [...town.closed].filter(
+        (one) => one.customer !== "stranger" && !town.returns.has(one) && !(one.isDelivered && toDeliver(town, one)),
+      ),
+    );
     const places = choice.one([sale.lines.map((_, place) => place), [0]]);
     const by = choice.one(["Bruna", "Lia"] as const);
     // Nobody hands out more than lies in her drawer.
@@ -53,19 +70,64 @@ export const takeBack = step<Return>({
       devolverDinheiro: as === "cash",
     });
     const value = priceOf(lines) + (town.notes.has(sale) ? taxesOf(lines) : 0);
-    town.returns.add(sale);
+    town.returns.set(sale, { id: devolucao.id!, lines, value });
     town.paper.owe(sale.customer, COMPANY, -value, "goods that came back", sale);
     for (const { product, quantity } of lines) town.paper.carry(sale.customer, "shop", product, quantity, sale);
     if (sale.seller)
       town.paper.owe(COMPANY, sale.seller, -shareOf(sale.seller, lines), "commission of goods that came back", sale);
     if (as === "cash") {
       const cash = Math.max(0, -town.paper.owes(sale.customer, sale));
-      town.paper.pay(`drawer ${by}`, sale.customer, cash, by, sale);
+      town.payOut(by, sale.customer, cash, sale);
       town.tell(`${by} hands out ${reais(cash)}.`);
     }
     if (withNote) {
       await town.call("Ana", "POST", `/devolucao/${devolucao.id}/nfe`);
       town.returnNotes.push(value);
     }
+  },
+});
+
+export const undoReturn = step<{ sale: Sale }>({
+  weight: 1,
+  draw: (choice, town) => ({
+    sale: choice.one([...town.returns].filter(([, { isOver }]) => !isOver).map(([sale]) => sale)),
+  }),
+  says: ({ sale }, town) => `Ana cancels the return of ${saleText(town, sale)}: the goods were never brought back.`,
+  take: async ({ sale }, town) => {
+    const done = town.returns.get(sale)!;
+    await town.call("Ana", "POST", `/devolucao/${done.id}/cancela`, { motivo: "Registrada por engano" });
+    done.isOver = true;
+    const { paper } = town;
+    // Whoever had got money for it brings that back.
+    const cash = paper.money.filter((line) => line.deal === sale && line.to === sale.customer);
+    for (const { from, cents } of cash) paper.pay(sale.customer, from, cents, "Ana", sale);
+    paper.owe(sale.customer, COMPANY, done.value, "a return that was cancelled", sale);
+    for (const { product, quantity } of done.lines) paper.carry("shop", sale.customer, product, quantity, sale);
+    if (sale.seller) paper.owe(COMPANY, sale.seller, shareOf(sale.seller, done.lines), "commission again", sale);
+  },
+});
+
+/** A customer pays a sale with what an earlier return has left him. */
+export const payWithLetter = step<{ sale: Sale; by: Colleague }>({
+  weight: 3,
+  draw: (choice, town) => ({
+    sale: choice.one(
+      openSales(town).filter((sale) => sale.customer !== "stranger" && lettersOnPaper(town, sale.customer) > 0),
+    ),
+    by: choice.one(["Bruna", "Lia"]),
+  }),
+  says: ({ sale, by }, town) => `${sale.customer} pays ${by} ${saleText(town, sale)} with a letter, as far as it goes.`,
+  take: async ({ sale, by }, town) => {
+    const customer = sale.customer as Customer;
+    const [letter] = await lettersOf(town, customer);
+    if (!letter) throw new NotNow();
+    const { divida = 0 } = await readSale(town, sale);
+    const amount = Math.min(cents(divida), cents(letter.saldo));
+    await town.call(by, "POST", `/pedidos/${sale.id}/payments`, {
+      payments: [{ formaPagamentoId: "letter", cartaCreditoId: letter.id, valorPago: amount / 100 }],
+    });
+    spendLetters(town, customer, sale, amount);
+    town.tell(`The letter pays ${reais(amount)}.`);
+    if (amount === cents(divida)) closeSale(town, sale);
   },
 });

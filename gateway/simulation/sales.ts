@@ -1,4 +1,5 @@
 /** What people do with sales, for steps of several areas: the calls, and what it means on paper. */
+import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { priceOf, reais, type Line } from "./paper.ts";
@@ -28,14 +29,20 @@ export interface Wish {
   isDelivered?: boolean;
 }
 
+/** Now and then somebody gets a better price. */
+export function drawLine(choice: Choice): Line {
+  const product = choice.one(productIds);
+  const { price } = products[product];
+  return { product, quantity: choice.number(1, 5), price: choice.one([price, price, price, Math.round(price * 0.9)]) };
+}
+
 export function drawWish(choice: Choice): Wish {
+  const isDelivered = choice.number(0, 4) === 4;
   return {
-    by: choice.one(["Bruna", "Lia"] as const),
+    by: choice.one(["Bruna", "Lia"]),
     customer: choice.one(["stranger", ...(Object.keys(customers) as Customer[])]),
-    lines: Array.from({ length: choice.number(1, 2) }, () => {
-      const product = choice.one(productIds);
-      return { product, quantity: choice.number(1, 5), price: products[product].price };
-    }),
+    lines: Array.from({ length: isDelivered ? 1 : choice.number(1, 2) }, () => drawLine(choice)),
+    isDelivered,
   };
 }
 
@@ -48,15 +55,24 @@ export const linesText = (lines: readonly Line[]): string =>
     .join(" and ");
 export const saleText = (town: Town, sale: Sale): string => `sale ${town.sales.indexOf(sale) + 1}`;
 
+/** Only a price that somebody has typed is sent: otherwise the system knows it. */
+export const typedPrice = ({ product, price }: Line): { valorUnitario?: number } =>
+  price === products[product as ProductId].price ? {} : { valorUnitario: price / 100 };
+
+/** An open sale has other lines now: what they cost and what the customer has follow. */
+export function changeLines(town: Town, sale: Sale, lines: Line[]): void {
+  const { customer, lines: before } = sale;
+  const taxes = town.notes.has(sale) ? taxesOf(lines) - taxesOf(before) : 0;
+  town.paper.owe(customer, COMPANY, priceOf(lines) - priceOf(before) + taxes, "changed lines", sale);
+  for (const { product, quantity } of before) town.paper.carry(customer, "shop", product, quantity, sale);
+  for (const { product, quantity } of lines) town.paper.carry("shop", customer, product, quantity, sale);
+  sale.lines = lines;
+}
+
 /** Enters a sale that is not paid yet. */
 export async function enterSale(town: Town, { by, customer, lines, isDelivered }: Wish): Promise<Sale> {
   const pessoa = customer === "stranger" ? undefined : { id: customers[customer].id, nome: customer };
-  const produtos = lines.map(({ product, quantity, price }) => ({
-    produtoId: product,
-    quantidade: quantity,
-    // Only what somebody has typed: otherwise the system knows its price.
-    ...(price !== products[product as ProductId].price && { valorUnitario: price / 100 }),
-  }));
+  const produtos = lines.map((line) => ({ produtoId: line.product, quantidade: line.quantity, ...typedPrice(line) }));
   const { pedido } = await town.call<{ pedido: PedidoJson }>(by, "POST", "/pedidos", {
     pedido: { tipo: "ped", pessoa, produtos },
   });
@@ -74,7 +90,8 @@ export const readSale = async (town: Town, { id }: Sale): Promise<PedidoJson> =>
 const isOnCredit = (way: Way) => way === "credit" || way === "monthly";
 
 export const isClosed = (town: Town, sale: Sale): boolean => town.closed.has(sale);
-export const openSales = (town: Town): Sale[] => town.sales.filter((sale) => !isClosed(town, sale));
+export const openSales = (town: Town): Sale[] =>
+  town.sales.filter((sale) => !isClosed(town, sale) && !town.cancelled.has(sale));
 
 /** What a seller gets for goods: his share of each line, half a cent up. */
 export const shareOf = (seller: Seller, lines: readonly Line[]): number =>
@@ -82,7 +99,7 @@ export const shareOf = (seller: Seller, lines: readonly Line[]): number =>
 
 /** Where money that is paid in this way lies afterwards. */
 export const placeOf = (way: Way, by: Colleague): string =>
-  way === "pix" || way === "boleto" ? "bank" : `drawer ${by}`;
+  (({ pix: "bank", boleto: "bank", card: "acquirer" }) as Partial<Record<Way, string>>)[way] ?? `drawer ${by}`;
 
 /** The customer pays what "Receber" asks for, and the sale is closed. */
 export async function receive(town: Town, sale: Sale, way: Way, by: Colleague): Promise<void> {
@@ -109,6 +126,9 @@ export function closeSale(town: Town, sale: Sale): void {
   if (sale.seller) town.paper.owe(COMPANY, sale.seller, shareOf(sale.seller, sale.lines), "commission", sale);
 }
 
+/** What an acquirer owes is no debt of the customer. */
+export const isHisOwn = ({ tipoPagamento = "" }: ContasJson): boolean => !tipoPagamento.startsWith("CARTAO");
+
 /** Open debts, as the office finds them. */
 export const openTitles = (town: Town, match: Record<string, string>): Promise<ContasJson[]> =>
   town.list("/contas/list", { situacao: "PENDENTE", ...match });
@@ -134,4 +154,24 @@ export function payOldest(town: Town, customer: Customer, to: string, amount: nu
     left -= part;
   }
   town.paper.pay(customer, to, left, by);
+}
+
+/** The letters of credit that somebody can still spend, as the till offers them. */
+export const lettersOf = (town: Town, name: Customer): Promise<CartaCreditoJson[]> =>
+  town.list("/cartas-credito/list", { "pessoa.id": customers[name].id, situacao: "ABERTA" });
+
+const surplus = (town: Town, customer: Customer, sale: Sale) => Math.max(0, -town.paper.owes(customer, sale));
+/** What the company owes somebody for goods that he had paid and brought back: his letters hold it. */
+export const lettersOnPaper = (town: Town, customer: Customer): number =>
+  town.sales.reduce((sum, sale) => sum + surplus(town, customer, sale), 0);
+
+/** What somebody was owed for earlier sales pays this one. */
+export function spendLetters(town: Town, customer: Customer, sale: Sale, amount: number): void {
+  let left = amount;
+  for (const earlier of town.sales) {
+    const part = Math.min(left, surplus(town, customer, earlier));
+    town.paper.owe(customer, COMPANY, part, "spent letter", earlier);
+    town.paper.owe(customer, COMPANY, -part, "paid with a letter", sale);
+    left -= part;
+  }
 }

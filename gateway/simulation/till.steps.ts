@@ -1,17 +1,35 @@
-import { enterSale, drawWish, linesText, openSales, receive, saleText, type Wish } from "./sales.ts";
-import { step } from "./story.ts";
-import { staff, type Colleague, type Sale, type Seller, type Way } from "./town.ts";
+import { newId } from "../core/records.ts";
+import { priceOf, type Line } from "./paper.ts";
+import {
+  changeLines,
+  drawLine,
+  drawWish,
+  enterSale,
+  linesText,
+  openSales,
+  placeOf,
+  readSale,
+  receive,
+  saleText,
+  taxesOf,
+  typedPrice,
+  type Wish,
+} from "./sales.ts";
+import { NotNow, step } from "./story.ts";
+import { COMPANY, staff, type Colleague, type Sale, type Seller, type Way } from "./town.ts";
 
 export const sell = step<Wish>({
   weight: 10,
   draw: drawWish,
-  says: ({ by, customer, lines }) => `${by} sells ${linesText(lines)} to ${customer}.`,
+  says: ({ by, customer, lines, isDelivered }) =>
+    `${by} sells ${linesText(lines)} to ${customer}${isDelivered ? ", to be delivered" : ""}.`,
   take: async (facts, town) => void (await enterSale(town, facts)),
 });
 
 const wayTexts: Partial<Record<Way, string>> = {
   cash: "in cash",
   pix: "by Pix",
+  card: "by card",
   credit: "later, on credit",
   monthly: "later, with the monthly invoice",
 };
@@ -20,7 +38,7 @@ export const payAtTill = step<{ sale: Sale; way: Way; by: Colleague }>({
   weight: 10,
   draw: (choice, town) => {
     const sale = choice.one(openSales(town));
-    const ways: Way[] = sale.customer === "stranger" ? ["cash", "pix"] : ["cash", "pix", "credit"];
+    const ways: Way[] = sale.customer === "stranger" ? ["cash", "pix", "card"] : ["cash", "pix", "card", "credit"];
     return { sale, way: choice.one(ways), by: choice.one(["Bruna", "Lia"]) };
   },
   says: ({ sale, way, by }, town) =>
@@ -43,5 +61,117 @@ export const chooseSeller = step<{ sale: Sale; seller: Seller; by: Colleague }>(
       updateMask: { paths: ["vendedor"] },
     });
     sale.seller = seller;
+  },
+});
+
+export const addLine = step<{ sale: Sale; line: Line; by: Colleague }>({
+  weight: 4,
+  draw: (choice, town) => ({
+    sale: choice.one(openSales(town).filter(({ isDelivered }) => !isDelivered)),
+    line: drawLine(choice),
+    by: choice.one(["Bruna", "Lia"]),
+  }),
+  says: ({ sale, line, by }, town) => `${by} adds ${linesText([line])} to ${saleText(town, sale)}.`,
+  take: async ({ sale, line, by }, town) => {
+    const product = {
+      produtoId: line.product,
+      quantidade: line.quantity,
+      ...typedPrice(line),
+    };
+    await town.call(by, "POST", `/pedidos/${sale.id}/produtos`, { productId: newId(), product });
+    changeLines(town, sale, [...sale.lines, line]);
+  },
+});
+
+export const changeQuantity = step<{ sale: Sale; place: number; quantity: number; by: Colleague }>({
+  weight: 5,
+  draw: (choice, town) => {
+    const sale = choice.one(openSales(town).filter(({ isDelivered }) => !isDelivered));
+    const place = choice.number(0, sale.lines.length - 1);
+    return { sale, place, quantity: choice.number(1, 6), by: choice.one(["Bruna", "Lia"]) };
+  },
+  says: ({ sale, place, quantity, by }, town) =>
+    `${by} changes ${linesText([sale.lines[place]!])} of ${saleText(town, sale)} to ${quantity}.`,
+  take: async ({ sale, place, quantity, by }, town) => {
+    const { produtos = [] } = await readSale(town, sale);
+    const known = produtos[place]!;
+    await town.call(by, "PUT", `/pedidos/${sale.id}/produtos/${known.id}`, {
+      product: { ...known, quantidade: quantity },
+      known,
+    });
+    changeLines(town, sale, sale.lines.with(place, { ...sale.lines[place]!, quantity }));
+  },
+});
+
+export const removeLine = step<{ sale: Sale; place: number; by: Colleague }>({
+  weight: 2,
+  draw: (choice, town) => {
+    const sale = choice.one(openSales(town).filter(({ isDelivered, lines }) => !isDelivered && lines.length > 1));
+    return { sale, place: choice.number(0, sale.lines.length - 1), by: choice.one(["Bruna", "Lia"]) };
+  },
+  says: ({ sale, place, by }, town) => `${by} takes ${linesText([sale.lines[place]!])} out of ${saleText(town, sale)}.`,
+  take: async ({ sale, place, by }, town) => {
+    const { produtos = [] } = await readSale(town, sale);
+    await town.call(by, "DELETE", `/pedidos/${sale.id}/produtos/${produtos[place]!.id}`);
+    changeLines(town, sale, sale.lines.toSpliced(place, 1));
+  },
+});
+
+/** The customer pays a part now, and the sale stays open. */
+export const payPart = step<{ sale: Sale; way: Way; by: Colleague }>({
+  weight: 2,
+  draw: (choice, town) => ({
+    sale: choice.one(openSales(town).filter((sale) => town.paper.owes(sale.customer, sale) > 500)),
+    way: choice.one(["cash", "pix", "card"]),
+    by: choice.one(["Bruna", "Lia"]),
+  }),
+  says: ({ sale, way, by }, town) => `${sale.customer} pays ${by} 5.00 of ${saleText(town, sale)} ${wayTexts[way]}.`,
+  take: async ({ sale, way, by }, town) => {
+    await town.call(by, "POST", `/pedidos/${sale.id}/payments`, {
+      payments: [{ formaPagamentoId: way, valorPago: 5 }],
+    });
+    town.paper.pay(sale.customer, placeOf(way, by), 500, by, sale);
+  },
+});
+
+/** All of it is taken back, and money goes back the way it came. */
+export const cancelSale = step<{ sale: Sale; by: Colleague }>({
+  weight: 2,
+  draw: (choice, town) => {
+    const sale = choice.one(
+      town.sales.filter((one) => !town.cancelled.has(one) && !town.returns.has(one) && !one.isDelivered),
+    );
+    // Whoever has the customer's cash gives it back.
+    const cash = (by: Colleague) =>
+      town.paper.lies(
+        `drawer ${by}`,
+        town.paper.money.filter(({ deal }) => deal === sale),
+      );
+    const holders = (["Bruna", "Lia", "Ana"] as const).filter((by) => cash(by));
+    if (holders.length > 1 || holders.some((by) => cash(by) > town.paper.lies(`drawer ${by}`))) throw new NotNow();
+    return { sale, by: holders[0] ?? "Ana" };
+  },
+  says: ({ sale, by }, town) => `${by} cancels ${saleText(town, sale)}.`,
+  take: async ({ sale, by }, town) => {
+    await town.call(by, "POST", `/pedidos/${sale.id}/cancel`, { reason: "Cliente desistiu" });
+    const { paper } = town;
+    const taxes = town.notes.has(sale) ? taxesOf(sale.lines) : 0;
+    paper.owe(sale.customer, COMPANY, -priceOf(sale.lines) - taxes, "cancelled", sale);
+    for (const place of new Set(paper.money.filter(({ deal }) => deal === sale).map(({ to }) => to)))
+      paper.pay(
+        place,
+        sale.customer,
+        paper.lies(
+          place,
+          paper.money.filter(({ deal }) => deal === sale),
+        ),
+        by,
+        sale,
+      );
+    for (const { product, quantity } of sale.lines) paper.carry(sale.customer, "shop", product, quantity, sale);
+    if (sale.seller) paper.owe(COMPANY, sale.seller, paper.owes(sale.seller, sale), "cancelled", sale);
+    town.cancelled.add(sale);
+    for (const list of [town.closed, town.settled, town.onAccount, town.notes, town.receipts, town.boletos])
+      list.delete(sale);
   },
 });

@@ -37,7 +37,7 @@ import { moveStock } from "../modules/stock/shared/moveStock.ts";
 import { setClock, stopClock } from "./clock.ts";
 import { Paper, type Deal, type Line } from "./paper.ts";
 
-const ORG = "loja";
+export const ORG = "loja";
 export const COMPANY = "company";
 
 /** A Monday. */
@@ -93,6 +93,7 @@ const STOCK = 1000;
 export const ways = {
   cash: { nome: "Dinheiro", tipoPagamento: "DINHEIRO" },
   pix: { nome: "Pix", tipoPagamento: "PIX", caixaId: "bank", caixaNome: "Banco" },
+  card: { nome: "Cartão", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 3 },
   credit: { nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true },
   monthly: { nome: "Convênio", tipoPagamento: "CREDIARIO", lancarContasReceber: true },
   letter: { nome: "Carta de crédito", tipoPagamento: "CARTA CREDITO" },
@@ -219,6 +220,7 @@ export class Town {
   readonly taken: string[] = [];
   /** Sales, in the order in which they were made. */
   readonly sales: Sale[] = [];
+  readonly cancelled = new Set<Sale>();
   /** Sales that were paid, or whose customer got credit. */
   readonly closed = new Set<Sale>();
   /** Sales whose customers have paid what they were asked for. */
@@ -228,7 +230,7 @@ export class Town {
   readonly notes = new Map<Sale, string>();
   readonly receipts = new Map<Sale, string>();
   /** Sales of which something came back, and what the notes of returns have to say. */
-  readonly returns = new Set<Sale>();
+  readonly returns = new Map<Sale, { id: string; lines: Line[]; value: number; isOver?: boolean }>();
   readonly returnNotes: number[] = [];
   /** Slips that customers have signed for sales on credit. */
   readonly signed: { by: Colleague; cents: number }[] = [];
@@ -238,6 +240,10 @@ export class Town {
   /** Boletos that customers have in their hands, and what they ask for. */
   readonly boletos = new Map<Sale, { id: string; asked: number }>();
   readonly cards: Card[] = [];
+
+  private readonly unanswered: (() => void)[] = [];
+  /** Whether no answer of the fiscal authority arrives. */
+  isSilent = false;
 
   /** Set while every answer gets lost, so that each call is sent a second time. */
   losesAnswers = false;
@@ -278,7 +284,9 @@ export class Town {
       }
       return answer;
     } catch (error) {
-      if (error instanceof Refusal) changes.demandNone(`${verb} ${path} was refused (“${error.message}”)`);
+      // What nobody has answered yet is under way.
+      if (error instanceof Refusal && !this.isSilent)
+        changes.demandNone(`${verb} ${path} was refused (“${error.message}”)`);
       throw error;
     } finally {
       changes.end();
@@ -311,6 +319,14 @@ export class Town {
     this.story.push(`   ${sentence}`);
   }
 
+  /** Cash leaves a drawer: first what has come since it was counted, then what waits there to be accepted. */
+  payOut(by: Colleague, to: string, cents: number, deal?: Deal): void {
+    const waiting = this.waitingClosing(by);
+    const since = this.paper.lies(`drawer ${by}`) - (waiting?.counted ?? 0);
+    if (waiting) waiting.counted -= Math.max(0, cents - since);
+    this.paper.pay(`drawer ${by}`, to, cents, by, deal);
+  }
+
   /** Moves the clock, and does what is due by then. */
   async waitUntil(moment: string | number): Promise<void> {
     setClock(moment);
@@ -324,9 +340,17 @@ export class Town {
   async evening(): Promise<void> {
     this.authorityIs("ok");
     for (let minute = 0; minute < 3; minute++) await this.wait(1);
+    for (const follow of this.unanswered.splice(0)) follow();
+  }
+
+  /** What follows on paper from the authority's answer: now, or when it arrives. */
+  onceAnswered(follow: () => void): void {
+    if (this.isSilent) this.unanswered.push(follow);
+    else follow();
   }
 
   authorityIs(mode: "ok" | "silent" | "down"): void {
+    this.isSilent = mode === "silent";
     switchCounterpart(this.store, "sefaz", { mode, seconds: 0 });
   }
 
