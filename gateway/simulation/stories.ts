@@ -162,8 +162,8 @@ export const stories: Story[] = [
     name: "a card was begun and not paid before the next one",
     beginning: "2026-12-30T10:00",
     play: async () => {
-      await take(cards.beginCard, { holder: "Otto" });
-      await take(cards.beginCard, { holder: "Otto" });
+      await take(cards.beginCard, { holder: "Otto", discount: 0 });
+      await take(cards.beginCard, { holder: "Otto", discount: 0 });
       await take(cards.payCard, { card: town.cards[1]! });
     },
   },

@@ -8,10 +8,15 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
+import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
+import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PartnershipSchema } from "#schema/partnership/partnership_pb.js";
+import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
+import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
@@ -71,6 +76,13 @@ export const customers = {
 } as const;
 export type Customer = keyof typeof customers;
 
+/** Who serves by appointment: what an hour costs, and what of it is theirs. In cents. */
+export const professionals = {
+  Bruno: { id: "bruno", price: 9000, share: 4000 },
+  Elaine: { id: "elaine", price: 10000, share: 4500 },
+} as const;
+export type Professional = keyof typeof professionals;
+
 export interface Product {
   name: string;
   /** Cents. */
@@ -108,6 +120,24 @@ const tillRights = (context: Context) => {
   );
   return { ...sales, ...cashier };
 };
+
+/** An agenda and a benefit agreement, under which its professionals serve. */
+function openClinic(context: Context): void {
+  const service = { serviceId: "session", serviceName: "Sessão" };
+  const row = { partnershipId: "clinic" };
+  context.records(ServicoSchema).create({ nome: "Sessão", valorUnitario: 150 }, "session");
+  context.records(PartnershipSchema).create({ name: "Clínica" }, "clinic");
+  context.records(PartnershipServiceSchema).create({ ...row, ...service, amount: 95 });
+  const config = { defaultEventDuration: 60, allowOverlap: true };
+  context.records(ScheduleSchema).create({ name: "Clínica", active: true, config }, "clinic");
+  for (const [name, { id, price, share }] of Object.entries(professionals)) {
+    context.records(PersonSchema).create({ name, status: "PERSON_STATUS_ACTIVE" }, id);
+    const prices = [{ ...service, amount: price / 100, commission: share / 100 }];
+    context.records(PartnershipProfessionalSchema).create({ ...row, personId: id, personName: name, prices });
+    const resource = { name, type: "RESOURCE_TYPE_PROFESSIONAL", personId: id, scheduleId: "clinic" } as const;
+    context.records(ResourceSchema).create(resource, id);
+  }
+}
 
 function furnish(context: Context): void {
   const create = <T>(records: { create: (record: T, id: string) => unknown }, all: Record<string, T>) => {
@@ -148,6 +178,7 @@ function furnish(context: Context): void {
     );
   people.create({ name: "João" }, "joao");
   context.records(ServicoSchema).create({ nome: "Plano anual", valorUnitario: 180 }, "plan");
+  openClinic(context);
   create(
     context.records(ProdutoSchema),
     Object.fromEntries(
@@ -240,6 +271,8 @@ export class Town {
   /** Boletos that customers have in their hands, and what they ask for. */
   readonly boletos = new Map<Sale, { id: string; asked: number }>();
   readonly cards: Card[] = [];
+  readonly series: Series[] = [];
+  readonly visits: Visit[] = [];
 
   private readonly unanswered: (() => void)[] = [];
   /** Whether no answer of the fiscal authority arrives. */
@@ -389,6 +422,31 @@ export interface Card extends Deal {
   /** The day on which it was begun. */
   begun: string;
   validUntil?: string;
+  /** Cents for this year: a discount counts for one alone. */
+  price: number;
+  renews?: Card;
+  isCancelled?: boolean;
+}
+
+/** Somebody who comes each day at the same hour. */
+export interface Series {
+  id: string;
+  customer: Customer;
+  /** The first day, with its hour. */
+  start: number;
+  /** Who serves, and since when. */
+  served: { since: number; professional: Professional }[];
+  isOver?: boolean;
+}
+
+/** The authorization for one day of a series. */
+export interface Visit extends Deal {
+  series: Series;
+  start: number;
+  price: number;
+  share: number;
+  isPaid?: boolean;
+  isCancelled?: boolean;
 }
 
 export async function openTown(beginning = BEGINNING): Promise<Town> {
