@@ -80,7 +80,7 @@ it("keeps no example for having begun a rent that goes on, and leaves a company 
     .records(PaymentMethodSchema)
     .list()
     .map(({ tipoPagamento }) => tipoPagamento);
-  expect(methods.toSorted()).toEqual(["CARTAO CREDITO", "CARTAO DEBITO", "DINHEIRO", "PIX"]);
+  expect(methods.toSorted()).toEqual(["CARTAO CREDITO", "CARTAO DEBITO", "CREDIARIO", "DINHEIRO", "PIX"]);
 });
 
 it("settles several titles together or none, and names the one in the way", async () => {
