@@ -82,7 +82,9 @@ export async function wordsFor(context: Context, step: DeliveryStep): Promise<Wo
 /** Where a customer follows his order: on the company's own page, if it has one. */
 export function deliveryTrackingLink(context: Context, code: string): string {
   const own = configOf(context).publicTrackingUrl?.trim().replace(/\/+$/, "");
-  return own ? `${own}/${code}` : publicAddress(`/rastreio/${code}`);
+  if (!own) return publicAddress(`/rastreio/${code}`);
+  // "…/rastreio?codigo=" takes the code as it stands.
+  return /[?#].*=$/.test(own) ? own + encodeURIComponent(code) : `${own}/${code}`;
 }
 
 /** Notifies the customer of an order; answers why a message could not be sent, which does not stop the delivery. */

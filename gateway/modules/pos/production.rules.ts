@@ -2,7 +2,7 @@
  * Decides which new items of an order go to which kitchen printer. An item counts as sent once its ticket is confirmed; until then it is reserved
  * for the first caller, so that two waiters do not order it twice.
  */
-import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { CategoriaSchema, type CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import { ImpressoraSchema, type ImpressoraJson } from "#schema/impressora/impressora_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -12,7 +12,7 @@ import {
   type ProducaoItemJson,
   type ProducaoJobJson,
 } from "#schema/pedido/production_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { toldQuantity, untoldQuantity } from "../../../src/modules/pos/shared/kitchen.ts";
@@ -27,8 +27,8 @@ import { joinSales } from "../orders/shared/joining.ts";
 const same = (a = "", b = "") => a.trim().toLowerCase() === b.trim().toLowerCase();
 
 /**
- * The printer of a product: its own, else its category's, else its group's; nothing for items that are not prepared. A group without a printer
- * answers one without a connection, so that the failure is noticed.
+ * The printer of a product: its own or its group's, else that of the nearest category that has one; nothing for items that are not
+ * prepared. A group without a printer answers one without a connection, so that the failure is noticed.
  */
 function printerOf(
   context: Context,
@@ -37,19 +37,30 @@ function printerOf(
 ): ImpressoraJson | undefined {
   const product = line.produtoId ? context.records(ProdutoSchema).find(line.produtoId) : undefined;
   if (!product || product.naoImprimirProducao) return undefined;
-  const category = product.categoriaId ? context.records(CategoriaSchema).find(product.categoriaId) : undefined;
-  const byId = (id?: string) => (id ? printers.find((printer) => printer.id === id) : undefined);
-  const group = product.grupoProducao || category?.grupoProducao;
-  const missing =
-    group || product.impressoraId || category?.impressoraId
-      ? { nome: group || "Impressora de produção", grupo: group }
-      : undefined;
-  return (
-    byId(product.impressoraId) ??
-    byId(category?.impressoraId) ??
-    (group ? printers.find(({ grupo }) => same(grupo, group)) : undefined) ??
-    missing
+  const places = [product, ...categoriesOf(context, product)].filter(
+    ({ impressoraId, grupoProducao }) => impressoraId || grupoProducao,
   );
+  for (const { impressoraId, grupoProducao: group } of places) {
+    const found =
+      (impressoraId ? printers.find(({ id }) => id === impressoraId) : undefined) ??
+      (group ? printers.find(({ grupo }) => same(grupo, group)) : undefined);
+    if (found || group) return found ?? { nome: group, grupo: group };
+  }
+  return places.length ? { nome: "Impressora de produção" } : undefined;
+}
+
+/** A product's category and those above it, the nearest first. */
+function* categoriesOf(context: Context, { categoriaId = "" }: ProdutoJson): Generator<CategoriaJson> {
+  const categories = context.records(CategoriaSchema);
+  const seen = new Set<string>();
+  for (
+    let next = categories.find(categoriaId);
+    next && !seen.has(next.id!);
+    next = categories.find(next.parentId ?? "")
+  ) {
+    seen.add(next.id!);
+    yield next;
+  }
 }
 
 interface Ticket {
