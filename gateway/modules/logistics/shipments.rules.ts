@@ -11,6 +11,7 @@ import {
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { isOpenDelivery } from "../../../src/modules/logistics/shared/statuses.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { goodsNoteOn, notesOn } from "../../../src/modules/orders/shared/notes.ts";
 import { hasLeft, rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { makeLink } from "../../core/access/links.ts";
@@ -345,6 +346,19 @@ function excess(context: Context, order: PedidoJson, items: readonly ShipmentOrd
   return `${label}: de ${item.name} só ${quantityText(toLeave)} ainda ${toLeave === 1 ? "pode" : "podem"} sair, pois o resto ${returned ? "foi devolvido, ou " : ""}saiu em outro carregamento. Carregue-o de novo.`;
 }
 
+const refused = new Set(["REJEITADA", "DENEGADA", "INCONSISTENTE"]);
+
+/** Goods without a valid note are held on the road; orders for which nobody has issued one may go. */
+function noteObstacle(order: PedidoJson): string {
+  if (goodsNoteOn(order)?.situacao === "AUTORIZADA") return "";
+  const note = notesOn(order).find(
+    ({ kind, situacao }) => (kind === "nfe" && situacao === "PENDENTE") || (kind !== "nfse" && refused.has(situacao)),
+  );
+  if (!note) return "";
+  const state = note.situacao === "PENDENTE" ? "ainda espera a resposta da SEFAZ" : "não foi autorizada";
+  return `A nota do pedido nº ${order.numero} ${state}.`;
+}
+
 function demandReady(context: Context, shipment: ShipmentJson): void {
   demandOpen(shipment);
   const { orders: loaded = [], carrierPersonId, driverPersonId } = shipment;
@@ -360,6 +374,7 @@ function demandReady(context: Context, shipment: ShipmentJson): void {
       if (!order) return `O pedido nº ${orderNumber} foi excluído.`;
       return (
         obstacle(order) ||
+        noteObstacle(order) ||
         excess(context, order, items, { exceptTruck: shipment.id, production }) ||
         whyBlocked(
           context,
