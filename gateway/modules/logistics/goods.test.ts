@@ -77,6 +77,16 @@ it("what was delivered can only be cancelled once the office has recorded that i
   expect([await cancel(id), free()]).toEqual(["done", 20]);
 });
 
+it("goods whose note has no answer yet stay in the house", async () => {
+  const sale = await shop.sell(shop.newProduct(5), 5);
+  shop.sefazIs("silent");
+  await outcome(shop.note(sale, "nfe"));
+  shop.sefazIs("ok");
+  const id = await shop.truck();
+  expect(await shop.load(id, sale, 5)).toBe("done");
+  expect(await shop.leave(id)).toContain("ainda espera a resposta da SEFAZ");
+});
+
 it("an order can shrink to what has left, and the trucks behind it leave with no more than the rest", async () => {
   const id = await sell(5);
   await send(id, 3);
