@@ -199,6 +199,7 @@ rule(
     context,
   ) =>
     context.transaction(() => {
+      const plannedQuantity = exactQuantity(quantity + lostQuantity);
       const inputs = order.inputs?.filter(({ requiredQuantity = 0 }) => requiredQuantity > 0);
       const { inputStockName, outputStockName, ...rest } = order;
       const created = createProductionOrder(context, {
@@ -206,8 +207,11 @@ rule(
         ...(inputStockName && { inputStockName }),
         ...(outputStockName && { outputStockName }),
         inputs,
-        extraCosts: order.extraCosts?.map((cost, index) => ({ ...cost, id: cost.id || String(index + 1) })),
-        plannedQuantity: exactQuantity(quantity + lostQuantity),
+        // Pieces that are made at once cost what they cost in an order.
+        extraCosts:
+          order.extraCosts?.map((cost, index) => ({ ...cost, id: cost.id || String(index + 1) })) ??
+          standardCosts(context, madeProduct(context, order.productId), plannedQuantity),
+        plannedQuantity,
       });
       return answered(
         context,

@@ -146,7 +146,12 @@ it("lets costs join by themselves, and each of them once", async () => {
   form.addCost({ name: "Mão", value: 2.5, type: "PER_UNIT" });
   form.addCost({ name: "Energia", value: 30, type: "FIXED" });
   form.addCost({ value: 3 });
-  expect(service.record.extraCosts?.map(({ value }) => value)).toEqual([5, 10, 30]);
+  expect(service.record.extraCosts?.map(({ value }) => value)).toEqual([1, 10, 30]);
+  // A value that was typed stays, whatever the quantity; the others follow, also in a copy.
+  form.changeCost(service.record.extraCosts![1]!.id, 7);
+  service.record.plannedQuantity = 600;
+  await form.changeQuantity();
+  expect(service.record.extraCosts?.map(({ value }) => value)).toEqual([150, 7, 30]);
 });
 
 it("shows a sale what is made for it", () => {

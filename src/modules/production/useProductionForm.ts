@@ -25,8 +25,8 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
 
   /** Works out quantities and planned amounts from what was typed. */
   function recalculate(): void {
-    const { inputs, otherCost, plannedTotalCost, plannedUnitCost } = withPlan(order.value);
-    Object.assign(order.value, { inputs, otherCost, plannedTotalCost, plannedUnitCost });
+    const { inputs, extraCosts, otherCost, plannedTotalCost, plannedUnitCost } = withPlan(order.value);
+    Object.assign(order.value, { inputs, extraCosts, otherCost, plannedTotalCost, plannedUnitCost });
     service.selectChildrenData();
   }
 
@@ -131,14 +131,8 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
     if (Number(order.value.plannedQuantity) > 0 && order.value.productId === id) await refreshInputs(before);
   }
 
-  /** In a new order, standard costs that nobody has changed follow the quantity. */
   async function changeQuantity(): Promise<void> {
     const record = order.value as AnyRecord & typeof order.value;
-    if (!record.id) {
-      record.extraCosts = record.extraCosts?.map((entry) =>
-        joined.has(entry.id!) ? extraCostOf(joined.get(entry.id!)!, record.plannedQuantity, entry.id!) : entry,
-      );
-    }
     recalculate();
     if (!record.inputs?.length && Number(record.plannedQuantity) > 0) await refreshInputs();
   }
@@ -160,7 +154,7 @@ export function useProductionForm(service: ProductionOrderService, costs = new P
   function changeCost(id: string | undefined, value: number | null): void {
     joined.delete(id!);
     order.value.extraCosts = order.value.extraCosts?.map((entry) =>
-      entry.id === id ? { ...entry, value: value ?? 0 } : entry,
+      entry.id === id ? { ...entry, value: value ?? 0, unitValue: 0 } : entry,
     );
     recalculate();
   }

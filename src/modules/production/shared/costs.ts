@@ -31,13 +31,19 @@ export function withPlan<Order extends ProductionOrderJson>(order: Order): Order
       totalCost: order.finishDate ? input.totalCost : multiply(input.unitCost, totalQuantity),
     };
   });
-  const otherCost = otherCosts(order);
+  const extraCosts = order.extraCosts?.map((cost) =>
+    cost.unitValue && !order.finishDate
+      ? { ...cost, value: multiply(cost.unitValue, toNumber(order.plannedQuantity)) }
+      : cost,
+  );
+  const otherCost = otherCosts({ extraCosts });
   const plannedTotalCost = order.finishDate
     ? order.plannedTotalCost
     : sum([...inputs.map(({ totalCost }) => totalCost), toNumber(order.laborCost), otherCost]);
   return {
     ...order,
     inputs,
+    ...(extraCosts && { extraCosts }),
     otherCost,
     plannedTotalCost,
     plannedUnitCost: perPiece(toNumber(plannedTotalCost), order.plannedQuantity),
@@ -53,6 +59,7 @@ export const extraCostOf = (
   id,
   description: name,
   value: type === "PER_UNIT" ? multiply(toNumber(value), toNumber(plannedQuantity)) : toNumber(value),
+  ...(type === "PER_UNIT" && { unitValue: toNumber(value) }),
 });
 
 /** A cost without categories and tags is for all products. */
