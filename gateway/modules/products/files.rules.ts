@@ -19,7 +19,7 @@ import { countText, quantityText } from "../../../src/core/format/numbers.ts";
 import { withoutZeros, plainName } from "../../../src/core/format/text.ts";
 import {
   checkTwins,
-  exportedAt,
+  exportedVersion,
   exportedStock,
   productColumns,
   productImportColumns,
@@ -88,12 +88,14 @@ function completed(stored: ProdutoJson, brought: ProdutoJson, overwrites: boolea
 }
 
 /** What the file has changed: the other values are those that its line had when it was exported, and colleagues may have gone on. */
-function changedInFile(context: Context, stored: ProdutoJson, brought: ProdutoJson, exportadoEm = ""): ProdutoJson {
-  if (!exportadoEm || (stored.fields?.updatedAt ?? "") <= exportadoEm) return brought;
+function changedInFile(context: Context, stored: ProdutoJson, brought: ProdutoJson, version = ""): ProdutoJson {
+  const isFrom = ({ fields }: ProdutoJson) => (fields?.updatedAt ?? "") <= version;
+  if (!version || isFrom(stored)) return brought;
   const then = context
     .records(ProdutoSchema)
     .versions(stored.id!)
-    .find(({ at }) => at <= exportadoEm)?.data as ProdutoJson | undefined;
+    .map(({ data }) => data as ProdutoJson)
+    .find(isFrom);
   if (!then) return brought;
   const changed = Object.entries(brought).filter(
     ([member, value]) => !isSame(value, then[member as keyof ProdutoJson]),
@@ -233,8 +235,8 @@ async function importProducts(context: Context, request: ImportRequestJson) {
   const uncounted: { line: number; name?: string; reason: string }[] = [];
 
   const take = (record: ImportedProduct, stored: ProdutoJson | undefined, line = 0) => {
-    const { quantidadeEstoqueTotal, estoqueExportado, exportadoEm, batch, ...whole } = record;
-    const brought = stored ? changedInFile(context, stored, whole, exportadoEm) : whole;
+    const { quantidadeEstoqueTotal, estoqueExportado, versaoExportada, batch, ...whole } = record;
+    const brought = stored ? changedInFile(context, stored, whole, versaoExportada) : whole;
     const wanted = stored && quantidadeEstoqueTotal === estoqueExportado ? undefined : quantidadeEstoqueTotal;
     const isKept = stored && !updateIfExists && !overwriteIfExists;
     const known = stored && batch && findBatch(context, stored, batch);
@@ -354,7 +356,7 @@ const metadataColumns: TableColumn<ProdutoJson>[] = [
 rule(ProdutoService.method.export, ({ format, filter = {}, includeMetadata }, context) => {
   // All matching products, not only the page that the list shows.
   const products = listProducts(context, { filter: { ...filter, limit: 0, page: 0, skip: 0 } });
-  const columns = [...productColumns, exportedStock, exportedAt, ...(includeMetadata ? metadataColumns : [])];
+  const columns = [...productColumns, exportedStock, exportedVersion, ...(includeMetadata ? metadataColumns : [])];
   return {
     export: exportTable(format, {
       name: "Produtos",

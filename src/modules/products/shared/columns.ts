@@ -228,8 +228,8 @@ export const productColumns: ProductColumn[] = [
 export interface ImportedProduct extends ProdutoJson {
   batch?: BatchInfoJson;
   estoqueExportado?: number;
-  /** When the line was exported: what the file has not changed since leaves alone what colleagues have. */
-  exportadoEm?: string;
+  /** When the exported record had been changed last: what the file has not changed leaves alone what colleagues have since. */
+  versaoExportada?: string;
 }
 
 /**
@@ -244,12 +244,12 @@ export const exportedStock: TableColumn<ImportedProduct> = {
   write: (product, value) => void (product.estoqueExportado = readNumber(value) ?? undefined),
 };
 
-export const exportedAt: TableColumn<ImportedProduct> = {
-  key: "exportadoEm",
-  caption: "Exportado em",
+export const exportedVersion: TableColumn<ImportedProduct> = {
+  key: "versaoExportada",
+  caption: "Versão ao exportar",
   isOwn: true,
-  read: () => new Date().toISOString(),
-  write: (product, value) => void (product.exportadoEm = String(value ?? "").trim() || undefined),
+  read: ({ fields }) => fields?.updatedAt,
+  write: (product, value) => void (product.versaoExportada = String(value ?? "").trim() || undefined),
 };
 
 const batchFields = {
@@ -261,7 +261,7 @@ const batchFields = {
 export const productImportColumns: TableColumn<ImportedProduct>[] = [
   ...productColumns,
   exportedStock,
-  exportedAt,
+  exportedVersion,
   ...tableColumns<ImportedProduct, typeof batchFields>(batchFields, {
     "batch.batchNumber": { aliases: ["Número do lote", "Código do lote"] },
     "batch.manufacturingDate": { aliases: ["Data de fabricação"] },
