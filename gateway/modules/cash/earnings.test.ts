@@ -278,6 +278,28 @@ const examples: Example[] = [
     cash: {},
   },
   {
+    name: "a sale by Pix with a fee, of which one is cancelled in the next month",
+    async steps(shop) {
+      on("J 8");
+      await shop.sell("pix", 200);
+      const id = await shop.sell("pix", 100);
+      on("F 2");
+      await shop.cancel(id);
+    },
+    accrual: { J: { Sales: 300, Fees: -2.97 }, F: { Sales: -100, Fees: 0.99 } },
+  },
+  {
+    name: "a debt that is paid by Pix with a fee",
+    async steps(shop) {
+      on("J 8");
+      await shop.sell("credit", 200);
+      on("F 2");
+      shop.settle(undefined, { formaPagamentoId: "pix" });
+    },
+    accrual: { J: { Sales: 200 }, F: { Fees: -1.98 } },
+    cash: { F: { Sales: 200, Fees: -1.98 } },
+  },
+  {
     name: "bills with a discount and with a fine",
     steps(shop) {
       on("J 12");

@@ -17,7 +17,7 @@ import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { accountOf, accountUntilPaid, SALES_ACCOUNT } from "../cash/shared/accounts.ts";
-import { findMovement, postMovement, reverseMovement } from "../cash/shared/movements.ts";
+import { findMovement, postFee, postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { demandRate } from "../cash/shared/rates.ts";
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
 import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
@@ -27,6 +27,7 @@ import {
   dateBack,
   demandCredit,
   demandPunctuality,
+  feesIn,
   feesOf,
   lateCharges,
   makeTitles,
@@ -99,7 +100,7 @@ export function post(
   const account = isOwed ? accountUntilPaid(context, named, otherwise) : accountOf(context, named, otherwise);
   // The payment came through a link, not from the counter.
   const isFromAfar = order.transactionsOnline?.links?.some(({ id }) => id && id === payment.pagamentoOnlineId);
-  postMovement(context, {
+  const receipt = postMovement(context, {
     account: account.id,
     amount: inAccount(context, payment, amount, account.tipoMoeda),
     source: SALE,
@@ -117,6 +118,7 @@ export function post(
     ...(isFromAfar && { turnoId: "" }),
     ...(past && { createdAt: payment.createdAt, turnoId: "" }),
   });
+  if (!isOwed) postFee(context, receipt, feesIn(payment.parcelas));
 }
 
 /** Makes receivables for a payment: cards are owed by the acquirer, less its fees, all others by the customer, within his credit limit. */

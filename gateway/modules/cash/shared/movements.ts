@@ -19,7 +19,8 @@ import { explain, forgetExplanation, recount, seenBy } from "./counted.ts";
 import { coverDrawer, drawerPlace, firstCounts, lastCount, payingPlace, SOME_DRAWER } from "./drawer.ts";
 import { reopenLines } from "./statementLines.ts";
 import { currentTurn, drawerOf, hasOwnTills, joinTurn, stillOpen, turns } from "./turns.ts";
-import { placesOf, usualPlaces, type Places } from "./usualPlaces.ts";
+import { CARD_FEES } from "./standardChart.ts";
+import { accountCalled, placesOf, usualPlaces, type Places } from "./usualPlaces.ts";
 
 export { findMovement, movementFacts, type Posting } from "./booking.ts";
 
@@ -155,6 +156,28 @@ function placeOfUndone(context: Context, { source, sourceId, amount }: Posting):
     : undefined;
 }
 
+const FEE = "TARIFA";
+
+/** Takes the fee of a payment whose money came at once out of the account that got it. It counts in no turn of the till. */
+export function postFee(context: Context, receipt: MovimentoCaixaJson, fee: Cents): void {
+  if (fee <= 0 || isForeign(receipt.caixaTipoMoeda)) return;
+  const { caixa, sourceId = "", sourceKey = "", descricao, createdAt, competence } = receipt;
+  postMovement(context, {
+    ...pick(receipt, movementFacts),
+    ...placesOf(accountCalled(context, CARD_FEES), usualPlaces(context, false)),
+    ...pick(receipt, ["centroCustoId", "centroCustoNome"]),
+    account: caixa,
+    amount: -fee,
+    source: FEE,
+    sourceId,
+    key: sourceKey,
+    createdAt,
+    competence,
+    turnoId: "",
+    descricao: `Taxa: ${descricao}`.slice(0, 200),
+  });
+}
+
 /**
  * Where money that is taken back counts: cash in the open drawer of whoever cancels, else in the one in which it was, if that
  * still holds it; all other money in the turn that took it, or the open one that includes it.
@@ -214,6 +237,8 @@ export function reverseMovement(
     const counter = enter(context, posting, seen);
     if (!movement.turnoId) forgetExplanation(context, movement);
     records.update(id, { ...movement, reversedById: counter.id, reverseReason: reason });
+    const fee = findMovement(context, FEE, movement.sourceKey ?? "");
+    if (fee) reverseMovement(context, fee.id!, reason, "");
     reopenLines(context, movement);
     return counter;
   });

@@ -27,7 +27,7 @@ import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { accountOf, accountUntilPaid, demandActive, findAccount, SALES_ACCOUNT } from "../../cash/shared/accounts.ts";
 import { groupsOthers } from "../../cash/shared/chart.ts";
-import { placeMovements, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
+import { findMovement, placeMovements, postFee, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { demandRate, noRate, rateNow } from "../../cash/shared/rates.ts";
 import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { isOtherCustomer } from "../../people/shared/otherCustomer.ts";
@@ -509,8 +509,9 @@ export function bookPayment(
       title,
     );
     releaseSales(context, kept, moved);
-    if (isOwedByAcquirer(title, payment, method))
-      oweByAcquirer(context, rated, moved, fixedFeeOn === titleId ? method! : { ...method, taxaValorFixo: 0 });
+    const terms = { ...method, ...(fixedFeeOn !== titleId && { taxaValorFixo: 0 }) };
+    if (isOwedByAcquirer(title, payment, method)) oweByAcquirer(context, rated, moved, terms);
+    else if (!payment.movimentoCaixaId) keepFee(context, rated, moved, terms);
     return { title: kept, payment: kept.pagamentos!.find(({ id }) => id === booked.id)! };
   });
 }
@@ -531,6 +532,17 @@ const isOwedByAcquirer = (
   Boolean(method?.lancarContasReceber) &&
   isCard(method?.tipoPagamento) &&
   !isCard(tipoPagamento);
+
+export const feesIn = (parts: readonly PagamentoParcelaJson[] = []): Cents =>
+  parts.reduce((sum, { taxaAdmValor, taxaValorFixo }) => sum + toCents(taxaAdmValor) + toCents(taxaValorFixo), 0);
+
+/** Books the fee of a customer's payment whose money came at once, such as by Pix. */
+function keepFee(context: Context, title: ContasJson, payment: PagamentoJson, method: PaymentMethodJson): void {
+  const receipt = findMovement(context, "TITULO", payment.id!);
+  if (!receipt || title.tipo !== "rec" || isCard(title.tipoPagamento)) return;
+  const amount = toCents(inReais(title, Number(payment.valor)));
+  postFee(context, receipt, feesIn(instalmentsOf(amount, 1, dayOf(payment.dataHora!), method)));
+}
 
 /** The acquirer's fee for an instalment, as members of the title. */
 export const feesOf = ({ valor, taxaAdmValor, taxaValorFixo }: PagamentoParcelaJson): ContasJson => ({

@@ -9,6 +9,8 @@ const isNeutral = {
   DEVOLUCAO: false,
   EXTRATO: false,
   ACERTO: false,
+  /** What a bank or gateway keeps of money that comes at once, such as by Pix. */
+  TARIFA: false,
   TRANSFERENCIA: true,
   ABERTURA: true,
   SUPRIMENTO: true,
