@@ -19,9 +19,12 @@ import { AcertoSchema, VendaCartaoSchema } from "#schema/vendacartao/venda_carta
 import { formataDinheiro } from "../src/core/format/numbers.ts";
 import { exchange, isForeign } from "../src/core/money/currencies.ts";
 import { fromCents, toCents, type Cents } from "../src/core/money/money.ts";
+import { paidCents, paidCharges } from "../src/modules/orders/shared/totals.ts";
 import { Context } from "./core/context.ts";
 import { Store } from "./core/store.ts";
 import { earnings } from "./modules/cash/earnings.ts";
+import { isCustomersMoney } from "./modules/cash/letterEntries.ts";
+import { askedCents } from "./modules/orders/shared/notedSales.ts";
 import { COMMISSION, commissionsOf, earnsIn, givenWith, payablesOf } from "./modules/orders/shared/commissions.ts";
 import { movementsOfLine } from "./modules/cash/shared/statementLines.ts";
 import { isBooked, isReturn, settled } from "./modules/titles/shared/debt.ts";
@@ -351,6 +354,11 @@ function checkEarnings(
         open += sign * toCents(payment.valor);
     }
   }
+  for (const letter of context.records(CartaCreditoSchema).iterate())
+    if (isCustomersMoney(context, letter)) open -= toCents(letter.saldo);
+  const noted = { fieldName: "notaEm", operator: "NOT_NULL" } as const;
+  for (const order of context.records(PedidoSchema).iterate({ match: { situacao: "PENDENTE" }, conditions: [noted] }))
+    open += askedCents(order) - paidCents(order) + paidCharges(order);
   same("Earned, less what came in", result(false) - result(true), open);
 }
 

@@ -1,8 +1,10 @@
 /** Months of a company, added up by hand: what it earned and spent, and what came in and went out. */
 import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -71,6 +73,7 @@ class Shop {
     methods.create({ nome: "Crediário com juros", tipoPagamento: "CREDIARIO", ...later, multa: 2, juros: 1 }, "strict");
     methods.create({ nome: "Cartão", tipoPagamento: "CARTAO CREDITO", ...later, taxaAdm: 3 }, "card");
     methods.create({ nome: "Pix", tipoPagamento: "PIX", taxaAdm: 0.99 }, "pix");
+    methods.create({ nome: "Pix sem taxa", tipoPagamento: "PIX" }, "pix0");
     methods.create({ nome: "Carta de crédito", tipoPagamento: "CARTA CREDITO" }, "letter");
     context.records(CaixaSchema).create({ nome: "Banco", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }, "bank");
     context.records(PersonSchema).create({ name: "Rita Prado" }, "rita");
@@ -147,6 +150,21 @@ class Shop {
     return this.post("/contas/mescla", { ids: list.map(({ id }) => id), ...more });
   }
 
+  /** A letter that is sold, or given away. */
+  async letter(valor: number, formaPagamentoId = ""): Promise<CartaCreditoJson> {
+    const cartaCredito = { pessoa: { id: "rita", nome: "Rita Prado" }, valor, formaPagamentoId };
+    return (await this.post<{ cartaCredito: CartaCreditoJson }>("/cartas-credito", { cartaCredito })).cartaCredito;
+  }
+
+  async takeBack(pedidoId: string, quantidade: number, how: object): Promise<DevolucaoJson> {
+    const itens = [{ vendaItemId: "l1", quantidade }];
+    const { devolucao } = await this.post<{ devolucao: DevolucaoJson }>("/devolucao/gera-from-pedido", {
+      pedidoId,
+      itens,
+    });
+    return (await this.post<{ devolucao: DevolucaoJson }>(`/devolucao/${devolucao.id}/finaliza`, how)).devolucao;
+  }
+
   /** What the statement says of each month, by account; and the same by cost centre. */
   statement(isCash: boolean): Months {
     const chart = this.context.records(PlanoContaSchema);
@@ -169,6 +187,8 @@ class Shop {
     return found;
   }
 }
+
+const rita = { pessoaId: "rita", pessoaNome: "Rita Prado" };
 
 const examples: Example[] = [
   {
@@ -437,6 +457,73 @@ const examples: Example[] = [
     },
     accrual: { J: { Sales: 50 }, F: { Sales: -50 } },
     cash: {},
+  },
+  {
+    name: "a voucher that is sold, and pays for goods in the next month",
+    async steps(shop) {
+      on("J 20");
+      const { id: cartaCreditoId } = await shop.letter(150, "cash");
+      on("F 14");
+      const id = await shop.order(180);
+      await shop.pay(id, "letter", 150, { cartaCreditoId });
+      await shop.pay(id, "cash", 30);
+    },
+    accrual: { F: { Sales: 180 } },
+    cash: { J: { Sales: 150 }, F: { Sales: 30 } },
+  },
+  {
+    name: "an invoice that is paid twice: the letter pays the next one",
+    async steps(shop) {
+      on("J 10");
+      shop.settle(shop.owe("rec", "Sales", 1002.83, rita));
+      const { id: cartaCreditoId } = await shop.letter(1002.83, "pix0");
+      on("F 10");
+      shop.settle(shop.owe("rec", "Sales", 900, rita), { cartaCreditoId });
+    },
+    accrual: { J: { Sales: 1002.83 }, F: { Sales: 900 } },
+    cash: { J: { Sales: 2005.66 } },
+  },
+  {
+    name: "an invoice that is paid twice: the money goes back in the next month",
+    async steps(shop) {
+      on("J 10");
+      shop.settle(shop.owe("rec", "Sales", 1002.83, rita));
+      const { id } = await shop.letter(1002.83, "pix0");
+      on("F 3");
+      await shop.post(`/cartas-credito/${id}`, { hard: true }, "DELETE");
+    },
+    accrual: { J: { Sales: 1002.83 } },
+    cash: { J: { Sales: 2005.66 }, F: { Sales: -1002.83 } },
+  },
+  {
+    name: "goods that come back for a letter, which pays for others",
+    async steps(shop) {
+      on("J 28");
+      const id = await shop.sell("cash", 64);
+      on("F 2");
+      const { cartaCreditoId } = await shop.takeBack(id, 1, { gerarCartaCredito: true });
+      on("M 5");
+      const next = await shop.order(80);
+      await shop.pay(next, "letter", 64, { cartaCreditoId });
+      await shop.pay(next, "cash", 16);
+    },
+    accrual: { J: { Sales: 64 }, F: { Sales: -64 }, M: { Sales: 80 } },
+    cash: { J: { Sales: 64 }, M: { Sales: 16 } },
+  },
+  {
+    name: "a letter that was given away pays a debt, and a part of a sale",
+    async steps(shop) {
+      on("J 10");
+      await shop.sell("credit", 60);
+      on("F 10");
+      const { id: cartaCreditoId } = await shop.letter(50);
+      shop.settle(undefined, { cartaCreditoId, valor: 30 });
+      const id = await shop.order(50);
+      await shop.pay(id, "letter", 20, { cartaCreditoId });
+      await shop.pay(id, "cash", 30);
+    },
+    accrual: { J: { Sales: 60 } },
+    cash: { F: { Sales: 30 } },
   },
 ];
 

@@ -23,6 +23,8 @@ import type { Records } from "../../core/records.ts";
 import { during } from "./shared/balances.ts";
 import { CARD_FEES, INTEREST_RECEIVED } from "./shared/standardChart.ts";
 import { accountCalled, placesOf, purchasePlaces, usualPlaces } from "./shared/usualPlaces.ts";
+import { letterEntries } from "./letterEntries.ts";
+import { noteEntries } from "./noteEntries.ts";
 import { titleEntries } from "./titleEntries.ts";
 
 export interface Wanted {
@@ -176,6 +178,8 @@ function* fuelLosses(context: Context, { start, end, currency }: Wanted): Genera
 /** What is read one by one, for both views. */
 export function* entries(context: Context, wanted: Wanted): Generator<Entry> {
   yield* titleEntries(context, wanted);
+  if (!wanted.isCash) yield* letterEntries(context, wanted);
+  if (!wanted.isCash) yield* noteEntries(context, wanted);
   yield* lateCharges(context, wanted);
   yield* fuelLosses(context, wanted);
 }

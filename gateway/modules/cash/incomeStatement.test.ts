@@ -253,7 +253,7 @@ it("earns late charges once where a debt is renegotiated: merged, and paid in ne
   expect(await grown()).toEqual([204, 204]);
 });
 
-it("counts a sold credit when it is paid for, and what is bought with it no more; deleted, its price goes back", async () => {
+it("counts a sold credit by cash when it is paid for, and by accrual when something is bought with it; deleted, its price goes back", async () => {
   const results = () =>
     Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!.result!));
   const before = await results();
@@ -271,7 +271,7 @@ it("counts a sold credit when it is paid for, and what is bought with it no more
     ).cartaCredito;
   expect(await outcome(letter(10, "letter"))).toContain("traz dinheiro");
   const sold = await letter(150, "cash");
-  expect(await grown()).toEqual([150, 150]);
+  expect(await grown()).toEqual([0, 150]);
 
   const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
     pedido: { tipo: "ped", pessoa, produtos: [{ produtoId: "vaso", quantidade: 1 }] },
@@ -279,16 +279,16 @@ it("counts a sold credit when it is paid for, and what is bought with it no more
   await shop.call(ana, "POST", `/pedidos/${pedido.id}/payments`, {
     payments: [{ formaPagamentoId: "letter", valorPago: 90, cartaCreditoId: sold.id }],
   });
-  expect(await grown()).toEqual([150, 150]);
-  // An instalment that it pays was earned with the sale on credit, and so was the credit.
+  expect(await grown()).toEqual([90, 150]);
+  // An instalment that it pays was earned with the sale on credit.
   const [instalment] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "4" }, [
     { key: "1", descricao: "Mesa 1/2", valor: 60, pessoaId: pessoa.id },
   ]);
-  expect(await grown()).toEqual([210, 150]);
+  expect(await grown()).toEqual([150, 150]);
   bookPayment(ana, instalment.id!, { formaPagamentoId: "letter", cartaCreditoId: sold.id });
   expect(await grown()).toEqual([150, 150]);
 
-  // The same for cashback, which the company gives away.
+  // Cashback was given away, so what it pays is not earned.
   methods.create({ nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true }, "wallet");
   creditCashback(ana, { personId: pessoa.id! }, { originId: "x", amount: 25_00 });
   const [other] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "6" }, [
@@ -299,7 +299,7 @@ it("counts a sold credit when it is paid for, and what is bought with it no more
 
   await letter(30);
   const unused = await letter(40, "cash");
-  expect(await grown()).toEqual([190, 190]);
+  expect(await grown()).toEqual([150, 190]);
   await shop.call(ana, "DELETE", `/cartas-credito/${unused.id}`);
   expect(await grown()).toEqual([150, 150]);
   expect(moneyFaults(ana)).toEqual([]);

@@ -11,10 +11,12 @@ import { percentOf, share, toCents, type Cents } from "../../../src/core/money/m
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../core/context.ts";
+import { findLetter } from "../titles/shared/creditLetters.ts";
 import { isBooked, isReturn, principalLeft, principalOf } from "../titles/shared/debt.ts";
 import { replacedBy, successorId, withSiblings } from "../titles/shared/successors.ts";
 import { difference, earnedAt } from "../titles/shared/titles.ts";
 import type { Entry, Wanted } from "./earnings.ts";
+import { isCustomersMoney } from "./letterEntries.ts";
 import { CARD_FEES, DISCOUNTS, INTEREST_PAID, INTEREST_RECEIVED } from "./shared/standardChart.ts";
 import { accountCalled, placesOf, usualPlaces, type Places } from "./shared/usualPlaces.ts";
 
@@ -142,12 +144,21 @@ export function* titleEntries(context: Context, { start, currency }: Wanted): Ge
     ];
   };
 
+  const gifts = new Map<string, boolean>();
+  /** Whether a letter paid that the company had given away. All others were the customer's money already. */
+  const isFromGift = ({ cartaCreditoId: id = "" }: PagamentoJson): boolean => {
+    if (!id) return false;
+    const letter = findLetter(context, id);
+    if (!gifts.has(id)) gifts.set(id, !letter || !isCustomersMoney(context, letter));
+    return gifts.get(id)!;
+  };
+
   /** Fine, interest and discounts. Only the first two bring money. */
   function* extras(title: ContasJson): Generator<Entry> {
     for (const payment of title.pagamentos ?? []) {
       const late = toCents(payment.valorMulta) + toCents(payment.valorJuros);
       const discount = toCents(payment.valorDesconto);
-      const isGift = payment.cartaCreditoId || wallets.has(payment.formaPagamentoId);
+      const isGift = wallets.has(payment.formaPagamentoId) || isFromGift(payment);
       for (const { at, times } of turnsOf(payment)) {
         if (late) {
           const there = { place: interestOf(title), cents: times * late };
@@ -245,7 +256,8 @@ export function* titleEntries(context: Context, { start, currency }: Wanted): Ge
       seen.add(id);
       continue;
     }
-    yield* changes(title);
+    const { heldBy, countsItself } = titleSourceFacts(title.origem);
+    if (heldBy || countsItself) yield* changes(title);
     if (!title.rateioContaId) continue;
     const shares = madeOf(title, toCents(title.valor));
     yield* payments([title], shares);

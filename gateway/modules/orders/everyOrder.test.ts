@@ -1,6 +1,6 @@
 /** Whatever people do to sales on credit, and in whatever order: in the end the books tell of the money that came in. */
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import type { DreJson } from "#schema/financial/financial_pb.js";
@@ -14,6 +14,7 @@ import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { earnings } from "../cash/earnings.ts";
 import { bookPayment, cancelPayment } from "../titles/shared/titles.ts";
 import { orders } from "./shared/orders.ts";
 
@@ -22,6 +23,7 @@ let shop: TestCompanies;
 beforeAll(async () => {
   shop = await makeWholeCompanies(companies.map((id) => ({ id, name: id })));
 });
+afterEach(() => void vi.useRealTimers());
 afterAll(() => shop.close());
 
 /** The same numbers in each run. */
@@ -130,59 +132,95 @@ function actions(context: Context, roll: (sides: number) => number): (() => unkn
   ];
 }
 
-it.each(companies)("income by either regime is the money that came in, and nothing stands as owed (%s)", async (id) => {
-  const context = shop.as(`${id}.admin`);
-  const methods = context.records(PaymentMethodSchema);
-  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
-  methods.create(
-    { nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true, juros: 1, multa: 2 },
-    "credit",
-  );
-  methods.create({ nome: "Boleto", tipoPagamento: "BOLETO", lancarContasReceber: true }, "boleto");
-  methods.create({ nome: "Cartão", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 3 }, "card");
-  methods.create({ nome: "Carta de crédito", tipoPagamento: "CARTA CREDITO" }, "letter");
-  context.records(ProdutoSchema).create({ nome: "Vaso", un: "UN", valorUnitario: 48.9, situacao: "ATIVO" }, "vaso");
-  context.records(PersonSchema).create({ name: "Rita Prado" }, "rita");
+const MONTHS = ["2027-01", "2027-02", "2027-03"];
 
-  const roll = dice(companies.indexOf(id) + 1);
-  const all = actions(context, roll);
-  for (let step = 0; step < 150; step++) {
-    try {
-      await all[roll(all.length)]!();
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
-    }
-  }
-  for (const title of context.records(ContasSchema).list({ match: { situacao: "PENDENTE" } }))
-    bookPayment(context, title.id!, { formaPagamentoId: "cash" });
-
-  const moved = (isMeant: (movement: MovimentoCaixaJson) => boolean) =>
-    sum(
-      context
-        .records(MovimentoCaixaSchema)
-        .list()
-        .filter(isMeant)
-        .map(({ valor }) => valor),
+/** What the statement says by accrual of the months before this one. */
+function pastMonths(context: Context, month: string): string {
+  const sums = MONTHS.filter((one) => one < month).map((one) => {
+    const start = new Date(`${one}-01T00:00:00-03:00`);
+    const end = new Date(Date.parse(`${MONTHS[MONTHS.indexOf(one) + 1]}-01T00:00:00-03:00`) - 1);
+    const accounts = Map.groupBy(
+      earnings(context, { start, end, isCash: false, currency: "BRL" }),
+      ({ accountId }) => accountId,
     );
-  const result = async (regime: string) => {
-    const conditions = [
-      { fieldName: "periodo", operator: "GTE", value: "2020-01-01" },
-      { fieldName: "periodo", operator: "LTE", value: "2100-01-01" },
-      { fieldName: "regime", value: regime },
-    ];
-    return (
-      await shop.call<{ dre: DreJson }>(context, "POST", "/financial/report", {
-        reportType: "REPORT_TYPE_DRE",
-        filter: { conditions },
-      })
-    ).dre.result;
-  };
-  const cash = moved(({ tipoPagamento }) => tipoPagamento === "DINHEIRO");
-  expect(toCents(cash)).toBeGreaterThan(0);
-  expect([
-    await result("COMPETENCIA"),
-    await result("CAIXA"),
-    moved(({ tipoPagamento }) => tipoPagamento !== "DINHEIRO"),
-  ]).toEqual([cash, cash, 0]);
-  expect(moneyFaults(context)).toEqual([]);
-});
+    return [...accounts].map(([account, own]) => [account, own.reduce((cents, { amount }) => cents + amount, 0)]);
+  });
+  return JSON.stringify(sums.map((month) => month.filter(([, cents]) => cents).sort()));
+}
+
+it.each(companies)(
+  "what was earned is what came in or is owed, and past months stay as they were read (%s)",
+  async (id) => {
+    const context = shop.as(`${id}.admin`);
+    const methods = context.records(PaymentMethodSchema);
+    methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+    methods.create(
+      { nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true, juros: 1, multa: 2 },
+      "credit",
+    );
+    methods.create({ nome: "Boleto", tipoPagamento: "BOLETO", lancarContasReceber: true }, "boleto");
+    methods.create({ nome: "Cartão", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 3 }, "card");
+    methods.create({ nome: "Carta de crédito", tipoPagamento: "CARTA CREDITO" }, "letter");
+    context.records(ProdutoSchema).create({ nome: "Vaso", un: "UN", valorUnitario: 48.9, situacao: "ATIVO" }, "vaso");
+    context.records(PersonSchema).create({ name: "Rita Prado" }, "rita");
+
+    const roll = dice(companies.indexOf(id) + 1);
+    const all = actions(context, roll);
+    for (const month of MONTHS) {
+      vi.useFakeTimers({ toFake: ["Date"], now: new Date(`${month}-10T10:00:00-03:00`) });
+      const past = pastMonths(context, month);
+      for (let step = 0; step < 50; step++) {
+        vi.setSystemTime(Date.now() + 6 * 3_600_000);
+        const action = all[roll(all.length)]!;
+        try {
+          await action();
+        } catch (error) {
+          if (!(error instanceof Refusal)) throw error;
+        }
+        expect([moneyFaults(context), pastMonths(context, month)], `${month}, step ${step}: ${action}`).toEqual([
+          [],
+          past,
+        ]);
+      }
+    }
+    for (const title of context.records(ContasSchema).list({ match: { situacao: "PENDENTE" } }))
+      bookPayment(context, title.id!, { formaPagamentoId: "cash" });
+
+    const moved = (isMeant: (movement: MovimentoCaixaJson) => boolean) =>
+      sum(
+        context
+          .records(MovimentoCaixaSchema)
+          .list()
+          .filter(isMeant)
+          .map(({ valor }) => valor),
+      );
+    const result = async (regime: string) => {
+      const conditions = [
+        { fieldName: "periodo", operator: "GTE", value: "2020-01-01" },
+        { fieldName: "periodo", operator: "LTE", value: "2100-01-01" },
+        { fieldName: "regime", value: regime },
+      ];
+      return (
+        await shop.call<{ dre: DreJson }>(context, "POST", "/financial/report", {
+          reportType: "REPORT_TYPE_DRE",
+          filter: { conditions },
+        })
+      ).dre.result;
+    };
+    const cash = moved(({ tipoPagamento }) => tipoPagamento === "DINHEIRO");
+    expect(toCents(cash)).toBeGreaterThan(0);
+    // What letters hold is the customers' money, unless it was given away.
+    const held = sum(
+      context
+        .records(CartaCreditoSchema)
+        .list()
+        .map(({ saldo }) => saldo),
+    );
+    expect([
+      await result("COMPETENCIA"),
+      await result("CAIXA"),
+      moved(({ tipoPagamento }) => tipoPagamento !== "DINHEIRO"),
+    ]).toEqual([round(cash - held), cash, 0]);
+    expect(moneyFaults(context)).toEqual([]);
+  },
+);

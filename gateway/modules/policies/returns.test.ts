@@ -628,8 +628,8 @@ it("counts an exchange once: in the targets, the panel, the lists and the income
     itens: [{ vendaItemId: "e", quantidade: 1 }],
   });
   const { cartaCreditoId } = await back(`/${devolucaoId}/finaliza`, { gerarCartaCredito: true });
-  // The goods are sold no more, and their money is still here.
-  expect(await grown()).toEqual([0, 0, 0, 0, 64, 64, 64]);
+  // The goods are sold no more. Their money is still here, but it is the customer's until he buys something.
+  expect(await grown()).toEqual([0, 0, 0, 0, 64, 0, 64]);
   const { pedido } = await post("/pedidos", {
     pedido: {
       tipo: "ped",

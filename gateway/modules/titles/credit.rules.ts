@@ -77,7 +77,8 @@ rule(CartaCreditoService.method.delete, (request, context, generic) => {
     takeBackTitles(context, { origem: SOLD, origemId: letter.id! }, reason);
     // Cancel the letter too, so that it is worth nothing if it is restored: its price was refunded.
     if (price.length) cancelLetter(context, letter.id!);
-    return generic(request);
+    // Past months go on counting it.
+    return generic({ ...request, hard: false });
   });
 });
 

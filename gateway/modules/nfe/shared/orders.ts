@@ -8,6 +8,7 @@ import { documentLabel } from "../../../../src/modules/orders/shared/documentTyp
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 import { orders, settled, storeOrder, tellPages, withEvent } from "../../orders/shared/orders.ts";
+import { withNoteChanges, withNoteDay } from "../../orders/shared/notedSales.ts";
 import { settleNoteDebts } from "./noteDebts.ts";
 import { keepNote, noteEvent } from "./notes.ts";
 
@@ -60,7 +61,7 @@ export function storeTold(context: Context, changed: PedidoJson, before: PedidoJ
     return storeOrder(context, changed, before);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    const next = settled(context, { ...changed, revisao: (before.revisao ?? 0) + 1 });
+    const next = withNoteChanges(settled(context, { ...changed, revisao: (before.revisao ?? 0) + 1 }), before);
     return orders(context).update(before.id!, next, { version: false });
   }
 }
@@ -83,7 +84,9 @@ export function storeInOrders(
     const changed = change(before);
     storeTold(context, text ? withEvent(context, changed, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text) : changed, before);
     const debts = settleNoteDebts(context, id, note);
-    const stored = orders(context).get(id);
+    const settledOrder = orders(context).get(id);
+    const stored = withNoteDay(settledOrder, "dataCompetencia" in note ? note.dataCompetencia : note.dataHoraEmissao);
+    if (stored !== settledOrder) orders(context).update(id, stored, { version: false });
     context.afterwards(() => tellPages(context, stored));
     return debts ? (ids.length > 1 ? `${documentLabel(stored)}: ${debts}` : debts) : [];
   });

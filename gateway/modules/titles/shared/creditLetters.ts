@@ -116,10 +116,8 @@ export function spendLetter(
 export function raiseLetter(context: Context, id: string, amount: Cents): void {
   const letter = context.records(CartaCreditoSchema).find(id);
   if (!letter || letter.situacao === "CANCELADA") return;
-  keep(context, { ...letter, valor: fromCents(toCents(letter.valor) + amount) }, toCents(letter.saldo) + amount, {
-    id: newId(),
-    valorUtilizado: 0,
-  });
+  const raised = { ...letter, valor: fromCents(toCents(letter.valor) + amount), historico: begun(letter) };
+  keep(context, raised, toCents(letter.saldo) + amount, { id: newId(), valorUtilizado: 0 });
 }
 
 /** Refuses to refund the price of a letter that was used already. */
@@ -142,7 +140,12 @@ export function cancelLetter(context: Context, id: string): void {
       "cartaCreditoId",
     );
   }
-  const cancelled = { ...letter, saldo: 0, situacao: "CANCELADA" };
+  const cancelled = {
+    ...letter,
+    saldo: 0,
+    situacao: "CANCELADA",
+    historico: [...begun(letter), entryOf(context, 0, { id: newId(), valorUtilizado: 0 })],
+  };
   if (entry!.deletedAt) context.store.put(CartaCreditoSchema.typeName, context.orgId, { ...entry!, data: cancelled });
   else context.records(CartaCreditoSchema).update(id, cancelled);
 }
@@ -170,22 +173,31 @@ export function returnToLetter(context: Context, reference: string, key: string)
   keep(context, letter, toCents(letter.saldo) + amount, { id: `${key}-estorno`, valorUtilizado: fromCents(-amount) });
 }
 
+type History = NonNullable<CartaCreditoJson["historico"]>;
+
+/** The history, which tells by day what was given and used. It begins with what the letter was issued for, once that changes. */
+const begun = ({ valor, createdAt, userName, historico = [] }: CartaCreditoJson): History =>
+  historico.length
+    ? historico
+    : [{ id: newId(), createdAt, usuario: userName, valorUtilizado: 0, saldoRestante: valor }];
+
+const entryOf = (context: Context, left: Cents, use: Pick<History[number], "id" | "valorUtilizado">) => ({
+  ...use,
+  createdAt: new Date().toISOString(),
+  usuario: context.caller.user?.name ?? "Sistema",
+  saldoRestante: fromCents(left),
+});
+
 function keep(
   context: Context,
   letter: CartaCreditoJson,
   left: Cents,
   use: { id: string; valorUtilizado: number },
 ): CartaCreditoJson {
-  const entry = {
-    ...use,
-    createdAt: new Date().toISOString(),
-    usuario: context.caller.user?.name ?? "Sistema",
-    saldoRestante: fromCents(left),
-  };
   return context.records(CartaCreditoSchema).update(letter.id!, {
     ...letter,
     saldo: fromCents(left),
     situacao: letter.situacao === "CANCELADA" ? "CANCELADA" : left > 0 ? "ABERTA" : "UTILIZADA",
-    historico: [...(letter.historico ?? []), entry],
+    historico: [...(letter.historico ?? []), entryOf(context, left, use)],
   });
 }

@@ -25,7 +25,8 @@ const facts = {
   ENTRADA: { word: "Entrada de estoque", countsItself: true, heldBy: "", gathers: false },
   DEVOLUCAO_COMPRA: { word: "Devolução a fornecedor", countsItself: true, heldBy: "", gathers: false },
   COMISSAO: { word: "Comissão", countsItself: true, heldBy: "", gathers: false },
-  CARTA_CREDITO: { word: "Carta de crédito", countsItself: true, heldBy: "", gathers: false },
+  /** The price of a letter is the customer's money until he buys something. */
+  CARTA_CREDITO: { word: "Carta de crédito", countsItself: false, heldBy: "", gathers: false },
   /** A boleto without a title, once it is paid. */
   BOLETO: { word: "Boleto avulso", countsItself: true, heldBy: "", gathers: false },
   /** Lent equipment that a customer lost or broke. */

@@ -1,0 +1,68 @@
+/** Credit letters in the income statement: they are the customer's money until he buys something with it. */
+import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { toCents, type Cents } from "../../../src/core/money/money.ts";
+import type { Context } from "../../core/context.ts";
+import type { Entry, Wanted } from "./earnings.ts";
+import { usualPlaces } from "./shared/usualPlaces.ts";
+
+const PRICE = "CARTA_CREDITO";
+
+/** Whether the letter stands for returned goods, or for what a note has changed. */
+const isOwed = ({ origem = "" }: CartaCreditoJson) => ["DEVOLUCAO", "NFE"].includes(origem);
+
+/** Whether the company owes what the letter holds. Others were given away: they have neither a price nor another reason. */
+export const isCustomersMoney = (context: Context, letter: CartaCreditoJson): boolean =>
+  isOwed(letter) ||
+  Boolean(letter.formaPagamentoId) ||
+  context.records(ContasSchema).exists({ match: { origem: PRICE, origemId: letter.id } });
+
+/** Payments of titles that used a letter. */
+function titlesPaid(context: Context, since: string): Set<string> {
+  const found = context.records(ContasSchema).iterate({
+    conditions: [
+      { fieldName: "apuradoAte", fieldType: "DATE_TIME", operator: "GTE", value: since },
+      { fieldName: "pagamentos[*].cartaCreditoId", operator: "NOT_NULL" },
+    ],
+  });
+  return new Set([...found].flatMap(({ pagamentos = [] }) => pagamentos.map(({ id = "" }) => id)));
+}
+
+export function* letterEntries(context: Context, { start, currency }: Wanted): Generator<Entry> {
+  const since = start.toISOString();
+  const letters = context.records(CartaCreditoSchema);
+  const all = [
+    ...letters.list().map((letter) => ({ letter, deletedAt: "" })),
+    ...letters.hidden().map(({ data: letter, deletedAt = "" }) => ({ letter, deletedAt })),
+  ];
+  const places = usualPlaces(context, true);
+  let paid: Set<string> | undefined;
+  for (const { letter, deletedAt } of currency === "BRL" ? all : []) {
+    const { numero, historico = [], valor, createdAt = "", pessoa, situacao } = letter;
+    const last = [historico.at(-1)?.createdAt, deletedAt, createdAt].reduce<string>((a, b = "") => (a > b ? a : b), "");
+    if (last < since || !isCustomersMoney(context, letter)) continue;
+    const entry = (accrual: string | undefined, cents: Cents, what: string): Entry => ({
+      accrual,
+      planoContaId: places.planoContaId ?? "",
+      centroCustoId: places.centroCustoId ?? "",
+      cents,
+      what: `${what}: carta de crédito nº ${numero}`,
+      person: pessoa?.nome,
+    });
+    let [used, given] = [0, 0];
+    const give = function* (moment: string | undefined, amount: Cents) {
+      if (isOwed(letter) && amount !== given) yield entry(moment, given - amount, "Crédito do cliente");
+      given = amount;
+    };
+    if (!historico.length) yield* give(createdAt, toCents(valor));
+    for (const [index, { id = "", createdAt: moment, valorUtilizado, saldoRestante }] of historico.entries()) {
+      const use = toCents(valorUtilizado);
+      used += use;
+      yield* give(index ? moment : createdAt, toCents(saldoRestante) + used);
+      const payment = id.replace(/-estorno$/, "");
+      if (use && !(paid ??= titlesPaid(context, since)).has(payment))
+        yield entry(moment, use, "Venda paga com crédito");
+    }
+    if (deletedAt && situacao !== "CANCELADA") yield* give(deletedAt, used);
+  }
+}

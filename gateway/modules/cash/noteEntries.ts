@@ -1,0 +1,62 @@
+/** Open sales with a fiscal note in the income statement: what is open of them was earned with the note. */
+import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import { toCents, type Cents } from "../../../src/core/money/money.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../core/context.ts";
+import { askedCents } from "../orders/shared/notedSales.ts";
+import type { Entry, Wanted } from "./earnings.ts";
+import { usualPlaces } from "./shared/usualPlaces.ts";
+
+const later = (a = "", b = "") => (a > b ? a : b);
+
+export function* noteEntries(context: Context, { end, currency }: Wanted): Generator<Entry> {
+  if (currency !== "BRL") return;
+  const places = usualPlaces(context, true);
+  const movements = context.records(MovimentoCaixaSchema);
+  const titles = context.records(ContasSchema);
+  /** When a payment was booked, and what of it stayed here. One that was only planned has no such day. */
+  const booked = (order: PedidoJson, payment: PedidoPagamentoJson): { at?: string; cents: Cents } | undefined => {
+    const { id, createdAt, valorPago, encargosValor } = payment;
+    const movement = movements.first({ match: { sourceKey: `PEDIDO:${id}` } });
+    const isHere =
+      isEffective(payment) ||
+      movement ||
+      payment.cartaCreditoId ||
+      payment.usarCarteiraCashback ||
+      titles.exists({ match: { origem: "PEDIDO", origemId: `${id}-1` } });
+    if (!isHere) return undefined;
+    const cents = isEffective(payment) ? keptCents(order, payment) : toCents(movement?.valor ?? valorPago);
+    return { at: movement?.competence ?? createdAt, cents: cents - toCents(encargosValor) };
+  };
+  const noted = context.records(PedidoSchema).iterate({
+    conditions: [
+      { fieldName: "notaEm", operator: "NOT_NULL" },
+      { fieldName: "notaEm", fieldType: "DATE_TIME", operator: "LTE", value: end.toISOString() },
+    ],
+  });
+  for (const order of noted) {
+    const { notaEm, mudancas = [], pagamentos = [] } = order;
+    const entry = (accrual: string | undefined, cents: Cents, what: string): Entry => ({
+      accrual,
+      planoContaId: places.planoContaId ?? "",
+      centroCustoId: places.centroCustoId ?? "",
+      cents,
+      what: `${what}: ${documentLabel(order)}`,
+      person: order.pessoa?.nome,
+    });
+    const changed = mudancas.reduce((sum, { valor }) => sum + toCents(valor), 0);
+    yield entry(notaEm, askedCents(order) - changed, "Nota fiscal");
+    for (const { em, valor } of mudancas) yield entry(em, toCents(valor), "Mudança depois da nota");
+    for (const payment of pagamentos) {
+      const { at, cents = 0 } = booked(order, payment) ?? {};
+      if (!cents) continue;
+      // What comes in counts by itself, so the note's part of it is taken off again.
+      yield entry(later(notaEm, at), -cents, "Já contado com a nota");
+      if (!isEffective(payment)) yield entry(later(notaEm, payment.dataHoraCancelamento), cents, "Em aberto de novo");
+    }
+  }
+}
