@@ -15,6 +15,7 @@ import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { earnings } from "../cash/earnings.ts";
+import { openBooks } from "../cash/shared/standardChart.ts";
 import { bookPayment, cancelPayment } from "../titles/shared/titles.ts";
 import { orders } from "./shared/orders.ts";
 
@@ -152,6 +153,7 @@ it.each(companies)(
   "what was earned is what came in or is owed, and past months stay as they were read (%s)",
   async (id) => {
     const context = shop.as(`${id}.admin`);
+    openBooks(context);
     const methods = context.records(PaymentMethodSchema);
     methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
     methods.create(

@@ -33,6 +33,7 @@ import { titleFilter } from "./shared/queries.ts";
 import { followSale } from "./shared/receivables.ts";
 import { isLastOne, nextDue, skipOne } from "./daily.rules.ts";
 import { demandTitleRight, kindOf, readTitle } from "./rights.ts";
+import { SOLD } from "./shared/soldLetters.ts";
 import { replacedBy, replacementText } from "./shared/successors.ts";
 import {
   bookPayment,
@@ -180,6 +181,11 @@ export function updateTitle(context: Context, stored: ContasJson, next: ContasJs
   if (stored.origem === "COMISSAO" && moved.some(([member]) => member === "valor"))
     throw invalid(
       `A conta nº ${stored.numero} paga o que a venda gera de comissão. Para mudar o valor, mude a comissão dos itens ou use "Recalcular comissão" no pedido.`,
+      "contas.valor",
+    );
+  if (stored.origem === SOLD && !isSame("valor", stored, next))
+    throw invalid(
+      `A conta nº ${stored.numero} é o preço de uma carta de crédito e mantém o valor. Exclua a carta e emita outra.`,
       "contas.valor",
     );
   const paid = toCents(stored.valor) - debtOn(stored).open;
