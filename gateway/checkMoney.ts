@@ -140,8 +140,7 @@ export function moneyFaults(context: Context): string[] {
   checkTills(context, same, demand, byOrigin);
   checkReturns(context, same, demand, byOrigin);
   checkCounterparts(context, same, demand, movements, titles);
-  checkEarnings(context, same, movements, titles);
-  return [...faults, ...commissionFaults(context)];
+  return [...faults, ...commissionFaults(context), ...earningFaults(context)];
 }
 
 type Same = (what: string, found: Cents, expected: Cents) => void;
@@ -331,22 +330,18 @@ function checkCounterparts(
 }
 
 /** What was earned and what came in differ by what is still open, at any moment. */
-function checkEarnings(
-  context: Context,
-  same: Same,
-  movements: ReadonlyMap<string, MovimentoCaixaJson>,
-  titles: ReadonlyMap<string, ContasJson>,
-): void {
+export function earningFaults(context: Context): string[] {
+  const movements = context.records(MovimentoCaixaSchema);
   const result = (isCash: boolean) => {
     const ever = { start: new Date(0), end: new Date("2200-01-01"), currency: "BRL" };
     return [...earnings(context, { ...ever, isCash })].reduce((sum, { amount }) => sum + amount, 0);
   };
   let open = 0;
-  for (const { tipo, tipoMoeda, situacao, valorAberto, pagamentos = [] } of titles.values()) {
+  for (const { tipo, tipoMoeda, situacao, valorAberto, pagamentos = [] } of context.records(ContasSchema).iterate()) {
     const sign = tipo === "pag" ? -1 : 1;
     if (!isForeign(tipoMoeda) && situacao === "PENDENTE") open += sign * toCents(valorAberto);
     for (const payment of pagamentos.filter(isBooked)) {
-      const movement = movements.get(payment.movimentoCaixaId ?? "");
+      const movement = movements.find(payment.movimentoCaixaId ?? "");
       const isAbroad = isForeign(movement?.tipoMoeda);
       // Money that came in another currency than the debt, or by a way that no account of the company sees.
       if (isForeign(tipoMoeda)) open -= movement && !isAbroad ? toCents(movement.valor) : 0;
@@ -359,7 +354,8 @@ function checkEarnings(
   const noted = { fieldName: "notaEm", operator: "NOT_NULL" } as const;
   for (const order of context.records(PedidoSchema).iterate({ match: { situacao: "PENDENTE" }, conditions: [noted] }))
     open += askedCents(order) - paidCents(order) + paidCharges(order);
-  same("Earned, less what came in", result(false) - result(true), open);
+  const found = result(false) - result(true);
+  return found === open ? [] : [`Earned, less what came in: ${money(found)} instead of ${money(open)}`];
 }
 
 const isStoreCredit = (context: Context, { cartaCreditoId, formaPagamentoId }: PagamentoJson) =>

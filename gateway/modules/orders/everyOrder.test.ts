@@ -10,12 +10,13 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { round, sum, toCents } from "../../../src/core/money/money.ts";
-import { moneyFaults } from "../../checkMoney.ts";
+import { earningFaults, moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { earnings } from "../cash/earnings.ts";
 import { openBooks } from "../cash/shared/standardChart.ts";
+import { isReturn } from "../titles/shared/debt.ts";
 import { bookPayment, cancelPayment } from "../titles/shared/titles.ts";
 import { orders } from "./shared/orders.ts";
 
@@ -87,8 +88,9 @@ function actions(context: Context, roll: (sides: number) => number): (() => unkn
     () => bookPayment(context, own().id!, { formaPagamentoId: "card" }),
     () => late(open()),
     () => {
-      const title = pick(titles.list().filter(({ pagamentos }) => pagamentos?.length));
-      cancelPayment(context, title.id!, pick(title.pagamentos!).id!, "Engano");
+      const paymentsOf = ({ pagamentos = [] }: ContasJson) => pagamentos.filter((payment) => !isReturn(payment));
+      const title = pick(titles.list().filter((one) => paymentsOf(one).length));
+      cancelPayment(context, title.id!, pick(paymentsOf(title)).id!, "Engano");
     },
     () => {
       const { id, valor = 0 } = own();
@@ -179,7 +181,7 @@ it.each(companies)(
         } catch (error) {
           if (!(error instanceof Refusal)) throw error;
         }
-        expect([moneyFaults(context), pastMonths(context, month)], `${month}, step ${step}: ${action}`).toEqual([
+        expect([earningFaults(context), pastMonths(context, month)], `${month}, step ${step}: ${action}`).toEqual([
           [],
           past,
         ]);

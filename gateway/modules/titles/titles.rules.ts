@@ -473,6 +473,11 @@ rule(ContasService.method.updatePagamento, ({ id = "", pagamentoId = "", pagamen
     if (!reason) throw invalid("Informe o motivo do cancelamento.", "pagamento.motivoCancelamento");
     const isOver = (one: ContasJson) => paymentOf(one, pagamentoId)?.situacao === "CANCELADO";
     if (isOver(title)) demandOwnWork(context, ContasSchema, id, isOver, "Este pagamento já foi cancelado");
+    const payment = paymentOf(title, pagamentoId);
+    if (payment && isReturn(payment))
+      throw invalid(
+        `"${payment.formaPagamentoNome || "Abatimento"}" não é um pagamento: veio de uma devolução ou de uma nota. Cancele-a, e a conta volta ao valor de antes.`,
+      );
     return answer(cancelPayment(context, id, pagamentoId, reason));
   }
   // A booked payment can only change its notes and its proof.
