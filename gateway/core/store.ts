@@ -629,12 +629,10 @@ export class Store {
   }
 
   /** The history of a record, newest first. */
-  versions(kind: string, org: string, id: string): Version[] {
-    const rows = this.run("SELECT * FROM versions WHERE kind = ? AND org = ? AND id = ? ORDER BY version DESC").all(
-      kind,
-      org,
-      id,
-    );
+  versions(kind: string, org: string, id: string, limit = -1): Version[] {
+    const rows = this.run(
+      "SELECT * FROM versions WHERE kind = ? AND org = ? AND id = ? ORDER BY version DESC LIMIT ?",
+    ).all(kind, org, id, limit);
     if (!rows.length) return [];
     let data = String(this.run(`SELECT data FROM ${quote(kind)} WHERE org = ? AND id = ?`).get(org, id)!.data);
     return rows.map((row) => {

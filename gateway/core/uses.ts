@@ -32,7 +32,7 @@ interface Use {
   isElsewhere?: true;
 }
 
-const uses: Use[] = [];
+export const uses: Use[] = [];
 export const livesOn = (use: Use): void => void uses.push(use);
 
 /** What people call a record, whatever its register names it by. */

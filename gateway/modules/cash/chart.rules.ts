@@ -10,7 +10,6 @@ import { invalid } from "../../core/errors.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { savingName } from "./names.ts";
 import { chart, childrenOf, codeAt, demandNotInSettings, groupsOthers, placeAccount } from "./shared/chart.ts";
 
 const { method } = PlanoContaService;
@@ -24,12 +23,10 @@ function demandBudgets({ monthlyBudgetOverrides }: PlanoContaJson): void {
 }
 
 /** Updates an account; its place, code and kind change only by moving it. */
-rule(method.update, async ({ planoConta = {}, ...request }, context, generic) => {
+rule(method.update, ({ planoConta = {}, ...request }, context, generic) => {
   demandBudgets(planoConta);
-  const { id, parentId, codigo, tipo } = chart(context).get(request.id || planoConta.id || "");
-  return savingName(context, "planoConta", { id, nome: planoConta.nome }, () =>
-    generic({ ...request, planoConta: { ...planoConta, parentId, codigo, tipo } }),
-  );
+  const { parentId, codigo, tipo } = chart(context).get(request.id || planoConta.id || "");
+  return generic({ ...request, planoConta: { ...planoConta, parentId, codigo, tipo } });
 });
 
 rule(method.create, ({ planoConta = {} }, context, generic) => {
@@ -113,12 +110,6 @@ rule(CentroCustoService.method.report, async ({ filter = {}, reportName, sendByE
     }),
   };
 });
-
-rule(CentroCustoService.method.update, async (request, context, generic) =>
-  savingName(context, "centroCusto", { ...request.centroCusto, id: request.id || request.centroCusto?.id }, () =>
-    generic(request),
-  ),
-);
 
 rule(CentroCustoService.method.delete, ({ id = "", ...request }, context, generic) => {
   const { nome } = context.records(CentroCustoSchema).get(id);

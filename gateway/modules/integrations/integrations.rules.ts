@@ -17,6 +17,7 @@ import { keepReadOnly, newId } from "../../core/records.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { demandUnused } from "../../core/uses.ts";
 import { openSigner } from "../settings/shared/certificate.ts";
 import { fieldOf } from "./shared/chatCompletions.ts";
 import {
@@ -285,6 +286,7 @@ rule(connections.delete, ({ id = "", hard }, context) =>
     const isDone = !records.find(id) && Boolean(context.store.get(IntegrationSchema.typeName, context.orgId, id));
     if (isDone && !hard) return { id };
     const gone = records.get(id);
+    demandUnused(context, IntegrationSchema, id);
     // Delete the key too; a restored connection has to be connected again.
     records.update(
       id,

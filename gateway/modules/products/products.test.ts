@@ -121,19 +121,30 @@ it("a category's new name reaches its products without undoing what others chang
     renaming,
     call("PUT", `/categorias/${categoria.id}`, { categoria: { ...categoria, nome: "Doçaria" } }),
   ]);
+  await vi.waitFor(() => {
+    for (const { id } of products) expect(get(id)).toMatchObject({ categoriaNome: "Doçaria", valorUnitario: 9 });
+  });
   clock.mockRestore();
-  for (const { id } of products) expect(get(id)).toMatchObject({ categoriaNome: "Doçaria", valorUnitario: 9 });
-  // One comes into the category while its products are being looked for.
+  // In a large company others work on while the products are looked for: one comes into the category then.
   const other = await create({ nome: "Pudim" });
+  const found = [...products.map(({ id }) => `${ProdutoSchema.typeName} ${id}`)];
   const search = {
-    work: () => save({ ...other, categoriaId: categoria.id }).then(() => products.map(({ id }) => id)),
+    work: vi.fn(() =>
+      search.work.mock.calls.length > 1
+        ? Promise.resolve([...found, `${ProdutoSchema.typeName} ${other.id}`])
+        : save({ ...other, categoriaId: categoria.id, categoriaNome: "Doçaria" }).then(() => found),
+    ),
     call: vi.fn(),
     aside: vi.fn(),
   };
-  runners.set(companies.store, search);
+  runners.set(companies.store, search as never);
+  const size = vi.spyOn(companies.store, "isLarge").mockReturnValue(true);
   await call("PUT", `/categorias/${categoria.id}`, { categoria: { ...categoria, nome: "Sobremesas" } });
+  await vi.waitFor(() =>
+    expect([other, ...products].map(({ id }) => get(id).categoriaNome)).toEqual(Array(4).fill("Sobremesas")),
+  );
   runners.delete(companies.store);
-  expect([other, ...products].map(({ id }) => get(id).categoriaNome)).toEqual(Array(4).fill("Sobremesas"));
+  size.mockRestore();
 });
 
 it("a category that companies share has one name in the products of all of them", async () => {

@@ -1,18 +1,15 @@
-/** Categories, makers and attributes of variations. Products store the names of the first two. */
+/** Categories, makers and attributes of variations. */
 import type { MessageJsonType } from "@bufbuild/protobuf";
 import { CategoriaSchema, CategoriaService, type CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import { FabricanteSchema, FabricanteService, type FabricanteJson } from "#schema/fabricante/fabricante_pb.js";
-import { ProdutoSchema, type ProdutoJson, type VariationEntryJson } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type VariationEntryJson } from "#schema/produto/produto_pb.js";
 import { VariationSchema, VariationService, type VariationJson } from "#schema/variation/variation_pb.js";
 import { inReaderThread } from "../../core/threads.ts";
-import { companiesWith } from "../../core/access/orgGroups.ts";
 import { besideColleagues, wholeRecord } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { inPieces } from "../../core/pieces.ts";
-import type { JsonObject } from "../../core/protoJson.ts";
-import { followRecords } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
@@ -24,83 +21,9 @@ interface Named {
   nome?: string;
 }
 
-/** The record of an update, whose id may be beside it or inside. */
-const namedBy = (id?: string, record?: Named): Named => ({ id: id || record?.id, nome: record?.nome });
-
 function checkName(records: readonly Named[], { id, nome = "" }: Named, what: string, field: string): void {
   const taken = records.some((other) => other.id !== id && fold(other.nome!) === fold(nome.trim()));
   if (taken) throw invalid(`Já existe ${what} "${nome.trim()}".`, field);
-}
-
-const registers = { categoria: CategoriaSchema, fabricante: FabricanteSchema };
-type Register = keyof typeof registers;
-
-const findProducts = inReaderThread(
-  "products of categories and makers",
-  (context, { register, ids }: { register: Register; ids: string[] }) => {
-    const products = context
-      .records(ProdutoSchema)
-      .iterate({ match: { [`${register}Id`]: ids } }) as Iterable<ProdutoJson>;
-    return Array.from(products, ({ id }) => id!);
-  },
-);
-
-/** Copies a new name to all products, in parts, without a change in their history. */
-const renameProducts = inPieces(
-  "names",
-  "Troca de nome nos produtos",
-  (context, { register }: { register: Register }) =>
-    (id) => {
-      const data = context.records(ProdutoSchema).find(id);
-      const nome = (context.records(registers[register]).find(data?.[`${register}Id`] ?? "") as Named | undefined)
-        ?.nome;
-      if (!data || !nome || data[`${register}Nome`] === nome) return;
-      context.store.put(ProdutoSchema.typeName, context.orgId, {
-        id,
-        data: { ...data, [`${register}Nome`]: nome } as JsonObject,
-      });
-    },
-);
-
-/** For each running renaming, the ids of products that are saved meanwhile. */
-const writtenMeanwhile = new Set<Set<string>>();
-followRecords((_store, { typeName }, { id }) => {
-  if (typeName === ProdutoSchema.typeName) for (const written of writtenMeanwhile) written.add(id);
-});
-
-/** Saves changes of a register, and copies new names to the products, also of companies that share the register. */
-async function saveNames<Saved>(
-  context: Context,
-  register: Register,
-  changes: readonly Named[],
-  save: () => Saved,
-): Promise<Saved> {
-  const records = context.records(registers[register]);
-  const renamed = changes.filter(
-    ({ id = "", nome }) => nome !== undefined && (records.find(id) as Named | undefined)?.nome !== nome.trim(),
-  );
-  if (!renamed.length) return context.transaction(save);
-  const written = new Set<string>();
-  writtenMeanwhile.add(written);
-  try {
-    const ids = renamed.map(({ id }) => id!);
-    const companies = companiesWith(context.store, registers[register], context.orgId).map(
-      (orgId) => new Context(context.store, { ...context.caller, orgId }),
-    );
-    const found = await Promise.all(
-      companies.map(async (company) => ({ company, products: await findProducts(company, { register, ids }) })),
-    );
-    const { saved, rest } = context.transaction(() => ({
-      saved: save(),
-      rest: found.map(({ company, products }) =>
-        renameProducts(company, [...new Set([...products, ...written])], { register }),
-      ),
-    }));
-    await Promise.all(rest);
-    return saved;
-  } finally {
-    writtenMeanwhile.delete(written);
-  }
 }
 
 // --- Categories
@@ -137,22 +60,15 @@ function updateCategory(
 rule(CategoriaService.method.create, ({ categoria = {} }, context) => ({
   categoria: saveCategory(context, categoria),
 }));
-rule(CategoriaService.method.update, async (request, context) => ({
-  categoria: await saveNames(context, "categoria", [namedBy(request.id, request.categoria)], () =>
-    updateCategory(context, request),
-  ),
+rule(CategoriaService.method.update, (request, context) => ({
+  categoria: context.transaction(() => updateCategory(context, request)),
 }));
 rule(CategoriaService.method.batchCreateCategoria, ({ requests = [] }, context) => ({
   categorias: context.transaction(() => requests.map(({ categoria = {} }) => saveCategory(context, categoria))),
 }));
-rule(CategoriaService.method.batchUpdateCategoria, async ({ requests = [] }, context) => {
-  const changes = requests.map(({ id, categoria }) => namedBy(id, categoria));
-  return {
-    categorias: await saveNames(context, "categoria", changes, () =>
-      requests.map((request) => updateCategory(context, request)),
-    ),
-  };
-});
+rule(CategoriaService.method.batchUpdateCategoria, ({ requests = [] }, context) => ({
+  categorias: context.transaction(() => requests.map((request) => updateCategory(context, request))),
+}));
 
 // --- Makers
 
@@ -176,22 +92,15 @@ function updateMaker(
 rule(FabricanteService.method.create, ({ fabricante = {} }, context) => ({
   fabricante: saveMaker(context, fabricante),
 }));
-rule(FabricanteService.method.update, async (request, context) => ({
-  fabricante: await saveNames(context, "fabricante", [namedBy(request.id, request.fabricante)], () =>
-    updateMaker(context, request),
-  ),
+rule(FabricanteService.method.update, (request, context) => ({
+  fabricante: context.transaction(() => updateMaker(context, request)),
 }));
 rule(FabricanteService.method.batchCreateFabricante, ({ requests = [] }, context) => ({
   fabricantes: context.transaction(() => requests.map(({ fabricante = {} }) => saveMaker(context, fabricante))),
 }));
-rule(FabricanteService.method.batchUpdateFabricante, async ({ requests = [] }, context) => {
-  const changes = requests.map(({ id, fabricante }) => namedBy(id, fabricante));
-  return {
-    fabricantes: await saveNames(context, "fabricante", changes, () =>
-      requests.map((request) => updateMaker(context, request)),
-    ),
-  };
-});
+rule(FabricanteService.method.batchUpdateFabricante, ({ requests = [] }, context) => ({
+  fabricantes: context.transaction(() => requests.map((request) => updateMaker(context, request))),
+}));
 
 /** Adds the number of products, which is never stored. */
 function withCounts(context: Context, makers: readonly FabricanteJson[]): FabricanteJson[] {

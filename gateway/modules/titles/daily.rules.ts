@@ -1,6 +1,7 @@
 /** Daily jobs for titles. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson, type PagamentoJson, type PeriodicidadeJson } from "#schema/contas/contas_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -169,8 +170,11 @@ export async function settleAutomatically(context: Context): Promise<void> {
     const isOf = ({ id: known, dataHora = "" }: PagamentoJson) =>
       known === `auto-${id}` && dayOf(dataHora) === dayOf(vencimento!);
     if (pagamentos.some(isOf)) return;
+    const { formaPagamentoId, caixaId } = usual;
+    const account = findAccount(context, caixaId);
+    // The planned account is gone, and the method names no other: the money must not leave any odd one.
+    if (caixaId && !account && !context.records(PaymentMethodSchema).find(formaPagamentoId ?? "")?.caixaId) return;
     try {
-      const { formaPagamentoId, caixaId } = usual;
       bookPayment(context, id, {
         // The date in the id prevents a second payment for the same due date, even if the first was cancelled.
         id: `auto-${id}-${dayOf(vencimento!)}`,
@@ -179,7 +183,7 @@ export async function settleAutomatically(context: Context): Promise<void> {
         // Says that it is no cash, even if the payment method was deleted.
         tipoPagamento,
         // If the account was deleted, that of the payment method is used.
-        caixaId: findAccount(context, caixaId)?.id,
+        caixaId: account?.id,
         dataHora: vencimento,
       });
     } catch (error) {
@@ -192,15 +196,16 @@ everyDay(settleAutomatically);
 
 // --- Reminder of titles that are due today
 
+const MOST_NAMED = 50;
+
 everyDay((context) => {
   const config = context.records(ConfigSchema).find(context.orgId);
   if (!config?.financeiro?.avisoVencimentoEmail) return;
   // Naming both kinds and no limit lets the query use the index on the due date.
   const match = { ...onlyOpen, tipo: ["pag", "rec"] };
   const conditions = [{ fieldName: "vencimento", fieldType: "DATE", value: today() } as const];
-  const list = titles(context)
-    .list({ match, conditions, orderBy: [{ fieldName: "valor", direction: "DESC" }] })
-    .slice(0, 50);
+  const due = titles(context).list({ match, conditions, orderBy: [{ fieldName: "valor", direction: "DESC" }] });
+  const list = due.slice(0, MOST_NAMED);
   const to = context.orgs.get(context.orgId).email;
   if (!list.length || !to) return;
   const part = (tipo: string, heading: string) => {
@@ -211,8 +216,12 @@ everyDay((context) => {
   };
   sendMail(context, {
     to,
-    subject: list.length === 1 ? "1 conta vence hoje" : `${list.length} contas vencem hoje`,
-    text: [...part("pag", "A pagar"), ...part("rec", "A receber")].join("\n\n"),
+    subject: due.length === 1 ? "1 conta vence hoje" : `${due.length} contas vencem hoje`,
+    text: [
+      ...part("pag", "A pagar"),
+      ...part("rec", "A receber"),
+      ...(due.length > list.length ? [`Estas são as ${MOST_NAMED} de maior valor. As outras estão no painel.`] : []),
+    ].join("\n\n"),
     action: { text: "Abrir o painel financeiro", path: "/financeiro" },
   });
 });

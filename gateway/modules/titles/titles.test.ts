@@ -566,8 +566,12 @@ it("continues recurring titles and pays automatic ones, once a day's work", asyn
     { descricao: "Débito em conta", baixaAutomatica: true, formaPagamentoPadrao: { formaPagamentoId: cash.id } },
     "pag",
   );
+  // Its account was deleted by an earlier version: no other one pays.
+  const orphan = await create({ descricao: "Aluguel", baixaAutomatica: true }, "pag");
+  titles(admin).update(orphan.id!, { ...orphan, formaPagamentoPadrao: { caixaId: "gone" } });
   const before = await balance();
   for (let run = 0; run < 2; run++) await settleAutomatically(admin);
+  expect(await reread(orphan.id)).toMatchObject({ situacao: "PENDENTE" });
   expect(await reread(automatic.id)).toMatchObject({ situacao: "QUITADO" });
   expect(await balance()).toBeCloseTo(before - 100);
   expect(first.periodicidadeOrdem).toBe(1);

@@ -1,0 +1,51 @@
+/** Products, categories, makers and groups, whose names are copied to what is made, bought and sold with them. */
+import { BatchSchema } from "#schema/batch/batch_pb.js";
+import { BillingPlanSchema } from "#schema/billingplan/billingplan_pb.js";
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
+import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
+import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
+import { ListingSchema } from "#schema/marketplace/marketplace_pb.js";
+import { ProductionOrderSchema } from "#schema/productionorder/productionorder_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { SerialSchema } from "#schema/serial/serial_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
+import { bearsName, emptiedWith } from "../../core/names.ts";
+
+const underWay = ["PRODUCTION_ORDER_STATUS_FINISHED", "PRODUCTION_ORDER_STATUS_CANCELLED"].map((value) => ({
+  fieldName: "status",
+  value,
+  not: true,
+}));
+
+for (const part of [ProdutoSchema, ServicoSchema])
+  for (const by of [ProdutoSchema, ServicoSchema])
+    bearsName({ of: part, by, at: "composicao[*].itemId", name: "nome" });
+for (const by of [BatchSchema, SerialSchema])
+  bearsName({ of: ProdutoSchema, by, at: "productId", name: "productName" });
+bearsName({ of: ProdutoSchema, by: ListingSchema, at: "produtoId", name: "produtoNome" });
+bearsName({ of: ProdutoSchema, by: TabelaPrecoSchema, at: "itens[*].produtoId", name: "produtoNome" });
+bearsName({ of: ProdutoSchema, by: ProductionOrderSchema, at: "productId", name: "productName", only: underWay });
+bearsName({
+  of: ProdutoSchema,
+  by: ProductionOrderSchema,
+  at: "inputs[*].productId",
+  name: "productName",
+  only: underWay,
+});
+
+bearsName({ of: CategoriaSchema, by: ProdutoSchema, at: "categoriaId", name: "categoriaNome" });
+bearsName({ of: CategoriaSchema, by: ServicoSchema, at: "categoriaId", name: "categoriaNome" });
+emptiedWith({ of: CategoriaSchema, by: CategoriaSchema, at: "parentId" });
+bearsName({ of: CategoriaSchema, by: DescontoSchema, at: "itens[*].categoriaId", name: "categoriaNome" });
+bearsName({ of: FabricanteSchema, by: ProdutoSchema, at: "fabricanteId", name: "fabricanteNome", empties: true });
+bearsName({ of: FabricanteSchema, by: TabelaPrecoSchema, at: "itens[*].fabricanteId", name: "fabricanteNome" });
+bearsName({ of: GrupoPessoaSchema, by: TabelaPrecoSchema, at: "grupos[*].grupoId", name: "grupoNome" });
+for (const by of [BillingPlanSchema, DescontoSchema])
+  bearsName({ of: GrupoPessoaSchema, by, at: "grupoId", name: "grupoNome" });
+
+for (const by of [ProdutoSchema, CategoriaSchema])
+  bearsName({ of: TributacaoSchema, by, at: "tributacaoId", name: "tributacaoNome" });
+bearsName({ of: TributacaoSchema, by: ServicoSchema, at: "tributacao.tributacaoId", name: "tributacaoNome" });
