@@ -112,6 +112,6 @@ function realtimeUser(store: Store, token: string): RealtimeUser | undefined {
     id: user.id!,
     mayEnter: (orgId, permission) =>
       Boolean(unlessRefused(() => enterOrg(store, user, orgId, session.deviceId))) &&
-      (!permission || permission.split(" ").some((key) => new Context(store, { user, orgId }).can(key))),
+      (!permission || permission.split(" ").some((key) => new Context(store, { user, orgId }).canKey(key))),
   };
 }

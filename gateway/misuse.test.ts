@@ -584,7 +584,7 @@ describe("a user without a single right", () => {
 
   it("hears of each event by a right that can be granted", () => {
     const known = new Set(permissionCatalog.map(({ code }) => code));
-    const asked = [...events.values()].flatMap(({ permission = "" }) => permission.split(" ").filter(Boolean));
+    const asked = [...events.values()].flatMap(({ permission = [] }) => permission);
     expect(asked.filter((key) => !known.has(key))).toEqual([]);
   });
 });

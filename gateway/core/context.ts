@@ -1,6 +1,7 @@
 /** The context of one call: its caller, his company, and the records that he can reach. */
 import type { DescMessage } from "@bufbuild/protobuf";
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
+import type { Permission } from "#schema/permissions.ts";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import type { SupportAccessJson } from "#schema/org/support_access_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
@@ -132,13 +133,22 @@ export class Context {
     };
   }
 
-  can(permission: string): boolean {
-    const permissions = this.permissions();
-    return permissions[permission] ?? permissions["*"];
+  can(permission: Permission | "*"): boolean {
+    return this.canKey(permission);
   }
 
-  demand(permission: string): void {
-    if (!this.can(permission)) throw forbidden(undefined, permission);
+  demand(permission: Permission): void {
+    this.demandKey(permission);
+  }
+
+  /** As `can`, for keys that are put together, or come from the schema or from stored data: the compiler can't check them. */
+  canKey(key: string): boolean {
+    const permissions = this.permissions();
+    return permissions[key] ?? permissions["*"];
+  }
+
+  demandKey(key: string): void {
+    if (!this.canKey(key)) throw forbidden(undefined, key);
   }
 
   /** Checks whether the caller may make this call; all calls pass here. */
@@ -155,7 +165,7 @@ export class Context {
     if (this.caller.orgId) this.stay();
     if (makerOnly && this.orgId !== MAKER) throw forbidden("Somente a fabricante do sistema faz esta operação.");
     const keys = permission.split(" ").filter(Boolean);
-    if (keys.length && !keys.some((key) => this.can(key))) this.demand(keys[0]);
+    if (keys.length && !keys.some((key) => this.canKey(key))) this.demandKey(keys[0]);
   }
 
   /** Ends the session if the company was closed to the user meanwhile; the sign-in tells him what to do. */

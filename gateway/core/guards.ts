@@ -1,4 +1,5 @@
 /** Access to single records, in registers whose records need different permissions, such as quotes and sales. */
+import type { Permission } from "#schema/permissions.ts";
 import type { DescField, DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import type { Context } from "./context.ts";
@@ -20,7 +21,7 @@ export const openRecords = (record: DescMessage): void => guardRecords(record, (
 /** Whether the user may reach any record of the register. If it has neither a permission nor a guard, the answer is no. */
 export function mayReach(context: Context, register: Register, right: GuardedRight): boolean {
   const { record, permission } = register;
-  if (permission) return context.can(`${permission}.${right}`);
+  if (permission) return context.canKey(`${permission}.${right}`);
   const guard = guards.get(record.typeName);
   return Boolean(unlessRefused(() => guard?.(context, right, register)));
 }
@@ -41,12 +42,12 @@ export function demandReadable(context: Context, record: DescMessage, id: string
 
 interface Closed {
   member: string;
-  permission: string;
+  permission: Permission;
 }
 const closed = new Map<string, Closed[]>();
 
 /** Closes a member of a record to users without the permission, such as the prescription in a sale. */
-export const closeMember = (record: DescMessage, member: string, permission: string): void =>
+export const closeMember = (record: DescMessage, member: string, permission: Permission): void =>
   void closed.set(record.typeName, [...(closed.get(record.typeName) ?? []), { member, permission }]);
 
 const isClosed = (context: Context, typeName: string, name: string): boolean =>
@@ -103,7 +104,7 @@ interface MoneyMember {
   /** As people read it: "a comissão de um vendedor". */
   words: string;
   /** Any of these permissions allows to change it. */
-  permissions: readonly [string, ...string[]];
+  permissions: readonly [Permission, ...Permission[]];
   /** Whether the change concerns money at all; missing: always. */
   matters?: (context: Context, value: unknown, before: unknown) => boolean;
 }
@@ -139,7 +140,7 @@ export function demandMoneyRights(context: Context, desc: DescMessage, data: Jso
  */
 interface Glimpse {
   /** Any of these permissions opens the whole records. */
-  permissions: readonly [string, ...string[]];
+  permissions: readonly [Permission, ...Permission[]];
   members: readonly string[];
   /** Further members in a shortened form. */
   parts?: Record<string, (value: Json, data: JsonObject) => Json | undefined>;

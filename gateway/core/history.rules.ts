@@ -25,7 +25,7 @@ function open(module: string | undefined, action: Action, context: Context): Reg
     );
     const permission = changing.map((candidate) => accessOf(candidate).permission).find(Boolean);
     if (!permission) throw forbidden();
-    context.demand(permission);
+    context.demandKey(permission);
   }
   return register;
 }

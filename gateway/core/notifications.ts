@@ -2,6 +2,7 @@
  * Notifications: in the inbox, on open pages and by web push. A module declares its events with `defineEvent` and calls
  * `notify`; company and users choose which ones they get.
  */
+import type { Permission } from "#schema/permissions.ts";
 import { type NotificationJson, NotificationSchema } from "#schema/notification/notification_pb.js";
 import { type UserJson, UserSchema } from "#schema/user/user_pb.js";
 import { noticeCategoryKey, type NoticeCategoryKey } from "../../src/core/noticeCategories.ts";
@@ -27,7 +28,7 @@ interface EventDefinition {
   /** Category of its notices. */
   group: NoticeCategoryKey;
   /** The permission to read what the notice tells: users without it are not notified. Of several, any will do. */
-  permission?: string;
+  permission?: Permission | readonly Permission[];
   /** Whether the company chooses the user groups that are told. Otherwise `notify` always names the recipients. */
   hasGroups?: boolean;
 }
@@ -88,7 +89,7 @@ export const members = (context: Context): UserJson[] =>
 
 function mayHear({ store, orgId }: Context, { permission }: EventDefinition, user: UserJson): boolean {
   const reader = new Context(store, { user, orgId });
-  return !permission || permission.split(" ").some((key) => reader.can(key));
+  return !permission || [permission].flat().some((key) => reader.can(key));
 }
 
 /** Whether the user may hear of the event, and the company wants him to. */

@@ -122,7 +122,7 @@ function countsOf(module: string, context: Context, ownConditions: FilterConditi
   const register = catalog ? registerOf(catalog) : findRegister(module);
   const found = [...registers].find(([, own]) => own === register);
   const permission = found?.[1].permission;
-  if (permission) context.demand(`${permission}.consulta`);
+  if (permission) context.demandKey(`${permission}.consulta`);
   if (catalog?.list) return countsInList(catalog.record, catalog.list(context) as JsonObject[]);
   if (catalog?.where) {
     const where = (filter: FilterJson) => [...(catalog.where!(context, filter).conditions ?? []), ...ownConditions];

@@ -34,14 +34,14 @@ const isOwn = (context: Context, { userId }: ApprovalJson) => userId === context
 
 /** Whether the user may read the record, and with it the requests about it: "vendas.pedido.consulta". */
 const mayConsult = (context: Context, { type = "" }: ApprovalJson) =>
-  context.can(`${type.split(".").slice(0, 2).join(".")}.consulta`);
+  context.canKey(`${type.split(".").slice(0, 2).join(".")}.consulta`);
 
 const approvers = (context: Context, type: string) =>
-  members(context).filter((user) => new Context(context.store, { user, orgId: context.orgId }).can(type));
+  members(context).filter((user) => new Context(context.store, { user, orgId: context.orgId }).canKey(type));
 
 const withRights = (context: Context, approval: ApprovalJson): ApprovalJson => ({
   ...approval,
-  mayDecide: isPending(approval) && context.can(approval.type!),
+  mayDecide: isPending(approval) && context.canKey(approval.type!),
 });
 
 const tellPages = (context: Context, event: string, id: string) =>
@@ -129,7 +129,7 @@ rule(ApprovalService.method.list, ({ ids = [], recordId, type, filter = {} }, co
     .filter((approval) => (!type || approval.type === type) && (!recordId || approval.recordId === recordId))
     .filter(
       (approval) =>
-        isOwn(context, approval) || context.can(approval.type!) || (recordId && mayConsult(context, approval)),
+        isOwn(context, approval) || context.canKey(approval.type!) || (recordId && mayConsult(context, approval)),
     )
     .sort((a, b) => Number(isPending(b)) - Number(isPending(a)) || b.createdAt!.localeCompare(a.createdAt!));
   const start = limit * (Math.max(page, 1) - 1);
@@ -142,7 +142,7 @@ rule(ApprovalService.method.list, ({ ids = [], recordId, type, filter = {} }, co
 
 rule(ApprovalService.method.get, ({ id = "" }, context) => {
   const approval = records(context).get(id);
-  if (!isOwn(context, approval) && !context.can(approval.type!) && !mayConsult(context, approval)) throw notFound();
+  if (!isOwn(context, approval) && !context.canKey(approval.type!) && !mayConsult(context, approval)) throw notFound();
   return { approval: withRights(context, approval) };
 });
 
@@ -152,7 +152,7 @@ rule(ApprovalService.method.listApprovers, ({ type = "" }, context) => ({
 
 rule(ApprovalService.method.decide, ({ id = "", approved = false, note = "" }, context) => {
   const approval = records(context).get(id);
-  if (!context.can(approval.type!)) throw forbidden("Você não pode dar esta liberação.", approval.type);
+  if (!context.canKey(approval.type!)) throw forbidden("Você não pode dar esta liberação.", approval.type);
   if (approval.status !== "STATUS_PENDING") throw invalid(`${approval.approverName} já decidiu esta solicitação.`);
   if (isExpired(approval)) throw invalid("O prazo desta solicitação já passou. Peça que ela seja feita de novo.");
   const now = Date.now();

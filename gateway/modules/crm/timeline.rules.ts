@@ -17,7 +17,7 @@ const DEAL = "crm.deal";
 const ACTIVITY = "crm.activity";
 
 /** Entries about deals and activities need the permission for these; notes only that for the person. */
-const closedOrigins = (context: Context) => [DEAL, ACTIVITY].filter((origin) => !context.can(`${origin}.consulta`));
+const closedOrigins = (context: Context) => [DEAL, ACTIVITY].filter((origin) => !context.canKey(`${origin}.consulta`));
 const readable = (context: Context) =>
   closedOrigins(context).map((value) => ({ fieldName: "origin", value, not: true }));
 guardRecords(TimelineEventSchema, readable);

@@ -31,7 +31,7 @@ const arrived = defineEvent({
   description: "Um contato chegou por um site ou anúncio",
   group: "crm",
   hasGroups: true,
-  permission: "crm.deal.consulta crm.webhook.consulta",
+  permission: ["crm.deal.consulta", "crm.webhook.consulta"],
 });
 
 function prepared(context: Context, webhook: LeadWebhookJson): LeadWebhookJson {

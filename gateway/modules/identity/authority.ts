@@ -10,7 +10,7 @@ export const groupOf = (context: Context, user: UserJson): UserGroupJson | undef
 /** Refuses a group with more permissions than the caller has. */
 export function demandGroup(context: Context, group: UserGroupJson | undefined): void {
   if (!group || context.can("*")) return;
-  const beyond = Object.keys(group.permissions ?? {}).find((key) => !context.can(key));
+  const beyond = Object.keys(group.permissions ?? {}).find((key) => !context.canKey(key));
   if (!group.administrator && !beyond) return;
   throw forbidden(
     `O grupo ${group.name} tem permissões que você não tem. Peça esta alteração a um administrador.`,

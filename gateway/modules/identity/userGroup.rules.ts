@@ -121,6 +121,6 @@ rule(UserGroupService.method.getUserPermissions, ({ userId, modules = [], menuOn
     .filter((key) => modules.length === 0 || modules.some((module) => key.startsWith(`${module}.`)))
     // The menu needs only the permissions to read.
     .filter((key) => !menuOnly || key.endsWith(".consulta"));
-  const permissionsByKey = Object.fromEntries(asked.map((key) => [key, theirs.can(key)]));
+  const permissionsByKey = Object.fromEntries(asked.map((key) => [key, theirs.canKey(key)]));
   return { permissionsByKey, permissions: asked.filter((key) => permissionsByKey[key]).join(",") };
 });

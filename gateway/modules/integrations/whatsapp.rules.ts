@@ -27,7 +27,7 @@ const stoppers = [
   "sistema.integracao.altera",
   "vendas.plano_cobranca.altera",
   "marketing.campanha.cria",
-];
+] as const;
 const PAIRING = "gateway.WhatsAppPairing";
 const DEVICE = "gateway.WhatsAppDevice";
 const CALL = 4000;

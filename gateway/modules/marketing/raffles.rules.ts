@@ -145,7 +145,11 @@ const layout: Layout = {
 
 /** Prints coupons, for users who may see sales. */
 rule(service.imprimir, ({ id = "", cuponsIds = [] }, context) => {
-  if (!["vendas.sorteio.consulta", "vendas.pedido.consulta", "vendas.pdv.consulta"].some((right) => context.can(right)))
+  if (
+    !(["vendas.sorteio.consulta", "vendas.pedido.consulta", "vendas.pdv.consulta"] as const).some((right) =>
+      context.can(right),
+    )
+  )
     context.demand("vendas.sorteio.consulta");
   const raffle = context.records(SorteioSchema).get(id);
   const own = cuponsIds

@@ -95,7 +95,7 @@ function demandSeenNote(
  */
 function demandSaleBehind(context: Context, tipo: OwnNote, { origens = [] }: NfeJson): void {
   const permission = `fiscal.${tipo}.altera`;
-  if (!origens.length && !context.can(permission))
+  if (!origens.length && !context.canKey(permission))
     throw forbidden("Esta nota não tem uma venda. Registre a venda, e emita a nota a partir dela.", permission);
 }
 

@@ -210,7 +210,7 @@ const DAY = 86_400_000;
 const MOST_DAYS = 3660;
 
 rule(PedidoService.method.getQuickProdutos, ({ dias = 0, limit = 0 }, context) => {
-  context.demand(`${documentType("ped").permission}.consulta`);
+  context.demandKey(`${documentType("ped").permission}.consulta`);
   const since = new Date(Date.now() - Math.min(dias > 0 ? dias : 30, MOST_DAYS) * DAY).toISOString();
   const most = Math.min(limit > 0 ? limit : 12, 100);
   const sales = orders(context).iterate({

@@ -32,7 +32,7 @@ const share = (part: number, whole: number) => (whole ? (part / whole) * 100 : 0
 const mayUse =
   (context: Context) =>
   ({ permission }: Lesson) =>
-    !permission || context.can(permission);
+    !permission || context.canKey(permission);
 
 rule(TrainingService.method.getByOrg, ({ orgModules = [] }, context) => {
   const answers = answersOf(context.store, context.user.id!);

@@ -7,7 +7,7 @@ const answered = defineEvent({
   name: "Resposta tardia sobre transporte",
   description: "A SEFAZ ou o Portal GNRE decidiu um manifesto, um CT-e ou uma guia que esperava por resposta",
   group: "fiscal",
-  permission: "fiscal.mdfe.consulta fiscal.cte.consulta fiscal.gnre.consulta",
+  permission: ["fiscal.mdfe.consulta", "fiscal.cte.consulta", "fiscal.gnre.consulta"],
 });
 
 /** How long the page waits for a document. Within that time it shows the success itself. */

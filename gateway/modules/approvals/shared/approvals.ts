@@ -95,7 +95,7 @@ const covers = (granted: ApprovalJson["scope"], asked: ApprovalDemand["scope"]):
 
 /** Passes for users who may decide themselves or have a valid approval; all others are told to ask. */
 export function demandApproval(context: Context, { type, recordId, reason, scope }: ApprovalDemand): void {
-  if (context.can(type)) return;
+  if (context.canKey(type)) return;
   const match = { status: "STATUS_GRANTED", userId: context.user.id, type, recordId } as const;
   const grants = context.records(ApprovalSchema).list({ match });
   if (grants.some((grant) => !isExpired(grant) && covers(grant.scope, scope))) return;

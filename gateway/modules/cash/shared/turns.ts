@@ -42,7 +42,7 @@ export function currentTurn(context: Context): TurnoCaixaJson | undefined {
 const LONGEST_PAUSE = 8 * 3_600_000;
 
 /** Permissions of which any allows opening and closing the till. */
-const tillRights = ["vendas.pedido.cria", "vendas.pedido.altera", "financeiro.movimento_caixa.cria"];
+const tillRights = ["vendas.pedido.cria", "vendas.pedido.altera", "financeiro.movimento_caixa.cria"] as const;
 
 export function demandTill(context: Context): void {
   if (!tillRights.some((key) => context.can(key)))

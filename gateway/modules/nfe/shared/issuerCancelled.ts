@@ -10,7 +10,7 @@ const changed = defineEvent({
   name: "Nota de fornecedor a conferir",
   description: "O fornecedor cancelou uma nota já aceita, ou a nota dele tem outros valores",
   group: "fiscal",
-  permission: "fiscal.nfe_entrada.consulta financeiro.contas_pagar.consulta",
+  permission: ["fiscal.nfe_entrada.consulta", "financeiro.contas_pagar.consulta"],
 });
 const EVENT = "FORNECEDOR";
 const CANCELLED = "Cancelada pelo emitente";

@@ -51,10 +51,10 @@ export const orders = (context: Context) => context.records(PedidoSchema);
 
 /** Requires a permission, which depends on the document's type: users who may see quotes may not see sales. */
 export const demandRight = (context: Context, { tipo }: PedidoJson, right: DocumentRight): void =>
-  context.demand(`${documentType(tipo).permission}.${right}`);
+  context.demandKey(`${documentType(tipo).permission}.${right}`);
 
 export const permittedTypes = (context: Context, right: DocumentRight = "consulta"): string[] =>
-  documentTypes.filter(({ permission }) => context.can(`${permission}.${right}`)).map(({ tipo }) => tipo);
+  documentTypes.filter(({ permission }) => context.canKey(`${permission}.${right}`)).map(({ tipo }) => tipo);
 
 /** The requested types of documents, as far as the user may see them; without any, all that he may see. */
 export function visibleTypes(context: Context, types: readonly string[]): string[] {

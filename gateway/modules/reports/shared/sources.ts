@@ -99,7 +99,7 @@ const marked = ({ leftOut }: Catalog, record: object): object => {
 async function listCatalog(context: Context, catalog: Catalog, filter: FilterJson): Promise<object[]> {
   const { record, fields, list, where } = catalog;
   const register = registerOf(catalog);
-  if (register?.permission) context.demand(`${register.permission}.consulta`);
+  if (register?.permission) context.demandKey(`${register.permission}.consulta`);
   const asked = {
     ...whole(filter),
     conditions: [...(where?.(context, filter).conditions ?? []), ...(filter.conditions ?? [])],
@@ -137,7 +137,7 @@ async function listOutside(
 export function mayRead(context: Context, datasource: string): boolean {
   const catalog = catalogs.get(datasource);
   const permission = sources.get(datasource)?.permission || catalog?.permission;
-  if (permission) return context.can(permission);
+  if (permission) return context.canKey(permission);
   if (!catalog) return sources.has(datasource) || context.can("relatorios.fonte.consulta");
   const register = registerOf(catalog);
   return !register || mayReach(context, register, "consulta");
@@ -146,7 +146,7 @@ export function mayRead(context: Context, datasource: string): boolean {
 export async function readSource(context: Context, datasource: string, filter: FilterJson): Promise<unknown> {
   const source = sources.get(datasource);
   if (source) {
-    if (source.permission) context.demand(source.permission);
+    if (source.permission) context.demandKey(source.permission);
     return source.run(context, whole(fullFilter(context, datasource, filter)));
   }
   const full = fullFilter(context, datasource, filter);

@@ -17,7 +17,7 @@ export interface Offer {
 const documentOffer = (context: Context, order?: PedidoJson): Offer | undefined =>
   order && {
     title: documentLabel(order),
-    amount: context.can(`${documentType(order.tipo).permission}.consulta`) ? Number(order.valorTotal ?? 0) : 0,
+    amount: context.canKey(`${documentType(order.tipo).permission}.consulta`) ? Number(order.valorTotal ?? 0) : 0,
   };
 
 function behindToken(context: Context, token: string): Offer | undefined {

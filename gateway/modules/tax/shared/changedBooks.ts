@@ -10,7 +10,7 @@ const changed = defineEvent({
   name: "Arquivos do contador desatualizados",
   description: "Notas de um mês mudaram depois que o SPED Fiscal ou os XMLs dele foram enviados",
   group: "fiscal",
-  permission: "fiscal.sped.consulta fiscal.nfe.consulta",
+  permission: ["fiscal.sped.consulta", "fiscal.nfe.consulta"],
 });
 
 /** Adds a warning to each generated file of the month ("2026-12"), once. */
