@@ -129,8 +129,6 @@ export const stories: Story[] = [
   {
     name: "a boleto that fell due on a Saturday is paid on Monday",
     beginning: "2027-02-17T10:00",
-    known: ["accounts", "openCommissions", "whatCustomersOwe"],
-    avoid: [on(links.chooseBoleto, () => true)],
     play: async () => {
       const sale = await sell("Otto", [["vestido", 1, 31000]]);
       await take(links.chooseBoleto, { sale });

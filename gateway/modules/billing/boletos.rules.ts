@@ -29,7 +29,15 @@ import { send } from "../messages/shared/sending.ts";
 import { payerNow } from "../people/shared/corrections.ts";
 import { sellLetter } from "../titles/shared/soldLetters.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
-import { bookPayment, makeTitles, titleLabel, titles, toPay, type Payment } from "../titles/shared/titles.ts";
+import {
+  bookPayment,
+  keepTitle,
+  makeTitles,
+  titleLabel,
+  titles,
+  toPay,
+  type Payment,
+} from "../titles/shared/titles.ts";
 import { readRemittance, readReturn, remittance, returned, written, type ReturnLine } from "./bankFiles.ts";
 import { boletoFile, printBoletos } from "./shared/slips.ts";
 
@@ -183,6 +191,14 @@ function issue(context: Context, wallet: CarteiraJson, more: BoletoJson): Boleto
   });
 }
 
+/** The customer owes the boleto's fine and interest whichever way he pays, unless his debt has terms of its own. Those that were late before stay. */
+function keepTerms(context: Context, title: ContasJson, { jurosMesPercentual, multaPercentual }: LateTerms): void {
+  const own = [title.multaPercentual, title.multaDiaPercentual, title.multaDiaValor, title.jurosMesPercentual];
+  const hasOwn = [...own, title.jurosDiaPercentual, title.jurosDiaValor].some(Number);
+  if (hasOwn || dayOf(title.vencimento!) < today() || !(Number(jurosMesPercentual) || Number(multaPercentual))) return;
+  keepTitle(context, { ...title, jurosMesPercentual, multaPercentual }, title);
+}
+
 function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): BoletoJson {
   if (!canCarryBoleto(title))
     throw invalid(`Não há boleto para ${titleLabel(title)}: só contas a receber em aberto, sem cartão nem cheque.`);
@@ -193,6 +209,8 @@ function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): Bo
   if (known) return known;
   const due = dayOf(title.vencimento!);
   const day = due < today() ? today() : due;
+  const terms = lateTerms(title, wallet, day > due);
+  keepTerms(context, title, terms);
   return issue(context, wallet, {
     origem: "CONTAS_RECEBER",
     contaId: title.id,
@@ -200,7 +218,7 @@ function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): Bo
     valor: fromCents(toPay(title, day)),
     ...(isForeign(title.tipoMoeda) && { cotacaoMoeda: title.cotacaoMoeda }),
     vencimento: startOf(day),
-    ...lateTerms(title, wallet, day > due),
+    ...terms,
     descricao: (title.descricao || `Conta nº ${title.numero}`).slice(0, 200),
   });
 }

@@ -4,7 +4,8 @@ import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { scalePrice } from "../../../src/core/money/money.ts";
+import { round, scalePrice } from "../../../src/core/money/money.ts";
+import { settleProduct } from "../../../src/modules/orders/shared/totals.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
@@ -143,12 +144,7 @@ rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product 
     const entered = withAlteration(context, order, id, ENTERED, line.nome, Number(line.quantidade));
     const lines = order.produtos ?? [];
     const equal = salesSettings(context).agruparItensIguais
-      ? lines.find(
-          (other) =>
-            sameItem(other, line) &&
-            !other.producaoEnviada &&
-            !stepsOf("apart", order).some((isApart) => isApart(context, order, other)),
-        )
+      ? lines.find((other) => sameItem(other, line) && !other.producaoEnviada && !isApart(context, order, other))
       : undefined;
     if (equal) {
       const more = { ...equal, quantidade: Number(equal.quantidade) + Number(line.quantidade) };
@@ -159,11 +155,35 @@ rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product 
   return { pedido, product: pedido.produtos?.find((line) => line.id === id) };
 });
 
+/** Whether a line costs otherwise by now, so that further pieces of it need a line of their own. */
+const isApart = (context: Context, order: PedidoJson, line: PedidoProdutoJson): boolean =>
+  stepsOf("apart", order).some((step) => step(context, order, line));
+
+/** The changed line. What is ordered beyond its former quantity has the terms of its own hour, and a line of its own where these are others. */
+function withMore(
+  context: Context,
+  order: PedidoJson,
+  id: string,
+  product: PedidoProdutoJson,
+  known?: PedidoProdutoJson,
+): PedidoJson {
+  const before = findLine(order.produtos, id, "Este item");
+  const changed = withProduct(context, order, id, product, known);
+  const line = findLine(changed.produtos, id, "Este item");
+  const more = round(Number(line.quantidade) - Number(before.quantidade), 6);
+  if (more <= 0 || line.serial?.ids?.length || !isApart(context, order, before)) return changed;
+  const { descontoValor: _1, acrescimoValor: _2, ...same } = withoutShare(line);
+  const own = productLine(context, order, { ...same, id: newId(), quantidade: more });
+  const kept = settleProduct({ ...line, quantidade: before.quantidade });
+  const entered = withAlteration(context, changed, own.id!, ENTERED, own.nome, more);
+  return { ...entered, produtos: numbered([...changed.produtos!.map((one) => (one === line ? kept : one)), own]) };
+}
+
 rule(PedidoService.method.updateProduct, ({ parentId = "", productId = "", product = {}, known }, context) => {
   const pedido = changeSale(
     context,
     parentId,
-    (order) => withProduct(context, order, productId, product, known),
+    (order) => withMore(context, order, productId, product, known),
     (order, before) => ({
       ...order,
       produtos: asTyped(order.produtos, before.produtos, productId, discountOf(product, known)),

@@ -329,7 +329,8 @@ rule(
       }
       found.forEach(demandPayable);
       for (const order of found) {
-        const problem = enteredProblem(order);
+        // Of an order that is planned in part, the rest is received.
+        const problem = owedCents(order, { withEntered: true }) ? "" : enteredProblem(order);
         if (problem) throw invalid(problem, "parentIds");
       }
       const byAge = found.toSorted(

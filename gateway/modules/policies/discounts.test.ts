@@ -565,6 +565,34 @@ it("leaves to each drink of a table the price of the hour in which it was ordere
   expect(pedido.valorTotal).toBe(380);
 });
 
+it("further pieces of a line have the price of their own hour, in both directions", async () => {
+  await makeRule({
+    nome: "Happy hour",
+    todosOsItens: true,
+    descontoPercentual: 30,
+    horaInicio: "18:00",
+    horaFim: "19:00",
+  });
+  const raise = async (from: string, to: string) => {
+    setTime(`2027-04-06T${from}`);
+    const { id, produtos } = await order({ produtos: [{ produtoId: "cesta", quantidade: 2 }] });
+    setTime(`2027-04-06T${to}`);
+    const [line] = produtos!;
+    const change = (quantidade: number) =>
+      shop.call<{ pedido: PedidoJson }>(ana, "PUT", `/pedidos/${id}/produtos/${line!.id}`, {
+        product: { ...line, quantidade },
+        known: line,
+      });
+    const { pedido } = await change(6);
+    return [pedido.valorTotal, ...pedido.produtos!.map(({ quantidade }) => quantidade)];
+  };
+  expect([await raise("18:30", "18:40"), await raise("18:30", "21:00"), await raise("17:30", "18:30")]).toEqual([
+    [840, 6],
+    [1080, 2, 4],
+    [960, 2, 4],
+  ]);
+});
+
 it("gives a first purchase its discount once, while other sales and carts of the customer still wait for their money", async () => {
   const rule = await makeRule({
     nome: "Primeira",

@@ -5,7 +5,16 @@ import { defineCounterpart, NoAnswer, type Decision, type Refused } from "../../
 import { newId } from "../../core/records.ts";
 import { everyMinute, whileRunning } from "../../core/starting.ts";
 import { riskOf } from "./policies.ts";
-import { changeCharge, charges, contextOf, hangingCharges, isOpen, settleCharge, withExpiry } from "./charges.ts";
+import {
+  changeCharge,
+  charges,
+  contextOf,
+  giveBack,
+  hangingCharges,
+  isOpen,
+  settleCharge,
+  withExpiry,
+} from "./charges.ts";
 
 /** Data of a card that may be stored. */
 export interface CardFacts {
@@ -51,12 +60,7 @@ function apply(
       // The charge was ended while the card was being charged: refund it at once.
       const isLost = answer && ["TRANSACTION_STATUS_CANCELED", "TRANSACTION_STATUS_EXPIRED"].includes(charge.status!);
       return isLost
-        ? changeCharge(
-            context,
-            charge,
-            { ...answer, timeout: false, status: "TRANSACTION_STATUS_REFUNDED" },
-            "Devolvida: a cobrança já estava encerrada",
-          )
+        ? giveBack(context, charge, { ...answer, timeout: false }, "A cobrança já estava encerrada.")
         : charge;
     }
     if (refused) {

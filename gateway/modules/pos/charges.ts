@@ -7,6 +7,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
+import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import type { Store } from "../../core/store.ts";
 
 import { discountsOfForms, methodIn } from "../../../src/modules/orders/shared/payments.ts";
@@ -107,11 +108,43 @@ function ofSale(context: Context, charge: TransactionJson): TransactionJson {
   return own;
 }
 
-/** Books a paid charge in its sale, once, with the charge's id as that of the payment. */
+const givenBack = defineEvent({
+  key: "vendas.cobranca.devolvida",
+  name: "Pagamento on-line devolvido",
+  description: "Um cliente pagou uma cobrança que não valia mais, e o dinheiro voltou para ele",
+  group: "vendas",
+  permission: "vendas.pedido.consulta",
+});
+
+/** Gives money back that no sale can take, and tells whoever had made the charge. */
+export function giveBack(
+  context: Context,
+  charge: TransactionJson,
+  changes: TransactionJson,
+  reason: string,
+): TransactionJson {
+  const { value, originDescription = "", originId = "", userId } = charge;
+  const notice = {
+    event: givenBack,
+    title: `${formataDinheiro(value)} voltaram para o cliente: ${originDescription}`,
+    body: reason,
+    actionUrl: `/pedidos?id=${originId}`,
+  };
+  notifyKeeper(context, notice, userId);
+  return changeCharge(context, charge, { ...changes, status: "TRANSACTION_STATUS_REFUNDED" }, `Devolvido: ${reason}`);
+}
+
+/** States in which money may come. A charge that was cancelled takes none, since the gateway knows it. */
+const payable = new Set<string | undefined>(["TRANSACTION_STATUS_PENDING", "TRANSACTION_STATUS_EXPIRED"]);
+
+/**
+ * Books a paid charge in its sale, once, with the charge's id as that of the payment. The money is here, so it is booked or given back also after
+ * the last day.
+ */
 export function settleCharge(context: Context, id: string): TransactionJson {
   return context.transaction(() => {
-    const charge = withExpiry(context, charges(context).get(id));
-    if (!isOpen(charge)) return charge;
+    const charge = charges(context).get(id);
+    if (!payable.has(charge.status)) return charge;
     const review = charge.manualReview;
     const isHeld = methodOf(context, charge)?.manualReviewPolicy?.holdPaymentWhilePending !== false;
     if (isHeld && review?.required && review.status === "MANUAL_REVIEW_STATUS_PENDING") {
@@ -146,12 +179,7 @@ export function settleCharge(context: Context, id: string): TransactionJson {
       if (!(failure instanceof Refusal)) throw failure;
       // The sale was paid in another way, or deleted: refund the payer.
       closeLink(context, charge, "DEVOLVIDO");
-      return changeCharge(
-        context,
-        charge,
-        { status: "TRANSACTION_STATUS_REFUNDED", transactionReturn: failure.message },
-        `Devolvido: ${failure.message}`,
-      );
+      return giveBack(context, charge, { transactionReturn: failure.message }, failure.message);
     }
   });
 }

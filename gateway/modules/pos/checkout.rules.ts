@@ -25,6 +25,7 @@ import {
   contextOf,
   endCharge,
   isOpen,
+  isOverdue,
   settleCharge,
   takenOff,
   withExpiry,
@@ -176,7 +177,8 @@ const openCharges = (store: Store) =>
   store.list(OrgSchema.typeName, "").flatMap(({ id: org }) =>
     charges(new Context(store, { orgId: org }))
       .list({ match: { status: "TRANSACTION_STATUS_PENDING" } })
-      .filter(({ paid, paymentType }) => !paid && !paymentType?.startsWith("CARTAO"))
+      // A bank takes no money for a code that has ended.
+      .filter((charge) => !charge.paid && !isOverdue(charge) && !charge.paymentType?.startsWith("CARTAO"))
       .map((data) => ({ org, data })),
   );
 

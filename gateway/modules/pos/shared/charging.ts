@@ -4,10 +4,11 @@ import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { freeFieldOf, makeBoleto } from "../../../../src/core/brazil/boleto.ts";
+import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
 import { pixCode } from "../../../../src/core/brazil/pix.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
-import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
+import { addDays, toBusinessDay, type Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { openCents, owedCents } from "../../../../src/modules/orders/shared/totals.ts";
@@ -196,7 +197,8 @@ export function chargeBoleto(
   const { diasPagamentoAposVencimento, convenioCobranca = "", carteiraCobranca = "" } = method.integration ?? {};
   const due = boletoDay(order, method);
   const free = freeFieldOf(convenioCobranca, String(Date.now()), carteiraCobranca);
-  const until = endOf(addDays(due, Number(diasPagamentoAposVencimento) || 0));
+  // What falls due on a day without banks can be paid on the next one.
+  const until = endOf(toBusinessDay(addDays(due, Number(diasPagamentoAposVencimento) || 0), isBusinessDay));
   return chargeFor(context, {
     order,
     method,

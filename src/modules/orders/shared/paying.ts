@@ -1,0 +1,24 @@
+/** What the payment dialog needs to know of a sale. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { fromCents, sum } from "@/core/money/money";
+import { noteName, sentNotesOn } from "./notes";
+import { besidesTotal } from "./totals";
+
+export const payingOf = (order: PedidoJson) => ({
+  subtotal: sum([
+    order.valorSubtotal,
+    order.valorFrete,
+    order.contract?.proporcional,
+    // Fine and interest for late payment, and taxes of notes, come on top of the total.
+    fromCents(besidesTotal(order)),
+  ]),
+  descontoValor: Number(order.descontoValor ?? 0),
+  acrescimoValor: Number(order.acrescimoValor ?? 0),
+  pedidoIds: order.id ? [order.id] : [],
+  totalPago: Number(order.valorTotalPago ?? 0),
+  pessoaId: order.pessoa?.id,
+  tabelaPreco: order.tabelaPreco,
+  tabelaDaForma: order.tabelaDaForma,
+  pagamentos: order.pagamentos,
+  notaEmitida: sentNotesOn(order).map(noteName)[0],
+});
