@@ -21,7 +21,8 @@ import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { isClaimed } from "./shared/charges.ts";
-import { bookPayment, makeTitles, titles } from "../titles/shared/titles.ts";
+import { debtOn } from "../titles/shared/debt.ts";
+import { bookPayment, keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -214,6 +215,26 @@ it("tells the bank once which boletos nobody has to pay any more, and settles la
   expect(answer).toMatchObject({ pagos: 2, problemas: [expect.stringContaining("100,00 pagos a mais")] });
   for (const { id = "" } of [late, double])
     expect(titles(ana).get(id)).toMatchObject({ situacao: "QUITADO", totalPago: 102 });
+});
+
+it("a boleto's fine and interest are owed whichever way it is paid, unless the debt has terms of its own", async () => {
+  const { carteira } = await post<{ carteira: { id: string } }>("/carteiras", {
+    carteira: {
+      nome: "Juros",
+      banco: "341",
+      agencia: "1",
+      conta: "2",
+      numero: "3",
+      multaPercentual: 2,
+      jurosMesPercentual: 1,
+    },
+  });
+  const [plain, own] = [title("terms"), title("own-terms")];
+  keepTitle(ana, { ...own, multaPercentual: 5 }, own);
+  await post("/boletos/gerar", { carteiraId: carteira.id, contaIds: [plain.id, own.id] });
+  const due = (id = "") => debtOn(titles(ana).get(id), addDays(today(), 35)).total;
+  expect([due(plain.id), due(own.id)]).toEqual([103_00, 105_00]);
+  ana.records(CarteiraSchema).remove(carteira.id);
 });
 
 it("has no boleto for the day or the customer that a debt had before", async () => {

@@ -27,6 +27,7 @@ import { putRight } from "../people/shared/corrections.ts";
 import { checkoutPage } from "../store/shared/checkoutPage.ts";
 import { documentToken } from "./links.ts";
 import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
+import { withServiceFee } from "./shared/serviceFee.ts";
 
 export const documentLink = (context: Context, order: PedidoJson): string =>
   publicAddress(`/documento/${documentToken(context, order)}`);
@@ -305,7 +306,7 @@ rule(PedidoService.method.sendPaymentLink, (request, context) =>
     if (!wanted.length) throw invalid("Escolha ao menos um documento.", "ids");
     // Check all documents before the first message is sent.
     const { parcels, falhas } = thoseToCharge(wanted, ({ id = "", pessoa }) => {
-      const order = readOrder(context, id, "altera");
+      const order = withServiceFee(context, readOrder(context, id, "altera"));
       const customer = order.pessoa?.nome;
       const label = `${documentLabel(order)}${customer ? ` (${customer})` : ""}`;
       if (order.contract?.courtesy) throw new Refusal(409, "NADA_A_PAGAR", `${label} é cortesia e não é cobrado.`);

@@ -15,9 +15,10 @@ import { drawInterleaved } from "../titles/shared/interleaved.ts";
 import { authorize, type CardFacts } from "./cardGateway.ts";
 import { CHARGE_KEYS, CHARGE_PAGE, chargeBoleto, chargeCard, methodFor } from "./shared/charging.ts";
 import { charges, contextOf, isOpen, withExpiry } from "./charges.ts";
+import { withServiceFee } from "../orders/shared/serviceFee.ts";
 
 rule(CheckoutService.method.boleto, ({ paymentMethodId = "", originId = "", personData = {} }, context) => {
-  const order = readOrder(context, originId, "altera");
+  const order = withServiceFee(context, readOrder(context, originId, "altera"));
   const made = chargeBoleto(context, order, methodFor(context, order, paymentMethodId, "BOLETO"), personData.cpfCnpj);
   return {
     status: made.charge.status,
@@ -38,7 +39,7 @@ const factsOf = ({
 }: CardDataJson): CardFacts => ({ holderName, lastFourDigits, brand, expMonth, expYear, deviceId });
 
 rule(CheckoutService.method.card, async ({ paymentMethodId = "", originId = "", cardData = {} }, context) => {
-  const order = readOrder(context, originId, "altera");
+  const order = withServiceFee(context, readOrder(context, originId, "altera"));
   const method = methodFor(context, order, paymentMethodId, "CARTAO CREDITO");
   const made = chargeCard(context, order, method, Number(cardData.installments));
   const charge = cardData.token

@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
@@ -107,6 +107,48 @@ it("makes one boleto for what is owed, and books it once as money that came in",
     ["TRANSACTION_STATUS_CANCELED", 95],
     ["TRANSACTION_STATUS_PENDING", 190],
   ]);
+});
+
+it("asks a table for its service fee from afar too, unless the guests have refused it", async () => {
+  const consumo = {
+    autoApplyServiceFee: true,
+    defaultServiceFeePercent: 10,
+    sectors: [{ code: "A", active: true, endNumber: 9 }],
+  };
+  ana.records(ConfigSchema).create({ nome: "Loja", vendas: { consumo } }, "loja");
+  const asked = async (semTaxa: boolean) => {
+    const id = await sale();
+    const updateMask = { paths: ["consumption_control"] };
+    await call("PUT", `/pedidos/${id}`, {
+      id,
+      pedido: { consumptionControl: { number: semTaxa ? 3 : 4, semTaxa } },
+      updateMask,
+    });
+    await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId: id });
+    return [(await read(id)).valorTotal, (await chargesOf(id))[0]!.value];
+  };
+  expect([await asked(false), await asked(true)]).toEqual([
+    [110, 104.5],
+    [100, 95],
+  ]);
+  ana.records(ConfigSchema).remove("loja");
+});
+
+it("takes the money of a boleto on the next business day", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2027-02-17T15:00:00Z") });
+  const [paid, late] = [await sale(), await sale()];
+  for (const originId of [paid, late]) await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId });
+  const pay = async (id: string) =>
+    outcome(call("POST", "/public/banco-pix", { id: (await chargesOf(id))[0]!.id, action: "pay" }));
+  // Due on Saturday.
+  vi.setSystemTime(new Date("2027-02-22T15:00:00Z"));
+  expect([await pay(paid), (await read(paid)).situacao]).toEqual(["done", "FECHADO"]);
+  vi.setSystemTime(new Date("2027-02-23T15:00:00Z"));
+  expect([await pay(late), (await read(late)).situacao]).toEqual([
+    expect.stringContaining("não está mais aberta"),
+    "PENDENTE",
+  ]);
+  vi.useRealTimers();
 });
 
 it("takes no money for a document that was deleted", async () => {

@@ -31,6 +31,7 @@ import { accountData } from "./buyers.ts";
 import { FROM_STORE, isBelowLeast, publicLines, shortages, shortageText } from "./cart.ts";
 import { isStoreOpen } from "./shared/stores.ts";
 import { delivers, handsOver } from "./shipping.ts";
+import { withServiceFee } from "../orders/shared/serviceFee.ts";
 
 // --- The visit
 
@@ -93,7 +94,7 @@ export function findCheckout(
   const known = orgId && id && context.orgs.find(orgId) ? orders(context).find(id) : undefined;
   const order = known && successorOf(context, known);
   if (!order || !isDocumentType(order.tipo ?? "") || !documentType(order.tipo).isPayable) throw unknown();
-  return { context, order, store: storeOfOrder(context, order) };
+  return { context, order: withServiceFee(context, order), store: storeOfOrder(context, order) };
 }
 
 /** Message for orders that are paid at the pickup or on delivery. */

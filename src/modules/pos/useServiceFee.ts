@@ -2,8 +2,8 @@
 import { computed } from "vue";
 import { fromCents, percentOf, toCents } from "@/core/money/money";
 import { orTell } from "@/modules/orders/shared/orTell";
+import { dueFee } from "@/modules/orders/shared/serviceFee";
 import { imprimirComanda } from "./printRoll";
-import { hasConsumption } from "./shared/hasConsumption";
 import type { Pdv } from "./usePdv";
 
 const USUAL_FEE = 10;
@@ -16,16 +16,7 @@ export function useServiceFee(pdv: Pdv) {
   const feeOf = (percent: number) => fromCents(percentOf(toCents(sale.value.valorSubtotal), percent));
 
   /** The percentage that the sale will still get by itself when it is paid, and that its guests are told before. */
-  const taxaDevida = computed(() => {
-    const { id, situacao, acrescimoPercentual } = sale.value;
-    const percent = Number(consumptionControlConfig.value?.defaultServiceFeePercent ?? 0);
-    const isDue =
-      hasConsumption(consumptionControlConfig.value) &&
-      control.value?.number &&
-      consumptionControlConfig.value?.autoApplyServiceFee &&
-      !Number(acrescimoPercentual ?? 0);
-    return isDue && id && situacao === "PENDENTE" && !control.value?.semTaxa ? Math.max(0, percent) : 0;
-  });
+  const taxaDevida = computed(() => dueFee(sale.value, consumptionControlConfig.value));
 
   async function applyFee(percent: number) {
     const { acrescimoPercentual, acrescimoFixo, acrescimoValor, consumptionControl } = service.record;

@@ -44,18 +44,26 @@ export function useReceiving(
   }
 
   /** Payment of what is chosen in the list. */
-  function receberDaListagem() {
+  async function receberDaListagem() {
+    const open = selected().filter(({ situacao, divida }) => situacao === "PENDENTE" && Number(divida) > 0);
+    const ready = await withFees(open).catch(tellRefusal);
+    if (typeof ready === "string") return;
     state.recebeDaListagem = true;
-    state.pedidosParaReceber = selected().filter(
-      ({ situacao, divida }) => situacao === "PENDENTE" && Number(divida) > 0,
-    );
+    state.pedidosParaReceber = ready;
     abrirPagamento();
   }
+
+  /** The orders as they are paid: tables with their service fee. */
+  const withFees = (orders: readonly PedidoJson[]): Promise<PedidoJson[]> =>
+    Promise.all(orders.map((order) => service.orders.withFee(order, useConfigStore().config?.vendas?.consumo)));
 
   async function receberAberto(semEfetivar = false) {
     if (settled && !(await settled())) return;
     state.recebeDaListagem = false;
     state.pedidosParaReceber = [];
+    const { record } = service;
+    const [ready] = await withFees([record]).catch(() => [record]);
+    if (ready !== record) await stored(async () => service.take(ready!));
     abrirPagamento(semEfetivar);
   }
 

@@ -3,6 +3,7 @@
  * it nowhere: `PedidoService` takes it into the form that is open, a till issues the note of the last sale while the next
  * one is being entered.
  */
+import type { ConsumptionControlJson } from "#schema/config/sales_pb.js";
 import { PedidoService as calls } from "#schema/pedido/service_calls.js";
 import type { CancelPedidoResponseJson, OrcamentoItemSerialJson } from "#schema/pedido/service_pb.js";
 import type { PedidoJson, TipoMovimentacaoJson } from "#schema/pedido/pedido_pb.js";
@@ -12,6 +13,7 @@ import { OnceKeys } from "@/core/services/once";
 import type { ServiceTransport } from "@/core/services/ServiceTransport";
 import type { OwnNote, SaleNote } from "@/modules/nfe/shared/noteKinds";
 import { noteOn } from "./notes";
+import { dueFee, feeMembers } from "./serviceFee";
 
 type Server = Pick<ServiceTransport, "call">;
 
@@ -112,6 +114,14 @@ export function orderCalls(server: Server) {
     /** Takes the customer's data from the register anew. */
     syncCustomer: async (id: string): Promise<PedidoJson> =>
       (await server.call(calls.sincronizaPessoa, { id })).pedido!,
+    /** A table's order with the service fee that is due with its payment. */
+    async withFee(order: PedidoJson, consumo?: ConsumptionControlJson): Promise<PedidoJson> {
+      const percent = dueFee(order, consumo);
+      if (!percent) return order;
+      const updateMask = { paths: ["acrescimo_percentual", "acrescimo_fixo", "acrescimo_valor"] };
+      return (await server.call(calls.update, { id: order.id, pedido: feeMembers(order, percent), updateMask }))
+        .pedido!;
+    },
     effectuatePayments: async (parentId: string): Promise<PedidoJson> =>
       (await server.call(calls.effectuatePayments, { parentId })).pedido!,
   };
