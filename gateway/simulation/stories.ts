@@ -31,7 +31,10 @@ interface Trap {
   when: (facts: never, town: Town) => boolean;
 }
 /** A step that leads into the fault, with these facts. */
-const on = <Facts>(step: Step<Facts>, when: (facts: NoInfer<Facts>, town: Town) => boolean): Trap => ({ step, when });
+export const on = <Facts>(step: Step<Facts>, when: (facts: NoInfer<Facts>, town: Town) => boolean): Trap => ({
+  step,
+  when,
+});
 
 /**
  * A fault that is known. Whoever has mended it takes `known` and `avoid` away: the story fails as soon as one of the sentences
