@@ -15,18 +15,25 @@ import {
   toDeliver,
 } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
-import { COMPANY, type Colleague, type Customer, type Sale } from "./town.ts";
+import { COMPANY, type Colleague, type Customer, type Sale, type Town } from "./town.ts";
 
 interface Return {
   sale: Sale;
   /** The lines that come back whole. */
   places: number[];
   by: Colleague;
-  as: "letter" | "cash";
+  as: "letter" | "cash" | "asPaid";
   /** Whether the company issues its note for them. */
   withNote?: boolean;
 }
 const linesOf = ({ sale, places }: Return): Line[] => places.map((place) => sale.lines[place]!);
+
+const moneyFor = (town: Town, sale: Sale) => town.paper.money.filter(({ deal }) => deal === sale);
+const inBank = (town: Town, sale: Sale): number => town.paper.lies("bank", moneyFor(town, sale));
+/** Whether all of it was paid by Pix or in cash, as paper tells it: debts are paid together with others. */
+const isPaidAtOnce = (town: Town, sale: Sale): boolean =>
+  -town.paper.lies(sale.customer, moneyFor(town, sale)) >= priceOf(sale.lines) &&
+  moneyFor(town, sale).every(({ to }) => to === "bank" || to.startsWith("drawer"));
 
 export const takeBack = step<Return>({
   weight: 2,
@@ -44,14 +51,17 @@ export const takeBack = step<Return>({
       sale,
       places,
       by,
-      as: choice.one(hasCash ? ["letter", "cash"] : ["letter"]),
+      as: choice.one(
+        hasCash ? ["letter", "cash", ...(isPaidAtOnce(town, sale) ? ["asPaid" as const] : [])] : ["letter"],
+      ),
       withNote: town.notes.has(sale),
     };
   },
   says: (facts, town) => {
     const { sale, as, withNote, by } = facts;
     const what = `${sale.customer} brings back ${linesText(linesOf(facts))} of ${saleText(town, sale)}`;
-    return `${what}. ${by} finishes the return ${as === "letter" ? "with a letter" : "with cash"}${withNote ? " and its note" : ""}.`;
+    const how = { letter: "with a letter", cash: "with cash", asPaid: "the way it was paid" }[as];
+    return `${what}. ${by} finishes the return ${how}${withNote ? " and its note" : ""}.`;
   },
   take: async (facts, town) => {
     const { sale, places, by, as, withNote } = facts;
@@ -68,6 +78,7 @@ export const takeBack = step<Return>({
     await town.call(by, "POST", `/devolucao/${devolucao.id}/finaliza`, {
       gerarCartaCredito: as === "letter",
       devolverDinheiro: as === "cash",
+      devolverComoPagou: as === "asPaid",
     });
     const value = priceOf(lines) + (town.notes.has(sale) ? taxesOf(lines) : 0);
     town.returns.set(sale, { id: devolucao.id!, lines, value });
@@ -75,10 +86,12 @@ export const takeBack = step<Return>({
     for (const { product, quantity } of lines) town.paper.carry(sale.customer, "shop", product, quantity, sale);
     if (sale.seller)
       town.paper.owe(COMPANY, sale.seller, -shareOf(sale.seller, lines), "commission of goods that came back", sale);
-    if (as === "cash") {
-      const cash = Math.max(0, -town.paper.owes(sale.customer, sale));
-      town.payOut(by, sale.customer, cash, sale);
-      town.tell(`${by} hands out ${reais(cash)}.`);
+    if (as !== "letter") {
+      const back = Math.max(0, -town.paper.owes(sale.customer, sale));
+      const byPix = as === "asPaid" ? Math.min(back, inBank(town, sale)) : 0;
+      town.paper.pay("bank", sale.customer, byPix, by, sale);
+      town.payOut(by, sale.customer, back - byPix, sale);
+      town.tell(`${by} hands out ${reais(back - byPix)}${byPix ? `, and gives back ${reais(byPix)} by Pix` : ""}.`);
     }
     if (withNote) {
       await town.call("Ana", "POST", `/devolucao/${devolucao.id}/nfe`);

@@ -287,6 +287,31 @@ it("goods that their supplier did not take back are owed again", async () => {
   expect([owed(), moneyFaults(companies.as("shop.admin"))]).toEqual([0, []]);
 });
 
+it("of opened boxes the pieces that are left go back, and nothing stays in stock", async () => {
+  const shop = companies.as("shop.admin");
+  const goods = { codigo: "B13", produtoNomeNfe: "Bala em caixa", un: "CX", quantidade: 13, valorUnitario: 24 };
+  const { chave } = await sendNote([goods], [312]);
+  const {
+    nfe: { id, produtos: [item] = [] },
+  } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${item.id}`, {
+    nfeId: id,
+    id: item.id,
+    produto: { ...item, conversaoUn: "UN", conversaoFator: 12 },
+  });
+  const accept = { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true };
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/aceitar", accept);
+  const left = () => shop.records(ProdutoSchema).get(nfe.produtos![0].produtoId!).quantidadeEstoqueTotal ?? 0;
+  const stock = [left()];
+  for (const quantidadeDevolver of [7, 149]) {
+    const itensADevolver = [{ id: item.id, un: "UN", quantidadeDevolver }];
+    const made = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], force: true, itensADevolver });
+    await ask("shop", "POST", `/nfe/${made.nfe.id}/emitir`);
+    stock.push(left());
+  }
+  expect(stock).toEqual([156, 149, 0]);
+});
+
 describe("goods that go back after their payables were renegotiated", () => {
   const renegotiate = (list: ContasJson[], total = 0) => {
     const shop = companies.as("shop.admin");

@@ -248,6 +248,9 @@ it.each<[string, () => Promise<unknown>, unknown]>([
       const open = state(id);
       await back(id, 2);
       const lowered = state(id);
+      // A copy is a sale of its own.
+      const copy = await ask("POST", `/pedidos/${id}/clone`, { id });
+      expect(copy.pedido.divida).toBe(500);
       await pay(id, cash(300));
       return [open, lowered, state(id), (await back(id, 1, "cash")).money];
     },
@@ -356,8 +359,13 @@ it("a charge goes back through the gateway, in part or whole, and its sale stays
 it.each([
   ["before the acquirer has paid", false, [194], 0],
   ["after it", true, [], -100],
-])("a card payment goes back %s", async (_, isPaid, left, fromBank) => {
-  const id = await sell(3, 100, { payments: [{ formaPagamentoId: "card", valorPago: 300 }] });
+])("a part of an online card payment goes back %s", async (_, isPaid, left, fromBank) => {
+  const originId = await sell(3, 100);
+  const request = { paymentMethodId: "card", originId, cardData: { installments: 1 } };
+  const made = await ask<{ url: string; transactionId: string }>("POST", "/checkout/card", request);
+  const key = new URL(made.url, "http://x").searchParams.get("c");
+  const card = { holderName: "RITA", lastFourDigits: "1111", expMonth: 12, expYear: 2099 };
+  await ask("POST", "/public/gateway/cartao", { key, ...card });
   const owedBy = () =>
     titles(ana).list({ match: { origem: "PEDIDO", tipoPagamento: "CARTAO CREDITO", situacao: "PENDENTE" } });
   const [title] = owedBy();
@@ -366,8 +374,13 @@ it.each([
   if (isPaid) bookPayment(ana, title!.id!, { caixaId: bank, valor: 291 });
   const balance = () => ana.records(MovimentoCaixaSchema).sum("valor", { match: { caixa: bank } });
   const before = balance();
-  expect((await back(id, 1, "asPaid")).avisos).toEqual(["Estorne R$ 100,00 na maquininha."]);
-  expect([owedBy().map(({ valor }) => valor), balance() - before]).toEqual([left, fromBank]);
+  expect((await back(originId, 1, "asPaid")).avisos).toEqual(["No cartão voltam R$ 100,00."]);
+  const { transaction } = await ask<{ transaction: TransactionJson }>("GET", `/transactions/${made.transactionId}`);
+  expect([owedBy().map(({ valor }) => valor), balance() - before, transaction.valorEstornado]).toEqual([
+    left,
+    fromBank,
+    100,
+  ]);
   expect(moneyFaults(ana)).toEqual([]);
   for (const { id: rest } of owedBy()) bookPayment(ana, rest!, { caixaId: bank });
 });

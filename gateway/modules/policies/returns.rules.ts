@@ -749,7 +749,7 @@ function demandNoReturn(context: Context, order: PedidoJson): void {
     throw new Refusal(
       409,
       "VENDA_DEVOLVIDA",
-      `${documentLabel(order)} tem a devolução nº ${finished.numero} finalizada. Cancele a devolução antes.`,
+      `${documentLabel(order)} tem a devolução nº ${finished.numero} finalizada, pela qual o cliente também recebe o dinheiro. Cancele a devolução antes.`,
     );
 }
 
@@ -786,7 +786,8 @@ joinSales("returns", {
   noted: (context, { id }) => {
     for (const record of finishedReturnsOf(context, id!)) {
       const taxed = withLateNote(context, record);
-      const kept = taxed === record ? record : returns(context).update(record.id!, taxed, { version: false });
+      const isSame = toCents(taxed.valorImpostos) === toCents(record.valorImpostos);
+      const kept = isSame ? record : returns(context).update(record.id!, taxed, { version: false });
       settleReturnDebts(context, kept);
       const { letter, money } = refundedBy(context, orders(context).get(id!), kept);
       const rest = refundFor(context, kept).whole - letter - money;

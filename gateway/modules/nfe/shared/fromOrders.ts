@@ -344,7 +344,8 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
   return context.transaction(() => {
     const chosen = ids.map((id) => orders(context).get(id));
     if (!chosen.length) throw invalid("Escolha os pedidos da nota.", "ids");
-    const sales = chosen.filter((order) => livingNote(context, order, tipo) || !isWholeBack(context, order));
+    const isSent = (note?: NfeJson) => Boolean(note) && !mayChange(note!);
+    const sales = chosen.filter((order) => !isWholeBack(context, order) || isSent(livingNote(context, order, tipo)));
     if (!sales.length) throw invalid("Tudo o que foi vendido já foi devolvido: não há nota a emitir.", "ids");
     const living = sales.map((order) => livingNote(context, order, tipo)).find(Boolean);
     for (const order of sales) {
