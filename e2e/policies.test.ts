@@ -68,7 +68,7 @@ describe("sales policies", () => {
     await page.locator(".return-head").getByText("R$ 18,90").waitFor();
     await page.getByRole("button", { name: "Finalizar", exact: true }).click();
     await page.getByRole("button", { name: "Finalizar com carta" }).click();
-    await page.getByText("Devolução finalizada e carta de crédito emitida.").waitFor();
+    await page.getByText(/Devolução finalizada. O valor está na carta de crédito nº/).waitFor();
   });
 
   it("show what a discount rule will do while it is typed, and apply it", async () => {

@@ -19,8 +19,6 @@ export function useOrderBase(service: PedidoService, frame: () => OrderFrame | n
   const state = reactive({
     mostraPagamento: false,
     mostraCancelamento: false,
-    /** Goods come back instead of a payment alone. */
-    pedeDevolucao: false,
     /** Payments are taken for documents chosen in the list. */
     recebeDaListagem: false,
     skipFinancialPostings: false,

@@ -14,7 +14,7 @@ import { orTell } from "../shared/orTell";
 import { isCash, keptCents } from "../shared/totals";
 import type { OrderBase } from "./base";
 
-export function useCancelling({ service, frame, state, names, reload, stored }: OrderBase) {
+export function useCancelling({ service, frame, state, names, reload, stored }: OrderBase, openReturn?: () => unknown) {
   /** Card transactions that the terminal has undone: a second try must not ask it again. */
   const refunded = new Set<string>();
   const hasReceipt = ({ cartaoComprovante, situacao }: PedidoPagamentoJson) =>
@@ -173,12 +173,12 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
   }
 
   async function cancelarPagamentoItem({ motivo, transacao }: { motivo: string; transacao: PedidoPagamentoJson }) {
-    const hasNote = goodsNoteOn(service.record)?.situacao === "AUTORIZADA";
+    const hasNote = openReturn && goodsNoteOn(service.record)?.situacao === "AUTORIZADA";
     if ((hasReceipt(transacao) || hasNote) && transacao.situacao !== "LANCADO") {
       const { sameCard = [], devolucaoAntes } = await orTell("Cancelamento de pagamento", () =>
         service.orders.mayCancelPayment(service.record.id!, transacao.id!, motivo),
       );
-      if (devolucaoAntes && (await wantsReturn(devolucaoAntes))) return void (state.pedeDevolucao = true);
+      if (openReturn && devolucaoAntes && (await wantsReturn(devolucaoAntes))) return void openReturn();
       if (hasReceipt(transacao)) await agreesForAll(sameCard);
     }
     await refundAtTerminal([transacao]);

@@ -23,6 +23,8 @@ interface OrderFormOptions {
   settled?: () => Promise<boolean>;
   /** Prints the open document. */
   imprimir?: () => unknown;
+  /** Opens the return of the document's goods; missing: there is no place for it. */
+  devolve?: () => unknown;
   /** Ends a sale that was closed outside the frame, at the point of sale. */
   finalizaPedidoComNfce?: () => unknown;
 }
@@ -33,6 +35,7 @@ export function useOrderForm({
   selected = () => [],
   settled,
   imprimir,
+  devolve,
   finalizaPedidoComNfce,
 }: OrderFormOptions) {
   const base = useOrderBase(service, frame);
@@ -88,7 +91,7 @@ export function useOrderForm({
     sincronizaPessoa,
     ...useReceiving(base, { selected, settled, imprimir }),
     ...useAmounts(base, finalizaPedidoComNfce),
-    ...useCancelling(base),
+    ...useCancelling(base, devolve),
     clonaPedido,
     enviarLembrete: async () => (await import("../sendReminder")).enviarLembrete(service, stored),
   };
