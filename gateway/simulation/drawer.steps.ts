@@ -1,4 +1,4 @@
-import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import type { FechamentoCaixaJson, SituacaoCaixaResponseJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { reais } from "./paper.ts";
 import { step } from "./story.ts";
 import type { Colleague, Town } from "./town.ts";
@@ -33,7 +33,7 @@ function slips(town: Town, by: Colleague): { pix: number; card: number; credit: 
 /** Who counts what lies in her drawer, and closes it. */
 export const closeTill = step<{ by: Colleague }>({
   weight: 5,
-  draw: (choice, town) => ({ by: choice.one(tills.filter((by) => drawer(town, by) && !town.waitingClosing(by))) }),
+  draw: (choice, town) => ({ by: choice.one(tills.filter((by) => drawer(town, by))) }),
   says: ({ by }, town) => {
     const { pix, card, credit } = slips(town, by);
     const counted = `${reais(drawer(town, by))} in her drawer, ${reais(pix)} by Pix, ${reais(card)} by card and ${reais(credit)} on credit`;
@@ -42,14 +42,37 @@ export const closeTill = step<{ by: Colleague }>({
   take: async ({ by }, town) => {
     const counted = drawer(town, by);
     const { pix, card, credit } = slips(town, by);
+    const last = town.closings.findLast((closing) => closing.by === by);
+    const takenByOthers = town.paper.money
+      .slice(last?.lines)
+      .filter((line) => line.from === `drawer ${by}` && line.by !== by && !isHere(line.to))
+      .reduce((sum, { cents }) => sum + cents, 0);
+    // Nobody has taken away what she counted last, unless it was accepted.
+    const waiting = town.lastWaiting(by);
     const { fechamentoCaixa } = await town.call<{ fechamentoCaixa: FechamentoCaixaJson }>(
       by,
       "POST",
       "/fechamento-caixa/rapido",
-      { dinheiro: counted / 100, pix: pix / 100, cartaoCredito: card / 100, duplicata: credit / 100 },
+      {
+        dinheiro: counted / 100,
+        pix: pix / 100,
+        cartaoCredito: card / 100,
+        duplicata: credit / 100,
+        deAntes: (waiting?.found ?? 0) / 100,
+      },
     );
     const seen = { lines: town.paper.money.length, signed: town.signed.length };
-    town.closings.push({ id: fechamentoCaixa.id!, by, counted, ...seen, difference: 0, isAccepted: false });
+    if (waiting) waiting.counted = 0;
+    town.closings.push({
+      id: fechamentoCaixa.id!,
+      by,
+      found: counted,
+      counted,
+      ...seen,
+      difference: 0,
+      takenByOthers,
+      isAccepted: false,
+    });
   },
 });
 
@@ -89,7 +112,7 @@ export const openTill = step<{ by: Colleague; change: number }>({
   take: async ({ by, change }, town) => {
     await town.call(by, "POST", "/fechamento-caixa/abertura", { valor: drawer(town, by) / 100 });
     // What she goes on working with is not taken to the bank when her last closing is accepted.
-    const waiting = town.waitingClosing(by);
+    const waiting = town.lastWaiting(by);
     if (waiting) waiting.counted = Math.max(0, waiting.counted - drawer(town, by));
     if (!change) return;
     await town.call(by, "POST", "/fechamento-caixa/suprimento", { valor: change / 100, caixaId: "safe" });
@@ -126,5 +149,24 @@ export const transfer = step<{ from: "safe" | "bank"; to: "safe" | "bank"; amoun
       valor: amount / 100,
     });
     town.paper.pay(from, to, amount, "Ana");
+  },
+});
+
+/** Somebody pays a bill in cash: from her own drawer, or from the only one that has as much. */
+export const payBill = step<{ by: Colleague; from: Colleague; cents: number }>({
+  weight: 2,
+  draw: (choice, town) => {
+    const [by, cents] = [choice.one(tills), choice.number(1, 60) * 100];
+    const able = tills.filter((name) => drawer(town, name) >= cents);
+    return { by, cents, from: choice.one(able.includes(by) ? [by] : able.length === 1 ? able : []) };
+  },
+  says: ({ by, from, cents }) => `${by} pays ${reais(cents)} for vegetables out of the drawer of ${from}.`,
+  take: async ({ by, from, cents }, town) => {
+    const { turno } = await town.call<SituacaoCaixaResponseJson>(by, "POST", "/fechamento-caixa/situacao");
+    if (by !== from && turno) return town.tell("She has a till of her own, and pays out of no other.");
+    await town.call(by, "POST", "/movimento-caixa", {
+      movimentoCaixa: { descricao: "Verduras", valor: cents / 100, operacao: "d" },
+    });
+    town.payOut(from, "greengrocer", cents, undefined, by);
   },
 });

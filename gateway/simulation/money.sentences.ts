@@ -1,3 +1,4 @@
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { moneyFaults } from "../checkMoney.ts";
@@ -43,4 +44,25 @@ export const closingDifferences = sentence(
 export const ownRecords = sentence("The system's records of money agree with each other", ({ store }, compare) => {
   const faults = moneyFaults(new Context(store, { orgId: ORG }));
   compare("records", "agree", faults.join("\n") || "agree");
+});
+
+export const takenByOthers = sentence(
+  "What somebody else took out of a drawer is named at its closing",
+  async (town, compare) => {
+    for (const closing of town.closings) {
+      const { fechamentoCaixa } = await town.call<{ fechamentoCaixa: FechamentoCaixaJson }>(
+        "Ana",
+        "GET",
+        `/fechamento-caixa/${closing.id}`,
+      );
+      const named = (fechamentoCaixa.saidasDeOutros ?? []).reduce((sum, { valor }) => sum + cents(valor), 0);
+      compare(`closing ${fechamentoCaixa.numero} of ${closing.by}`, closing.takenByOthers, named);
+    }
+  },
+);
+
+export const statementLines = sentence("Each line of the bank's statement finds its money", async (town, compare) => {
+  const open = await town.list<ExtratoLancamentoJson>("/conciliacao/list", { situacao: "PENDENTE" });
+  const names = open.map(({ descricao, valor }) => `${descricao} ${valor}`);
+  compare(`lines without a counterpart${names.length ? `: ${names.join(", ")}` : ""}`, 0, open.length);
 });

@@ -36,6 +36,7 @@ interface Moved {
   deal?: Deal;
   /** By whose hand. */
   by: Who;
+  at: number;
 }
 
 interface Carried {
@@ -74,7 +75,7 @@ export class Paper {
     if (cents) this.promises.push({ from, to, cents, why, deal });
   }
   pay(from: Place, to: Place, cents: number, by: Who, deal?: Deal): void {
-    if (cents) this.money.push({ from, to, cents, by, deal });
+    if (cents) this.money.push({ from, to, cents, by, deal, at: Date.now() });
   }
   carry(from: Place, to: Place, product: string, quantity: number, deal?: Deal): void {
     if (quantity) this.goods.push({ from, to, product, quantity, deal });

@@ -266,6 +266,8 @@ export class Town {
   /** Slips that customers have signed for sales on credit. */
   readonly signed: { by: Colleague; cents: number }[] = [];
   readonly closings: Closing[] = [];
+  /** How many lines of money the bank has told by its last statement, and when that was. */
+  statement = { lines: 0, at: Date.now() };
   /** Sales for the next monthly invoice. */
   readonly onAccount = new Set<Sale>();
   /** Boletos that customers have in their hands, and what they ask for. */
@@ -288,6 +290,10 @@ export class Town {
 
   waitingClosing(by: Colleague): Closing | undefined {
     return this.closings.find((closing) => closing.by === by && !closing.isAccepted);
+  }
+  /** The one whose cash may still lie in the drawer. */
+  lastWaiting(by: Colleague): Closing | undefined {
+    return this.closings.findLast((closing) => closing.by === by && !closing.isAccepted);
   }
 
   /**
@@ -353,11 +359,11 @@ export class Town {
   }
 
   /** Cash leaves a drawer: first what has come since it was counted, then what waits there to be accepted. */
-  payOut(by: Colleague, to: string, cents: number, deal?: Deal): void {
-    const waiting = this.waitingClosing(by);
+  payOut(by: Colleague, to: string, cents: number, deal?: Deal, hand = by): void {
+    const waiting = this.lastWaiting(by);
     const since = this.paper.lies(`drawer ${by}`) - (waiting?.counted ?? 0);
     if (waiting) waiting.counted -= Math.max(0, cents - since);
-    this.paper.pay(`drawer ${by}`, to, cents, by, deal);
+    this.paper.pay(`drawer ${by}`, to, cents, hand, deal);
   }
 
   /** Moves the clock, and does what is due by then. */
@@ -410,9 +416,13 @@ interface Closing {
   /** How many lines of money, and slips of sales on credit, there were on paper by then. */
   lines: number;
   signed: number;
+  /** What was counted, and what of it nobody has used since. */
+  found: number;
   counted: number;
   /** What was counted less what lay there. */
   difference: number;
+  /** What others have paid out of this drawer since it was counted last. */
+  takenByOthers: number;
   isAccepted: boolean;
 }
 

@@ -9,6 +9,7 @@ import {
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { shortageOf } from "../../../src/modules/cash/shared/closings.ts";
 import { countedKinds, line } from "../../../src/modules/cash/shared/counting.ts";
 import { demandSeen } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -121,12 +122,12 @@ rule(method.valeDiferenca, async ({ id = "" }, context) => {
   // A rejected turn is counted again: with two signatures one shortage would be owed twice.
   if (closing.situacao === "REJEITADO")
     throw invalid(`O fechamento nº ${closing.numero} foi rejeitado. O vale sai com a nova contagem.`);
-  const falta = toCents(sum((closing.explicacoes ?? []).map(({ valor }) => valor))) - toCents(closing.diferenca);
-  if (falta <= 0) throw invalid("O vale só pode ser impresso quando há diferença negativa (falta) no caixa.");
+  const falta = shortageOf(closing);
+  if (!falta) throw invalid("O vale só pode ser impresso quando há diferença negativa (falta) no caixa.");
   return {
     response: await reportAnswer(context, {
       modulo: "fechamento_caixa_vale",
-      data: { ...closing, falta: fromCents(falta) },
+      data: { ...closing, falta },
     }),
   };
 });

@@ -1,6 +1,7 @@
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 import { formataDinheiro, toNumber } from "../../../core/format/numbers.ts";
+import { sum, toCents } from "../../../core/money/money.ts";
 
 export const closingFields = {
   [OF]: "fechamentocaixa.FechamentoCaixa",
@@ -22,6 +23,10 @@ export const closingFields = {
   obs: { caption: "Observações" },
 } satisfies Fields<FechamentoCaixaJson>;
 
+/** What somebody still has to answer for: the shortage, without what was explained since. */
+export const shortageOf = ({ diferenca, explicacoes = [] }: FechamentoCaixaJson): number =>
+  Math.max(0, toCents(sum(explicacoes.map(({ valor }) => valor))) - toCents(diferenca)) / 100;
+
 /** What a manager should know of a closing's cash before he decides. */
 export const closingNotes = ({
   faltouNaAbertura,
@@ -35,5 +40,7 @@ export const closingNotes = ({
     ({ userName, valor, descricao }) =>
       `${userName} pagou ${formataDinheiro(valor)} com dinheiro desta gaveta: ${descricao}.`,
   ),
-  ...explicacoes.map(({ valor, descricao }) => `Explicado depois: ${formataDinheiro(valor)}, ${descricao}.`),
+  ...explicacoes.map(
+    ({ valor, descricao }) => `Explicado depois: ${formataDinheiro(Math.abs(toNumber(valor)))}, ${descricao}.`,
+  ),
 ];
