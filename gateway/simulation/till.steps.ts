@@ -157,17 +157,10 @@ export const cancelSale = step<{ sale: Sale; by: Colleague }>({
     const { paper } = town;
     const taxes = town.notes.has(sale) ? taxesOf(sale.lines) : 0;
     paper.owe(sale.customer, COMPANY, -priceOf(sale.lines) - taxes, "cancelled", sale);
-    for (const place of new Set(paper.money.filter(({ deal }) => deal === sale).map(({ to }) => to)))
-      paper.pay(
-        place,
-        sale.customer,
-        paper.lies(
-          place,
-          paper.money.filter(({ deal }) => deal === sale),
-        ),
-        by,
-        sale,
-      );
+    const own = paper.money.filter(({ deal }) => deal === sale);
+    for (const place of new Set(own.map(({ to }) => to)))
+      if (place === `drawer ${by}`) town.payOut(by, sale.customer, paper.lies(place, own), sale);
+      else paper.pay(place, sale.customer, paper.lies(place, own), by, sale);
     for (const { product, quantity } of sale.lines) paper.carry(sale.customer, "shop", product, quantity, sale);
     if (sale.seller) paper.owe(COMPANY, sale.seller, paper.owes(sale.seller, sale), "cancelled", sale);
     town.cancelled.add(sale);

@@ -15,6 +15,10 @@ interface Pile {
   drawer: string;
   cash: number;
   isSaid: boolean;
+  /** What it has counted of an earlier pile, and what its turn had paid out of that. */
+  from?: Pile;
+  stays: number;
+  used: number;
 }
 
 /**
@@ -151,12 +155,27 @@ async function walk(id: string, ownTills: boolean, steps: readonly (readonly [nu
         deAntes: fromCents(stays + (used.get(drawer) ?? 0)),
       });
       expect(closing.apuracoes?.[0].diferenca, `difference of ${who}`).toBe(fromCents(-stolen - mistyped) || 0);
+      const turnUsed = used.get(drawer) ?? 0;
       used.delete(drawer);
       wrong.delete(drawer);
       opened.delete(drawer);
       for (const pile of waiting(drawer)) pile.isSaid = true;
-      piles.push({ closing, drawer, cash: inTill(drawer), isSaid: false });
+      piles.push({ closing, drawer, cash: inTill(drawer), isSaid: false, from: unsaid, stays, used: turnUsed });
       till.set(drawer, 0);
+      return true;
+    },
+    /** The money is counted again, with what lies in the drawer by then. */
+    async rejects(_who, _amount, choice) {
+      const pile = piles[choice % (piles.length || 1)];
+      // What was stolen would be missing once more.
+      if (!pile || pile.closing.diferenca || mistakes.length) return undefined;
+      piles = piles.filter((other) => other !== pile);
+      await shop.reject(pile.closing);
+      add(till, pile.drawer, pile.cash);
+      add(used, pile.drawer, pile.used);
+      if (!pile.from || !piles.includes(pile.from)) return true;
+      add(till, pile.drawer, -pile.stays);
+      Object.assign(pile.from, { cash: pile.from.cash + pile.stays, isSaid: false });
       return true;
     },
     async accepts(_who, amount, choice) {
@@ -196,7 +215,7 @@ it.each([
 ])(
   "holds in the books what lies in the till, whatever people do in whatever order, with %s",
   async (name, ownTills) => {
-    const steps = fc.array(fc.tuple(fc.nat(8), fc.nat(30), fc.integer({ min: 1, max: 90 })), {
+    const steps = fc.array(fc.tuple(fc.nat(9), fc.nat(30), fc.integer({ min: 1, max: 90 })), {
       minLength: 1,
       maxLength: 40,
       size: "max",

@@ -91,6 +91,7 @@ function makeShop({ as, call, system }: TestCompanies, id: string, ownTills: boo
     /** Accepts a closing: its cash stays, or goes to the safe. */
     accept: ({ id }: FechamentoCaixaJson, to: "stays" | "safe", more = {}) =>
       till("ana", "aceita", { id, ...(to === "safe" && { realizarSangria: true, caixaDestinoId: safe }), ...more }),
+    reject: ({ id }: FechamentoCaixaJson) => till("ana", "rejeita", { id, motivo: "Conte de novo" }),
     transfer: (who: Who, valor: number) =>
       call(people[who], "POST", "/movimento-caixa/transferencia", {
         caixaOrigemId: accountOf(ana).id,
