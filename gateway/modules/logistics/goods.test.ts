@@ -77,6 +77,22 @@ it("what was delivered can only be cancelled once the office has recorded that i
   expect([await cancel(id), free()]).toEqual(["done", 20]);
 });
 
+it("a note names the place to which the goods go, and its operation follows", async () => {
+  const address = { zipCode: "01310100", address: "Avenida Paulista", number: "900", neighborhood: "Bela Vista" };
+  const delivery = { address: { ...address, city: "São Paulo", cityCode: "3550308", state: "SP" } };
+  const produtos = [{ produtoId: shop.newProduct(5), quantidade: 1 }];
+  const { pedido } = await shop.ask("POST", "/pedidos", {
+    pedido: { tipo: "ped", pessoa: shop.rita, produtos, delivery },
+  });
+  const elsewhere = await shop.readNote(await shop.note(pedido.id!, "nfe", true));
+  expect(elsewhere).toMatchObject({
+    localEntrega: { uf: "SP", cidadeCodigo: "3550308" },
+    produtos: [{ cfop: expect.stringMatching(/^6/) }],
+  });
+  const home = await shop.readNote(await shop.note(await shop.sell(shop.newProduct(5), 1), "nfe", true));
+  expect(home.localEntrega?.endereco ?? "").toBe("");
+});
+
 it("goods whose note has no answer yet stay in the house", async () => {
   const sale = await shop.sell(shop.newProduct(5), 5);
   shop.sefazIs("silent");

@@ -4,7 +4,7 @@
  */
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import type { ItemRastroJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
-import type { NfeDuplicataJson, NfeJson, NfePagamentoJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
+import type { NfeDuplicataJson, NfeJson, NfeLocalJson, NfePagamentoJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -24,7 +24,9 @@ import { measuresText } from "../../../../src/modules/products/shared/measures.t
 import { isOnCredit } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
+import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
+import { cityCalled } from "../../cities/shared/cities.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { purchaseOf } from "../../orders/shared/purchase.ts";
 import { salesSettings } from "../../orders/shared/settings.ts";
@@ -324,6 +326,34 @@ function contentOf(context: Context, all: readonly PedidoJson[], tipo?: string):
   };
 }
 
+/** Where the goods go, if that is not the buyer's address: CFOP and taxes follow this place. */
+function placeOfDelivery(
+  context: Context,
+  { delivery }: PedidoJson,
+  { cpfCnpj, nome, ...buyer }: NfePessoaJson,
+): NfeLocalJson | undefined {
+  const { zipCode = "", address, number, neighborhood, city, cityCode, state } = delivery?.address ?? {};
+  if (!address || !city || !state || delivery?.deliveryMethod === "DELIVERY_METHOD_PICKUP") return undefined;
+  const digits = (text = "") => text.replace(/\D/g, "");
+  const isOwn =
+    fold(city) === fold(buyer.endCidade ?? "") &&
+    state === buyer.endUf &&
+    digits(zipCode) === digits(buyer.endCep) &&
+    fold(number ?? "") === fold(buyer.endNumero ?? "");
+  if (isOwn) return undefined;
+  return {
+    cpfCnpj,
+    nome,
+    cep: digits(zipCode),
+    endereco: address.slice(0, 60),
+    numero: number?.slice(0, 60),
+    bairro: neighborhood?.slice(0, 60),
+    cidade: city,
+    cidadeCodigo: cityCode || cityCalled(context, city, state)?.codigoIbge,
+    uf: state,
+  };
+}
+
 interface SalesNote {
   ids: readonly string[];
   tipo: "nfe" | "nfce";
@@ -377,10 +407,12 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
     const purchase = purchaseOf(sales);
     const delivery = first.delivery;
     const carrier = context.records(PersonSchema).find(delivery?.carrierPersonId ?? "");
+    const pessoa = buyerOf(context, first, pessoaId);
     const note = makeNote(context, tipo, {
       ...content,
       serie,
-      pessoa: buyerOf(context, first, pessoaId),
+      pessoa,
+      ...(tipo === "nfe" && { localEntrega: placeOfDelivery(context, first, pessoa) }),
       naturezaOperacao: "VENDA",
       transpModFrete: delivery?.freightMode || (content.valorFrete ? "emi" : "sem"),
       transpId: delivery?.carrierPersonId,
