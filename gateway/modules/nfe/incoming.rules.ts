@@ -201,7 +201,12 @@ async function tell(context: Context, id: string | undefined, name: EventName, r
   });
 }
 
-rule(method.confirmaOperacao, async ({ id }, context) => ({ nfe: await asking(() => tell(context, id, "confirm")) }));
+rule(method.confirmaOperacao, async ({ id }, context) => {
+  // The authority takes each word once: a confirmation would overrule for good that somebody does not know the purchase.
+  const { situacao } = noteOf(context, id, "nfeentrada");
+  if (situacao === "MANIFESTADA" || situacao === "REJEITADA") throw invalid(`A nota está ${situacao}.`);
+  return { nfe: await asking(() => tell(context, id, "confirm")) };
+});
 rule(method.cienciaOperacao, async ({ id }, context) => ({ nfe: await asking(() => tell(context, id, "know")) }));
 
 function settle(context: Context, note: NfeJson, situacao: string, entradaMotivoRejeicao: string): NfeJson {

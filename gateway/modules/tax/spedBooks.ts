@@ -1,12 +1,16 @@
 /** The ICMS and IPI books of a month (SPED Fiscal), made from its fiscal notes. */
+import { BicoSchema } from "#schema/bico/bico_pb.js";
+import { CteSchema } from "#schema/cte/cte_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
+import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { ownNotes } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import { STATE } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import type { Context } from "../../core/context.ts";
 import { isCancelledByIssuer } from "../nfe/shared/issuerCancelled.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
@@ -102,13 +106,26 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
   const { due, credit, payment } = addBalance(file, books, month, creditBefore.icms);
   const isOwing = states.write(file, { first, last: month.last, due: payment }) || due > 0;
   const ipiCredit = ipi?.write(file, { first, last: month.last }, creditBefore.ipi) ?? 0;
-  file.add("1010", ...Array<string>(13).fill("N"));
+  // The third place says whether the company sells fuels.
+  const sellsFuel = context.records(BicoSchema).exists();
+  file.add("1010", "N", "N", sellsFuel ? "S" : "N", ...Array<string>(10).fill("N"));
+  const ofMonth = { match: { situacao: STATE.authorised }, conditions: during("dataEmissao") };
+  const ladings = context.records(CteSchema).count(ofMonth);
+  const ladingTax = context.records(CteSchema).sum("icmsVIcms", ofMonth);
 
   const avisos = [
     ...(isSimples
       ? ["Empresas do Simples Nacional em geral não entregam o SPED Fiscal. Confirme com o contador."]
       : []),
-    ...(books.notes ? [] : ["Não há notas neste mês: o arquivo sai sem movimento."]),
+    ...(books.notes || ladings ? [] : ["Não há notas neste mês: o arquivo sai sem movimento."]),
+    ...(ladings
+      ? [
+          `O arquivo não traz os fretes: ${countText(ladings, "CT-e autorizado", "CT-e autorizados")} neste mês, com ICMS de ${formataDinheiro(ladingTax)}. O contador os inclui no bloco D.`,
+        ]
+      : []),
+    ...(sellsFuel
+      ? ["O arquivo não traz a movimentação de combustíveis (registros 1300 a 1370). O contador a inclui pelo LMC."]
+      : []),
     ...warningsOf(issuer, month, isIndustry),
     ...(cancelled.length
       ? [`Notas aceitas que o fornecedor cancelou ficam fora do arquivo: ${names(cancelled)}. Desfaça o aceite delas.`]

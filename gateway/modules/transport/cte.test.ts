@@ -103,6 +103,13 @@ describe("a bill of lading", () => {
     expect(await ready({}, "loja")).toMatchObject({ valorPrestacao: 900, icmsVIcms: 0 });
   });
 
+  it("keeps the typed freight when a toll is added to it", async () => {
+    const { cte: typed } = await ask("POST", "/cte", { cte: draft({ valorPrestacao: 980 }) });
+    const toll = { cteId: typed.id, componente: { tipo: 3, valor: 42.8 } };
+    const { cte } = await ask("POST", "/cte/componentes-prestacao", toll);
+    expect(cte).toMatchObject({ valorPrestacao: 1022.8, valorReceber: 1022.8, valorPedagio: 42.8 });
+  });
+
   it("goes out once, with what is stored, and takes no changes afterwards", async () => {
     const { id } = await ready();
     const [first, second] = await Promise.all([ask("POST", `/cte/${id}/emitir`), ask("POST", `/cte/${id}/emitir`)]);

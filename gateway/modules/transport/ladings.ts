@@ -123,9 +123,21 @@ function takerOf(cte: CteJson): TomadorJson {
     : { servico, ...own };
 }
 
+const FREIGHT = "TIPO_COMPONENTE_VPREST_FRETE_VALOR";
+const isFreight = ({ tipo }: ComponenteVprestJson) => [1, 2].includes(normalizaTipoComponente(tipo));
+
+/** The price is the sum of its components: where the first one, such as a toll, is no freight, the price that was typed joins it. */
+function withTypedFreight(cte: CteJson, before: CteJson): ComponenteVprestJson[] {
+  const components = cte.componentesPrestacao ?? [];
+  const typed = Number(before.valorPrestacao ?? 0);
+  if (!components.length || before.componentesPrestacao?.length || !typed || components.some(isFreight))
+    return components;
+  return [{ id: newId(), tipo: FREIGHT, nome: componentName(FREIGHT), valor: typed }, ...components];
+}
+
 /** Calculates price and tax from the components. Companies of the Simples pay no ICMS here. */
 export function computed(cte: CteJson, { regime }: Pick<Issuer, "regime">, before: CteJson = {}): CteJson {
-  const components = cte.componentesPrestacao ?? [];
+  const components = withTypedFreight(cte, before);
   const valorPrestacao = components.length
     ? sum(components.map(({ valor }) => valor))
     : Number(cte.valorPrestacao ?? 0);
@@ -138,6 +150,7 @@ export function computed(cte: CteJson, { regime }: Pick<Issuer, "regime">, befor
   const base = isTaxed ? toCents(valorPrestacao) - percentOf(toCents(valorPrestacao), cte.icmsPRedBc) : 0;
   return {
     ...cte,
+    componentesPrestacao: components,
     valorPrestacao,
     tomador: takerOf(cte),
     valorReceber: isUsual ? valorPrestacao : cte.valorReceber,

@@ -161,7 +161,11 @@ export function gatherTitles(
   const { dueDay, ...own } = further;
   const offer = earlyDiscount(list);
   const letOff = offer ? list.reduce((sum, title) => sum + debtOn(title).discount, 0) : 0;
-  const earliest = list.map(({ vencimento }) => (vencimento ? dayOf(vencimento) : today())).sort()[0];
+  // No part is late before its own day: what has run already is in the amount.
+  const latest = list
+    .map(({ vencimento }) => (vencimento ? dayOf(vencimento) : today()))
+    .sort()
+    .at(-1)!;
   return context.transaction(() => {
     const gathered = keepTitle(context, {
       ...inherited(list),
@@ -170,7 +174,7 @@ export function gatherTitles(
       descricao: describe(own.descricao ?? ""),
       numero: titles(context).nextNumber("numero"),
       valor: fromCents(debtOf(list) + letOff),
-      vencimento: startOf(dueDay ?? (earliest < today() ? today() : earliest)),
+      vencimento: startOf(dueDay ?? (latest < today() ? today() : latest)),
     });
     replaceTitles(context, list, gathered.id!);
     return settled(titles(context).get(gathered.id!));
