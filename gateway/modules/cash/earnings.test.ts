@@ -2,6 +2,7 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
+import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
@@ -11,11 +12,21 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { NfseSchema } from "#schema/nfse/nfse_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { VendaCartaoSchema } from "#schema/vendacartao/venda_cartao_pb.js";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { bookPayment, lowerPayable, makeTitles, titles, type TitleLine } from "../titles/shared/titles.ts";
+import { notes } from "../nfe/shared/notes.ts";
+import { tellOrders } from "../nfe/shared/orders.ts";
+import { tellOrders as tellOfServices } from "../nfse/shared/orders.ts";
+import { orders } from "../orders/shared/orders.ts";
 import { continueRecurring } from "../titles/daily.rules.ts";
 import { earnings } from "./earnings.ts";
 import { openBooks } from "./shared/standardChart.ts";
@@ -48,7 +59,10 @@ interface Example {
 
 let companies: TestCompanies;
 beforeAll(async () => {
-  companies = await makeWholeCompanies(examples.map((_, index) => ({ id: `loja${index}`, name: `Loja ${index}` })));
+  companies = await makeWholeCompanies([
+    { id: "frotas", name: "Frotas" },
+    ...examples.map((_, index) => ({ id: `loja${index}`, name: `Loja ${index}` })),
+  ]);
 });
 afterAll(() => companies.close());
 afterEach(() => void vi.useRealTimers());
@@ -77,6 +91,7 @@ class Shop {
     methods.create({ nome: "Carta de crédito", tipoPagamento: "CARTA CREDITO" }, "letter");
     context.records(CaixaSchema).create({ nome: "Banco", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }, "bank");
     context.records(PersonSchema).create({ name: "Rita Prado" }, "rita");
+    context.records(ServicoSchema).create({ nome: "Manutenção", un: "UN", valorUnitario: 1 }, "care");
     context.records(ProdutoSchema).create({ nome: "Vaso", un: "UN", valorUnitario: 1, situacao: "ATIVO" }, "vaso");
   }
 
@@ -84,11 +99,11 @@ class Shop {
     return companies.call<T>(this.context, verb, path, body);
   }
 
-  async order(valorUnitario: number): Promise<string> {
-    const produtos = [{ id: "l1", produtoId: "vaso", quantidade: 1, valorUnitario }];
+  async order(valorUnitario: number, quantidade = 1, more: object = {}): Promise<string> {
+    const produtos = [{ id: "l1", produtoId: "vaso", quantidade, valorUnitario }];
     const pessoa = { id: "rita", nome: "Rita Prado" };
-    return (await this.post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa, produtos } })).pedido
-      .id!;
+    return (await this.post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", pessoa, produtos, ...more } }))
+      .pedido.id!;
   }
 
   pay(orderId: string, formaPagamentoId: string, valorPago: number, more: object = {}): Promise<unknown> {
@@ -150,6 +165,42 @@ class Shop {
     return this.post("/contas/mescla", { ids: list.map(({ id }) => id), ...more });
   }
 
+  /** An order for work, without goods. */
+  serve(valorUnitario: number): Promise<string> {
+    const servicos = [{ id: "s1", servicoId: "care", quantidade: 1, valorUnitario }];
+    return this.order(0, 0, { tipo: "os", produtos: [], servicos });
+  }
+
+  /** The note of an order, as it looks once the authority has answered. */
+  note(orderId: string, stValor = 0): NfeJson {
+    const note = notes(this.context).create({
+      tipo: "nfe",
+      numero: ++this.sales,
+      situacao: "AUTORIZADA",
+      finalidadeEmissao: "nor",
+      dataHoraEmissao: new Date().toISOString(),
+      origens: [`pedido:${orderId}`],
+      produtos: [{ vendaItemId: "l1", produtoId: "vaso", quantidade: 1, total: 1, impostos: { icms: { stValor } } }],
+    });
+    return tellOrders(this.context, note);
+  }
+
+  cancelNote(note: NfeJson): void {
+    tellOrders(this.context, notes(this.context).update(note.id!, { ...note, situacao: "CANCELADA" }));
+  }
+
+  noteOfServices(orderId: string, valorRetido: number): void {
+    const note = this.context.records(NfseSchema).create({
+      numero: String(++this.sales),
+      situacao: "SITUACAO_AUTORIZADA",
+      dataCompetencia: new Date().toISOString(),
+      origens: [`pedido:${orderId}`],
+      servicos: [{ vendaItemId: "s1", total: 1 }],
+      impostos: { valorRetido },
+    });
+    tellOfServices(this.context, note);
+  }
+
   /** A letter that is sold, or given away. */
   async letter(valor: number, formaPagamentoId = ""): Promise<CartaCreditoJson> {
     const cartaCredito = { pessoa: { id: "rita", nome: "Rita Prado" }, valor, formaPagamentoId };
@@ -166,7 +217,7 @@ class Shop {
   }
 
   /** What the statement says of each month, by account; and the same by cost centre. */
-  statement(isCash: boolean): Months {
+  statement(isCash: boolean, centroCustoId = ""): Months {
     const chart = this.context.records(PlanoContaSchema);
     const found: Months = {};
     for (const [index, month] of months.entries()) {
@@ -174,7 +225,7 @@ class Shop {
         Date,
         Date,
       ];
-      const wanted = { start, end: new Date(end.getTime() - 1), isCash, currency: "BRL" };
+      const wanted = { start, end: new Date(end.getTime() - 1), isCash, currency: "BRL", centroCustoId };
       const sums = new Map<string, number>();
       for (const { accountId, amount } of earnings(this.context, wanted)) {
         const name = chart.find(accountId)?.nome ?? accountId;
@@ -511,6 +562,17 @@ const examples: Example[] = [
     cash: { J: { Sales: 64 }, M: { Sales: 16 } },
   },
   {
+    name: "goods on credit that come back before they are paid",
+    async steps(shop) {
+      on("J 28");
+      const id = await shop.sell("credit", 100);
+      on("F 2");
+      await shop.takeBack(id, 1, {});
+    },
+    accrual: { J: { Sales: 100 }, F: { Sales: -100 } },
+    cash: {},
+  },
+  {
     name: "a letter that was given away pays a debt, and a part of a sale",
     async steps(shop) {
       on("J 10");
@@ -525,6 +587,165 @@ const examples: Example[] = [
     accrual: { J: { Sales: 60 } },
     cash: { F: { Sales: 30 } },
   },
+  {
+    name: "a cycle with a note that is paid late",
+    async steps(shop) {
+      on("J 10");
+      const id = await shop.serve(960);
+      shop.noteOfServices(id, 28.8);
+      on("F 3");
+      const order = orders(shop.context).get(id);
+      orders(shop.context).update(id, { ...order, contract: { encargos: 20.17 } });
+      await shop.pay(id, "pix0", 951.37);
+    },
+    accrual: { J: { Sales: 931.2 }, F: { Received: 20.17 } },
+    cash: { F: { Sales: 931.2, Received: 20.17 } },
+  },
+  {
+    name: "a paid sale whose note is cancelled, and issued again in the next month",
+    async steps(shop) {
+      on("J 20");
+      const id = await shop.order(229.55);
+      const note = shop.note(id, 9.53);
+      await shop.pay(id, "pix0", 239.08);
+      on("J 21");
+      shop.cancelNote(note);
+      on("F 2");
+      shop.note(id, 9.53);
+    },
+    accrual: { J: { Sales: 229.55 }, F: { Sales: 9.53 } },
+    cash: { J: { Sales: 239.08 } },
+  },
+  {
+    name: "a cycle that is paid before its note: what is withheld pays for the next one",
+    async steps(shop) {
+      on("J 10");
+      const first = await shop.serve(960);
+      await shop.pay(first, "pix0", 960);
+      on("J 12");
+      shop.noteOfServices(first, 28.8);
+      on("F 10");
+      const next = await shop.serve(960);
+      shop.noteOfServices(next, 28.8);
+      await shop.pay(next, "letter", 28.8);
+      await shop.pay(next, "pix0", 902.4);
+    },
+    accrual: { J: { Sales: 931.2 }, F: { Sales: 931.2 } },
+    cash: { J: { Sales: 960 }, F: { Sales: 902.4 } },
+  },
+  {
+    name: "a note that withholds taxes of a service on credit",
+    async steps(shop) {
+      on("J 15");
+      const id = await shop.serve(300);
+      await shop.pay(id, "credit", 300, { numeroParcelas: 3 });
+      on("F 5");
+      shop.noteOfServices(id, 15);
+      on("F 15");
+      shop.settle();
+    },
+    accrual: { J: { Sales: 300 }, F: { Sales: -15 } },
+    cash: { F: { Sales: 95 } },
+  },
+  {
+    name: "an open order whose note is cancelled in the next month",
+    async steps(shop) {
+      on("J 10");
+      const note = shop.note(await shop.order(300));
+      on("F 2");
+      shop.cancelNote(note);
+    },
+    accrual: {},
+  },
+  {
+    name: "cash that the till lacks, once the closing is accepted",
+    async steps(shop) {
+      on("J 30");
+      await shop.sell("cash", 100);
+      const { fechamentoCaixa } = await shop.post<{ fechamentoCaixa: FechamentoCaixaJson }>(
+        "/fechamento-caixa/rapido",
+        {
+          dinheiro: 95,
+        },
+      );
+      on("F 1");
+      await shop.post("/fechamento-caixa/aceita", { id: fechamentoCaixa.id, lancaFalta: true });
+    },
+    accrual: { J: { Sales: 100 }, F: { Other: -5 } },
+  },
+  {
+    name: "a card sale of which a part is given back on the card",
+    async steps(shop) {
+      on("J 6");
+      const id = await shop.order(100, 5);
+      await shop.pay(id, "card", 500);
+      on("F 2");
+      await shop.takeBack(id, 1, { devolverComoPagou: true });
+      on("F 5");
+      shop.settle();
+    },
+    accrual: { J: { Sales: 500, Fees: -15 }, F: { Sales: -100, Fees: 3 } },
+    cash: { F: { Sales: 388 } },
+  },
+  {
+    name: "an open order with a note, of which a third comes back",
+    async steps(shop) {
+      on("J 10");
+      const id = await shop.order(100, 3);
+      shop.note(id);
+      on("F 2");
+      await shop.takeBack(id, 1, {});
+      on("F 5");
+      await shop.pay(id, "pix0", 200);
+    },
+    accrual: { J: { Sales: 300 }, F: { Sales: -100 } },
+    cash: { F: { Sales: 200 } },
+  },
+  {
+    name: "a commission that falls when goods come back",
+    async steps(shop) {
+      const configs = shop.context.records(ConfigSchema);
+      const config = configs.get(shop.context.orgId);
+      configs.update(shop.context.orgId, { ...config, vendas: { ...config.vendas, geraComissaoProduto: true } });
+      shop.context.records(PersonSchema).create({ name: "Lia", vendedor: { comissao: 3 } }, "lia");
+      on("J 20");
+      const id = await shop.order(150, 2, { vendedor: { id: "lia" } });
+      await shop.pay(id, "cash", 300);
+      on("F 3");
+      await shop.takeBack(id, 1, { devolverDinheiro: true });
+      on("M 10");
+      shop.settle();
+    },
+    accrual: { J: { Sales: 300, Commissions: -9 }, F: { Sales: -150, Commissions: 4.5 } },
+    cash: { J: { Sales: 300 }, F: { Sales: -150 }, M: { Commissions: -4.5 } },
+  },
+  {
+    name: "a sale that was rung up as cash, but paid by card",
+    async steps(shop) {
+      const terms = { lancarContasReceber: true, taxaAdm: 2, adquirenteNome: "Serra" };
+      shop.context
+        .records(PaymentMethodSchema)
+        .create({ nome: "Débito", tipoPagamento: "CARTAO DEBITO", ...terms }, "debit");
+      on("J 29");
+      await shop.sell("cash", 135);
+      const head =
+        "Data da venda;Hora da venda;Modalidade;Valor da venda;Valor da taxa;Parcelas;NSU/DOC;Status;Bandeira";
+      const arquivo = `${head}\n29/01/2027;12:00;Débito;135,00;2,70;1;77;Aprovada;Visa`;
+      await shop.post("/vendas-cartao/importa", { arquivo, adquirenteNome: "Serra" });
+      const [sale] = shop.context.records(VendaCartaoSchema).list();
+      on("F 2");
+      await shop.post("/vendas-cartao/acerta", {
+        data: "2027-01-29T15:00:00Z",
+        usuarioCaixaId: shop.context.user.id,
+        vendaIds: [sale!.id],
+        formas: [{ tipoPagamento: "CARTAO DEBITO", formaPagamentoId: "debit" }],
+      });
+      on("F 3");
+      shop.settle();
+    },
+    accrual: { J: { Sales: 135 }, F: { Fees: -2.7 } },
+    cash: { F: { Sales: 132.3 } },
+  },
 ];
 
 it.each(examples.map((example, index) => ({ ...example, index })))(
@@ -537,3 +758,22 @@ it.each(examples.map((example, index) => ({ ...example, index })))(
     expect(moneyFaults(shop.context)).toEqual([]);
   },
 );
+
+it("joined freight belongs to the trucks that earned it", async () => {
+  on("J 2");
+  const shop = new Shop(companies.as("frotas.admin"));
+  const centres = shop.context.records(CentroCustoSchema);
+  const [first, second] = ["Truck 1", "Truck 2"].map((nome) => centres.create({ nome }).id!) as [string, string];
+  on("J 10");
+  shop.owe("rec", "Freight", 600, { ...rita, centroCustoId: first });
+  shop.owe("rec", "Freight", 400, { ...rita, centroCustoId: second });
+  on("J 31");
+  await shop.join(shop.open());
+  on("F 10");
+  for (let half = 0; half < 2; half++) shop.settle(undefined, { valor: 500 });
+  const both = (centre: string) => [false, true].map((isCash) => shop.statement(isCash, centre));
+  expect([both(first), both(second), both("")]).toEqual(
+    [600, 400, 1000].map((Freight) => [{ J: { Freight } }, { F: { Freight } }]),
+  );
+  expect(moneyFaults(shop.context)).toEqual([]);
+});

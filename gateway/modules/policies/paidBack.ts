@@ -12,6 +12,7 @@ import { isEffective, keptCents } from "../../../src/modules/orders/shared/total
 import { givesChange, isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { findMovement, postMovement } from "../cash/shared/movements.ts";
+import { usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { SALE, titleKey } from "../orders/shared/saleTitles.ts";
 import { refundCharge } from "../pos/shared/refunds.ts";
 import { isBooked, isReturn } from "../titles/shared/debt.ts";
@@ -167,6 +168,7 @@ export function giveBack(context: Context, record: DevolucaoJson, way: Way): Est
     ? way.owedBy.flatMap(({ pagamentos = [] }) => pagamentos.filter((one) => isBooked(one) && one.caixaId))
     : [];
   const posting = {
+    ...usualPlaces(context, true),
     source: "DEVOLUCAO" as const,
     sourceId: record.id!,
     tipoPagamento: way.tipoPagamento,
@@ -178,11 +180,12 @@ export function giveBack(context: Context, record: DevolucaoJson, way: Way): Est
     ...(way.chargeId && { turnoId: "" }),
   };
   const parts = [
-    { account: way.movement?.caixa, amount: way.back - settled, key: "a-receber" },
-    { account: paidOut?.caixaId ?? way.movement?.caixa, amount: settled, key: "pago" },
+    // The acquirer's titles say that it is not earned any more.
+    { account: way.movement?.caixa, amount: way.back - settled, key: "a-receber", aReceber: true },
+    { account: paidOut?.caixaId ?? way.movement?.caixa, amount: settled, key: "pago", aReceber: false },
   ].filter(({ amount }) => amount > 0);
-  const [first] = parts.map(({ account, amount, key }) =>
-    postMovement(context, { ...posting, account, amount: -amount, key: `${record.id}:${way.id}:${key}` }),
+  const [first] = parts.map(({ key, amount, ...part }) =>
+    postMovement(context, { ...posting, ...part, amount: -amount, key: `${record.id}:${way.id}:${key}` }),
   );
   return { pagamentoId: way.id, valor: fromCents(way.back), movimentoCaixaId: first?.id };
 }
