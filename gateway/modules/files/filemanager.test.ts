@@ -128,7 +128,7 @@ describe("who sees which file", () => {
 
   it("those of a record with the right to it; a removed one may be gone already", async () => {
     const owner = clerk.records(TagSchema).create({ name: "VIP", type: "PERSON" });
-    clerk.can = () => true;
+    clerk.canKey = () => true;
     const at = `/tags/${owner.id}/files`;
     const { record } = await call<{ record: { files: FileJson[] } }>("POST", at, {
       files: [text("a.txt"), text("b.txt")],
@@ -139,7 +139,7 @@ describe("who sees which file", () => {
     const remove = { fileIds: [record.files[0]!.id, "gone"], paths: [record.files[1]!.path] };
     expect(await call("POST", `${at}/remove`, remove)).toMatchObject({ record: { files: [] } });
     // The answer was lost, and the page sends the file again.
-    const same = Object.assign(new Context(store, { ...clerk.caller, requestId: "upload" }), { can: () => true });
+    const same = Object.assign(new Context(store, { ...clerk.caller, requestId: "upload" }), { canKey: () => true });
     for (let tries = 0; tries < 2; tries++) await call("POST", at, { files: [text("c.txt")] }, same);
     expect(await names({ fileIds: [owner.id] }, clerk)).toEqual(["c.txt"]);
   });

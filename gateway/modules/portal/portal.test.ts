@@ -437,7 +437,7 @@ describe("access", () => {
   it("opens by an address that the staff has just typed for nobody", async () => {
     const contacts = (email: string) => [{ id: "1", email }];
     const people = staff.records(PersonSchema);
-    const cpfCnpj = "39053344705";
+    const cpfCnpj = "71459368282";
     const { id, ...person } = people.create({ name: "Vera Luz", cpfCnpj, contacts: contacts("vera@x.example") });
     await call(staff, "PUT", "/pessoas", { id, person: { ...person, contacts: contacts("outro@x.example") } });
     const captcha_token = makeToken(world.store, "human", "vera", 5);
