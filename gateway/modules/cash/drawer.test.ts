@@ -7,7 +7,7 @@ import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
 import { makeShops, type Shop } from "./testShop.ts";
 
-const { makeShop, close } = makeShops();
+const { makeShop, call, close } = makeShops();
 afterAll(close);
 
 interface Example {
@@ -162,6 +162,19 @@ const shared: Example[] = [
 ];
 
 const own: Example[] = [
+  {
+    name: "misses the money of a count again, and in no other drawer, when the late expense is deleted",
+    steps: async ({ people, sell, pay, count, accept, found, mustHold }) => {
+      sell("lia", 200);
+      await accept(await count("lia", 140), "safe", { lancaFalta: true });
+      const { id } = await pay("ana", 60);
+      const explained = found();
+      sell("ana", 10);
+      await call(people.ana, "DELETE", `/movimento-caixa/${id}`);
+      return [explained, found(), mustHold("lia"), mustHold("ana")];
+    },
+    stands: [0, -60, 0, 10],
+  },
   {
     name: "offers each cashier what lies in her own drawer",
     steps: async ({ sell, count, accept, offered }) => {

@@ -31,7 +31,7 @@ import { candidatesFor, propose, type Counterpart, type OpenLine } from "./propo
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf, during } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
-import { findMovement, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
+import { FEE, findMovement, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
 import { GROUP_DAYS, lines, linesOf, matchedTogether, movementsOfLine } from "./shared/statementLines.ts";
 import { readStatements, type Statement, type StatementLine } from "./statementFile.ts";
 
@@ -432,29 +432,21 @@ function groupsOf(
 /** Movements as parts of sums: a receipt stands with the fee that was taken from it. */
 function piecesOf(movements: readonly MovimentoCaixaJson[]): Piece[] {
   const isBack = ({ reversedById, reversesId }: MovimentoCaixaJson) => Boolean(reversedById || reversesId);
-  const ofDocument = ({ id, sourceId, createdAt }: MovimentoCaixaJson) => `${dayOf(createdAt!)} ${sourceId || id}`;
-  const size = ({ valor }: MovimentoCaixaJson) => Math.abs(Number(valor));
-  return [...Map.groupBy(movements, ofDocument).values()].flatMap((own) => {
-    const [received, fees] = [1, -1].map((sign) =>
-      own.filter((one) => !isBack(one) && sign * Number(one.valor) > 0).toSorted((a, b) => size(b) - size(a)),
-    );
-    const hasFees = fees.length > 0 && fees.length === received.length && size(fees[0]) < size(received.at(-1)!);
-    return own
-      .filter((movement) => !hasFees || !fees.includes(movement))
-      .map((movement): Piece => {
-        const parts = [movement, ...(hasFees && !isBack(movement) ? [fees[received.indexOf(movement)]] : [])];
-        const { createdAt = "", tipoPagamento = "", pessoaId, pessoaNome = "", descricao = "" } = movement;
-        return {
-          ids: parts.map(({ id }) => id!),
-          amount: toCents(sum(parts.map(({ valor }) => valor))),
-          day: dayNumber(createdAt),
-          data: createdAt,
-          type: tipoPagamento,
-          person: pessoaId || pessoaNome,
-          text: descricao,
-          counter: movement.reversedById || movement.reversesId,
-        };
-      });
+  const fees = new Map(movements.flatMap((one) => (one.source === FEE && !isBack(one) ? [[one.sourceKey, one]] : [])));
+  const own = movements.filter((movement) => !fees.has(movement.sourceKey));
+  return own.map((movement) => {
+    const { sourceKey, createdAt = "", tipoPagamento = "", pessoaId, pessoaNome = "", descricao = "" } = movement;
+    const parts = [movement, fees.get(`${FEE}:${sourceKey}`)].filter((part) => part !== undefined);
+    return {
+      ids: parts.map(({ id }) => id!),
+      amount: toCents(sum(parts.map(({ valor }) => valor))),
+      day: dayNumber(createdAt),
+      data: createdAt,
+      type: tipoPagamento,
+      person: pessoaId || pessoaNome,
+      text: descricao,
+      counter: movement.reversedById || movement.reversesId,
+    };
   });
 }
 
@@ -489,9 +481,6 @@ rule(method.candidatos, ({ lancamentoId = "" }, context) => {
 
 const nameOf = ({ descricao, data }: ExtratoLancamentoJson) => `${descricao} (${dayText(dayOf(data!))})`;
 
-const idsOf = ({ movimentoCaixaId, movimentoCaixaIds = [] }: ConciliarItemJson): string[] =>
-  movimentoCaixaIds.length ? movimentoCaixaIds : movimentoCaixaId ? [movimentoCaixaId] : [];
-
 /** Matches lines with movements, or one with a title that it pays. All of them together, or none. */
 function match(context: Context, ...items: ConciliarItemJson[]): void {
   context.transaction(() => {
@@ -502,9 +491,12 @@ function match(context: Context, ...items: ConciliarItemJson[]): void {
           line.situacao === "CONCILIADO" ? "A linha já está conciliada." : "A linha está entre os ignorados.",
         );
       const { contaId = "", formaPagamentoId } = item;
-      if (!idsOf(item).length && !contaId) throw invalid("Escolha o movimento ou a conta que corresponde à linha.");
+      if (!movementsOfLine(item).length && !contaId)
+        throw invalid("Escolha o movimento ou a conta que corresponde à linha.");
       takeBackFormer(context, line, item);
-      const ids = idsOf(item).length ? idsOf(item) : [payTitle(context, line, contaId, formaPagamentoId)];
+      const ids = movementsOfLine(item).length
+        ? movementsOfLine(item)
+        : [payTitle(context, line, contaId, formaPagamentoId)];
       return { item, line, ids };
     });
     const all = new Set(pairs.flatMap(({ ids }) => ids));
@@ -555,7 +547,7 @@ function demandMatchable(
 function together(context: Context, items: readonly ConciliarItemJson[]): ConciliarItemJson[][] {
   const movements = context.records(MovimentoCaixaSchema);
   const keyOf = (item: ConciliarItemJson) => {
-    const [id, ...others] = idsOf(item);
+    const [id, ...others] = movementsOfLine(item);
     if (!id || others.length) return item.lancamentoId;
     const { reversedById, reversesId } = movements.find(id) ?? {};
     return [id, reversedById || reversesId || id].toSorted()[0];
@@ -570,7 +562,8 @@ function takeBackFormer(
   item: ConciliarItemJson = {},
 ): void {
   const { contaId } = item;
-  const movement = former && !idsOf(item).includes(former) && context.records(MovimentoCaixaSchema).find(former);
+  const movement =
+    former && !movementsOfLine(item).includes(former) && context.records(MovimentoCaixaSchema).find(former);
   if (!movement || movement.reversedById) return;
   const { source = "", sourceId = "", sourceKey = "" } = movement;
   const key = sourceKey.slice(source.length + 1);

@@ -16,7 +16,7 @@ import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { makeTitles, titles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
-import { postMovement, reverseMovement } from "./shared/movements.ts";
+import { findMovement, postFee, postMovement, reverseMovement } from "./shared/movements.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -129,8 +129,9 @@ it("matches money that came twice and went back once, and none that has no line 
 
 it("finds a receipt that arrived without its fee", async () => {
   const bank = makeBank();
-  const sale = { source: "PEDIDO", sourceId: newId(), tipoPagamento: "PIX", turnoId: "" } as const;
-  const [receipt, fee] = [bank.books(1, 58.71, sale), bank.books(1, -0.58, sale)];
+  const receipt = bank.books(1, 58.71, { source: "PEDIDO", tipoPagamento: "PIX", turnoId: "" });
+  postFee(ana, receipt, 58);
+  const fee = findMovement(ana, "TARIFA", receipt.sourceKey!)!;
   bank.books(1, 20);
   await bank.says([1, 58.13, "PIX RECEBIDO"]);
   const proposals = await bank.suggests();

@@ -33,7 +33,11 @@ export type Who = "ana" | "lia" | "rui";
 /** Room for shops, with a store of its own for each test file. */
 export function makeShops() {
   const companies = makeTestCompanies([], findRoute);
-  return { close: companies.close, makeShop: (id: string, ownTills = false) => makeShop(companies, id, ownTills) };
+  return {
+    close: companies.close,
+    call: companies.call,
+    makeShop: (id: string, ownTills = false) => makeShop(companies, id, ownTills),
+  };
 }
 
 /** A shop with the people who work there. With `ownTills`, each has his own drawer. */

@@ -22,6 +22,8 @@ import { beginTurn, cashIn, currentTurn, demandTill, drawerOf, joinTurn, ownDraw
 
 rule(CaixaOperadorService.method.situacao, ({ turnoId }, context) => {
   demandTill(context);
+  // What lies in a colleague's drawer is for whoever may count it.
+  if (turnoId) context.demand("financeiro.fechamento_caixa.aceita");
   const till = accountOf(context);
   const turno = turnoId ? turns(context).get(turnoId) : currentTurn(context);
   const contas = context

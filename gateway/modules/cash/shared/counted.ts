@@ -220,12 +220,12 @@ export function explain(context: Context, closing: FechamentoCaixaJson, movement
   closings(context).update(closing.id!, { ...closings(context).get(closing.id!), explicacoes });
 }
 
-/** The movement that explained a difference is taken back: the difference is open again. */
-export function forgetExplanation(context: Context, { id = "" }: MovimentoCaixaJson): void {
+/** If the movement had explained a difference, that is open again now that it is taken back. Answers whether it had. */
+export function forgetExplanation(context: Context, { id = "" }: MovimentoCaixaJson): boolean {
   const closing = closings(context).first({
     conditions: [{ fieldName: "explicacoes[*].movimentoCaixaId", operator: "EQUALS", value: id }],
   });
-  if (!closing) return;
+  if (!closing) return false;
   const kinds = new Set([...countedKinds.map(({ type }) => type), UNEXPLAINED]);
   const movements = [...kinds].flatMap((type) => corrections(context, closing, type));
   for (const movement of movements.filter(({ sourceKey = "" }) => sourceKey.includes(`${id}:${EXPLAINED}`))) {
@@ -241,4 +241,5 @@ export function forgetExplanation(context: Context, { id = "" }: MovimentoCaixaJ
   }
   const explicacoes = closing.explicacoes!.filter(({ movimentoCaixaId }) => movimentoCaixaId !== id);
   closings(context).update(closing.id!, { ...closing, explicacoes });
+  return true;
 }

@@ -32,12 +32,15 @@ export const cashLine = ({ apuracoes }: FechamentoCaixaJson) =>
 const drawerOfClosing = (context: Context, { turnoId = "" }: FechamentoCaixaJson): string =>
   drawerOf(turns(context).find(turnoId) ?? {});
 
-/** Closings of a drawer on which nobody has decided, the newest first. */
-export const waitingIn = (context: Context, drawer: string): FechamentoCaixaJson[] =>
-  allWaiting(context).filter((closing) => drawerOfClosing(context, closing) === drawer);
+/** Closings on which nobody has decided, by drawer, the newest first. */
+const allWaiting = (context: Context): Map<string, FechamentoCaixaJson[]> =>
+  Map.groupBy(
+    closings(context).list({ match: { situacao: "PENDENTE" }, orderBy: [{ fieldName: "numero", direction: "DESC" }] }),
+    (closing) => drawerOfClosing(context, closing),
+  );
 
-const allWaiting = (context: Context): FechamentoCaixaJson[] =>
-  closings(context).list({ match: { situacao: "PENDENTE" }, orderBy: [{ fieldName: "numero", direction: "DESC" }] });
+export const waitingIn = (context: Context, drawer: string): FechamentoCaixaJson[] =>
+  allWaiting(context).get(drawer) ?? [];
 
 /** The last closing of a drawer that was not rejected. */
 export const lastCount = (context: Context, drawer: string, except = ""): FechamentoCaixaJson | undefined => {
@@ -91,13 +94,8 @@ const cashBy = (context: Context, gaveta: string | string[]): Map<string, Cents>
   );
 
 /** What must lie in a drawer: all cash that names it, less that of its closings that wait. */
-export const mustHold = (context: Context, drawer: string): Cents =>
-  total(cashBy(context, drawer).values()) - total(waitingIn(context, drawer).map(setAside));
-
-/** What can be taken from a drawer, counted money that still waits among it. */
-const holds = (context: Context, drawer: string): Cents =>
-  Math.max(0, mustHold(context, drawer)) +
-  total(waitingIn(context, drawer).map((closing) => Math.max(0, inHand(closing))));
+export const mustHold = (context: Context, drawer: string, waiting = waitingIn(context, drawer)): Cents =>
+  total(cashBy(context, drawer).values()) - total(waiting.map(setAside));
 
 /** The drawers that are open or can be opened. What lies in others counts as cash in no drawer. */
 function usableDrawers(context: Context): string[] {
@@ -110,7 +108,7 @@ function usableDrawers(context: Context): string[] {
 function looseBy(context: Context): Map<string, Cents> {
   const usable = usableDrawers(context);
   const held = cashBy(context, usable);
-  const waiting = allWaiting(context).filter((closing) => !usable.includes(drawerOfClosing(context, closing)));
+  const waiting = [...allWaiting(context)].flatMap(([drawer, own]) => (usable.includes(drawer) ? [] : own));
   const sales = accountOf(context).id!;
   return new Map(
     cashAccounts(context).map((id) => [
@@ -186,11 +184,8 @@ export function useCounted(context: Context, drawer: string, amount: Cents, reas
 export function useAsChange(context: Context, { id = "", ...turn }: TurnoCaixaJson, amount: Cents): Cents {
   const drawer = drawerOf(turn);
   const usable = usableDrawers(context);
-  const gone = allWaiting(context)
-    .map((closing) => drawerOfClosing(context, closing))
-    .filter((other) => !usable.includes(other));
   let used = useCounted(context, drawer, amount);
-  for (const other of new Set(gone)) {
+  for (const other of [...allWaiting(context).keys()].filter((one) => !usable.includes(one))) {
     const part = useCounted(context, other, amount - used);
     carry(
       context,
@@ -215,11 +210,13 @@ export const drawerPlace = (context: Context, gaveta: string): Place => ({
 
 /** From where cash goes that somebody without an open turn pays out: his own drawer, else the only one that holds so much. */
 export function payingPlace(context: Context, amount: Cents, wanted = context.caller.user?.id ?? ""): Place {
-  const drawers = new Set([
-    ...usableDrawers(context),
-    ...allWaiting(context).map((closing) => drawerOfClosing(context, closing)),
-  ]);
-  const able = [...drawers].filter((drawer) => holds(context, drawer) >= amount);
+  const waiting = allWaiting(context);
+  // Counted money that still waits is there, too.
+  const able = [...new Set([...usableDrawers(context), ...waiting.keys()])].filter((drawer) => {
+    const counted = waiting.get(drawer) ?? [];
+    const there = Math.max(0, mustHold(context, drawer, counted));
+    return there + total(counted.map((closing) => Math.max(0, inHand(closing)))) >= amount;
+  });
   const drawer = able.includes(wanted) ? wanted : able.length === 1 ? able[0] : SOME_DRAWER;
   return drawerPlace(context, drawer);
 }

@@ -156,7 +156,7 @@ function placeOfUndone(context: Context, { source, sourceId, amount }: Posting):
     : undefined;
 }
 
-const FEE = "TARIFA";
+export const FEE = "TARIFA";
 
 /** Takes the fee of a payment whose money came at once out of the account that got it. It counts in no turn of the till. */
 export function postFee(context: Context, receipt: MovimentoCaixaJson, fee: Cents): void {
@@ -217,8 +217,9 @@ export function reverseMovement(
       turnoId === undefined && payments.includes(movement.source ?? "")
         ? seenBy(context, movement.turnoId ?? "", movement.tipoPagamento, -toCents(movement.valor))
         : undefined;
+    const hadExplained = !movement.turnoId && forgetExplanation(context, movement);
     // What counted in no turn goes back to where it lay.
-    const given = { turnoId, ...(!movement.turnoId && { gaveta: movement.gaveta }) };
+    const given = { turnoId: turnoId ?? "", ...(!movement.turnoId && { gaveta: movement.gaveta }) };
     const posting: Posting = {
       ...pick(movement, movementFacts),
       aReceber: movement.aReceber,
@@ -229,13 +230,12 @@ export function reverseMovement(
       source: (movement.source ?? "") as MovementSource,
       sourceId: movement.sourceId ?? "",
       key: `${movement.sourceKey}:estorno`,
-      ...(turnoId !== undefined ? given : seen ? {} : placeBack(context, movement)),
+      ...(turnoId !== undefined || hadExplained ? given : seen ? {} : placeBack(context, movement)),
       reversesId: id,
       reverseReason: reason,
       competence,
     };
     const counter = enter(context, posting, seen);
-    if (!movement.turnoId) forgetExplanation(context, movement);
     records.update(id, { ...movement, reversedById: counter.id, reverseReason: reason });
     const fee = findMovement(context, FEE, movement.sourceKey ?? "");
     if (fee) reverseMovement(context, fee.id!, reason, "");

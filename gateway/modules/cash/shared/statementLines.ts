@@ -11,7 +11,11 @@ export const lines = (context: Context): Records<typeof ExtratoLancamentoSchema>
 /** Most days between a line and movements of which it is the sum. */
 export const GROUP_DAYS = 5;
 
-export const movementsOfLine = ({ movimentoCaixaId, movimentoCaixaIds = [] }: ExtratoLancamentoJson): string[] =>
+/** The movements of a line, or of what it is matched with. */
+export const movementsOfLine = ({
+  movimentoCaixaId,
+  movimentoCaixaIds = [],
+}: Pick<ExtratoLancamentoJson, "movimentoCaixaId" | "movimentoCaixaIds">): string[] =>
   movimentoCaixaIds.length ? movimentoCaixaIds : movimentoCaixaId ? [movimentoCaixaId] : [];
 
 /** The matched lines that stand for a movement, alone or together with others. */
