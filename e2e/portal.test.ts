@@ -8,9 +8,10 @@ import { desktop, password, phone, useSystem } from "./system.ts";
 
 const system = useSystem();
 
-/** A Wednesday some weeks ahead on which people work. */
-let workday = addDays(today(), 35);
-while (new Date(`${workday}T12:00:00Z`).getUTCDay() !== 3 || nationalHoliday(workday)) workday = addDays(workday, 1);
+/** A day on which people work, before the first membership card ends. */
+let workday = addDays(today(), 3);
+while ([0, 6].includes(new Date(`${workday}T12:00:00Z`).getUTCDay()) || nationalHoliday(workday))
+  workday = addDays(workday, 1);
 
 /** Signs a customer of the sample company in to its portal. */
 async function enter(login: string, options: BrowserContextOptions = desktop, company = "serra-azul"): Promise<Page> {
