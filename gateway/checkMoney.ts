@@ -27,6 +27,7 @@ import { isCustomersMoney } from "./modules/cash/letterEntries.ts";
 import { askedCents } from "./modules/orders/shared/notedSales.ts";
 import { COMMISSION, commissionsOf, earnsIn, givenWith, payablesOf } from "./modules/orders/shared/commissions.ts";
 import { movementsOfLine } from "./modules/cash/shared/statementLines.ts";
+import { unsettledBy } from "./modules/nfe/shared/noteDebts.ts";
 import { isBooked, isReturn, settled } from "./modules/titles/shared/debt.ts";
 import { refundedBy, refundFor } from "./modules/policies/shared/returns.ts";
 import { successorId } from "./modules/titles/shared/successors.ts";
@@ -139,6 +140,7 @@ export function moneyFaults(context: Context): string[] {
   checkCredit(context, same, demand, paidWith);
   checkTills(context, same, demand, byOrigin);
   checkReturns(context, same, demand, byOrigin);
+  checkNotes(context, same);
   checkCounterparts(context, same, demand, movements, titles);
   return [...faults, ...commissionFaults(context), ...earningFaults(context)];
 }
@@ -237,6 +239,17 @@ function checkTills(
       total(byOrigin.get(`PEDIDO:${order.id}`) ?? [], ({ valor }) => valor),
       0,
     );
+  }
+}
+
+/** What valid notes change in what a customer owes stands in his sale, in titles of its own, or in a letter. */
+function checkNotes(context: Context, same: Same): void {
+  const noted = ["nfeId", "nfseId", "valorNotas"].map((fieldName) => ({ fieldName, operator: "NOT_NULL" }) as const);
+  const match = { situacao: ["PENDENTE", "FECHADO"] };
+  for (const order of context.records(PedidoSchema).iterate({ match, orConditions: noted })) {
+    const unsettled = unsettledBy(context, order);
+    // Somebody without a record has no letter for what he has paid too much.
+    if (unsettled > 0 || order.pessoa?.id) same(`Sale ${order.numero}, unsettled by its notes`, unsettled, 0);
   }
 }
 

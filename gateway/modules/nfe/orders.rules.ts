@@ -6,6 +6,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { debtNews, serviceDebtNews } from "../../../src/modules/nfe/shared/debtNews.ts";
 import { isNoteKind, noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -44,7 +45,10 @@ rule(PedidoService.method.enviaNFe, async ({ ids = [], tipo, pessoaId, apenasGer
       serie: tipo === "nfce" ? seriesOfTill(context) : undefined,
       apenasGerar,
     });
-  return { pedido: readOrder(context, ids[0]!) };
+  const pedido = readOrder(context, ids[0]!);
+  const [nfe, nfse] = [notes(context).find(pedido.nfeId ?? ""), serviceNotes(context).find(pedido.nfseId ?? "")];
+  const aviso = { nfe: debtNews(nfe), nfce: "", nfse: serviceDebtNews(nfse) }[tipo as "nfe" | "nfce" | "nfse"];
+  return { pedido, ...(!apenasGerar && aviso && { aviso }) };
 });
 
 const ended = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);

@@ -17,6 +17,8 @@ import { itensSeraoRefeitos } from "./notices";
 import type { NfeService } from "./shared/NfeService";
 import { useIncoming } from "./useIncoming";
 import { useRecipient } from "./useRecipient";
+import { debtNews } from "@/modules/nfe/shared/debtNews";
+import { tellDebts } from "@/modules/nfe/shared/tellDebts";
 
 type Frame = InstanceType<typeof CrudScreen> | null;
 
@@ -99,6 +101,7 @@ export function useNote(
   async function tellOutcome({ situacao, numero, rejeicoes, formaEmissao }: NfeJson): Promise<unknown> {
     if (situacao === "AUTORIZADA") {
       $showMessage({ title: "NF Autorizada!", type: "success", message: "NF emitida com sucesso!" });
+      tellDebts(debtNews(service.record));
       return imprimir();
     }
     if (situacao === "PENDENTE" && isNfce && formaEmissao === "9") {

@@ -9,7 +9,9 @@ import { type ErrorRecord, orAsItStands } from "@/core/services/errors";
 import { dayOf, dayText, today } from "@/core/money/days";
 import { cloneDeep } from "@/core/services/records";
 import { during } from "@/core/services/waitText";
+import { serviceDebtNews } from "@/modules/nfe/shared/debtNews";
 import { noteKinds } from "@/modules/nfe/shared/noteKinds";
+import { tellDebts } from "@/modules/nfe/shared/tellDebts";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/fileNames";
 import { input, type ShownNfse } from "./shared/display";
 import type { NfseService } from "./shared/NfseService";
@@ -75,6 +77,7 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
     const customer = nfse.tomador?.nome ? ` de ${nfse.tomador.nome}` : "";
     if (nfse.situacao === "SITUACAO_AUTORIZADA") {
       tell(EMISSION, "success", `${label}${customer} autorizada com sucesso`);
+      tellDebts(serviceDebtNews(nfse));
       if (isOpen(nfse.id)) await imprimir([nfse as ShownNfse]);
     } else
       tell(EMISSION, "error", `${label}${customer}: ${nfse.rejeicoes?.[0]?.mensagem || situationLabel(nfse.situacao)}`);
@@ -140,6 +143,7 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
     if (nfse?.situacao === "SITUACAO_PROCESSANDO") return void acompanha(id);
     if (nfse?.situacao === "SITUACAO_AUTORIZADA") {
       tell(EMISSION, "success", "NFS-e autorizada com sucesso");
+      tellDebts(serviceDebtNews(nfse));
       if (isOpen(id)) await imprimir([nfse as ShownNfse]);
       return refresh();
     }
@@ -185,6 +189,7 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
         ? `NFS-e N ${numero} cancelada com sucesso em ${new Date(at).toLocaleString("pt-BR").replace(",", "")}`
         : `NFS-e N ${numero} cancelada com sucesso!`,
     );
+    tellDebts(serviceDebtNews(nfse));
     await show(nfse);
     await refresh();
   }
@@ -209,6 +214,7 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
         "success",
         `NFS-e Nº ${original.numero ?? ""} substituída com sucesso! Nova NFS-e Nº ${nfseNova?.numero ?? ""} gerada.`,
       );
+    tellDebts(serviceDebtNews(nfseNova));
     if (mensagem && nfseNova?.situacao === "SITUACAO_AUTORIZADA")
       await $alert({ title: "A venda cobra outro valor", text: mensagem, icon: "warning" });
     await show(nfseOriginal);

@@ -1,5 +1,6 @@
 /** Cancels authorised notes within the authority's deadline. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { DEBT } from "../../../../src/modules/nfe/shared/debtNews.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../../core/context.ts";
 import { defineSteps } from "../../../core/dispatch.ts";
@@ -10,7 +11,7 @@ import { cancellationXml } from "../eventXml.ts";
 import { issuerOf } from "./issuer.ts";
 import { keepNote, labelOf, noteEvent, notes, orNoted } from "./notes.ts";
 import { addsToSales } from "./noteDebts.ts";
-import { DEBT, tellOrders } from "./orders.ts";
+import { tellOrders } from "./orders.ts";
 import { beforeReturning, demandNoReturn } from "./returns.ts";
 import { returnStock } from "./stock.ts";
 import { withoutSupplierCredit } from "./supplierCredits.ts";

@@ -7,6 +7,7 @@ import { InutilizacaoSchema } from "#schema/inutilizacao/inutilizacao_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { makeAccessKey } from "../../../../src/core/brazil/accessKey.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
+import { debtNews } from "../../../../src/modules/nfe/shared/debtNews.ts";
 import { emissionForms, STOCK_EVENT } from "../../../../src/modules/nfe/shared/codes.ts";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { noteKind, type OwnNote } from "../../../../src/modules/nfe/shared/noteKinds.ts";
@@ -14,7 +15,7 @@ import { Context } from "../../../core/context.ts";
 import type { Objection } from "../../../core/counterparts.ts";
 import { defineDispatch, quietly } from "../../../core/dispatch.ts";
 import { inconsistent, invalid, Refusal } from "../../../core/errors.ts";
-import { defineEvent, notify } from "../../../core/notifications.ts";
+import { defineEvent, notify, notifyKeeper } from "../../../core/notifications.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { everyMinute } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
@@ -274,6 +275,14 @@ function switchTo(
   return kept;
 }
 
+const answered = defineEvent({
+  key: "fiscal.nfe.resposta",
+  name: "Resposta tardia da SEFAZ",
+  description: "Uma NF-e que esperava pela SEFAZ mudou o que o cliente deve",
+  group: "fiscal",
+  permission: "fiscal.nfe.consulta",
+});
+
 const dispatch = defineDispatch<NfeJson, AuthorityRequest, Verdict>({
   name: "gateway.NfeUnanswered",
   counterpart: ({ formaEmissao }) => (formaEmissao === "6" ? contingency : sefaz),
@@ -308,6 +317,11 @@ const dispatch = defineDispatch<NfeJson, AuthorityRequest, Verdict>({
   },
   /** Whether the customer has the note on paper already. */
   isOffline: ({ formaEmissao }) => formaEmissao === "9",
+  tellLate(context, note, userId) {
+    const body = debtNews(note);
+    const notice = { event: answered, title: `${labelOf(note)} autorizada`, body, actionUrl: `/nfe?id=${note.id}` };
+    if (body) notifyKeeper(context, notice, userId);
+  },
 });
 
 /** Queries the state of a note without an answer; others are returned unchanged. */

@@ -3,6 +3,7 @@ import { xmlAddress } from "../links.ts";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { DEBT } from "../../../../src/modules/nfe/shared/debtNews.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
@@ -100,9 +101,6 @@ export const followNotes = (follower: Follower): void => void followers.push(fol
 export const tellFollowers: Follower = (context, note) => followers.forEach((follow) => follow(context, note));
 
 const hasNumber = new Set(["PENDENTE", "AUTORIZADA"]);
-
-/** Event of a note that says what it changes in what the customer owes. */
-export const DEBT = "COBRANCA";
 
 /** Updates the note's state in its orders, and what the customer owes for them. Answers the note, whose history tells it. */
 export function tellOrders(context: Context, note: NfeJson): NfeJson {

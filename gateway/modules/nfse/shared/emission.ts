@@ -5,6 +5,7 @@
 import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { CidadeSuportadaJson } from "#schema/nfse/service_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
+import { serviceDebtNews } from "../../../../src/modules/nfe/shared/debtNews.ts";
 import { situationLabel } from "../../../../src/modules/nfse/shared/situations.ts";
 import { Context } from "../../../core/context.ts";
 import { defineDispatch } from "../../../core/dispatch.ts";
@@ -213,7 +214,7 @@ function tellLate(context: Context, note: NfseJson, userId: string): void {
     {
       event: answered,
       title: `${label} ${isRefused ? "recusada" : "autorizada"} pela prefeitura`,
-      body: [codigo, mensagem].filter(Boolean).join(": "),
+      body: [codigo, mensagem].filter(Boolean).join(": ") || serviceDebtNews(note),
       actionUrl: `/nfse?id=${note.id}`,
     },
     readers,

@@ -12,6 +12,7 @@ import { type ErrorRecord, errorRecord } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import type { ServiceTransport } from "@/core/services/ServiceTransport";
 import type { OwnNote, SaleNote } from "@/modules/nfe/shared/noteKinds";
+import { tellDebts } from "@/modules/nfe/shared/tellDebts";
 import { noteOn } from "./notes";
 import { dueFee, feeMembers } from "./serviceFee";
 
@@ -48,7 +49,9 @@ export function orderCalls(server: Server) {
       const all = [ids].flat();
       const request = { ids: all, tipo, pessoaId: personId, apenasGerar: Boolean(isDraft) };
       try {
-        return (await server.call(calls.enviaNFe, request, { skipDedup: true, ...(timeout && { timeout }) })).pedido;
+        const answer = await server.call(calls.enviaNFe, request, { skipDedup: true, ...(timeout && { timeout }) });
+        tellDebts(answer.aviso ?? "");
+        return answer.pedido;
       } catch (failure) {
         if (tipo === "nfse" || (failure as ErrorRecord).code !== "NO_RESPONSE") throw failure;
         // If the answer was lost, the document tells whether the note was issued.
