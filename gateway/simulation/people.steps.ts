@@ -1,7 +1,7 @@
 import type { PersonJson } from "#schema/person/person_pb.js";
-import { saleText } from "./sales.ts";
+import { saleText, shareOf } from "./sales.ts";
 import { step } from "./story.ts";
-import { staff, type Sale, type Seller } from "./town.ts";
+import { COMPANY, staff, type Sale, type Seller, type Town } from "./town.ts";
 
 /** A seller who may change sales and people, but set no commissions, types another rate into her own record. */
 export const raiseOwnRate = step<{ seller: Seller; rate: number; sale: Sale }>({
@@ -29,5 +29,32 @@ export const raiseOwnRate = step<{ seller: Seller; rate: number; sale: Sale }>({
         sobrescreverManuais: true,
       }),
     );
+  },
+});
+
+const setRate = (town: Town, seller: Seller, comissao: number) =>
+  town.call("Ana", "PUT", "/pessoas", {
+    id: staff[seller].id,
+    person: { vendedor: { comissao } },
+    updateMask: { paths: ["vendedor.comissao"] },
+  });
+
+/** The owner gives a seller another share of one sale that is closed: more, or less than she may have got already. */
+export const recalculateShare = step<{ sale: Sale; rate: number }>({
+  weight: 1,
+  draw: (choice, town) => ({
+    sale: choice.one([...town.closed].filter((sale) => sale.seller && !town.returns.has(sale))),
+    rate: choice.one([1, 5]),
+  }),
+  says: ({ sale, rate }, town) =>
+    `Ana has ${sale.seller}'s share of ${saleText(town, sale)} calculated anew, with ${rate} %.`,
+  take: async ({ sale, rate }, town) => {
+    const seller = sale.seller as Seller;
+    const before = shareOf(sale);
+    await setRate(town, seller, rate);
+    await town.call("Ana", "POST", "/pedidos/recalcular-comissao", { ids: [sale.id], incluirFechados: true });
+    await setRate(town, seller, staff[seller].rate);
+    sale.rate = rate;
+    town.paper.owe(COMPANY, seller, shareOf(sale) - before, "another rate", sale);
   },
 });

@@ -85,7 +85,7 @@ export const takeBack = step<Return>({
     town.paper.owe(sale.customer, COMPANY, -value, "goods that came back", sale);
     for (const { product, quantity } of lines) town.paper.carry(sale.customer, "shop", product, quantity, sale);
     if (sale.seller)
-      town.paper.owe(COMPANY, sale.seller, -shareOf(sale.seller, lines), "commission of goods that came back", sale);
+      town.paper.owe(COMPANY, sale.seller, -shareOf(sale, lines), "commission of goods that came back", sale);
     if (as !== "letter") {
       const back = Math.max(0, -town.paper.owes(sale.customer, sale));
       const byPix = as === "asPaid" ? Math.min(back, inBank(town, sale)) : 0;

@@ -15,7 +15,6 @@ import {
   type Product,
   type ProductId,
   type Sale,
-  type Seller,
   type Town,
   type Way,
 } from "./town.ts";
@@ -93,9 +92,9 @@ export const isClosed = (town: Town, sale: Sale): boolean => town.closed.has(sal
 export const openSales = (town: Town): Sale[] =>
   town.sales.filter((sale) => !isClosed(town, sale) && !town.cancelled.has(sale));
 
-/** What a seller gets for goods: his share of each line, half a cent up. */
-export const shareOf = (seller: Seller, lines: readonly Line[]): number =>
-  lines.reduce((sum, line) => sum + Math.round((priceOf([line]) * staff[seller].rate) / 100), 0);
+/** What the seller of a sale gets for goods: her share of each line, half a cent up. */
+export const shareOf = ({ seller, rate, lines }: Sale, some: readonly Line[] = lines): number =>
+  seller ? some.reduce((sum, line) => sum + Math.round((priceOf([line]) * (rate ?? staff[seller].rate)) / 100), 0) : 0;
 
 /** Where money that is paid in this way lies afterwards. */
 export const placeOf = (way: Way, by: Colleague): string =>
@@ -123,7 +122,7 @@ export async function receive(town: Town, sale: Sale, way: Way, by: Colleague): 
 /** The sale is over, and its seller has earned his share. */
 export function closeSale(town: Town, sale: Sale): void {
   town.closed.add(sale);
-  if (sale.seller) town.paper.owe(COMPANY, sale.seller, shareOf(sale.seller, sale.lines), "commission", sale);
+  if (sale.seller) town.paper.owe(COMPANY, sale.seller, shareOf(sale), "commission", sale);
 }
 
 /** What an acquirer owes is no debt of the customer. */

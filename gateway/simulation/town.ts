@@ -406,6 +406,8 @@ export interface Sale extends Deal {
   isDelivered?: boolean;
   customer: Customer | "stranger";
   seller: Seller | "";
+  /** Her share in percent, where it was calculated anew. */
+  rate?: number;
   lines: Line[];
 }
 
