@@ -1,6 +1,6 @@
 /** Lengths and bounds that the schema sets for texts and numbers. */
 import { ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
-import { limits } from "#schema/api/options_pb.js";
+import { limits, read_only } from "#schema/api/options_pb.js";
 import { captionOf } from "./captions.ts";
 import { invalid } from "./errors.ts";
 import { isObject, type Json, type JsonObject } from "./protoJson.ts";
@@ -9,9 +9,22 @@ import { optionOf } from "./options.ts";
 /** Longest text where the schema says nothing. */
 const MAX_TEXT = 1_000_000;
 
-/** Most entries of a list that strangers send, and of one that users send, where the schema says nothing. */
+/** Most entries of a list that strangers send, where the schema says nothing. */
 const MAX_ITEMS = 1000;
-const MAX_OWN_ITEMS = 10_000;
+
+interface Largest {
+  /** Most rows, such as the lines of a document. */
+  rows: number;
+  /** Most ids, codes and the like. */
+  named: number;
+}
+
+/** By who calls: customers, accountants and other strangers, users who ask, and users who change something, such as all chosen products. */
+export const largestLists = {
+  foreign: { rows: MAX_ITEMS, named: MAX_ITEMS },
+  asking: { rows: 10_000, named: 10_000 },
+  changing: { rows: 10_000, named: 250_000 },
+} as const satisfies Record<string, Largest>;
 
 /** Longest id. Our own have 24 signs, and those of passkeys up to 1364. */
 const MAX_ID = 1500;
@@ -24,10 +37,13 @@ const isId = ({ jsonName }: DescField) => /(^i|I)ds?$/.test(jsonName);
 
 /**
  * Limits the length of lists and ids in any request, before it is processed: a few bytes for each entry cause look-ups and
- * prices, and everybody else would wait for them. `isForeign`: it comes from a stranger, a customer or an accountant.
+ * prices, and everybody else would wait for them.
  */
-export function checkLists(desc: DescMessage, message: JsonObject, isForeign: boolean, path = ""): void {
+export function checkLists(desc: DescMessage, message: JsonObject, largest: Largest, path = ""): void {
+  const isForeign = largest === largestLists.foreign;
   for (const field of desc.fields) {
+    // Pages send whole records, with what only the gateway writes.
+    if (!isForeign && optionOf(field, read_only)) continue;
     const value = message[field.jsonName] ?? message[field.name];
     const name = path + field.jsonName;
     if (
@@ -39,10 +55,10 @@ export function checkLists(desc: DescMessage, message: JsonObject, isForeign: bo
     // A user's filters are judged where they are read, and refused in words that tell him more.
     if (!isForeign && field.message?.typeName === "metadata.Filter") continue;
     const items = field.fieldKind === "message" ? [value] : Object.values(value);
-    const most = optionOf(field, limits).maxItems || (isForeign ? MAX_ITEMS : MAX_OWN_ITEMS);
+    const most = optionOf(field, limits).maxItems || (field.message ? largest.rows : largest.named);
     if (field.fieldKind !== "message") demandShort(items as Json[], most, captionOf(field), name);
     if (field.message)
-      for (const item of items) if (isObject(item)) checkLists(field.message, item, isForeign, `${name}.`);
+      for (const item of items) if (isObject(item)) checkLists(field.message, item, largest, `${name}.`);
   }
 }
 

@@ -4,7 +4,7 @@ import type { Content, EventStream } from "./content.ts";
 import type { Context } from "./context.ts";
 import { decodePart, unavailable } from "./errors.ts";
 import { answerOpenTo, checkGlimpse, glimpseFor, shortened } from "./guards.ts";
-import { checkLimits, checkLists, checkPlainLists } from "./limits.ts";
+import { checkLimits, checkLists, checkPlainLists, largestLists } from "./limits.ts";
 import { isObject, mapSealed, readMessage, withoutSecrets, type Json, type JsonObject } from "./protoJson.ts";
 import { once } from "./once.ts";
 import type { Reading } from "./readers.ts";
@@ -124,7 +124,7 @@ function methodRoute(method: DescMethod): Route {
       return asks ? "page" : undefined;
     },
     async run(body, texts, context) {
-      checkLists(method.input, body, answersOthers(access));
+      checkLists(method.input, body, largestLists[answersOthers(access) ? "foreign" : asks ? "asking" : "changing"]);
       const request = namedOnce(method.input, readMessage(method.input, { ...body, ...typed(method.input, texts) }));
       checkLimits(method.input, request, { deep: false, record: register?.record });
       const glimpse = isOpenRead ? glimpseFor(context, register!.record) : undefined;
