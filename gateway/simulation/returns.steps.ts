@@ -116,7 +116,7 @@ export const undoReturn = step<{ sale: Sale }>({
     for (const { from, cents } of cash) paper.pay(sale.customer, from, cents, "Ana", sale);
     paper.owe(sale.customer, COMPANY, done.value, "a return that was cancelled", sale);
     for (const { product, quantity } of done.lines) paper.carry("shop", sale.customer, product, quantity, sale);
-    if (sale.seller) paper.owe(COMPANY, sale.seller, shareOf(sale.seller, done.lines), "commission again", sale);
+    if (sale.seller) paper.owe(COMPANY, sale.seller, shareOf(sale, done.lines), "commission again", sale);
   },
 });
 
