@@ -4,9 +4,9 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
-import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
-import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -29,6 +29,7 @@ import { tellOrders as tellOfServices } from "../nfse/shared/orders.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { continueRecurring } from "../titles/daily.rules.ts";
 import { earnings } from "./earnings.ts";
+import { renewBooks } from "./olderBooks.rules.ts";
 import { openBooks } from "./shared/standardChart.ts";
 
 const accounts = {
@@ -61,6 +62,7 @@ let companies: TestCompanies;
 beforeAll(async () => {
   companies = await makeWholeCompanies([
     { id: "frotas", name: "Frotas" },
+    { id: "antiga", name: "Antiga" },
     ...examples.map((_, index) => ({ id: `loja${index}`, name: `Loja ${index}` })),
   ]);
 });
@@ -776,4 +778,29 @@ it("joined freight belongs to the trucks that earned it", async () => {
     [600, 400, 1000].map((Freight) => [{ J: { Freight } }, { F: { Freight } }]),
   );
   expect(moneyFaults(shop.context)).toEqual([]);
+});
+
+it("books that were kept before movements knew of their titles say the same afterwards", async () => {
+  on("J 2");
+  const shop = new Shop(companies.as("antiga.admin"));
+  on("J 10");
+  await shop.sell("credit", 60);
+  await shop.sell("card", 100, { numeroParcelas: 3 });
+  await shop.cancel(await shop.sell("credit", 30));
+  shop.settle(undefined, { formaPagamentoId: "card", caixaId: "" });
+  const both = () => [shop.statement(false), shop.statement(true)];
+  const before = both();
+  const { store, orgId } = shop.context;
+  const strip = (schema: typeof MovimentoCaixaSchema | typeof ContasSchema, members: string[]) => {
+    for (const { id = "" } of shop.context.records(schema).list()) {
+      const entry = store.get(schema.typeName, orgId, id)!;
+      const data = Object.fromEntries(Object.entries(entry.data).filter(([name]) => !members.includes(name)));
+      store.put(schema.typeName, orgId, { ...entry, data });
+    }
+  };
+  strip(MovimentoCaixaSchema, ["aReceber"]);
+  strip(ContasSchema, ["apuradoAte", "valorVendido"]);
+  expect(both()).not.toEqual(before);
+  for (let time = 0; time < 2; time++) renewBooks(shop.context);
+  expect([both(), moneyFaults(shop.context)]).toEqual([before, []]);
 });

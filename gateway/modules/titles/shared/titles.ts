@@ -125,7 +125,7 @@ function withChange(title: ContasJson, before: ContasJson): ContasJson {
 }
 
 /** Until when the income statement counts more of the title than its amount. */
-function countedUntil(title: ContasJson): string | undefined {
+export function countedUntil(title: ContasJson): string | undefined {
   const { pagamentos = [], mudancas = [], rateioContaId, origem } = title;
   const isShared = Boolean(rateioContaId) || titleSourceFacts(origem).gathers;
   const own = pagamentos.filter(
