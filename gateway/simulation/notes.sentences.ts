@@ -1,3 +1,4 @@
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { EnviaXmlsPeriodoResponseJson } from "#schema/nfe/service_pb.js";
 import type { ListInboxResponseJson } from "#schema/notification/notification_pb.js";
 import { readXmlFile } from "../modules/nfe/shared/xmlFiles.ts";
@@ -46,6 +47,16 @@ export const returnNotes = sentence(
           .map(({ total }) => total),
       ),
     ),
+);
+
+export const soldNotes = sentence(
+  "A note bears what the customer had kept when it was sent, at his price and with its taxes",
+  async (town, compare) => {
+    for (const [id, { kind, cents: wanted }] of town.noted) {
+      const { nfe } = await town.call<{ nfe: NfeJson }>("Ana", "GET", `/${kind}/${id}`);
+      if (nfe.situacao === "AUTORIZADA") compare(`${kind} ${nfe.numero}`, reais(wanted), reais(cents(nfe.total)));
+    }
+  },
 );
 
 /** What people have been told, such as about a note that nobody needs. */

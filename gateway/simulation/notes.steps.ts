@@ -1,15 +1,18 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { reais } from "./paper.ts";
-import { isClosed, saleText, taxesOf } from "./sales.ts";
+import { priceOf, reais } from "./paper.ts";
+import { isClosed, keptLines, saleText, taxesOf } from "./sales.ts";
 import { step } from "./story.ts";
 import { COMPANY, type Sale, type Town } from "./town.ts";
 
 const issue = async (town: Town, sale: Sale, tipo: "nfe" | "nfce"): Promise<string> => {
+  const kept = keptLines(town, sale);
   const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos/gera-nf", {
     ids: [sale.id],
     tipo,
   });
-  return pedido[`${tipo}Id`]!;
+  const id = pedido[`${tipo}Id`]!;
+  town.noted.set(id, { kind: tipo, cents: priceOf(kept) + taxesOf(kept) });
+  return id;
 };
 const withNote = (town: Town) => town.sales.filter((sale) => town.notes.has(sale));
 
@@ -21,8 +24,8 @@ export const issueNote = step<{ sale: Sale }>({
   says: ({ sale }, town) => `Ana issues the NF-e of ${saleText(town, sale)}.`,
   take: async ({ sale }, town) => {
     town.notes.set(sale, await issue(town, sale, "nfe"));
+    const taxes = taxesOf(keptLines(town, sale));
     town.onceAnswered(() => {
-      const taxes = taxesOf(sale.lines);
       if (!taxes) return;
       town.paper.owe(sale.customer, COMPANY, taxes, "taxes of the note", sale);
       town.tell(`The NF-e of ${saleText(town, sale)} adds ${reais(taxes)} of taxes.`);
@@ -41,7 +44,7 @@ export const cancelNote = step<{ sale: Sale }>({
       motivoCancelamento: "Endereço errado na nota",
     });
     town.notes.delete(sale);
-    town.paper.owe(sale.customer, COMPANY, -taxesOf(sale.lines), "taxes of the cancelled note", sale);
+    town.paper.owe(sale.customer, COMPANY, -taxesOf(keptLines(town, sale)), "taxes of the cancelled note", sale);
   },
 });
 

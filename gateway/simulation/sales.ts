@@ -140,6 +140,12 @@ export const taxesOf = (lines: readonly Line[]): number =>
     return substituted ? sum + Math.round(own * 1.4 * 0.18) - Math.round(own * 0.18) : sum;
   }, 0);
 
+/** What the customer has not brought back. */
+export const keptLines = (town: Town, sale: Sale): Line[] => {
+  const back = town.returns.get(sale);
+  return back && !back.isOver ? sale.lines.filter((line) => !back.lines.includes(line)) : sale.lines;
+};
+
 /** How many pieces of the first line are still to be delivered. */
 export const toDeliver = (town: Town, sale: Sale): number =>
   sale.lines[0]!.quantity - town.paper.carried("truck", sale.customer, sale);

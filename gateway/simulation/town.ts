@@ -259,6 +259,8 @@ export class Town {
 
   /** The notes that were issued for sales, by their ids. */
   readonly notes = new Map<Sale, string>();
+  /** What each note has to come to, by its id. */
+  readonly noted = new Map<string, { kind: "nfe" | "nfce"; cents: number }>();
   readonly receipts = new Map<Sale, string>();
   /** Sales of which something came back, and what the notes of returns have to say. */
   readonly returns = new Map<Sale, { id: string; lines: Line[]; value: number; isOver?: boolean }>();

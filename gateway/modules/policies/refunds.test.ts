@@ -22,6 +22,7 @@ import { issueLetter } from "../titles/shared/creditLetters.ts";
 import { creditCashback } from "../titles/shared/cashback.ts";
 import { settled } from "../titles/shared/debt.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
+import { takenBack } from "./shared/returns.ts";
 import { bookPayment, titles, titlesOf } from "../titles/shared/titles.ts";
 
 beforeAll(async () => {
@@ -251,10 +252,16 @@ it.each<[string, () => Promise<unknown>, unknown]>([
       // A copy is a sale of its own.
       const copy = await ask("POST", `/pedidos/${id}/clone`, { id });
       expect(copy.pedido.divida).toBe(500);
+      // Panels count it as sold and as returned on the day on which it is closed.
+      const counted = () =>
+        [...takenBack(ana, "2000-01-01T00:00:00Z", "2100-01-01T00:00:00Z")]
+          .filter(({ sale }) => sale?.id === id)
+          .map(({ cents, at }) => [cents, at === order(id).dataHoraFechamento]);
+      const before = counted();
       await pay(id, cash(300));
-      return [open, lowered, state(id), (await back(id, 1, "cash")).money];
+      return [open, lowered, before, state(id), counted(), (await back(id, 1, "cash")).money];
     },
-    [["PENDENTE", 500], ["PENDENTE", 300], ["FECHADO", 0], 100],
+    [["PENDENTE", 500], ["PENDENTE", 300], [], ["FECHADO", 0], [[200_00, true]], 100],
   ],
   [
     "gives letters and cashback back as a letter",
