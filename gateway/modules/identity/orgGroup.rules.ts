@@ -124,12 +124,6 @@ export function leaveGroup(context: Context, orgId: string): void {
 
 settleCopies(PersonSchema, (person, { store, orgId }) => {
   const groups = new Context(store).records(GrupoPessoaSchema, orgId);
-  const { cliente, grupoNome } = person;
-  // Debt and remaining credit of a customer are those of each company.
-  const creditoDisponivel = Number(cliente?.limiteCredito ?? 0) - Number(cliente?.saldoDevedor ?? 0);
-  return {
-    ...person,
-    grupoId: (grupoNome && groups.first({ match: { nome: grupoNome } })?.id) || "",
-    ...(cliente && { cliente: { ...cliente, creditoDisponivel } }),
-  };
+  const { grupoNome } = person;
+  return { ...person, grupoId: (grupoNome && groups.first({ match: { nome: grupoNome } })?.id) || "" };
 });

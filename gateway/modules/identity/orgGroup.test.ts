@@ -106,7 +106,7 @@ describe("shared registers", () => {
     await save();
     const { id = "" } = await add({ name: "Marina", cliente: { limiteCredito: 500 } });
     const there = people("filial").get(id);
-    expect(there).toMatchObject({ name: "Marina", cliente: { limiteCredito: 500, creditoDisponivel: 500 } });
+    expect(there).toMatchObject({ name: "Marina", cliente: { limiteCredito: 500 } });
     people("filial").update(id, { ...there, name: "Marina Reis", cliente: { ...there.cliente, saldoDevedor: 120 } });
     expect(people("loja").get(id)).toMatchObject({ name: "Marina Reis", cliente: { saldoDevedor: 0 } });
     expect(people("alheia").find(id)).toBeUndefined();
@@ -125,6 +125,8 @@ describe("shared registers", () => {
     expect(() => demandCredit(dono, customer, 500_00)).not.toThrow();
     await save({ id, creditLimit: "ORG_GROUP_CREDIT_LIMIT_GROUP_TOTAL" });
     expect(() => demandCredit(dono, customer, 50_00)).not.toThrow();
+    const { person } = await call<{ person: PersonJson }>("GET", `/pessoas/${customer}`);
+    expect(person.cliente?.creditoDisponivel).toBe(50);
     expect(() => demandCredit(dono, customer, 50_01)).toThrow(
       "50,00 de crédito disponível, descontado o que deve nas outras empresas",
     );

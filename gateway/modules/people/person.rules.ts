@@ -13,6 +13,7 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { formatPhone, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
+import { fromCents } from "../../../src/core/money/money.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
 import { besideColleagues, goneOf } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -25,15 +26,28 @@ import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { cityCalled } from "../cities/shared/cities.ts";
 import { readState } from "../cities/shared/states.ts";
+import { creditLeft } from "../titles/shared/titles.ts";
 import { tieSeller, userSellingAs } from "./shared/sellers.ts";
 import { inPieces } from "../../core/pieces.ts";
 import { proofsOf } from "./shared/contacts.ts";
 
-rule(PersonService.method.list, ({ type = "", ...request }, _context, generic) => {
-  if (!type) return generic(request);
-  const conditions = [...(request.filter?.conditions ?? []), { fieldName: "tags[*].value", value: type }];
-  return generic({ ...request, filter: { ...request.filter, conditions } });
+/** The person with the credit that he has left, as sales ask for it. */
+const withCredit = (context: Context, person: PersonJson): PersonJson =>
+  Number(person.cliente?.limiteCredito)
+    ? { ...person, cliente: { ...person.cliente, creditoDisponivel: fromCents(creditLeft(context, person)) } }
+    : person;
+
+rule(PersonService.method.list, ({ type = "", ...request }, context, generic) => {
+  const conditions = [
+    ...(request.filter?.conditions ?? []),
+    ...(type ? [{ fieldName: "tags[*].value", value: type }] : []),
+  ];
+  const { personList = [] } = generic({ ...request, filter: { ...request.filter, conditions } });
+  return { personList: personList.map((person) => withCredit(context, person)) };
 });
+rule(PersonService.method.get, (request, context, generic) => ({
+  person: withCredit(context, generic(request).person!),
+}));
 
 // --- A person's data
 
@@ -76,7 +90,6 @@ export function settlePerson(context: Context, person: PersonJson, stored: Perso
   const addresses = byId(stored.address);
   const contacts = byId(stored.contacts);
   const ies = Object.entries(person.ies ?? {}).map(([uf, ie]) => [uf.trim().toUpperCase(), ie.trim()]);
-  const limiteCredito = Number(person.cliente?.limiteCredito ?? 0);
   const saldoDevedor = Number(stored.cliente?.saldoDevedor ?? 0);
   return {
     ...person,
@@ -85,9 +98,7 @@ export function settlePerson(context: Context, person: PersonJson, stored: Perso
     ies: Object.fromEntries(ies.filter(([uf, ie]) => uf && ie)),
     address: person.address?.map((row) => dated(located(context, row, addresses.get(row.id)), addresses.get(row.id))),
     contacts: person.contacts?.map((row) => proven(row, contacts.get(row.id))),
-    ...(person.cliente && {
-      cliente: { ...person.cliente, saldoDevedor, creditoDisponivel: limiteCredito - saldoDevedor },
-    }),
+    ...(person.cliente && { cliente: { ...person.cliente, saldoDevedor, creditoDisponivel: undefined } }),
   };
 }
 
@@ -185,7 +196,7 @@ rule(PersonService.method.create, ({ person = {} }, context, generic) => {
   demandSellerLimits(context, settled);
   return context.transaction(() => {
     if (hasRole(settled, "salesman")) keepSellersOf(context, settled.name);
-    return generic({ person: settled });
+    return { person: withCredit(context, generic({ person: settled }).person!) };
   });
 });
 
@@ -225,7 +236,7 @@ rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context
     if (isRenamed && hasRole(settled, "salesman")) keepSellersOf(context, settled.name);
     const customers = isRenamed && hasRole(stored, "salesman") ? customersOf(context, stored.id!) : [];
     return {
-      answer: generic({ id: stored.id, person: settled }),
+      answer: { person: withCredit(context, generic({ id: stored.id, person: settled }).person!) },
       rest: customers.length ? renameSeller(context, customers, {}) : undefined,
     };
   });

@@ -249,7 +249,6 @@ class People {
         vendedorId: seller?.id,
         vendedorNome: seller?.name,
         limiteCredito,
-        creditoDisponivel: limiteCredito,
       },
     };
   }

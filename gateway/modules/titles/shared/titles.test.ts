@@ -12,7 +12,15 @@ import { accountOf } from "../../cash/shared/accounts.ts";
 import { balanceOf } from "../../cash/shared/balances.ts";
 import { creditCashback, findAccount, settledAccount, spendCashback } from "./cashback.ts";
 import { findLetter, issueLetter } from "./creditLetters.ts";
-import { bookPayment, cancelPayment, makeTitles, outstandingBalance, takeBackTitles, titles } from "./titles.ts";
+import {
+  bookPayment,
+  cancelPayment,
+  creditLeft,
+  makeTitles,
+  outstandingBalance,
+  takeBackTitles,
+  titles,
+} from "./titles.ts";
 
 const { as, close } = makeTestCompanies([{ id: "loja", name: "Loja" }], findRoute);
 afterAll(close);
@@ -43,10 +51,8 @@ it("moves money once for each payment, and back when it is cancelled", () => {
   expect(Number(balance()) - Number(before)).toBe(40);
   expect(context.records(MovimentoCaixaSchema).count({ match: { sourceId: title.id } })).toBe(1);
   expect(outstandingBalance(context, person.id!)).toBe(110.5);
-  expect(context.records(PersonSchema).get(person.id!).cliente).toMatchObject({
-    saldoDevedor: 110.5,
-    creditoDisponivel: 389.5,
-  });
+  const debtor = context.records(PersonSchema).get(person.id!);
+  expect([debtor.cliente?.saldoDevedor, creditLeft(context, debtor)]).toEqual([110.5, 389_50]);
   expect(() => takeBackTitles(context, { origem: "PEDIDO", origemId: "p2" }, "Venda cancelada")).toThrow(
     "tem pagamentos",
   );

@@ -72,11 +72,7 @@ export function tellPerson(context: Context, pessoaId = ""): void {
   if (!person) return;
   const saldoDevedor = outstandingBalance(context, pessoaId);
   if (toCents(person.cliente?.saldoDevedor) === toCents(saldoDevedor)) return;
-  const cliente = {
-    ...person.cliente,
-    saldoDevedor,
-    creditoDisponivel: Number(person.cliente?.limiteCredito ?? 0) - saldoDevedor,
-  };
+  const cliente = { ...person.cliente, saldoDevedor };
   // Store it without a new version in the person's history, since no user has changed him.
   context.store.put(PersonSchema.typeName, context.orgId, { id: pessoaId, data: { ...person, cliente } as JsonObject });
 }
@@ -825,6 +821,10 @@ function usedCredit(context: Context, { id = "", cpfCnpj }: PersonJson): Cents {
   }, 0);
 }
 
+/** What the customer may still owe, in all companies that share his limit. It is worked out each time, and never stored. */
+export const creditLeft = (context: Context, person: PersonJson): Cents =>
+  toCents(person.cliente?.limiteCredito) - usedCredit(context, person);
+
 /** Refuses a sale on credit beyond the customer's limit, unless the company or the payment method allows it. */
 export function demandCredit(context: Context, personId: string, amount: Cents, method?: PaymentMethodJson): void {
   const person = context.records(PersonSchema).find(personId);
@@ -836,11 +836,10 @@ export function demandCredit(context: Context, personId: string, amount: Cents, 
   const limit = toCents(person.cliente?.limiteCredito);
   const { vendas } = context.records(ConfigSchema).find(context.orgId) ?? {};
   if (!limit || method?.naoVerificaLimiteCredito || vendas?.naoVerificaLimiteCredito) return;
-  const used = usedCredit(context, person);
-  const left = limit - used;
+  const left = creditLeft(context, person);
   if (amount > left) {
     const others =
-      used > toCents(outstandingBalance(context, personId))
+      limit - left > toCents(outstandingBalance(context, personId))
         ? ", descontado o que deve nas outras empresas do grupo"
         : "";
     throw invalid(
