@@ -111,7 +111,7 @@ rule(ContasService.method.alteracaoConjunta, async ({ listContasRequest = {}, al
   if (!onlyOpen && !Object.keys(everywhere).length) throw invalid("Escolha ao menos uma alteração.", "alteracao");
   const ids = targetOf(context, kind, listContasRequest, onlyOpen).map(({ id }) => id!);
   await allOf(() => changeTitles(context, ids, { everywhere, open }));
-  return { result: `${count(ids.length)} no alvo` };
+  return { result: `${count(ids.length)} no alvo`, count: ids.length };
 });
 
 // --- Settling many titles

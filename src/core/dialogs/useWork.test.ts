@@ -23,6 +23,12 @@ it("tells what the answer says", async () => {
   expect(useNoticeStore().notices).toMatchObject([{ title: "Custódia", message: "Criadas: 3." }]);
 });
 
+it("calls it no success when nothing was changed", async () => {
+  const tell = ({ count }: { count: number }) => `${count} contas ajustadas.`;
+  for (const count of [2, 0]) await useWork("Contas").run(async () => ({ count }), { done: tell });
+  expect(useNoticeStore().notices.map(({ type }) => type)).toEqual(["success", "warning"]);
+});
+
 it("does the same to two rows side by side, and to one row once", async () => {
   const workOn = useWorks("Dispositivos");
   const done: string[] = [];

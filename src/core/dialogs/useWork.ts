@@ -22,9 +22,14 @@ export interface Work {
   run<Answer>(step: () => Answer, options?: WorkOptions<Awaited<Answer>>): Promise<boolean>;
 }
 
-interface WorkOptions<Answer> {
-  /** Success message; a function can use the step's answer. */
-  done?: string | ((answer: Answer) => string);
+/** The success message; a function can use the step's answer. Where that has a `count`, it must: with 0, nothing was done. */
+type Done<Answer> =
+  ((answer: Answer) => string) | ([Answer] extends [never] ? string : "count" extends keyof Answer ? never : string);
+const didNothing = (answer: unknown) =>
+  typeof answer === "object" && answer !== null && "count" in answer && !Number(answer.count);
+
+export interface WorkOptions<Answer> {
+  done?: Done<Answer>;
   failed?: Failed;
   title?: string;
   as?: string;
@@ -63,16 +68,18 @@ export function useWork(heading: string, telling: Telling = "alert"): Work {
     isBusy: false,
     doing: "",
     failure: "",
-    async run(step, { done = "", failed, title = heading, as = "", lost } = {}) {
+    async run(step, { done, failed, title = heading, as = "", lost } = {}) {
       if (work.isBusy) return false;
       work.isBusy = true;
       work.doing = as;
       work.failure = "";
       let message = "";
+      let type: "success" | "warning" = "success";
       try {
         const answer = await step();
         if (answer === false) return false;
-        message = typeof done === "function" ? done(answer) : done;
+        message = typeof done === "function" ? done(answer) : ((done as string | undefined) ?? "");
+        if (didNothing(answer)) type = "warning";
       } catch (failure) {
         lost?.(failure);
         if (telling === "inPlace") work.failure = wordsFor(failure, failed);
@@ -82,7 +89,7 @@ export function useWork(heading: string, telling: Telling = "alert"): Work {
         work.isBusy = false;
         work.doing = "";
       }
-      if (message) $showMessage({ title, type: "success", message });
+      if (message) $showMessage({ title, type, message });
       return true;
     },
   });

@@ -2,7 +2,7 @@ import { reactive, ref, toRef, type Ref } from "vue";
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import type CrudScreen from "@/core/crud/CrudScreen.vue";
 import { $alert, $showMessage } from "@/core/dialogs";
-import { useWork, type Work } from "@/core/dialogs/useWork";
+import { useWork, type WorkOptions } from "@/core/dialogs/useWork";
 import { errorRecord, getErrorMessage, isRefusal, saying } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import type { NoticeType } from "@/core/stores/notice";
@@ -82,7 +82,7 @@ export function useContasMixing(service: ContaService, screen: Ref<Screen | null
   const reload = () => screen.value?.reloadList();
   const warn = (title: string, text: string) => void $alert({ title, text, icon: "warning" });
 
-  function wait(message: string, ...[step, options]: Parameters<Work["run"]>): Promise<boolean> {
+  function wait<Answer>(message: string, step: () => Answer, options?: WorkOptions<Awaited<Answer>>): Promise<boolean> {
     state.loadingMessage = message;
     return panel.run(step, options);
   }

@@ -1,7 +1,8 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { $alert, $confirm } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
-import { useWork, type Work } from "@/core/dialogs/useWork";
+import { useWork, type WorkOptions } from "@/core/dialogs/useWork";
+import { countText } from "@/core/format/numbers";
 import { failingAs } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import type { ContaService, JointChange, JointSettlement, Renegotiation } from "@/modules/titles/shared/ContaService";
@@ -14,7 +15,7 @@ interface Screen {
   reload: () => unknown;
   refreshForm: () => unknown;
   /** Works behind the load panel. */
-  wait: (message: string, ...work: Parameters<Work["run"]>) => Promise<boolean>;
+  wait: <Answer>(message: string, step: () => Answer, options?: WorkOptions<Awaited<Answer>>) => Promise<boolean>;
   tellPaid: (title: string, message: string, paymentId: string | null, ids: string[]) => void;
   offerRenegotiation: (titles: ContasJson[]) => void;
 }
@@ -60,7 +61,8 @@ export function useJointWork(service: ContaService, screen: Screen) {
     const change = () => service.executaAlteracaoConjunta(payload, once.of("change", JSON.stringify(payload)));
     await wait("Alterando contas...", () => failingAs("Erro ao executar alterações conjuntas: ", change), {
       title: "Alterações conjuntas",
-      done: "Contas ajustadas com sucesso!",
+      done: ({ count = 0 }) =>
+        count ? `${countText(count, "conta ajustada", "contas ajustadas")}.` : "Nenhuma conta corresponde à escolha.",
     });
     // Reload also after a failure: most of the titles may have been changed.
     void reload();

@@ -4,7 +4,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { ReciboService as receiptCalls } from "#schema/recibo/recibo_calls.js";
 import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
 import { $alert, $showMessage, $showReport } from "@/core/dialogs";
-import { useWork, type Work } from "@/core/dialogs/useWork";
+import { useWork, type WorkOptions } from "@/core/dialogs/useWork";
 import { errorRecord, failingAs } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
 import type { ContaService } from "@/modules/titles/shared/ContaService";
@@ -16,7 +16,7 @@ interface Screen {
   titlesOfAction: () => string[];
   reload: () => unknown;
   /** Works behind the load panel. */
-  wait: (message: string, ...work: Parameters<Work["run"]>) => Promise<boolean>;
+  wait: <Answer>(message: string, step: () => Answer, options?: WorkOptions<Awaited<Answer>>) => Promise<boolean>;
 }
 
 /** What is printed of titles: receipts, of one payment or of several titles of one person, and duplicates. */
