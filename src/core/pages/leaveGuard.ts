@@ -12,7 +12,12 @@ export async function askToLeave(question: string, title: string, leave: string)
 }
 
 /** Asks before the screen's tab is closed with unsaved changes. Call it in the screen's setup. */
-export function useLeaveGuard(hasChanges: () => boolean, question: string, title: string, leave: string): void {
+export function useLeaveGuard(
+  hasChanges: () => boolean,
+  question = "O que você digitou aqui será perdido.",
+  title = "Sair sem salvar?",
+  leave = "Sair sem salvar",
+): void {
   const release = usePage()?.guard({ hasChanges, confirmLeave: () => askToLeave(question, title, leave) });
   onBeforeUnmount(() => release?.());
 }

@@ -10,6 +10,7 @@ export class ShipmentConfigService extends BaseService<Config> {
   constructor() {
     super();
     this.record = this.getModel();
+    this.syncBaseline();
   }
 
   override getModel(): Config {
@@ -42,6 +43,7 @@ export class ShipmentConfigService extends BaseService<Config> {
   async load(): Promise<Config> {
     const { config } = await this.call(ShipmentService.getShipmentConfig, {});
     if (config) this.record = { ...this.getModel(), ...config };
+    this.syncBaseline();
     return this.record;
   }
 
@@ -49,7 +51,11 @@ export class ShipmentConfigService extends BaseService<Config> {
   async update(): Promise<Config> {
     const sent = cloneDeep(this.record);
     const { config } = await this.call(ShipmentService.updateShipmentConfig, { config: sent as ShipmentConfigJson });
-    if (config) this.record = rebase(this.record, sent, { ...this.getModel(), ...config });
+    if (config) {
+      const stored = { ...this.getModel(), ...config };
+      this.record = rebase(this.record, sent, stored);
+      this.oldRecord = cloneDeep(stored);
+    }
     return this.record;
   }
 }
