@@ -170,7 +170,7 @@ function takeOff(context: Context, pessoaId = ""): void {
         amount,
         reason: `Comissão paga a mais, ${sale ? documentLabel(sale) : "venda excluída"}`,
       });
-      change(context, known.get(from), { aDescontar: fromCents(left - amount) });
+      change(context, known.get(from), { aDescontar: fromCents(left - amount), descontou: true });
     }
   }
 }

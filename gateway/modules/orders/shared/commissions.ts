@@ -90,8 +90,10 @@ export const reductionPrefix = (titleId: string): string => `comissao-${titleId}
 /** What was taken off other payables because more was paid with this one than its seller has earned. */
 export function reductionsFor(
   context: Context,
-  { id = "", pessoaId }: ContasJson,
+  { id = "", pessoaId, descontou }: ContasJson,
 ): { titleId: string; payment: PagamentoJson }[] {
+  // Looking through all payables of a seller takes a while, and hardly any commission was ever paid too much.
+  if (!descontou) return [];
   const prefix = reductionPrefix(id);
   const found = context.records(ContasSchema).list({
     match: { tipo: "pag", pessoaId },
