@@ -50,7 +50,7 @@ export function* noteEntries(context: Context, { end, currency }: Wanted): Gener
     });
     const changed = mudancas.reduce((sum, { valor }) => sum + toCents(valor), 0);
     yield entry(notaEm, askedCents(order) - changed, "Nota fiscal");
-    for (const { em, valor } of mudancas) yield entry(em, toCents(valor), "Mudança depois da nota");
+    for (const { em, valor } of mudancas) yield entry(em, toCents(valor), "Mudança");
     for (const payment of pagamentos) {
       const { at, cents = 0 } = booked(order, payment) ?? {};
       if (!cents) continue;

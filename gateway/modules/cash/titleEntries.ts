@@ -120,7 +120,7 @@ export function* titleEntries(context: Context, { start, currency }: Wanted): Ge
       const moved = function* (shares: Share[]) {
         for (const { place, cents } of shares) {
           yield entry(title, { place, cents }, { accrual }, "Mudança");
-          yield entry(title, { place, cents: -cents }, { accrual: earnedAt(title) }, "Mudou depois");
+          yield entry(title, { place, cents: -cents }, { accrual: earnedAt(title) }, "Antes da mudança");
         }
       };
       if (!isAcquirers(title)) yield* moved(madeOf(title, net));

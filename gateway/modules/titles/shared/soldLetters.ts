@@ -7,7 +7,7 @@ import { bookPayment, makeTitles, type Payment } from "./titles.ts";
 /** The origin of the title with the letter's price. */
 export const SOLD = "CARTA_CREDITO";
 
-/** Sells a letter. Its price counts as income now, and not when it is used. */
+/** Sells a letter. Its price is the customer's money until he buys something with it. */
 export function sellLetter(context: Context, letter: CartaCreditoJson, payment: Payment): CartaCreditoJson {
   return context.transaction(() => {
     const issued = issueLetter(context, letter);
