@@ -102,7 +102,7 @@ describe("customers", () => {
     };
     const first = await ask("rita.campos@cliente.example");
     const second = await ask("caio.antunes@cliente.example");
-    for (const page of [first, second]) await page.getByText("14:00", { exact: true }).click();
+    for (const page of [first, second]) await page.getByText("08:30", { exact: true }).click();
     // Her answer gets lost, and the time is hers already: she asks again, and has one attendance.
     let isLost = true;
     await first.route("**/portal/authorizations", async (route) => {
@@ -124,8 +124,8 @@ describe("customers", () => {
     await second.getByRole("button", { name: "Solicitar" }).click();
     await second.getByText("Este horário acabou de ser ocupado").waitFor();
     await second.getByRole("button", { name: "OK" }).click();
-    await second.getByText("14:00", { exact: true }).waitFor({ state: "detached" });
-    await second.getByText("14:30", { exact: true }).click();
+    await second.getByText("08:30", { exact: true }).waitFor({ state: "detached" });
+    await second.getByText("09:00", { exact: true }).click();
     await second.getByRole("button", { name: "Solicitar" }).click();
     await second.getByText(/Autorização nº/).waitFor();
   });
