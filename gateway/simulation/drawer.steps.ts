@@ -22,7 +22,8 @@ function slips(town: Town, by: Colleague): { pix: number; card: number; credit: 
   const received = town.paper.money.filter(
     (line) => own.includes(line) || (isHere(line.from) && line.deal && deals.has(line.deal)),
   );
-  const signed = town.signed.slice(last?.signed).filter((slip) => slip.by === by);
+  // Who cancels a sale gives the slip back.
+  const signed = town.signed.slice(last?.signed).filter((slip) => slip.by === by && !town.cancelled.has(slip.sale));
   return {
     pix: town.paper.lies("bank", received),
     card: town.paper.lies("acquirer", received),

@@ -2,6 +2,7 @@
 import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf } from "../../src/core/money/days.ts";
 import { priceOf, reais, type Line } from "./paper.ts";
 import { NotNow, type Choice } from "./story.ts";
 import {
@@ -110,7 +111,7 @@ export async function receive(town: Town, sale: Sale, way: Way, by: Colleague): 
   await town.call(by, "POST", `/pedidos/${sale.id}/payments`, {
     payments: [{ formaPagamentoId: way, valorPago: divida }],
   });
-  if (isOnCredit(way)) town.signed.push({ by, cents: asked });
+  if (isOnCredit(way)) town.signed.push({ by, cents: asked, sale });
   else {
     town.paper.pay(sale.customer, placeOf(way, by), asked, by, sale);
     town.settled.add(sale);
@@ -179,4 +180,26 @@ export function spendLetters(town: Town, customer: Customer, sale: Sale, amount:
     town.paper.owe(customer, COMPANY, -part, "paid with a letter", sale);
     left -= part;
   }
+}
+
+interface BankLine {
+  day: string;
+  text: string;
+  cents: number;
+}
+
+/** What came to the bank or left it since its last statement: it writes one line for what one person pays on a day. */
+export function untold(town: Town): BankLine[] {
+  const lines: BankLine[] = [];
+  let last = "";
+  for (const { from, to, cents, at } of town.paper.money.slice(town.toldByBank)) {
+    const isOwn = from === "bank" || to === "bank";
+    const day = dayOf(new Date(at));
+    const signed = to === "bank" ? cents : -cents;
+    const key = `${from} ${to} ${day}`;
+    if (isOwn && key === last) lines.at(-1)!.cents += signed;
+    else if (isOwn) lines.push({ day, text: to === "bank" ? `DE ${from}` : `PARA ${to}`, cents: signed });
+    last = key;
+  }
+  return lines;
 }

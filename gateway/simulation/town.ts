@@ -266,10 +266,10 @@ export class Town {
   readonly returns = new Map<Sale, { id: string; lines: Line[]; value: number; isOver?: boolean }>();
   readonly returnNotes: number[] = [];
   /** Slips that customers have signed for sales on credit. */
-  readonly signed: { by: Colleague; cents: number }[] = [];
+  readonly signed: { by: Colleague; cents: number; sale: Sale }[] = [];
   readonly closings: Closing[] = [];
-  /** How many lines of money the bank has told by its last statement, and when that was. */
-  statement = { lines: 0, at: Date.now() };
+  /** How many lines of money the bank had told by its last statement. */
+  toldByBank = 0;
   /** Sales for the next monthly invoice. */
   readonly onAccount = new Set<Sale>();
   /** Boletos that customers have in their hands, and what they ask for. */
