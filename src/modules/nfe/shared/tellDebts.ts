@@ -1,6 +1,6 @@
 import { $showMessage } from "@/core/dialogs";
 
-const READING = 15_000;
+const READING = 8_000;
 
 /** Tells what a note has changed in what the customer owes, after the page's own message. */
 export const tellDebts = (message: string): void =>
