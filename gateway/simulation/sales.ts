@@ -188,18 +188,10 @@ interface BankLine {
   cents: number;
 }
 
-/** What came to the bank or left it since its last statement: it writes one line for what one person pays on a day. */
-export function untold(town: Town): BankLine[] {
-  const lines: BankLine[] = [];
-  let last = "";
-  for (const { from, to, cents, at } of town.paper.money.slice(town.toldByBank)) {
-    const isOwn = from === "bank" || to === "bank";
+/** What came to the bank or left it since its last statement. */
+export const untold = (town: Town): BankLine[] =>
+  town.paper.money.slice(town.toldByBank).flatMap(({ from, to, cents, at }) => {
     const day = dayOf(new Date(at));
-    const signed = to === "bank" ? cents : -cents;
-    const key = `${from} ${to} ${day}`;
-    if (isOwn && key === last) lines.at(-1)!.cents += signed;
-    else if (isOwn) lines.push({ day, text: to === "bank" ? `DE ${from}` : `PARA ${to}`, cents: signed });
-    last = key;
-  }
-  return lines;
-}
+    if (to === "bank") return { day, text: `DE ${from}`, cents };
+    return from === "bank" ? { day, text: `PARA ${to}`, cents: -cents } : [];
+  });
