@@ -53,7 +53,10 @@ export const printReceipt = step<{ sale: Sale }>({
   weight: 5,
   draw: (choice, town) => ({
     sale: choice.one(
-      town.sales.filter((sale) => isClosed(town, sale) && !town.notes.has(sale) && !town.receipts.has(sale)),
+      town.sales.filter(
+        (sale) =>
+          isClosed(town, sale) && !town.notes.has(sale) && !town.receipts.has(sale) && keptLines(town, sale).length,
+      ),
     ),
   }),
   says: ({ sale }, town) => `The till prints the NFC-e of ${saleText(town, sale)}.`,

@@ -5,7 +5,7 @@ import type { Town } from "./town.ts";
 import { playWeek } from "./weeks.ts";
 
 /** A few, so that they take no longer than other tests; `npm run weeks` plays thousands. */
-const WEEKS = 40;
+const WEEKS = 30;
 
 describe("a story that went wrong once", () => {
   let town: Town | undefined;

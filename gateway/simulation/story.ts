@@ -59,18 +59,21 @@ async function collect<T>(kind: "steps" | "sentences"): Promise<Map<string, T>> 
   for (const file of readdirSync(import.meta.dirname)
     .filter((name) => name.endsWith(`.${kind}.ts`))
     .toSorted())
-    for (const [name, one] of Object.entries((await import(`./${file}`)) as Record<string, T>)) all.set(name, one);
+    for (const [name, one] of Object.entries((await import(`./${file}`)) as Record<string, T>)) {
+      if (all.has(name)) throw new Error(`Two ${kind} are called ${name}.`);
+      all.set(name, one);
+    }
   return all;
 }
 export const allSteps = () => collect<Step>("steps");
 export const allSentences = () => collect<Sentence>("sentences");
 
-/** Takes a step; answers whether the system allowed it. */
-export async function take<Facts>(town: Town, one: Step<Facts>, facts: Facts): Promise<boolean> {
+/** Takes a step; answers why the system refused it, or nothing. */
+export async function take<Facts>(town: Town, one: Step<Facts>, facts: Facts): Promise<string> {
   town.story.push(one.says(facts, town));
   try {
     await one.take(facts, town);
-    return true;
+    return "";
   } catch (error) {
     if (error instanceof Trouble) throw error;
     const isRefused = error instanceof Refusal;
@@ -80,7 +83,7 @@ export async function take<Facts>(town: Town, one: Step<Facts>, facts: Facts): P
       ]);
     if (!isRefused) throw new Trouble(town, [{ name: "failed", text: String((error as Error).stack) }]);
     town.tell(`The system refuses: “${error.message}”`);
-    return false;
+    return (error as Refusal).message;
   }
 }
 

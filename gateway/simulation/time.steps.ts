@@ -3,6 +3,7 @@ import { faultsOf, step, Trouble } from "./story.ts";
 const HOUR = 60 * 60_000;
 
 export const evening = step<object>({
+  hasHappened: true,
   weight: 6,
   draw: () => ({}),
   says: () => "In the evening everything is added up.",

@@ -22,8 +22,10 @@ export const deliver = step<{ sale: Sale; quantity: number }>({
     await town.call("Ana", "POST", `${path}/orders`, {
       items: [{ orderId: sale.id, orderItemId: produtos[0]!.id, quantity }],
     });
-    await town.call("Ana", "POST", `${path}/check`);
-    await town.call("Ana", "POST", `${path}/start`);
+    const leaves = town.call("Ana", "POST", `${path}/check`).then(() => town.call("Ana", "POST", `${path}/start`));
+    // A truck that may not leave is unloaded again.
+    if (!(await town.tries(leaves)))
+      return void (await town.call("Ana", "POST", `${path}/cancel`, { reason: "Não pôde sair" }));
     town.paper.carry("shop", "truck", product, quantity, sale);
     const words = { recipientName: sale.customer };
     await town.call("Ana", "POST", `${path}/delivery`, { orderId: sale.id, newStatus: "DELIVERED", ...words });

@@ -2,19 +2,19 @@
 import fc from "fast-check";
 import { isTrap } from "./stories.ts";
 import { allSteps, NotNow, take, type Choice, type Step } from "./story.ts";
+import { evening } from "./time.steps.ts";
 import { openTown, type Town } from "./town.ts";
 
-/** How many steps a week has at most. */
-const LONGEST = 100;
+/** How many steps are drawn for a week. Of some there is nothing to choose from at their time. */
+const WEEK = { minLength: 10, maxLength: 90 };
 /** Numbers from which a step draws its people, goods and amounts. */
 const DRAWN = 9;
-
-/** Milliseconds for which a shorter story is looked for. */
-const PATIENCE = 40_000;
 /** In one of so many steps the answers get lost. */
 const LOST = 6;
+/** Milliseconds for which a shorter story is looked for. */
+const PATIENCE = 60_000;
 
-/** Takes the numbers one by one. Small ones stand for the first of a list, so that stories become simpler as they shrink. */
+/** Takes the numbers one by one. 0 stands for the first of a list, so that stories become simpler with it. */
 function choiceOf(numbers: readonly number[]): Choice {
   let place = 0;
   const next = (sides: number) => numbers[place++ % numbers.length]! % sides;
@@ -27,38 +27,72 @@ function choiceOf(numbers: readonly number[]): Choice {
   };
 }
 
-class Taken implements fc.AsyncCommand<Town, Town> {
-  private readonly name: string;
-  private readonly step: Step;
-  private readonly numbers: readonly number[];
-  private facts: unknown;
-  /** Whether its answers get lost, so that its calls are sent again. */
-  private readonly isSentAgain: boolean;
+interface Drawn {
+  name: string;
+  step: Step;
+  numbers: number[];
+}
 
-  constructor(name: string, step: Step, numbers: readonly number[]) {
-    this.name = name;
-    this.step = step;
-    this.numbers = numbers.slice(1);
-    this.isSentAgain = numbers[0]! % LOST === LOST - 1;
+function factsOf({ step, numbers }: Drawn, town: Town): unknown {
+  try {
+    const facts = step.draw(choiceOf(numbers.slice(1)), town);
+    return isTrap(step, facts, town) ? undefined : facts;
+  } catch (error) {
+    if (error instanceof NotNow) return undefined;
+    throw error;
   }
-  check(town: Readonly<Town>): boolean {
-    try {
-      this.facts = this.step.draw(choiceOf(this.numbers), town as Town);
-      return !isTrap(this.step, this.facts, town as Town);
-    } catch (error) {
-      if (error instanceof NotNow) return false;
-      throw error;
+}
+
+interface Played {
+  /** The steps that could be taken. */
+  taken: Drawn[];
+  /** Their names, and why the system refused some. */
+  names: string[];
+  fault?: string;
+}
+
+async function play(steps: readonly Drawn[]): Promise<Played> {
+  const town = await openTown();
+  const played: Played = { taken: [], names: [] };
+  try {
+    for (const one of [...steps, { name: "evening", step: evening as Step, numbers: [0, 0] }]) {
+      const facts = factsOf(one, town);
+      if (facts === undefined) continue;
+      played.taken.push(one);
+      town.losesAnswers = one.numbers[0]! % LOST === LOST - 1;
+      const refusal = await take(town, one.step, facts);
+      town.losesAnswers = false;
+      played.names.push(refusal ? `${one.name}, refused: ${refusal.replace(/\d+/g, "…")}` : one.name);
     }
+  } catch (error) {
+    played.fault = (error as Error).message;
+  } finally {
+    town.close();
   }
-  async run(town: Town): Promise<void> {
-    town.losesAnswers = this.isSentAgain;
-    const isTaken = await take(town, this.step, this.facts);
-    town.losesAnswers = false;
-    town.taken.push(isTaken ? this.name : `${this.name} (refused)`);
-  }
-  toString(): string {
-    return this.name;
-  }
+  return played;
+}
+
+/** Leaves out steps, and then takes simpler ones, as long as the story still goes wrong. */
+async function shortest(first: Played): Promise<string> {
+  const until = performance.now() + PATIENCE;
+  let best = first;
+  const isAsWrong = async (steps: readonly Drawn[]) => {
+    if (performance.now() > until) return false;
+    const played = await play(steps);
+    if (played.fault) best = played;
+    return Boolean(played.fault);
+  };
+  for (let size = best.taken.length >> 1; size; size = size > 1 ? size >> 1 : 0)
+    for (let end = best.taken.length; end > 0; end -= size)
+      await isAsWrong(best.taken.toSpliced(Math.max(0, end - size), size));
+  for (let place = 0; place < best.taken.length; place++)
+    for (let number = 0; number < DRAWN; number++) {
+      const one = best.taken[place];
+      if (one?.numbers[number])
+        await isAsWrong(best.taken.with(place, { ...one, numbers: one.numbers.with(number, 0) }));
+    }
+  for (let end = best.taken.length; end > 0; end--) await isAsWrong(best.taken.toSpliced(end - 1, 1));
+  return best.fault!;
 }
 
 export interface Week {
@@ -70,35 +104,12 @@ export interface Week {
 
 /** Plays the week of a seed; if something is wrong in it, looks for the shortest story that shows it. */
 export async function playWeek(seed: number): Promise<Week> {
+  const numbers = fc.array(fc.nat(999), { minLength: DRAWN, maxLength: DRAWN });
   const steps = [...(await allSteps())].map(([name, step]) => ({
     weight: step.weight,
-    arbitrary: fc
-      .array(fc.oneof({ withCrossShrink: true }, fc.constant(0), fc.noShrink(fc.nat(999))), {
-        minLength: DRAWN,
-        maxLength: DRAWN,
-      })
-      .map((numbers) => new Taken(name, step, numbers)),
+    arbitrary: numbers.map((drawn): Drawn => ({ name, step, numbers: drawn })),
   }));
-  let taken: string[] | undefined;
-  const play = async (commands: Iterable<fc.AsyncCommand<Town, Town>>) => {
-    const town = await openTown();
-    try {
-      await fc.asyncModelRun(() => ({ model: town, real: town }), commands);
-      taken ??= town.taken;
-    } finally {
-      town.close();
-    }
-  };
-  const week = fc.commands([fc.oneof(...steps) as fc.Arbitrary<fc.AsyncCommand<Town, Town>>], {
-    maxCommands: LONGEST,
-    size: "max",
-  });
-  const result = await fc.check(fc.asyncProperty(week, play), {
-    seed,
-    numRuns: 1,
-    unbiased: true,
-    // The story is short enough by then.
-    interruptAfterTimeLimit: PATIENCE,
-  });
-  return { taken: taken ?? [], ...(result.failed && { fault: (result.errorInstance as Error).message }) };
+  const [week = []] = fc.sample(fc.array(fc.oneof(...steps), { ...WEEK, size: "max" }), { seed, numRuns: 1 });
+  const played = await play(week);
+  return { taken: played.names, ...(played.fault && { fault: await shortest(played) }) };
 }
