@@ -72,7 +72,7 @@ describe("a fuel station", () => {
     await button(page, "Voltar aos bicos (Esc)").waitFor({ state: "detached" });
 
     await page.keyboard.press("F6");
-    await page.getByText("Este computador").click();
+    await page.getByText("Este computador", { exact: true }).click();
     await page.getByText("Pista na tela inteira, com a venda por cima dos bicos, neste computador").click();
     await page.keyboard.press("Escape");
     await entry.waitFor({ state: "hidden" });

@@ -78,7 +78,7 @@ describe("people", () => {
       "0 linhas incluídas, 4.950 já estavam no cadastro, 50 com erro.",
     ]) {
       await choose(page, "Importar pessoas");
-      await page.locator("input[type=file]").setInputFiles(file);
+      await page.getByRole("dialog").locator("input[type=file]").setInputFiles(file);
       await page.getByText("5.000 linhas").waitFor();
       await page.getByRole("button", { name: "Importar 4.950 linhas" }).click();
       await page.getByText("500 de 4.950 linhas").waitFor();
