@@ -22,7 +22,9 @@ export const receiveDebts = step<{ customer: Customer; way: Way; by: Colleague }
         tipo: "rec",
         pagamento: { formaPagamentoId: way, valor: divida },
       });
-      payOldest(town, customer, placeOf(way, by), cents(divida), by);
+      if (way === "cash") town.openTills.add(by);
+      // Without a till it is in no count.
+      payOldest(town, customer, placeOf(way, by), cents(divida), town.openTills.has(by) ? by : "office");
       town.tell(`${customer} pays ${reais(cents(divida))}.`);
     }
   },

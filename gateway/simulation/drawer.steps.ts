@@ -64,6 +64,7 @@ export const closeTill = step<{ by: Colleague }>({
     );
     const seen = { lines: town.paper.money.length, signed: town.signed.length };
     if (waiting) waiting.counted = 0;
+    town.openTills.delete(by);
     town.closings.push({
       id: fechamentoCaixa.id!,
       by,
@@ -112,6 +113,7 @@ export const openTill = step<{ by: Colleague; change: number }>({
     `${by} opens her till with ${reais(drawer(town, by))} that lie there${change ? `, and gets ${reais(change)} from the safe` : ""}.`,
   take: async ({ by, change }, town) => {
     await town.call(by, "POST", "/fechamento-caixa/abertura", { valor: drawer(town, by) / 100 });
+    town.openTills.add(by);
     // What she goes on working with is not taken to the bank when her last closing is accepted.
     const waiting = town.lastWaiting(by);
     if (waiting) waiting.counted = Math.max(0, waiting.counted - drawer(town, by));

@@ -3,7 +3,7 @@ import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js"
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../src/core/money/days.ts";
-import { priceOf, reais, type Line } from "./paper.ts";
+import { priceOf, reais, type Line, type Who } from "./paper.ts";
 import { NotNow, type Choice } from "./story.ts";
 import {
   COMPANY,
@@ -111,6 +111,7 @@ export async function receive(town: Town, sale: Sale, way: Way, by: Colleague): 
   await town.call(by, "POST", `/pedidos/${sale.id}/payments`, {
     payments: [{ formaPagamentoId: way, valorPago: divida }],
   });
+  town.openTills.add(by);
   if (isOnCredit(way)) town.signed.push({ by, cents: asked, sale });
   else {
     town.paper.pay(sale.customer, placeOf(way, by), asked, by, sale);
@@ -152,9 +153,10 @@ export const toDeliver = (town: Town, sale: Sale): number =>
   sale.lines[0]!.quantity - town.paper.carried("truck", sale.customer, sale);
 
 /** Somebody pays what he owes for several sales: the oldest first. */
-export function payOldest(town: Town, customer: Customer, to: string, amount: number, by: Colleague): void {
+export function payOldest(town: Town, customer: Customer, to: string, amount: number, by: Who): void {
   let left = amount;
-  for (const sale of town.sales) {
+  // Open sales are paid one by one, at the till.
+  for (const sale of town.closed) {
     const part = Math.min(left, Math.max(0, town.paper.owes(customer, sale)));
     town.paper.pay(customer, to, part, by, sale);
     left -= part;

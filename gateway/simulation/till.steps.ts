@@ -130,6 +130,7 @@ export const payPart = step<{ sale: Sale; way: Way; by: Colleague }>({
     await town.call(by, "POST", `/pedidos/${sale.id}/payments`, {
       payments: [{ formaPagamentoId: way, valorPago: 5 }],
     });
+    town.openTills.add(by);
     town.paper.pay(sale.customer, placeOf(way, by), 500, by, sale);
   },
 });

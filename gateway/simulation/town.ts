@@ -268,6 +268,8 @@ export class Town {
   /** Slips that customers have signed for sales on credit. */
   readonly signed: { by: Colleague; cents: number; sale: Sale }[] = [];
   readonly closings: Closing[] = [];
+  /** Whose tills are open: a till opens with the first sale that is paid there, or by hand. */
+  readonly openTills = new Set<Colleague>();
   /** How many lines of money the bank had told by its last statement. */
   toldByBank = 0;
   /** Sales for the next monthly invoice. */
