@@ -13,7 +13,7 @@ import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/conta
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { AcertoSchema, VendaCartaoSchema } from "#schema/vendacartao/venda_cartao_pb.js";
 import { formataDinheiro } from "../src/core/format/numbers.ts";
@@ -29,7 +29,7 @@ import { COMMISSION, commissionsOf, earnsIn, givenWith, payablesOf } from "./mod
 import { movementsOfLine } from "./modules/cash/shared/statementLines.ts";
 import { unsettledBy } from "./modules/nfe/shared/noteDebts.ts";
 import { isBooked, isReturn, settled } from "./modules/titles/shared/debt.ts";
-import { refundedBy, refundFor } from "./modules/policies/shared/returns.ts";
+import { debtsFor, refundedBy, refundFor } from "./modules/policies/shared/returns.ts";
 import { successorId } from "./modules/titles/shared/successors.ts";
 import { methodOf, outstandingBalance } from "./modules/titles/shared/titles.ts";
 
@@ -253,6 +253,21 @@ function checkNotes(context: Context, same: Same): void {
   }
 }
 
+/** How much of a sale's debts was cancelled, lowered or deleted since a moment. */
+function waivedSince(context: Context, order: PedidoJson, moment = ""): Cents {
+  const titles = context.records(ContasSchema);
+  const worth = ({ situacao, valor }: ContasJson = {}) => (situacao === "CANCELADO" ? 0 : toCents(valor));
+  const waived = (id = "", now = 0) => {
+    const then = titles.versions(id).find(({ at }) => at <= moment)?.data as ContasJson | undefined;
+    return Math.max(0, worth(then) - now);
+  };
+  const deleted = titles.hidden({ match: { pessoaId: order.pessoa?.id } });
+  return [
+    ...debtsFor(context, order).map((title) => waived(title.id, worth(title))),
+    ...deleted.map(({ id }) => waived(id)),
+  ].reduce((sum, cents) => sum + cents, 0);
+}
+
 /** What came back is worth what came off debts, what was given back, and what was waived or nobody has asked for yet. */
 function checkReturns(
   context: Context,
@@ -275,7 +290,10 @@ function checkReturns(
     }
     const { owed, whole } = refundFor(context, record);
     const given = debts + paid + letter;
-    same(`${name}, given`, given, paid || letter ? owed + whole : owed);
+    const today = paid || letter ? owed + whole : owed;
+    // What he was let off afterwards had been his debt on the day of the return.
+    const waived = given > today ? waivedSince(context, order, record.dataHoraFinalizacao) : 0;
+    same(`${name}, given`, given, Math.min(given, today + waived));
     demand(given <= toCents(price) + toCents(valorImpostos), `${name}: more was given back than it is worth`);
   }
 }

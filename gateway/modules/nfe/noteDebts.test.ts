@@ -5,6 +5,7 @@ import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import type { PagamentoJson } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema, type FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import type { FinalizaDevolucaoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfseSchema, type NfseJson } from "#schema/nfse/nfse_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -23,6 +24,8 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { earnings } from "../cash/earnings.ts";
+import { usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { tellOrders as tellOfServices } from "../nfse/shared/orders.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { spendLetter } from "../titles/shared/creditLetters.ts";
@@ -401,6 +404,40 @@ it("each sale of a note asks for its own part, and one receipt closes them", asy
   ]);
 });
 
+it("what comes back takes its taxes along, but no insurance, and leaves the note's other sales alone", async () => {
+  /** Takes pieces of a sale back, and answers the letter for them. */
+  const returned = async (order: PedidoJson, quantidade: number) => {
+    const itens = [{ vendaItemId: order.produtos![0]!.id, quantidade }];
+    const { devolucao } = await ask<FinalizaDevolucaoResponseJson>("POST", "/devolucao/gera-from-pedido", {
+      pedidoId: order.id,
+      itens,
+    });
+    const done = await ask<FinalizaDevolucaoResponseJson>("POST", `/devolucao/${devolucao!.id}/finaliza`, {
+      gerarCartaCredito: true,
+    });
+    return ana.records(CartaCreditoSchema).find(done.devolucao!.cartaCreditoId ?? "")?.valor ?? 0;
+  };
+  const [paid, onCredit, joined, insured] = [new Buyer(), new Buyer(), new Buyer(), new Buyer()];
+  for (const one of [paid, onCredit]) {
+    await one.buys({ pack: 2 });
+    one.noted();
+  }
+  await paid.pays(94.55);
+  await onCredit.pays(94.55, "boleto");
+  for (const one of [joined, insured]) {
+    for (const pack of [2, 4]) await one.buys({ pack });
+    one.noted({ totalSeguro: one === insured ? 10 : 0 });
+    await ask("POST", "/pedidos/payments", {
+      parentIds: one.sales,
+      payments: [{ id: newId(), formaPagamentoId: "pix", valorPago: one.now()[0] }],
+    });
+  }
+  expect([await returned(paid.sale(), 1), await returned(paid.sale(), 1)]).toEqual([47.28, 47.27]);
+  expect([await returned(onCredit.sale(), 2), onCredit.now()]).toEqual([0, [0, [], 0]]);
+  expect([await returned(joined.sale(1), 4), await returned(insured.sale(0), 2)]).toEqual([189.1, 94.55]);
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
 it("fine and interest follow what is asked for", async () => {
   const buyer = new Buyer();
   const dueDate = startOf(addDays(today(), -5));
@@ -488,7 +525,16 @@ it("merged sales keep what was paid because of their notes", async () => {
   expect(buyer.now()[0]).toBe(135.48);
 });
 
-it("sales and commissions don't grow with a tax, the money does", async () => {
+it("sales and commissions don't grow with a tax, money and income do", async () => {
+  const income = () => {
+    const ever = { start: new Date(0), end: new Date("2200-01-01"), isCash: false, currency: "BRL" };
+    const { planoContaId = "" } = usualPlaces(ana, true);
+    return [...earnings(ana, ever)].reduce(
+      (cents, { accountId, amount }) => cents + (accountId === planoContaId ? amount : 0),
+      0,
+    );
+  };
+  const earned = income();
   const { id } = ana.records(PersonSchema).create({ name: "Davi", vendedor: { comissao: 3 } });
   const buyer = new Buyer();
   const since = Number(ana.records(MovimentoCaixaSchema).sum("valor"));
@@ -502,6 +548,7 @@ it("sales and commissions don't grow with a tax, the money does", async () => {
   const { comissaoValor, valorTotal } = buyer.sale();
   expect([comissaoValor, valorTotal]).toEqual([28.8, 960]);
   expect(toCents(ana.records(MovimentoCaixaSchema).sum("valor")) - toCents(since)).toBe(1_170_28);
+  expect(income() - earned).toBe(1_170_28);
 });
 
 const withheldBy = ({ nfseId = "" }: PedidoJson) => toCents(ana.records(NfseSchema).get(nfseId).impostos?.valorRetido);

@@ -225,7 +225,6 @@ it.each(companies)(
       await result("CAIXA"),
       moved(({ tipoPagamento }) => tipoPagamento !== "DINHEIRO"),
     ]).toEqual([round(cash - held), cash, 0]);
-    // A debt that was waived since changes what a return would give today.
-    expect(moneyFaults(context).filter((fault) => !/^Return \d+, given/.test(fault))).toEqual([]);
+    expect(moneyFaults(context)).toEqual([]);
   },
 );
