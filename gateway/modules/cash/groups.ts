@@ -17,6 +17,8 @@ export interface Piece {
   data: string;
   type: string;
   person: string;
+  /** The document that moved it. */
+  origin: string;
   text: string;
   /** The movement that has taken it back, or that it takes back. */
   counter?: string;
@@ -31,7 +33,7 @@ interface Sum {
 const total = (list: readonly { amount: Cents }[]): Cents => list.reduce((sum, { amount }) => sum + amount, 0);
 const isNear = (a: { day: number }, b: { day: number }) => Math.abs(a.day - b.day) <= GROUP_DAYS;
 
-/** What one line may stand for: all movements of a day in one direction, those of one payment type, of one person, or of both. */
+/** What one line may stand for: all movements of a day in one direction, those of one payment type, of one person, of both, or of one document. */
 function sumsOf(pieces: readonly Piece[]): Map<Cents, Sum[]> {
   const sums = new Map<string, Sum>();
   const keys: ((piece: Piece) => string | undefined)[] = [
@@ -39,6 +41,7 @@ function sumsOf(pieces: readonly Piece[]): Map<Cents, Sum[]> {
     ({ type }) => type,
     ({ person }) => person || undefined,
     ({ type, person }) => person && `${type} ${person}`,
+    ({ origin }) => origin || undefined,
   ];
   for (const day of Map.groupBy(pieces, (piece) => `${piece.day} ${piece.amount > 0}`).values())
     for (const key of keys)
@@ -102,22 +105,45 @@ export function groupsFor(lines: readonly OpenLine[], pieces: readonly Piece[]):
     .toSorted(([a], [b]) => b.confianca! - a.confianca!);
 }
 
-/** A movement that was taken back, and what took it back, if the bank has a line for each. */
+/** Movements that were taken back, and what took them back, if the bank has lines for each way: one for each movement, or one for several. */
 function bothWays(lines: readonly OpenLine[], pieces: readonly Piece[]): SugestaoJson[][] {
-  const free = new Set(lines);
-  const lineFor = (piece: Piece) =>
-    [...free]
-      .filter((line) => line.amount === piece.amount && isNear(line, piece))
-      .toSorted((a, b) => Math.abs(a.day - piece.day) - Math.abs(b.day - piece.day))[0];
-  return pieces.flatMap((piece) => {
-    const back = piece.counter && pieces.find(({ ids }) => ids[0] === piece.counter);
-    // Each pair is found from both of its sides.
-    if (!back || piece.ids[0] > back.ids[0]) return [];
-    const own = [piece, back].map((side) => [lineFor(side), side] as const);
-    if (own.some(([line]) => !line)) return [];
-    const both = own.map(([line]) => line!);
-    for (const line of both) free.delete(line);
-    return [own.map(([line, side]) => proposal(line!, [side], confidenceOf(Math.abs(line!.day - side.day), 1)))];
+  const byId = new Map(pieces.flatMap((piece) => piece.ids.map((id) => [id, piece] as const)));
+  const free = Map.groupBy(lines, ({ amount }) => amount);
+  const done = new Set<Piece>();
+  const lineFor = (own: readonly Piece[], others: readonly OpenLine[] = []) =>
+    (free.get(total(own)) ?? [])
+      .filter((line) => !others.includes(line) && own.every((piece) => isNear(line, piece)))
+      .toSorted((a, b) => Math.abs(a.day - own[0].day) - Math.abs(b.day - own[0].day))[0];
+  const linesFor = (own: readonly Piece[]): [OpenLine, readonly Piece[]][] => {
+    const each: [OpenLine, readonly Piece[]][] = [];
+    for (const piece of own) {
+      const line = lineFor(
+        [piece],
+        each.map(([other]) => other),
+      );
+      if (line) each.push([line, [piece]]);
+    }
+    const whole = each.length < own.length && lineFor(own);
+    return whole ? [[whole, own]] : each.length === own.length ? each : [];
+  };
+  const undone = pieces.filter(({ counter }) => counter && byId.has(counter));
+  const several = [...sumsOf(undone).values()].flat().map((sum) => sum.pieces);
+  return [...undone.map((piece) => [piece]), ...several].flatMap((own) => {
+    const back = own.map(({ counter }) => byId.get(counter!)!);
+    const all = [...own, ...back];
+    if (all.some((piece) => done.has(piece))) return [];
+    const ways = [linesFor(own), linesFor(back)];
+    if (ways.some((way) => !way.length)) return [];
+    for (const piece of all) done.add(piece);
+    return [
+      ways.flat().map(([line, stood]) => {
+        free.set(
+          line.amount,
+          free.get(line.amount)!.filter((other) => other !== line),
+        );
+        return proposal(line, stood, confidenceOf(Math.abs(line.day - stood[0].day), 1));
+      }),
+    ];
   });
 }
 

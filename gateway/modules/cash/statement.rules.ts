@@ -426,17 +426,43 @@ function groupsOf(
     .records(MovimentoCaixaSchema)
     .list({ match: { caixa: caixaId }, conditions: period(0) })
     .filter(({ id = "" }) => !matched.has(id) && !used.has(id));
-  return groupsFor(open.map(openLine), piecesOf(free));
+  const far = farCounters(context, free);
+  const all = new Map([...open, ...far.lines].map((line) => [line.id, line]));
+  return groupsFor([...all.values()].map(openLine), piecesOf([...free, ...far.movements]));
 }
 
-/** Movements as parts of sums: a receipt stands with the fee that was taken from it. */
+/** What was taken back long after it came, or the other way round, with the open lines that may stand for it. */
+function farCounters(
+  context: Context,
+  near: readonly MovimentoCaixaJson[],
+): { movements: MovimentoCaixaJson[]; lines: ExtratoLancamentoJson[] } {
+  const known = new Set(near.map(({ id }) => id));
+  const movements = near.flatMap(({ reversedById, reversesId }) => {
+    const counter = reversedById || reversesId;
+    const found = counter && !known.has(counter) && context.records(MovimentoCaixaSchema).find(counter);
+    return found && !linesOf(context, found).length ? [found] : [];
+  });
+  const days = new Map(movements.map((one) => [dayOf(one.createdAt!), one]));
+  return {
+    movements,
+    lines: [...days.values()].flatMap(({ caixa: caixaId, createdAt: data }) => openAround(context, { caixaId, data })),
+  };
+}
+
+/** Movements as parts of sums: a receipt stands with the fee that was taken from it, and so does what took both back. */
 function piecesOf(movements: readonly MovimentoCaixaJson[]): Piece[] {
-  const isBack = ({ reversedById, reversesId }: MovimentoCaixaJson) => Boolean(reversedById || reversesId);
-  const fees = new Map(movements.flatMap((one) => (one.source === FEE && !isBack(one) ? [[one.sourceKey, one]] : [])));
-  const own = movements.filter((movement) => !fees.has(movement.sourceKey));
+  const byId = new Map(movements.map((movement) => [movement.id, movement]));
+  const fees = new Map(
+    movements.flatMap((one) => (one.source === FEE && !one.reversesId ? [[one.sourceKey, one]] : [])),
+  );
+  const feeOf = ({ sourceKey, reversesId }: MovimentoCaixaJson) =>
+    reversesId
+      ? byId.get(fees.get(`${FEE}:${byId.get(reversesId)?.sourceKey}`)?.reversedById)
+      : fees.get(`${FEE}:${sourceKey}`);
+  const own = movements.filter(({ source }) => source !== FEE);
   return own.map((movement) => {
-    const { sourceKey, createdAt = "", tipoPagamento = "", pessoaId, pessoaNome = "", descricao = "" } = movement;
-    const parts = [movement, fees.get(`${FEE}:${sourceKey}`)].filter((part) => part !== undefined);
+    const { createdAt = "", tipoPagamento = "", pessoaId, pessoaNome = "", descricao = "", sourceId = "" } = movement;
+    const parts = [movement, feeOf(movement)].filter((part) => part !== undefined);
     return {
       ids: parts.map(({ id }) => id!),
       amount: toCents(sum(parts.map(({ valor }) => valor))),
@@ -444,6 +470,7 @@ function piecesOf(movements: readonly MovimentoCaixaJson[]): Piece[] {
       data: createdAt,
       type: tipoPagamento,
       person: pessoaId || pessoaNome,
+      origin: sourceId,
       text: descricao,
       counter: movement.reversedById || movement.reversesId,
     };
@@ -543,16 +570,23 @@ function demandMatchable(
   if (other) throw invalid(`O movimento já corresponde a outra linha: ${nameOf(other)}.`);
 }
 
-/** Items whose lines or movements belong together: they share a movement, or one movement has taken back the other. */
+/** Items whose lines or movements belong together: they share a movement, or one movement has taken back another. */
 function together(context: Context, items: readonly ConciliarItemJson[]): ConciliarItemJson[][] {
   const movements = context.records(MovimentoCaixaSchema);
-  const keyOf = (item: ConciliarItemJson) => {
-    const [id, ...others] = movementsOfLine(item);
-    if (!id || others.length) return item.lancamentoId;
-    const { reversedById, reversesId } = movements.find(id) ?? {};
-    return [id, reversedById || reversesId || id].toSorted()[0];
-  };
-  return [...Map.groupBy(items, keyOf).values()];
+  const groups = new Map<string, { items: ConciliarItemJson[]; keys: string[] }>();
+  for (const item of items) {
+    const keys = movementsOfLine(item).flatMap((id) => {
+      const { reversedById, reversesId } = movements.find(id) ?? {};
+      return [id, reversedById || reversesId || id];
+    });
+    const known = new Set(keys.flatMap((key) => groups.get(key) ?? []));
+    const group = {
+      items: [...[...known].flatMap((one) => one.items), item],
+      keys: [...[...known].flatMap((one) => one.keys), ...(keys.length ? keys : [`line ${item.lancamentoId}`])],
+    };
+    for (const key of group.keys) groups.set(key, group);
+  }
+  return [...new Set(groups.values())].map((group) => group.items);
 }
 
 /** Reverses what an earlier match of the line has booked, when it is matched with something else. */

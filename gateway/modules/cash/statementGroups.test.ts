@@ -127,6 +127,25 @@ it("matches money that came twice and went back once, and none that has no line 
   expect(await bank.lines("CONCILIADO")).toHaveLength(3);
 });
 
+it("money of a cancelled sale goes back by one line or several, also in another month, and each finds its own", async () => {
+  const bank = makeBank();
+  const sourceId = newId();
+  const sold = [70, 30].map((amount) => bank.books(20, amount, { source: "PEDIDO", sourceId, tipoPagamento: "PIX" }));
+  const withFee = bank.books(20, 58.71, { source: "PEDIDO", tipoPagamento: "PIX", turnoId: "" });
+  postFee(ana, withFee, 58);
+  await bank.says([20, 70, "PIX RITA"], [20, 30, "PIX RITA"], [20, 58.13, "PIX OTTO"]);
+  await bank.matches(await bank.suggests());
+  expect(await bank.lines("CONCILIADO")).toHaveLength(3);
+  for (const { id = "" } of [...sold, withFee]) reverseMovement(ana, id, "Cliente desistiu");
+  await bank.says([0, -100, "PIX DEVOLVIDO RITA"], [0, -58.13, "PIX DEVOLVIDO OTTO"]);
+  // Whoever reads this month alone is offered the lines of the other one as well.
+  const [, back] = (await bank.lines("PENDENTE")).toSorted((a, b) => a.valor! - b.valor!);
+  const { candidatos } = await bank.call<{ candidatos: SugestaoJson[] }>("candidatos", { lancamentoId: back!.id });
+  expect(candidatos.map(({ juntos }) => juntos?.length)).toEqual([1]);
+  expect(await bank.matches(await bank.suggests())).toMatchObject({ conciliados: "5", erros: [] });
+  expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 0]);
+});
+
 it("finds a receipt that arrived without its fee", async () => {
   const bank = makeBank();
   const receipt = bank.books(1, 58.71, { source: "PEDIDO", tipoPagamento: "PIX", turnoId: "" });
