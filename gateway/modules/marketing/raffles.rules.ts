@@ -25,16 +25,27 @@ const MOST_COUPONS = 1000;
 const runs = ({ inicio = "", fim = "" }: SorteioJson, day: string) =>
   (!inicio || inicio <= day) && (!fim || fim >= day);
 
+/** Coupons of the raffles that ran when the sale was closed. One that was open for a while gets back the numbers that its customer knows. */
 function earn(context: Context, order: PedidoJson): PedidoJson {
-  const today = dayOf(new Date());
+  const day = dayOf(order.dataHoraFechamento!);
   const earned = context
     .records(SorteioSchema)
     .list()
-    .filter((raffle) => runs(raffle, today))
+    .filter((raffle) => runs(raffle, day))
     .flatMap(({ id = "", aCada = 0 }) => {
       const each = toCents(aCada);
       const count = each > 0 ? Math.min(MOST_COUPONS, Math.floor(toCents(order.valorTotal) / each)) : 0;
-      return Array.from({ length: count }, () => {
+      const former = coupons(context).list({
+        match: { sorteioId: id, pedidoId: order.id! },
+        orderBy: [{ fieldName: "numero" }],
+        limit: count,
+      });
+      return Array.from({ length: count }, (_, place) => {
+        const known = former[place];
+        if (known) {
+          coupons(context).update(known.id!, { ...known, pessoaNome: order.pessoa?.nome, anuladoEm: undefined });
+          return { id, cupomId: known.id };
+        }
         const numero = coupons(context).nextNumber("numero", { sorteioId: id });
         const cupomId = newId();
         coupons(context).create(
@@ -70,7 +81,7 @@ function followReturn(context: Context, orderId: string): void {
     (cents, { total }) => cents - toCents(total),
     toCents(order.valorTotal),
   );
-  // Leave out coupons of an earlier closing, which was undone.
+  // Leave out coupons that the sale had when it was closed with a higher total.
   const own = new Set(order.cuponsSorteios?.map(({ cupomId }) => cupomId));
   const places = new Map<string, number>();
   for (const coupon of earned.filter(({ id }) => own.has(id))) {

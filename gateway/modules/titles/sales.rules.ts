@@ -9,7 +9,7 @@ import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changedHands } from "../orders/shared/orders.ts";
-import { cancelCashback, creditCashback, findAccount, firstDayOf } from "./shared/cashback.ts";
+import { cancelCashback, creditCashback, findAccount, firstDayOf, restoreCashback } from "./shared/cashback.ts";
 
 const holderOf = ({ pessoa }: PedidoJson) => ({
   personId: pessoa?.id ?? "",
@@ -39,7 +39,8 @@ function earnedWith(context: Context, order: PedidoJson): PedidoJson {
 
 function earn(context: Context, order: PedidoJson): void {
   const [holder, amount] = [holderOf(order), toCents(order.cashbackValor)];
-  if (holder.personId && amount > 0 && !documentType(order.tipo).isOffer)
+  if (!holder.personId || amount <= 0 || documentType(order.tipo).isOffer) return;
+  if (!restoreCashback(context, holder, order.id!, amount))
     creditCashback(context, holder, { originId: order.id!, amount, description: documentLabel(order) });
 }
 

@@ -253,7 +253,7 @@ function checkOverpaid(order: PedidoJson, before: PedidoJson | undefined): void 
   throw lessThanPaid(total, paid);
 }
 
-/** Closes a document once its payments cover the total, and reopens it when one is cancelled. */
+/** Closes a document once its payments cover the total, and reopens it when one is cancelled. A corrected payment leaves the sale in its month. */
 function withSituation(context: Context, order: PedidoJson): PedidoJson {
   if (documentType(order.tipo).isOffer) return order;
   // Whether an agreement covers the whole amount, so that the customer pays nothing.
@@ -263,7 +263,8 @@ function withSituation(context: Context, order: PedidoJson): PedidoJson {
   const isSettled = isFree || toCents(order.valorAbatido) > 0 || Boolean(order.pagamentos?.some(isEffective));
   const isPaid = isCovered(order) && isSettled;
   if (order.situacao === "PENDENTE" && isPaid) {
-    const closed = { ...order, situacao: "FECHADO", dataHoraFechamento: new Date().toISOString() };
+    const { primeiroFechamento: dataHoraFechamento = new Date().toISOString(), ...rest } = order;
+    const closed = { ...rest, situacao: "FECHADO", dataHoraFechamento };
     return withEvent(
       context,
       closed,
@@ -272,10 +273,10 @@ function withSituation(context: Context, order: PedidoJson): PedidoJson {
     );
   }
   if (order.situacao === "FECHADO" && !isPaid) {
-    const { dataHoraFechamento: _1, ...open } = order;
+    const { dataHoraFechamento: primeiroFechamento, ...open } = order;
     return withEvent(
       context,
-      { ...open, situacao: "PENDENTE" },
+      { ...open, situacao: "PENDENTE", primeiroFechamento },
       "PEDIDO_EVENT_TYPE_REOPENED",
       "Reaberto: os pagamentos não cobrem mais o total",
     );

@@ -103,6 +103,22 @@ export function creditCashback(
   });
 }
 
+/** Gives a sale that is paid again its former credit back, less what the customer has used. Answers whether there was one. */
+export function restoreCashback(context: Context, { personId }: Holder, originId: string, amount: Cents): boolean {
+  const account = findAccount(context, personId);
+  const former = account?.credits?.findLast((credit) => credit.originId === originId && credit.status === "CANCELADO");
+  if (!account || !former || former.cancelReason) return false;
+  const used = (account.usages ?? [])
+    .filter(({ returned }) => !returned)
+    .flatMap(({ taken = [] }) => taken)
+    .reduce((cents, { creditId, value }) => cents + (creditId === former.id ? toCents(value) : 0), 0);
+  const left = Math.max(0, amount - used);
+  const { cancelReason: _, ...credit } = former;
+  const restored = { ...credit, value: fromCents(amount), balance: fromCents(left), status: left ? "ATIVO" : "UTILIZADO" };
+  keep(context, { ...account, credits: account.credits!.map((one) => (one === former ? restored : one)) });
+  return true;
+}
+
 /** Cancels a credit, or all credits of a cancelled sale. Of a partly used one, only the rest is cancelled. */
 export function cancelCashback(
   context: Context,
