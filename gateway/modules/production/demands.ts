@@ -21,7 +21,7 @@ import { changeOrder } from "../orders/shared/orders.ts";
 import type { JoinedLines } from "../orders/shared/ownLines.ts";
 import { usableStock } from "../stock/shared/batches.ts";
 import { onTrucks } from "../stock/shared/whereabouts.ts";
-import { isOver, movedOn } from "../orders/shared/stages.ts";
+import { handedOverAt, isOver, movedOn } from "../orders/shared/stages.ts";
 import { linkedOrderIds, saleKey } from "./links.ts";
 import { productionOrders, storeProductionOrder } from "./orders.ts";
 
@@ -45,9 +45,7 @@ const servedOf = (orders: readonly ProductionOrderJson[], itemId: string | undef
 
 export const isWaiting = (sale: PedidoJson): boolean => !isOver(sale) && !documentType(sale.tipo).isOffer;
 
-/** Without stages, a paid sale counts as handed over. */
-export const hasLeft = ({ dataHoraEntrega, situacao, acompanhamento }: PedidoJson): boolean =>
-  Boolean(dataHoraEntrega) || (situacao === "FECHADO" && !acompanhamento?.id);
+export const hasLeft = (sale: PedidoJson): boolean => Boolean(handedOverAt(sale));
 
 const cycleOf = (sale: PedidoJson) => (sale.tipo === CONTRACT ? periodOf(sale) : undefined);
 

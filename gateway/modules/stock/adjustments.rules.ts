@@ -21,6 +21,7 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { countLine, countLines, isCounted, lineOfGoods, saveLines } from "./countLines.ts";
 import { expected, isDone, lineOf, takeCategory, takeProduct } from "./countedGoods.ts";
+import { heldForMarked, openOrdersOf, takenBy, unitsOfMarked } from "./openOrders.ts";
 import { withoutBatch } from "./shared/batches.ts";
 import { refuseKit } from "./shared/kits.ts";
 import { stockLocation } from "./shared/locations.ts";
@@ -54,15 +55,15 @@ const wholeCount = (context: Context, id: string) => answerOf(AjusteEstoqueServi
 interface Change {
   saved?: LineJson[];
   removed?: LineJson;
-  categorias?: AjusteEstoqueJson["categorias"];
+  pedidosNoLocal?: string[];
 }
 
 function changeLines(context: Context, id: string, change: (adjustment: AjusteEstoqueJson) => Change, since?: number) {
   return context.transaction(() => {
     const adjustment = adjustments(context).get(id);
     demandOpen(adjustment);
-    const { saved = [], removed, categorias = adjustment.categorias } = change(adjustment);
-    const next = { ...saveLines(context, adjustment, saved, removed), categorias };
+    const { saved = [], removed, pedidosNoLocal = adjustment.pedidosNoLocal } = change(adjustment);
+    const next = { ...saveLines(context, adjustment, saved, removed), pedidosNoLocal };
     return withLines(context, adjustments(context).update(id, next, { version: false }), since);
   });
 }
@@ -80,7 +81,7 @@ function counted(context: Context, adjustment: AjusteEstoqueJson, line: LineJson
   return {
     ...line,
     contadoDepois: undefined,
-    saldo: expected(context, adjustment, { ...line, contadoEm: moment }),
+    ...expected(context, adjustment, { ...line, contadoEm: moment }),
     contadoEm: moment ?? new Date().toISOString(),
     usuarioNome: context.caller.user?.name,
   };
@@ -194,7 +195,7 @@ rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto = {}, rev
       refuseKit(context.records(ProdutoSchema).find(productIdOf(produto)), "produto.produtoId");
       refuseSetApart(context, productIdOf(produto), produto.serial);
       const line = lineOf(context, adjustment, { ...produto, id, contagens: isCounted(produto) ? [id] : [] });
-      if (!isCounted(line)) return stored ? {} : { saved: [{ ...line, saldo: expected(context, adjustment, line) }] };
+      if (!isCounted(line)) return stored ? {} : { saved: [{ ...line, ...expected(context, adjustment, line) }] };
       if (stored && isCounted(stored)) return { saved: [added(stored, line)] };
       return {
         saved: [
@@ -232,7 +233,7 @@ rule(AjusteEstoqueService.method.updateProduto, ({ ajusteId = "", itemId = "", p
             ? counted(context, adjustment, line)
             : {
                 ...line,
-                saldo: expected(context, adjustment, line),
+                ...expected(context, adjustment, line),
                 contadoDepois: undefined,
                 serial: undefined,
                 contagens: [],
@@ -278,12 +279,16 @@ function thereBefore(context: Context, produtoId: string, estoqueId: string, mom
 }
 
 /** Stock entries for serial numbers: missing ones leave, and found ones return. A unit booked in another location is moved from there. */
-function movedUnits(context: Context, { estoqueId = "" }: AjusteEstoqueJson, line: LineJson): StockLine[] {
+function movedUnits(context: Context, adjustment: AjusteEstoqueJson, line: LineJson): StockLine[] {
+  const { estoqueId = "" } = adjustment;
   const { id = "", produtoId = "", variationProductId, serial = {}, contadoEm = "", diferenca = 0 } = line;
   const productId = variationProductId || produtoId;
   const units = context.records(SerialSchema).list({ match: { productId } });
   const known = new Map(units.map((unit) => [unit.serialNumber!.toLowerCase(), unit]));
-  const found = new Set((serial.serialNumbers ?? []).map((number) => cleanSerial(number).toLowerCase()));
+  const ofOrders = unitsOfMarked(context, adjustment);
+  const found = new Set(
+    (serial.serialNumbers ?? []).map((number) => cleanSerial(number).toLowerCase()).filter((one) => !ofOrders.has(one)),
+  );
   const isFound = ({ serialNumber = "" }) => found.has(serialNumber.toLowerCase());
   // Ignore movements after the count, which are booked already.
   const before = thereBefore(context, productId, estoqueId, contadoEm);
@@ -327,6 +332,32 @@ function movedUnits(context: Context, { estoqueId = "" }: AjusteEstoqueJson, lin
     { ...base, lineId: id, quantidade: diferenca + lost.length - back.length + booked },
   ];
 }
+
+const goodsOfProduct = (context: Context, id: string): LineJson[] => {
+  const { nome, un, variations = {} } = context.records(ProdutoSchema).get(id);
+  const sizes = Object.values(variations).map((size) => ({ produtoId: id, variationProductId: size.id }));
+  return [{ produtoId: id }, ...sizes].map((line) => ({ ...line, produtoNome: nome, un }));
+};
+
+rule(AjusteEstoqueService.method.pedidosEmAberto, ({ ajusteId, produtoId = "", estoqueId }, context) => {
+  if (!ajusteId) return { pedidos: openOrdersOf(context, { estoqueId }, goodsOfProduct(context, produtoId)) };
+  const adjustment = adjustments(context).get(ajusteId);
+  const lines = countLines(context, adjustment).filter((line) => isCounted(line) && !line.contadoDepois);
+  return { pedidos: isDone(adjustment) ? [] : openOrdersOf(context, adjustment, lines) };
+});
+
+rule(AjusteEstoqueService.method.marcaPedidos, ({ ajusteId = "", pedidos = [] }, context) =>
+  changeLines(context, ajusteId, (adjustment) => {
+    const marked = { ...adjustment, pedidosNoLocal: [...new Set(pedidos)] };
+    const concerned = takenBy(context, adjustment.estoqueId!, [...pedidos, ...(adjustment.pedidosNoLocal ?? [])]);
+    const lines = countLines(context, adjustment).filter((line) => concerned.has(productIdOf(line)));
+    const saved = lines.flatMap((line) => {
+      const [before, now] = [Number(line.emPedidos ?? 0), heldForMarked(context, marked, line)];
+      return now === before ? [] : { ...line, saldo: round(Number(line.saldo ?? 0) + now - before, 6), emPedidos: now };
+    });
+    return { saved, pedidosNoLocal: marked.pedidosNoLocal };
+  }),
+);
 
 /** Stock entries for a line of the count. */
 function movesOf(context: Context, adjustment: AjusteEstoqueJson, line: LineJson): StockLine[] {

@@ -4,6 +4,7 @@ import {
   type AjusteEstoqueJson,
   type AjusteEstoqueResponseJson,
   LinhaSchema,
+  type PedidosEmAbertoResponseJson,
 } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
@@ -515,4 +516,39 @@ it("a mistake that a count has corrected is not taken out again, and another fin
   moveStock(ana, sale, [{ lineId: "1", produtoId: "ovo", quantidade: -4 }]);
   await count();
   expect(stock("ovo")).toBe(37);
+});
+
+it("asks whoever counts whether the goods of open orders still lay there", async () => {
+  const order = async (produtoId: string, quantidade: number) => {
+    const body = { pedido: { tipo: "ped", produtos: [{ produtoId, quantidade }] } };
+    return (await shop.call<{ pedido: { id: string } }>(ana, "POST", "/pedidos", body)).pedido.id;
+  };
+  product("pao", 149);
+  product("bolo", 10);
+  // The bread is fetched tomorrow; the cake was handed over without a word to the system.
+  const [bread, cake] = [await order("pao", 30), await order("bolo", 2)];
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  await ask("/produto", { ajusteId, produto: { produtoId: "pao", quantidade: 148 } });
+  await ask("/produto", { ajusteId, produto: { produtoId: "bolo", quantidade: 8 } });
+  const open = () =>
+    shop.call<PedidosEmAbertoResponseJson>(ana, "POST", "/ajuste-estoque/pedidos-em-aberto", { ajusteId });
+  const told = (await open()).pedidos!.map(({ id, noLocal, itens }) => [id, noLocal ?? false, itens![0]!.quantidade]);
+  expect(told).toEqual([
+    [bread, true, 30],
+    [cake, false, 2],
+  ]);
+  await ask("/pedidos", { ajusteId, pedidos: [bread, cake] });
+  const { produtos } = await ask("/pedidos", { ajusteId, pedidos: [bread] });
+  expect(produtos!.map(({ saldo, diferenca = 0 }) => [saldo, diferenca])).toEqual([
+    [149, -1],
+    [8, 0],
+  ]);
+  await shop.call(ana, "PUT", `/pedidos/${bread}`, {
+    id: bread,
+    pedido: { dataHoraEntrega: new Date().toISOString() },
+    updateMask: { paths: ["data_hora_entrega"] },
+  });
+  expect((await open()).pedidos!.map(({ id }) => id)).toContain(bread);
+  await ask("/finaliza", { ajusteId });
+  expect([stock("pao"), stock("bolo")]).toEqual([118, 8]);
 });

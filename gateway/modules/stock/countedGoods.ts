@@ -17,14 +17,25 @@ import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { lineOfGoods, saveLines } from "./countLines.ts";
 import { balanceAt } from "./balances.ts";
+import { heldForMarked } from "./openOrders.ts";
 import { besideBatches, heldBatches } from "./shared/batches.ts";
 import { bookedOf } from "./shared/openCounts.ts";
 import { ownCode } from "../products/shared/find.ts";
 
 export const isDone = ({ situacao }: AjusteEstoqueJson) => situacao === "SITUACAO_FINALIZADO";
 
-/** The expected quantity now, or at the time of the count: of a batch, of goods without one, or of the whole product. */
-export function expected(context: Context, { estoqueId = "" }: AjusteEstoqueJson, line: LineJson): number {
+/** What is expected in the location: the balance, and goods of open orders that were marked as still lying there. */
+export function expected(
+  context: Context,
+  adjustment: AjusteEstoqueJson,
+  line: LineJson,
+): Pick<LineJson, "saldo" | "emPedidos"> {
+  const emPedidos = heldForMarked(context, adjustment, line);
+  return { saldo: round(balanceOf(context, adjustment, line) + emPedidos, 6), emPedidos };
+}
+
+/** The balance now, or at the time of the count: of a batch, of goods without one, or of the whole product. */
+function balanceOf(context: Context, { estoqueId = "" }: AjusteEstoqueJson, line: LineJson): number {
   const { produtoId = "", variationProductId, batch, contadoEm } = line;
   const id = variationProductId || produtoId;
   const product = context.records(ProdutoSchema).find(id);
@@ -123,7 +134,7 @@ export function takeProduct(context: Context, ajusteId: string, id: string): voi
   const saved = lines.map((line) => ({
     ...lineOf(context, adjustment, line),
     id: newId(),
-    saldo: expected(context, adjustment, line),
+    ...expected(context, adjustment, line),
   }));
   if (saved.length) adjustments.update(ajusteId, saveLines(context, adjustment, saved), { version: false });
 }

@@ -47,6 +47,7 @@ function settled(context: Context, { data, estoqueId, categoriaId, ...inventory 
 
 const none = {
   totalItens: 0,
+  totalPedidos: 0,
   totalCusto: 0,
   totalAtacado: 0,
   total: 0,
@@ -55,10 +56,10 @@ const none = {
 } satisfies InventarioJson;
 
 rule(InventarioService.method.create, ({ inventario = {} }, context) => {
-  const { data, descricao, estoqueId, categoriaId } = inventario;
+  const { data, descricao, estoqueId, categoriaId, comPedidos } = inventario;
   return {
     inventario: inventories(context).create({
-      ...settled(context, { data, descricao, estoqueId, categoriaId }),
+      ...settled(context, { data, descricao, estoqueId, categoriaId, comPedidos }),
       usuarioNome: context.caller.user?.name,
     }),
   };

@@ -84,3 +84,20 @@ it("tells what there was at the end of a day, of variations too, at the cost of 
     "done",
   );
 });
+
+it("counts what open orders have taken only where it still lay in the house", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Suco", un: "UN", precoCusto: 2 }, "suco");
+  moveStock(ana, { origem: "MANUAL", origemId: "suco" }, [{ lineId: "1", produtoId: "suco", quantidade: 39 }]);
+  await shop.call(ana, "POST", "/pedidos", {
+    pedido: { tipo: "ped", produtos: [{ produtoId: "suco", quantidade: 24 }] },
+  });
+  const list = async (comPedidos: boolean) => {
+    const { id } = await ask("", { inventario: { comPedidos } });
+    const { itens = [], totalPedidos } = await ask(`/${id}/gerar`, {});
+    return [itens.find(({ produtoId }) => produtoId === "suco")?.quantidade, totalPedidos];
+  };
+  expect([await list(false), await list(true)]).toEqual([
+    [15, 1],
+    [39, 1],
+  ]);
+});

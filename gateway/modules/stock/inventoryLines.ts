@@ -15,6 +15,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold, type Query } from "../../core/filter.ts";
 import { localDay } from "../../core/zone.ts";
+import { heldAt } from "./openOrders.ts";
 import { ownCode } from "../products/shared/find.ts";
 
 /** Quantity moved since the time, by product; variations count separately. */
@@ -83,10 +84,15 @@ function* productsThen(context: Context, moment: number, query: Query<ProdutoJso
   for (const { data, deletedAt = "" } of products.hidden(query)) if (deletedAt > since) yield data;
 }
 
-function makeLines(context: Context, { data, estoqueId, categoriaId }: InventarioJson): InventarioItemJson[] {
+function makeLines(
+  context: Context,
+  { data, estoqueId, categoriaId }: InventarioJson,
+  inOrders: ReadonlyMap<string, number>,
+): InventarioItemJson[] {
   const { end } = localDay(Date.parse(data!));
   const [moved, costs] = [movedSince(context, end, estoqueId), costsThen(context, end)];
-  const quantityOf = (product: ProdutoJson) => round(held(product, estoqueId) - moved(product), 6);
+  const quantityOf = (product: ProdutoJson) =>
+    round(held(product, estoqueId) - moved(product) + (inOrders.get(product.id!) ?? 0), 6);
   const family = new Map<string, ProdutoJson>();
   const children: [ProdutoJson, number][] = [];
   const lines: InventarioItemJson[] = [];
@@ -110,13 +116,16 @@ function makeLines(context: Context, { data, estoqueId, categoriaId }: Inventari
 
 /** Makes the compressed lines of a list, and its totals. */
 export function makeList(context: Context, inventory: InventarioJson) {
-  const itens = makeLines(context, inventory);
+  const end = new Date(Math.min(localDay(Date.parse(inventory.data!)).end, Date.now())).toISOString();
+  const { of, count: totalPedidos } = heldAt(context, end, inventory.estoqueId);
+  const itens = makeLines(context, inventory, inventory.comPedidos ? of : new Map());
   const sum = (member: "totalCusto" | "totalAtacado" | "total" | "totalAprazo") =>
     fromCents(itens.reduce((cents, line) => cents + Math.round(line[member]! * 100), 0));
   return {
     conteudo: zstdCompressSync(JSON.stringify(itens)).toString("base64"),
     head: {
       totalItens: itens.length,
+      totalPedidos,
       totalCusto: sum("totalCusto"),
       totalAtacado: sum("totalAtacado"),
       total: sum("total"),
@@ -127,7 +136,10 @@ export function makeList(context: Context, inventory: InventarioJson) {
 
 /** Whether two lists have the same lines. */
 export const isSameList = (one: InventarioJson, other: InventarioJson) =>
-  one.estoqueId === other.estoqueId && one.categoriaId === other.categoriaId && dayOf(one.data!) === dayOf(other.data!);
+  Boolean(one.comPedidos) === Boolean(other.comPedidos) &&
+  one.estoqueId === other.estoqueId &&
+  one.categoriaId === other.categoriaId &&
+  dayOf(one.data!) === dayOf(other.data!);
 
 export function storeList(
   context: Context,

@@ -3,6 +3,8 @@ import type {
   AjusteEstoqueJson,
   AjusteEstoqueResponseJson,
   CategoriaJson,
+  PedidoEmAbertoJson,
+  PedidosEmAbertoRequestJson,
   ProdutoJson,
 } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { gridColumns } from "@/core/fields/columns";
@@ -178,6 +180,15 @@ export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
 
   async deleteProduto(itemId: string, ajusteId = this.record.id): Promise<AjusteEstoqueJson> {
     return this.take(await this.call(calls.deleteProduto, { ajusteId, itemId }));
+  }
+
+  /** Open orders whose goods may have been counted: of this adjustment, or of one product. */
+  async pedidosEmAberto(of: PedidosEmAbertoRequestJson = { ajusteId: this.record.id }): Promise<PedidoEmAbertoJson[]> {
+    return (await this.call(calls.pedidosEmAberto, of, { skipDedup: true })).pedidos ?? [];
+  }
+
+  async marcaPedidos(pedidos: string[]): Promise<AjusteEstoqueJson> {
+    return this.take(await this.call(calls.marcaPedidos, { ajusteId: this.record.id, pedidos }, { skipDedup: true }));
   }
 
   /** Books the differences, and answers what could not be booked. Asked again, it changes nothing. */

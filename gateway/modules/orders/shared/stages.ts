@@ -58,6 +58,11 @@ export const makeStages = (maker: (typeof makers)[number]): void => void makers.
 export const isOver = ({ situacao }: PedidoJson): boolean =>
   situacao === "CANCELADO" || situacao === "USADO EM MESCLAGEM";
 
+/** When the goods went to the customer; nothing while they are in the house. Without stages, a paid sale counts as handed over. */
+export const handedOverAt = (order: PedidoJson): string | undefined =>
+  order.dataHoraEntrega ||
+  (order.situacao === "FECHADO" && !order.acompanhamento?.id ? order.dataHoraFechamento : undefined);
+
 /** Moves a document to another stage, given by id or code. A delivery stage also sets the delivery time. */
 export function inStage(
   context: Context,

@@ -114,7 +114,12 @@ export function restoreCashback(context: Context, { personId }: Holder, originId
     .reduce((cents, { creditId, value }) => cents + (creditId === former.id ? toCents(value) : 0), 0);
   const left = Math.max(0, amount - used);
   const { cancelReason: _, ...credit } = former;
-  const restored = { ...credit, value: fromCents(amount), balance: fromCents(left), status: left ? "ATIVO" : "UTILIZADO" };
+  const restored = {
+    ...credit,
+    value: fromCents(amount),
+    balance: fromCents(left),
+    status: left ? "ATIVO" : "UTILIZADO",
+  };
   keep(context, { ...account, credits: account.credits!.map((one) => (one === former ? restored : one)) });
   return true;
 }

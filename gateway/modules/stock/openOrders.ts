@@ -1,0 +1,175 @@
+/**
+ * Goods that open orders have taken from the balance although they still lay in the location when it was counted. Nobody but the one who counts
+ * knows it: many shops hand goods over without a word to the system.
+ */
+import type {
+  AjusteEstoqueJson,
+  PedidoEmAbertoJson,
+  ProdutoJson as LineJson,
+} from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { round } from "../../../src/core/money/money.ts";
+import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
+import type { Context } from "../../core/context.ts";
+import { handedOverAt } from "../orders/shared/stages.ts";
+import { isCounted } from "./countLines.ts";
+import { bookedOf } from "./shared/openCounts.ts";
+import { onTrucks, trucksOf } from "./shared/whereabouts.ts";
+
+const RECENTLY = 90 * 86_400_000;
+
+const momentOf = ({ contadoEm }: LineJson) => contadoEm ?? new Date().toISOString();
+
+/** What the order had taken from the location by then, as its movements say. */
+const movementsOf = (context: Context, estoqueId: string | undefined, { id }: PedidoJson): MovimentoEstoqueJson[] =>
+  context
+    .records(MovimentoEstoqueSchema)
+    .list({ match: { origem: "VENDA", origemId: id, ...(estoqueId && { estoqueId }) }, limit: 0 });
+
+/** The part of an order's goods that trucks had taken away by then. */
+function shareGone(context: Context, order: PedidoJson, productId: string, moment: string): number {
+  const trucks = trucksOf(context, [order.id!]).filter(
+    ({ dispatchedAt = "" }) => dispatchedAt && dispatchedAt <= moment,
+  );
+  if (!trucks.length) return 0;
+  const of = onTrucks(context, order, trucks);
+  const lines = order.produtos ?? [];
+  const own = lines.filter((line) => productIdOf(line) === productId);
+  const sum = (amount: (line: (typeof lines)[number]) => number) =>
+    (own.length ? own : lines).reduce((total, line) => total + amount(line), 0);
+  return sum(({ id }) => of(id).least) / (sum(({ quantidade }) => Number(quantidade ?? 0)) || 1);
+}
+
+/** How much of a line's goods the order had taken, and nobody had fetched, when they were counted. */
+function heldFor(
+  context: Context,
+  order: PedidoJson,
+  line: LineJson,
+  movements: readonly MovimentoEstoqueJson[],
+): number {
+  const [id, moment] = [productIdOf(line), momentOf(line)];
+  const taken = movements.filter(({ produtoId, createdAt = "" }) => produtoId === id && createdAt <= moment);
+  if (!taken.length || (handedOverAt(order) ?? moment) < moment) return 0;
+  if (order.produtos?.some((sold) => productIdOf(sold) === id && isPumped(sold))) return 0;
+  const units = taken.reduce(
+    (sum, { tipo, serial }) => sum + (tipo === "SAIDA" ? 1 : -1) * (serial?.ids?.length ?? 0),
+    0,
+  );
+  const quantity = units - bookedOf(context, line, taken);
+  return round(Math.max(0, quantity * (1 - shareGone(context, order, id, moment))), 6);
+}
+
+/** Products of which these orders have taken something from the location. */
+export const takenBy = (context: Context, estoqueId: string, orderIds: readonly string[]): Set<string> =>
+  new Set(orderIds.flatMap((id) => movementsOf(context, estoqueId, { id }).map(({ produtoId = "" }) => produtoId)));
+
+/** The goods of the orders that were marked in the count: they belong to what is expected. */
+export function heldForMarked(context: Context, adjustment: AjusteEstoqueJson, line: LineJson): number {
+  const { estoqueId = "", pedidosNoLocal = [] } = adjustment;
+  return pedidosNoLocal.reduce((total, id) => {
+    const order = context.records(PedidoSchema).find(id);
+    return order ? round(total + heldFor(context, order, line, movementsOf(context, estoqueId, order)), 6) : total;
+  }, 0);
+}
+
+/** What open orders had taken of each product at that time though nobody had fetched it, and how many orders. */
+export function heldAt(
+  context: Context,
+  moment: string,
+  estoqueId?: string,
+): { of: Map<string, number>; count: number } {
+  const of = new Map<string, number>();
+  let count = 0;
+  for (const order of mayBeThere(context, moment)) {
+    if ((handedOverAt(order) ?? moment) < moment) continue;
+    const taken = movementsOf(context, estoqueId, order).filter(({ createdAt = "" }) => createdAt <= moment);
+    const products = Map.groupBy(taken, ({ produtoId = "" }) => produtoId);
+    let isThere = false;
+    for (const [id, moves] of products) {
+      if (order.produtos?.some((line) => productIdOf(line) === id && isPumped(line))) continue;
+      const booked = moves.reduce((sum, { tipo, quantidade = 0 }) => sum + (tipo === "SAIDA" ? 1 : -1) * quantidade, 0);
+      const held = round(Math.max(0, booked * (1 - shareGone(context, order, id, moment))), 6);
+      if (held) of.set(id, round((of.get(id) ?? 0) + held, 6));
+      isThere ||= held > 0;
+    }
+    count += Number(isThere);
+  }
+  return { of, count };
+}
+
+/** Units that marked orders have taken: finding them does not bring them back. */
+export const unitsOfMarked = (
+  context: Context,
+  { estoqueId = "", pedidosNoLocal = [] }: AjusteEstoqueJson,
+): Set<string> =>
+  new Set(
+    pedidosNoLocal.flatMap((id) =>
+      movementsOf(context, estoqueId, { id }).flatMap(({ serial }) =>
+        (serial?.serialNumbers ?? []).map((number) => number.toLowerCase()),
+      ),
+    ),
+  );
+
+/** Open sales, and those that were closed or paid in advance while goods may still have lain there. */
+function* mayBeThere(context: Context, since: string): Generator<PedidoJson> {
+  const orders = context.records(PedidoSchema);
+  const closed = (from: string) => ({ fieldName: "dataHoraFechamento", operator: "GTE" as const, value: from });
+  const recently = new Date(Date.now() - RECENTLY).toISOString();
+  const seen = new Set<string>();
+  for (const query of [
+    { match: { situacao: "PENDENTE" } },
+    { match: { situacao: "FECHADO" }, conditions: [closed(since)] },
+    {
+      match: { situacao: "FECHADO" },
+      conditions: [closed(recently), { fieldName: "previsaoEntrega", operator: "NOT_NULL" as const }],
+    },
+  ])
+    for (const order of orders.iterate(query)) {
+      if (seen.has(order.id!) || documentType(order.tipo).isOffer) continue;
+      seen.add(order.id!);
+      if (order.produtos?.some(({ stockDecreaseApplied }) => stockDecreaseApplied)) yield order;
+    }
+}
+
+/** The orders whose goods may have been counted, those first that explain what was found too much. */
+export function openOrdersOf(
+  context: Context,
+  { estoqueId = "", pedidosNoLocal = [] }: AjusteEstoqueJson,
+  lines: readonly LineJson[],
+): PedidoEmAbertoJson[] {
+  const since = lines.map(momentOf).toSorted()[0] ?? "";
+  const lineOf = Map.groupBy(lines, productIdOf);
+  const surplus = new Map(
+    lines.map((line) => [line, isCounted(line) ? Number(line.diferenca ?? 0) + Number(line.emPedidos ?? 0) : 0]),
+  );
+  const found: PedidoEmAbertoJson[] = [];
+  for (const order of mayBeThere(context, since)) {
+    const movements = movementsOf(context, estoqueId, order);
+    const own = new Set(movements.map(({ produtoId = "" }) => produtoId));
+    const goods = [...own].flatMap((id) =>
+      (lineOf.get(id) ?? []).flatMap((line) => {
+        const quantidade = heldFor(context, order, line, movements);
+        return quantidade ? [{ line, quantidade }] : [];
+      }),
+    );
+    if (!goods.length) continue;
+    const isFound = goods.every(({ line, quantidade }) => surplus.get(line)! >= quantidade / 2);
+    if (isFound) for (const { line, quantidade } of goods) surplus.set(line, surplus.get(line)! - quantidade);
+    found.push({
+      id: order.id,
+      documento: documentLabel(order),
+      cliente: order.pessoa?.nome,
+      itens: goods.map(({ line, quantidade }) => ({
+        produtoId: productIdOf(line),
+        produtoNome: line.produtoNome,
+        un: line.un,
+        quantidade,
+      })),
+      noLocal: isFound || pedidosNoLocal.includes(order.id!),
+    });
+  }
+  return found.toSorted((a, b) => Number(b.noLocal) - Number(a.noLocal));
+}
