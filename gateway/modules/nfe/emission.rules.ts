@@ -72,7 +72,10 @@ function demandSeenNote(
 ): void {
   if (!mayChange(stored)) return;
   const { pessoa } = stored;
-  const total = totalVisto === undefined ? undefined : refreshed(context, stored.id!).total;
+  const present = totalVisto === undefined ? undefined : refreshed(context, stored.id!);
+  const total = present?.total;
+  const { endEndereco, endNumero, endCidade, endUf } = present?.pessoa ?? {};
+  const hasMoved = present && (endEndereco !== pessoa?.endEndereco || endNumero !== pessoa?.endNumero);
   const now = [
     ...(destinatarioVisto !== undefined && destinatarioVisto !== recipientKey(pessoa)
       ? [pessoa?.nome ? `é para ${pessoa.nome}` : "não tem destinatário"]
@@ -80,6 +83,7 @@ function demandSeenNote(
     ...(toCents(totalVisto) === toCents(total)
       ? []
       : [`soma ${formataDinheiro(total)}, e não ${formataDinheiro(totalVisto)}`]),
+    ...(hasMoved ? [`vai para o novo endereço: ${endEndereco}, ${endNumero}, ${endCidade}/${endUf}`] : []),
   ];
   if (now.length)
     throw new Refusal(

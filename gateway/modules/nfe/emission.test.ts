@@ -303,6 +303,37 @@ describe("issuing", () => {
     expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", pessoa: { endEndereco: "Rua da Bahia" } });
   });
 
+  it("goes to where its recipient has moved, also as a copy; an address typed for it stays", async () => {
+    const people = admin().records(PersonSchema);
+    const home = { address: "Rua da Bahia", number: "10", neighborhood: "Centro", zipCode: "30160010" };
+    const { id: personId = "" } = people.create({
+      name: "Lívia Bastos",
+      cpfCnpj: buyer.cpfCnpj,
+      address: [{ ...home, city: "Belo Horizonte", cityCode: "3106200", state: "MG" }],
+    });
+    const there = { endEndereco: "Rua da Bahia", endNumero: "10", endCep: "30160010" };
+    const draft = async (place: object) => {
+      const id = await typed();
+      notes(admin()).update(id, { ...notes(admin()).get(id), pessoa: { ...buyer, ...place, id: personId } });
+      return id;
+    };
+    const [sold, waiting, elsewhere] = [await draft(there), await draft(there), await draft({})];
+    await emit(sold);
+    const address = { ...home, address: "Rua Augusta", number: "7", zipCode: "01305000", state: "SP" };
+    people.update(personId, {
+      ...people.get(personId),
+      address: [{ ...address, city: "São Paulo", cityCode: "3550308" }],
+    });
+    const copy = (await ask("POST", `/nfe/${sold}/duplicar`)).nfe;
+    const inSaoPaulo = { pessoa: { endEndereco: "Rua Augusta", endUf: "SP" }, produtos: [{ cfop: "6102" }] };
+    expect(copy).toMatchObject(inSaoPaulo);
+    const seen = { totalVisto: 100, destinatarioVisto: "11444777000161" };
+    const issue = () => ask("POST", `/nfe/${waiting}/emitir`, seen);
+    expect(await outcome(issue())).toContain("vai para o novo endereço: Rua Augusta, 7, São Paulo/SP");
+    expect((await issue()).nfe).toMatchObject({ situacao: "AUTORIZADA", ...inSaoPaulo });
+    expect((await emit(elsewhere)).nfe.pessoa).toMatchObject({ endEndereco: "Rua Pernambuco", endUf: "MG" });
+  });
+
   it("keeps what the customer said for his receipt, whatever his record lacks", async () => {
     const { id: personId } = admin().records(PersonSchema).create({ name: "Tereza Alves" });
     const id = await typed("nfce", { ncm: "" });

@@ -16,7 +16,6 @@ import { isOwnNote, noteKinds, type TipoDocumento } from "../../../src/modules/n
 import { redoesItems } from "../../../src/modules/nfe/shared/redoneItems.ts";
 import { withFreshCosts } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { withFuelProfile } from "../../../src/modules/tax/shared/itemTaxes.ts";
-import { internalRate, standardRate } from "../../../src/modules/tax/shared/states.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { pick } from "../../core/pick.ts";
@@ -28,6 +27,7 @@ import { boundMoment } from "../../core/zone.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { eventProof } from "./eventXml.ts";
 import { typedMembers } from "./typedMembers.ts";
+import { withRatesOf } from "./otherState.ts";
 import { linkMissing, withPresentPrices } from "./shared/incoming.ts";
 import { completed, inOtherUnit, priced } from "./items.ts";
 import { issuerOf } from "./shared/issuer.ts";
@@ -113,27 +113,6 @@ function withHeader(context: Context, before: NfeJson, sent: NfeJson): NfeJson {
         next,
       ),
     ),
-  };
-}
-
-/** Updates rates after a change of the buyer's state, if they equal the usual ones of the former state; other typed taxes stay. */
-function withRatesOf(item: NfeProdutoJson, ownUf: string, from: string, to: string): NfeProdutoJson {
-  const { impostos } = item;
-  const icms = impostos?.icms;
-  if (from === to || !impostos?.manual || !icms) return item;
-  const isUsual = (rate: unknown, usual: number) => Number(rate ?? 0) > 0 && Number(rate) === usual;
-  return {
-    ...item,
-    impostos: {
-      ...impostos,
-      icms: {
-        ...icms,
-        ...(isUsual(icms.aliquota, standardRate(ownUf, from, icms.origem)) && {
-          aliquota: standardRate(ownUf, to, icms.origem),
-        }),
-        ...(isUsual(icms.stAliquota, internalRate(from)) && { stAliquota: internalRate(to) }),
-      },
-    },
   };
 }
 

@@ -29,6 +29,7 @@ import { members } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { noSales } from "../tax/shared/noSales.ts";
+import { wasSimples } from "../tax/shared/pastRegime.ts";
 import { readPeriod, type Period } from "./periods.ts";
 import { xmlDeliveredAt } from "./shared/deliveries.ts";
 import { followedOrgs } from "./shared/followed.ts";
@@ -81,10 +82,10 @@ function incoming(context: Context, period: Period): NotasJson {
 const revenue = (context: Context, period: Period): number =>
   sum([issued(context, "nfe", period).valor, issued(context, "nfce", period).valor, services(context, period).valor]);
 
-function spedOf(context: Context, competencia: string, isSimples: boolean): string {
+function spedOf(context: Context, competencia: string): string {
   const file = newestSped(context, competencia);
   if (file) return file.enviadoContadorEm ? "ENVIADO" : "GERADO";
-  return isSimples ? "DISPENSADO" : "PENDENTE";
+  return wasSimples(context, competencia) ? "DISPENSADO" : "PENDENTE";
 }
 
 const LARGE_CHANGE = 25;
@@ -135,11 +136,7 @@ function clientView({ store, partner }: Context, org: OrgJson, period: ReturnTyp
   const variacao = before > 0 ? Math.round(((now - before) / before) * 1000) / 10 : 0;
   const validUntil = dfe?.certificado?.validade;
   const certificadoDias = validUntil ? Math.floor((Date.parse(validUntil) - Date.now()) / 86_400_000) : undefined;
-  const sped = spedOf(
-    context,
-    period.competencia,
-    dfe?.regimeTributario ? dfe.regimeTributario === "SIMPLES" : Boolean(org.simples),
-  );
+  const sped = spedOf(context, period.competencia);
   const hasXml = !semMovimento || Boolean(entradas.quantidade);
   const xmlMes = !hasXml ? "DISPENSADO" : xmlDeliveredAt(store, org.id!, period.competencia) ? "ENVIADO" : "GERADO";
   const figures = { canceladas, denegadas, semMovimento, sped, variacao, certificadoDias };

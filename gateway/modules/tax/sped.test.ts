@@ -17,6 +17,7 @@ import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testC
 import "../files/filemanager.rules.ts";
 import "../partner/partner.rules.ts";
 import { keepNote } from "../nfe/shared/notes.ts";
+import { keepXml } from "../nfe/shared/xmlFiles.ts";
 import { saveAccountant } from "../partner/shared/followed.ts";
 import "./dashboard.rules.ts";
 import "./sped.rules.ts";
@@ -268,6 +269,19 @@ it("takes no credit of withheld taxes that entered before the company left the S
   ]);
   expect(lines.find((line) => line.startsWith("|E110|"))).toMatch(/^\|E110\|18,00\|0,00\|0,00\|0,00\|18,00\|/);
   expect(lines.filter((line) => line.startsWith("|E2"))).toEqual([]);
+});
+
+it("a month has the regime under which its notes were issued, whatever the company has by now", async () => {
+  const chave = "31261112345678000195550010000000011000000017";
+  const notes = context.records(NfeSchema);
+  notes.create(sale(1, { chave }));
+  keepXml(context.store, "loja", "authorised", chave, "<NFe><CRT>3</CRT></NFe>");
+  notes.create(sale(2, { tipo: "nfeentrada", situacao: "ACEITA", entradaDataHoraAceiteRejeicao: "2026-11-10T12:00Z" }));
+  context.records(ConfigSchema).create({ nome: "Loja", dfe: { regimeTributario: "SIMPLES" } }, "loja");
+  const { spedFiscal, avisos } = await generate(await create("2026-11"));
+  expect(await textOf(spedFiscal)).toMatch(/\|E110\|18,00\|0,00\|0,00\|0,00\|18,00\|/);
+  expect(avisos!.join()).not.toContain("Simples");
+  expect((await generate(await create("2026-12"))).avisos!.join()).toContain("Simples");
 });
 
 it("industries get their IPI book, and take off what they paid for materials", async () => {

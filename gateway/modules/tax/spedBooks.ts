@@ -14,6 +14,7 @@ import { STATE } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import type { Context } from "../../core/context.ts";
 import { isCancelledByIssuer } from "../nfe/shared/issuerCancelled.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
+import { wasSimples } from "./shared/pastRegime.ts";
 import { amount, fileDay, SpedFile } from "./spedFile.ts";
 import { IpiBook, makesGoods } from "./spedIpi.ts";
 import { NoteBooks, situations } from "./spedNotes.ts";
@@ -57,7 +58,7 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
   const first = `${competencia}-01`;
   const month: Month = { competencia, first, last: addDays(addMonths(first, 1), -1) };
   const issuer = issuerOf(context);
-  const isSimples = issuer.regime !== "NORMAL";
+  const isSimples = wasSimples(context, competencia);
   const file = new SpedFile();
   const during = (fieldName: string): FilterConditionJson[] => [
     { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: month.first },
@@ -126,7 +127,7 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
     ...(sellsFuel
       ? ["O arquivo não traz a movimentação de combustíveis (registros 1300 a 1370). O contador a inclui pelo LMC."]
       : []),
-    ...warningsOf(issuer, month, isIndustry),
+    ...warningsOf(issuer, month, { isSimples, isIndustry }),
     ...(cancelled.length
       ? [`Notas aceitas que o fornecedor cancelou ficam fora do arquivo: ${names(cancelled)}. Desfaça o aceite delas.`]
       : []),
@@ -303,9 +304,12 @@ function addBalance(
 }
 
 /** Warnings about what the accountant should check before he hands in the file. */
-function warningsOf(issuer: Issuer, month: Month, isIndustry: boolean): string[] {
+function warningsOf(
+  issuer: Issuer,
+  month: Month,
+  { isSimples, isIndustry }: { isSimples: boolean; isIndustry: boolean },
+): string[] {
   const { contador = {} } = issuer.config.dfe ?? {};
-  const isSimples = issuer.regime !== "NORMAL";
   const [since, version] = versionOf(month);
   const year = month.competencia.slice(0, 4);
   return [

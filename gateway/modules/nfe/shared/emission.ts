@@ -42,7 +42,7 @@ import { publicPath } from "../links.ts";
 import { nextNumber, takenElsewhere } from "./numbers.ts";
 import { computed, keepNote, labelOf, mayChange, noteEvent, notes, orNoted } from "./notes.ts";
 import { cancelledSales, tellOrders } from "./orders.ts";
-import { completedRecipient } from "../recipients.ts";
+import { completedRecipient, followingMove } from "../recipients.ts";
 import { returnFaults, withOrigins } from "./returns.ts";
 import { signatureOf } from "./signature.ts";
 import { moveStock, stockFaults } from "./stock.ts";
@@ -141,21 +141,28 @@ function demandNotVoided(context: Context, { tipo, serie = 0, numero = 0 }: NfeJ
     throw invalid(`O número ${numero} está sendo inutilizado. Espere a resposta da SEFAZ.`);
 }
 
-/** Recalculates a note by the current registers, to show the total with which it would be sent. */
+/** The note as it stands, for where its recipient lives now; one that was printed offline stays as the customer has it. */
+function presentNote(context: Context, id: string): NfeJson {
+  const stored = notes(context).get(id);
+  return mayChange(stored) && !printed(stored) ? followingMove(context, stored) : stored;
+}
+
+/** Recalculates a note by the current registers, to show recipient and total with which it would be sent. */
 export const refreshed = (context: Context, id: string): NfeJson =>
   context.transaction(() => {
     const stored = notes(context).get(id);
     if (!mayChange(stored)) return stored;
-    const produtos = stored.produtos?.map((item) => corrected(context, item));
-    const now = computed(context, { ...stored, produtos, dataHoraEmissao: printed(stored)?.dataHoraEmissao });
-    return toCents(now.total) === toCents(stored.total)
+    const present = presentNote(context, id);
+    const produtos = present.produtos?.map((item) => corrected(context, item));
+    const now = computed(context, { ...present, produtos, dataHoraEmissao: printed(stored)?.dataHoraEmissao });
+    return toCents(now.total) === toCents(stored.total) && present === stored
       ? stored
       : keepNote(context, { ...now, dataHoraEmissao: stored.dataHoraEmissao });
   });
 
 /** Prepares and stores the note for sending, or answers why it cannot be sent. */
 function start(context: Context, id: string): NfeJson | Refusal {
-  const stored = notes(context).get(id);
+  const stored = presentNote(context, id);
   if (!mayChange(stored)) return stored;
   demandNotVoided(context, stored);
   const issuer = issuerOf(context);

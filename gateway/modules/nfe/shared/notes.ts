@@ -10,6 +10,7 @@ import { newId, type Records } from "../../../core/records.ts";
 import { issuerOf } from "./issuer.ts";
 import { tellMonth, tellMoved } from "../../tax/shared/changedBooks.ts";
 import { completed } from "../items.ts";
+import { followingMove } from "../recipients.ts";
 import { withTaxes } from "../taxes.ts";
 import { withAmounts, withTotals } from "../totals.ts";
 
@@ -178,5 +179,5 @@ export function makeNote(context: Context, tipo: OwnNote, draft: NoteDraft): Nfe
     userId: user?.id,
     userName: user?.name ?? "Sistema",
   };
-  return notes(context).create(computed(context, note));
+  return notes(context).create(computed(context, followingMove(context, note)));
 }
