@@ -26,12 +26,21 @@ import { dacteData } from "./dacte.ts";
 import { ladingAuthority } from "./ladingAuthority.ts";
 import { cancelLading, correctLading, followUp, issueLading, xmlOf } from "./ladingEmission.ts";
 import { importLading } from "./ladingImport.ts";
-import { changeLading, componentOf, demandOpen, labelOf, ladings, makeLading, referenceOf } from "./ladings.ts";
+import {
+  changeLading,
+  componentOf,
+  demandOpen,
+  labelOf,
+  ladings,
+  makeLading,
+  referenceOf,
+  withSuccessors,
+} from "./ladings.ts";
 
 const { method } = CteService;
 
 const withXml = (context: Context, cte: CteJson): CteJson => ({
-  ...cte,
+  ...withSuccessors(context, [cte])[0],
   xml: xmlOf(context, cte, "sent"),
   xmlAutorizacao: xmlOf(context, cte, cte.importado ? "received" : "authorised"),
   cancelamento: cte.cancelamento && { ...cte.cancelamento, xml: xmlOf(context, cte, "cancelled") },
@@ -48,7 +57,7 @@ rule(method.list, (request, context) => {
   const { filter = {}, main, ids } = request;
   const conditions = [...(filter.conditions ?? []), ...conditionsOf(request)];
   const query = { ...filter, main: main || filter.main, ids: ids?.length ? ids : filter.ids, conditions };
-  return { cteList: ladings(context).list(query), total: ladings(context).count(query) };
+  return { cteList: withSuccessors(context, ladings(context).list(query)), total: ladings(context).count(query) };
 });
 rule(method.get, ({ id = "" }, context) => ({ cte: withXml(context, ladings(context).get(id)) }));
 rule(method.create, ({ cte }, context) => {

@@ -11,6 +11,7 @@ import { readXml, textAt } from "../../core/xml.ts";
 import { periodXmls } from "../nfse/shared/periodXmls.ts";
 import { settleLadings } from "./ladingEmission.ts";
 import { keyFor, makeCarriers } from "./testing.ts";
+import { unfitLadings } from "./travelling.ts";
 
 let companies: TestCompanies;
 type Answer = { cte: CteJson; mensagem: string };
@@ -261,6 +262,30 @@ describe("a bill of lading", () => {
     for (const type of [SUBSTITUTE, COMPLEMENT]) expect(await issue(type)).toMatch(/já foi substituído pelo CT-e/);
     const cancel = ask("POST", `/cte/${cte.id}/cancelar`, { motivo: "Frete desfeito pelo cliente" });
     expect(await outcome(cancel)).toMatch(/foi substituído pelo CT-e \d+\. Cancele antes/);
+    const { cteList } = await ask<{ cteList: CteJson[] }>("POST", "/cte/list", { ids: [cte.id] });
+    expect(cteList[0]!.substituidoPor).toBeGreaterThan(cte.numero!);
+    const unfit = unfitLadings(companies.as("frota.admin"), [cte.chave!], "manifesto", () => false);
+    expect(unfit).toEqual([expect.stringMatching(/foi substituído pelo \d+\. Troque o documento/)]);
+  });
+
+  it("that adds to the price of another one is for the same payer", async () => {
+    const { cte: original } = await ask("POST", `/cte/${(await ready()).id}/emitir`);
+    const { remetente: _, destinatario: __, ...rest } = draft({ tipoCte: 2, valorPrestacao: 350, tomador: {} });
+    const { cte } = await ask("POST", "/cte", { cte: rest });
+    const issue = () => ask("POST", `/cte/${cte.id}/emitir`);
+    const documento = { chave: original.chave };
+    await ask("POST", "/cte/documentos-referenciados", { cteId: cte.id, documento });
+    expect((await issue()).cte).toMatchObject({
+      situacao: 3,
+      valorPrestacao: 350,
+      tomador: { nome: "Torrefação Boa Vista" },
+      destinatario: { nome: "Mercearia Paulista" },
+    });
+  });
+
+  it("says its rate where its tax situation has one", async () => {
+    const { id } = await ready({ icmsPIcms: 0 });
+    expect(await outcome(ask("POST", `/cte/${id}/emitir`))).toContain("Informe a alíquota do ICMS");
   });
 
   it("is not cancelled while it travels in an open manifest", async () => {

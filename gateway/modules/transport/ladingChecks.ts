@@ -8,6 +8,7 @@ import { normalizaEnum, optionsTomadorServico } from "../../../src/modules/trans
 import { ownRegistrationFault, type Issuer } from "../nfe/shared/issuer.ts";
 import { missingOf } from "../nfe/shared/anyDocument.ts";
 import { partyOfTaker } from "./ladingDocument.ts";
+import { COMPLEMENT, SUBSTITUTE } from "./ladings.ts";
 
 const isDocument = (value?: string) => isValidCnpj(onlyCpfCnpj(value)) || isValidCpf(onlyCpfCnpj(value));
 
@@ -33,9 +34,7 @@ function partyFaults(name: string, party: ParteJson | undefined, isNeeded: boole
 }
 
 const ROAD = 1;
-const COMPLEMENT = 2;
 const ANNULMENT = 3;
-export const SUBSTITUTE = 4;
 
 export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boolean, outsider?: ParteJson): string[] {
   const { tomador = {}, documentosReferenciados = [] } = cte;
@@ -59,7 +58,6 @@ export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boole
       !outsider?.endereco &&
       "Escolha no cadastro quem paga o frete: o CT-e leva também o endereço dele.",
     !isOther &&
-      !isComplement &&
       !partyOfTaker(cte)?.documento &&
       `Quem paga o frete é o ${optionsTomadorServico[role - 1]!.text.toLowerCase()}, que não está informado.`,
     !(toCents(cte.valorPrestacao) > 0) && "O valor da prestação precisa ser maior que zero.",
@@ -76,6 +74,10 @@ export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boole
       "A SEFAZ não recebe mais CT-e de anulação. Para corrigir o valor de um frete, emita um CT-e de substituição.",
     onlyNumber(cte.rntrc).length !== 8 && "O RNTRC da transportadora precisa ter 8 dígitos.",
     issuer.regime === "NORMAL" && !cte.icmsCst && "Escolha o CST do ICMS.",
+    issuer.regime === "NORMAL" &&
+      ["00", "20"].includes(cte.icmsCst ?? "") &&
+      !Number(cte.icmsPIcms) &&
+      `Informe a alíquota do ICMS: o CST ${cte.icmsCst} é de um frete tributado.`,
     ...documentosReferenciados.map(
       ({ chave = "" }) => !isValidAccessKey(chave) && `A chave ${chave} é inválida: confira os números.`,
     ),

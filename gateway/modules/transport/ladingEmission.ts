@@ -13,9 +13,18 @@ import { keepXml, readXmlFile } from "../nfe/shared/xmlFiles.ts";
 import { rejection } from "../nfe/shared/anyDocument.ts";
 import { findSigner, proofSigner, signerOf } from "../settings/shared/installedCertificate.ts";
 import { ladingAuthority, judgeLading, type LadingRequest } from "./ladingAuthority.ts";
-import { ladingFaults, SUBSTITUTE } from "./ladingChecks.ts";
+import { ladingFaults } from "./ladingChecks.ts";
 import { CTE, signedLading } from "./ladingDocument.ts";
-import { computed, demandAuthorised, keepLading, labelOf, ladings, outsiderOf } from "./ladings.ts";
+import {
+  demandAuthorised,
+  keepLading,
+  labelOf,
+  ladings,
+  outsiderOf,
+  presentLading,
+  SUBSTITUTE,
+  successorsOf,
+} from "./ladings.ts";
 import { tellLate } from "./late.ts";
 import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
 import { afterRefusal, nextNumber } from "./shared/numbers.ts";
@@ -35,20 +44,12 @@ export function demandNone(faults: readonly string[]): void {
 const keysOf = ({ documentosReferenciados = [] }: CteJson, model: string): string[] =>
   documentosReferenciados.flatMap(({ chave = "", modelo }) => (modelo === model ? chave : []));
 
-/** Bills of lading that replace this one, or add to its price. */
-const successorsOf = (context: Context, { id, chave }: CteJson): CteJson[] =>
-  chave
-    ? ladings(context)
-        .list({ match: { situacao: [STATE.authorised, STATE.pending], "documentosReferenciados[*].chave": chave } })
-        .filter((other) => other.id !== id)
-    : [];
-
 /** Refuses to replace a freight twice, or to add to one that was cancelled or replaced. */
 function demandStanding(context: Context, cte: CteJson, chave: string): void {
   const original = ladings(context).first({ match: { chave } });
   if (!original) return;
   demandAuthorised(original, cte.tipoCte === SUBSTITUTE ? "substituído" : "complementado");
-  const other = successorsOf(context, original).find(({ id, tipoCte }) => id !== cte.id && tipoCte === SUBSTITUTE);
+  const other = successorsOf(context, [chave], [SUBSTITUTE]).find(({ id }) => id !== cte.id);
   if (other)
     throw invalid(
       `O ${labelOf(original)} já foi substituído pelo ${labelOf(other)}. Refira-se a este, na aba Documentos.`,
@@ -61,7 +62,7 @@ function start(context: Context, id: string, at = new Date().toISOString()): Cte
     return stored;
   const issuer = issuerOf(context);
   const signer = findSigner(context);
-  const cte = computed(stored, issuer, stored);
+  const cte = presentLading(context, stored, stored);
   const outsider = outsiderOf(context, cte);
   demandNone([
     ...ladingFaults(cte, issuer, Boolean(signer), outsider),
@@ -153,7 +154,7 @@ type Step = { type: typeof CANCEL; motivo: string } | { type: typeof CORRECT; co
 function demandFree(context: Context, cte: CteJson): void {
   if (cte.correcoes?.length)
     throw invalid(`O ${labelOf(cte)} já foi corrigido, e por isso não pode mais ser cancelado.`);
-  const [successor] = successorsOf(context, cte);
+  const [successor] = successorsOf(context, cte.chave ? [cte.chave] : []);
   if (successor)
     throw invalid(
       `O ${labelOf(cte)} foi ${successor.tipoCte === SUBSTITUTE ? "substituído" : "complementado"} pelo ${labelOf(successor)}. Cancele antes o ${labelOf(successor)}.`,

@@ -9,6 +9,7 @@ import {
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { fromCents, percentOf, sum, toCents } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
+import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
 import {
   componentName,
@@ -19,11 +20,15 @@ import {
 } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { pick } from "../../core/pick.ts";
 import { newId, type Records } from "../../core/records.ts";
 import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
 import { partyOfTaker } from "./ladingDocument.ts";
 
 export const ladings = (context: Context): Records<typeof CteSchema> => context.records(CteSchema);
+
+export const COMPLEMENT = 2;
+export const SUBSTITUTE = 4;
 
 export const labelOf = ({ numero }: CteJson): string => `CT-e${numero ? ` ${numero}` : ""}`;
 const stateLabel = ({ situacao }: CteJson): string => (stateOf(situacao)?.label ?? "").toUpperCase();
@@ -160,6 +165,40 @@ export function computed(cte: CteJson, { regime }: Pick<Issuer, "regime">, befor
   };
 }
 
+const parties = ["remetente", "destinatario", "expedidor", "recebedor", "tomador"] as const;
+
+/** A complement adds to the price of another one, and has its parties unless some were typed. */
+function withOriginalParties(context: Context, cte: CteJson): CteJson {
+  if (cte.tipoCte !== COMPLEMENT || cte.remetente?.nome || cte.destinatario?.nome || cte.tomador?.nome) return cte;
+  const chave = cte.documentosReferenciados?.find(({ modelo }) => modelo === noteKinds.cte.model)?.chave;
+  const original = chave ? ladings(context).first({ match: { chave } }) : undefined;
+  return original ? { ...cte, ...pick(original, parties) } : cte;
+}
+
+/** Calculates the freight by the company's tax regime. */
+export const presentLading = (context: Context, cte: CteJson, before?: CteJson): CteJson =>
+  computed(withOriginalParties(context, cte), issuerOf(context), before);
+
+/** Bills of lading that replace those of the given keys, or add to their price. */
+export const successorsOf = (context: Context, keys: readonly string[], tipoCte = [COMPLEMENT, SUBSTITUTE]): CteJson[] =>
+  keys.length
+    ? ladings(context).list({
+        match: { tipoCte, situacao: [STATE.authorised, STATE.pending], "documentosReferenciados[*].chave": [...keys] },
+      })
+    : [];
+
+/** Adds the number of the successor to those that were replaced, whose price no longer counts. */
+export function withSuccessors(context: Context, list: readonly CteJson[]): CteJson[] {
+  const keys = list.flatMap(({ chave, situacao }) => (chave && situacao === STATE.authorised ? chave : []));
+  const successors = successorsOf(context, keys, [SUBSTITUTE]);
+  return list.map((cte) => {
+    const successor = successors.find(({ documentosReferenciados = [] }) =>
+      documentosReferenciados.some(({ chave }) => chave === cte.chave),
+    );
+    return successor ? { ...cte, substituidoPor: successor.numero } : cte;
+  });
+}
+
 export const keepLading = (context: Context, cte: CteJson, { version = false } = {}): CteJson =>
   ladings(context).update(cte.id!, cte, { version });
 
@@ -173,7 +212,7 @@ export const changeLading = (
   context.transaction(() => {
     const stored = ladings(context).get(id ?? "");
     demandOpen(stored);
-    return keepLading(context, { ...computed(change(stored), issuerOf(context), stored), id: stored.id }, { version });
+    return keepLading(context, { ...presentLading(context, change(stored), stored), id: stored.id }, { version });
   });
 
 /** The price component with its name; only "Outros" has a free one. */
@@ -214,5 +253,5 @@ export function makeLading(context: Context, draft: CteJson): CteJson {
     documentosReferenciados,
     componentesPrestacao,
   };
-  return ladings(context).create(computed(cte, issuerOf(context)));
+  return ladings(context).create(presentLading(context, cte));
 }

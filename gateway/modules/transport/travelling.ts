@@ -7,6 +7,7 @@ import { STATE } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import type { Context } from "../../core/context.ts";
 import { isNoteBeingCancelled } from "../nfe/shared/cancellation.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
+import { withSuccessors } from "./ladings.ts";
 
 /** Series and number of an own document. They identify it, since its key changes if it is sent again in another month. */
 function numberIn(context: Context, chave: string, kind: "nfe" | "cte") {
@@ -20,6 +21,8 @@ interface Standing {
   isLeaving: boolean;
   isOpen: boolean;
   isRenamed: boolean;
+  /** Number of the document that was issued in its place. */
+  successor?: number;
 }
 
 /** `ending`: the gender ending of the participle, "a" or "o". */
@@ -27,7 +30,7 @@ function faultOf(
   name: string,
   ending: "a" | "o",
   place: string,
-  { isCancelled, isLeaving, isOpen, isRenamed }: Standing,
+  { isCancelled, isLeaving, isOpen, isRenamed, successor }: Standing,
 ) {
   const remedy = `Tire o documento do ${place}`;
   if (isCancelled) return `${name} foi cancelad${ending} e não pode viajar. ${remedy}`;
@@ -35,6 +38,7 @@ function faultOf(
   if (isOpen)
     return `${name} ainda não foi autorizad${ending} e não pode viajar. Espere a autorização, ou tire o documento do ${place}`;
   if (isRenamed) return `${name} tem outra chave desde que foi transmitid${ending} de novo. Troque a chave no ${place}`;
+  if (successor) return `${name} foi substituíd${ending} pelo ${successor}. Troque o documento no ${place}`;
   return "";
 }
 
@@ -75,6 +79,7 @@ export const unfitLadings = (
         isLeaving: isLeaving(id),
         isOpen: situacao !== STATE.authorised,
         isRenamed: lading.chave !== chave,
+        successor: withSuccessors(context, [lading])[0]!.substituidoPor,
       }) || []
     );
   });

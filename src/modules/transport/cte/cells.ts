@@ -36,6 +36,8 @@ function personCell(row: Row, name: string): string | undefined {
 function stateCell(row: Row): string | undefined {
   const key = String(read(row, "situacao") ?? "");
   if (!key) return undefined;
+  if (row.substituidoPor)
+    return statusBadgeHtml(`Substituído pelo ${row.substituidoPor}`, "warning", "ri-file-copy-2-line");
   const state = stateOf(key);
   return state
     ? statusBadgeHtml(state.label, state.tone, state.icon)
