@@ -4,9 +4,10 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { registrationFault } from "../../../src/core/brazil/stateRegistration.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { fromCents, toCents, type Decimal } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
 import { taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import { givesChange } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { fiscalText } from "./shared/fiscalText.ts";
 import { ownRegistrationFault, type Issuer } from "./shared/issuer.ts";
 import { missingOf } from "./shared/anyDocument.ts";
@@ -100,6 +101,22 @@ function discountFaults({ descontoValor, subtotal, produtos = [], estoquePeloPed
   ];
 }
 
+/** Refuses a typed note that asks for more than it costs, such as after an item was removed. The payments of sales follow their sale. */
+function overpaid({ total, pagamentos = [], duplicatas = [], origens = [] }: NfeJson): string[] {
+  if (origens.length) return [];
+  const charged = pagamentos.filter(({ tipoPagamento }) => !givesChange(tipoPagamento));
+  const told = (name: string, rows: readonly { valor?: Decimal }[], way: string) => {
+    const value = sum(rows.map(({ valor }) => valor));
+    return toCents(value) > toCents(total)
+      ? [`${name} somam ${formataDinheiro(value)}, mais que o total da nota, ${formataDinheiro(total)}. ${way}`]
+      : [];
+  };
+  return [
+    ...told("Os pagamentos", charged, "Corrija-os: só dinheiro tem troco."),
+    ...told("As duplicatas", duplicatas, "Corrija-as."),
+  ];
+}
+
 export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean): string[] {
   const { pessoa = {}, produtos = [], tipo } = note;
   const ownGaps = missingOf({ CEP: issuer.cep, endereço: issuer.endereco, cidade: issuer.cidadeCodigo, UF: issuer.uf });
@@ -142,6 +159,6 @@ export function faultsOf(note: NfeJson, issuer: Issuer, hasCertificate: boolean)
       isWrongBetweenStates(item) && `${name}: a alíquota de ICMS para outro estado é 4, 7 ou 12%.`,
     );
   });
-  faults.push(...discountFaults(note), ...unreadable(note));
+  faults.push(...discountFaults(note), ...overpaid(note), ...unreadable(note));
   return faults.filter((fault) => fault !== false);
 }

@@ -303,6 +303,18 @@ describe("issuing", () => {
     expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", pessoa: { endEndereco: "Rua da Bahia" } });
   });
 
+  it("takes no card and no duplicata for more than it costs, and gives change for cash", async () => {
+    const paid = async (more: object) => {
+      const id = await typed();
+      notes(admin()).update(id, { ...notes(admin()).get(id), ...more });
+      return outcome(emit(id));
+    };
+    const payments = (tipoPagamento: string) => ({ pagamentos: [{ tipoPagamento, valor: 150 }] });
+    expect(await paid(payments("CARTAO CREDITO"))).toMatch(/pagamentos somam R\$\s150,00, mais que o total da nota/);
+    expect(await paid({ duplicatas: [{ numero: "1", valor: 150 }] })).toMatch(/duplicatas somam R\$\s150,00/);
+    expect(await paid(payments("DINHEIRO"))).toBe("done");
+  });
+
   it("goes to where its recipient has moved, also as a copy; an address typed for it stays", async () => {
     const people = admin().records(PersonSchema);
     const home = { address: "Rua da Bahia", number: "10", neighborhood: "Centro", zipCode: "30160010" };
