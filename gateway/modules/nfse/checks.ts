@@ -31,7 +31,7 @@ function customerFaults({ tomador = {}, semTomador, impostos }: NfseJson): (stri
     Boolean(tomador.nome) &&
       !isAbroad &&
       !(isValidCnpj(document) || isValidCpf(document)) &&
-      "O CPF ou CNPJ do tomador não é válido.",
+      (document ? "O CPF ou CNPJ do tomador não é válido." : "Falta o CPF ou CNPJ do tomador."),
     Boolean(endereco.cep) &&
       !isAbroad &&
       endereco.cep!.replace(/\D/g, "").length !== 8 &&

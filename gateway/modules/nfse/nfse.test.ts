@@ -195,6 +195,16 @@ describe("at the city hall", () => {
     });
   });
 
+  it("a note that lacked its NBS goes out once the service's record has it", async () => {
+    const services = companies.as("oficina.admin").records(ServicoSchema);
+    const tributacao = { tributacaoId: "oficina-servicos", codigoServicoCodigo: "1719" };
+    const { id: servicoId = "" } = services.create({ nome: "Consultoria", valorUnitario: 480, tributacao });
+    const id = await typed([{ servicoId, quantidade: 1, valorUnitario: 480 }], { ibsCbsHabilitado: true });
+    expect(await outcome(emit(id))).toContain("E0322");
+    services.update(servicoId, { ...services.get(servicoId), tributacao: { ...tributacao, codigoNbs: "113021100" } });
+    expect((await emit(id)).situacao).toBe("SITUACAO_AUTORIZADA");
+  });
+
   it("a rejected note is mended and keeps its declaration's number", async () => {
     const id = await typed([
       {
@@ -665,6 +675,13 @@ describe("from a sale", () => {
   };
   const make = async ({ id }: PedidoJson, apenasGerar = false) =>
     (await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfse", apenasGerar })).pedido;
+
+  it("bears the freight of work alone, which no other note would", async () => {
+    const order = await sale();
+    await ask("PUT", `/pedidos/${order.id}`, { pedido: { valorFrete: 35 }, updateMask: { paths: ["valorFrete"] } });
+    const { nfseId } = await make(order, true);
+    expect((await read(nfseId!)).total).toBe(325);
+  });
 
   it("makes one note, whose number follows when the city hall answers late", async () => {
     const order = await sale();

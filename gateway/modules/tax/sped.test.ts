@@ -317,8 +317,17 @@ it("industries get their IPI book, and take off what they paid for materials", a
     "|E520|0,00|10,00|15,00|0,00|0,00|5,00|0,00|",
   ]);
   notes.create(sale(2, { valorIpi: 10, dataHoraEmissao: "2026-12-05T10:00:00-03:00", produtos: [item("6101", 10)] }));
+  // Imported goods that come back bring the IPI with which they were sold.
+  notes.create(
+    sale(4, {
+      tipoOperacao: "e",
+      finalidadeEmissao: "dev",
+      dataHoraEmissao: "2026-12-06T10:00:00-03:00",
+      produtos: [item("1202", 2)],
+    }),
+  );
   expect((await books("2026-12")).find((line) => line.startsWith("|E520"))).toBe(
-    "|E520|5,00|10,00|0,00|0,00|0,00|0,00|5,00|",
+    "|E520|5,00|10,00|2,00|0,00|0,00|0,00|3,00|",
   );
   // A shop that sends goods back with the supplier's IPI on them has become no industry.
   notes.create(

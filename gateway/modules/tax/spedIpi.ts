@@ -7,9 +7,9 @@ import { amount, fileDay, type SpedFile } from "./spedFile.ts";
 /** Whether the main activity (CNAE) belongs to the manufacturing industry. */
 export const makesGoods = (cnae = ""): boolean => /^(1\d|2\d|3[0-3])/.test(cnae.replace(/\D/g, ""));
 
-/** CFOPs of entries that give an IPI credit: materials for production, and returned own products. */
+/** CFOPs of entries that give an IPI credit: materials for production, imports, and returned goods that were sold with it. */
 const givesCredit = (cfop: string): boolean =>
-  /^[123](101|111|116|120|122|124|125|126|201|203|208|401|410)$/.test(cfop);
+  /^[123](101|111|116|120|122|124|125|126|201|202|203|208|401|410|411)$/.test(cfop) || cfop === "3102";
 /** The buyer's IPI code (CST) for that of the supplier; all others count as "other entries". */
 const entered: Record<string, string> = {
   "51": "01",

@@ -6,6 +6,7 @@ import {
   type ConvenioJson,
   type FaturaResponseJson,
 } from "#schema/convenio/convenio_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
@@ -20,10 +21,12 @@ import { defineEvent, notify } from "../../core/notifications.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { everyDay } from "../../core/starting.ts";
+import { daySpan } from "../../core/zone.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { bearerOf } from "../nfe/shared/bearing.ts";
 import { livingNote, noteFromOrders } from "../nfe/shared/fromOrders.ts";
 import { isWholeBack } from "../nfe/shared/kept.ts";
+import { keepNote } from "../nfe/shared/notes.ts";
 import { SALE } from "../orders/shared/saleTitles.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { openTitles } from "./shared/agreementTitles.ts";
@@ -68,6 +71,13 @@ function withoutNote(context: Context, { id }: ConvenioJson, until: Day): Pedido
   );
 }
 
+/** The note of these sales. It bears the closing day, whose month has their taxes, though it is sent once that day is over. */
+function datedNote(context: Context, ids: string[], closing: Day): NfeJson {
+  const note = noteFromOrders(context, { ids, tipo: "nfe" });
+  if (closing >= today() || note.situacao !== "DIGITADA") return note;
+  return keepNote(context, { ...note, dataHoraEmissao: new Date(daySpan(closing)!.end - 999).toISOString() });
+}
+
 /** Makes the invoice and the fiscal note of its sales. If the note fails, the invoice is still made. */
 function invoiceWithNote(context: Context, convenio: ConvenioJson, closing: Day): Invoiced {
   const list = openTitles(context, convenio, closing);
@@ -77,7 +87,7 @@ function invoiceWithNote(context: Context, convenio: ConvenioJson, closing: Day)
     : { contaId: "", titulos: 0, valor: 0, avisos: [] };
   if (!ids.length) return { answer };
   try {
-    return { answer, noteId: context.transaction(() => noteFromOrders(context, { ids, tipo: "nfe" })).id };
+    return { answer, noteId: context.transaction(() => datedNote(context, ids, closing)).id };
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     return {

@@ -91,6 +91,10 @@ const secretCode = (number: number): string => {
 const printed = ({ chave = "", dataHoraEmissao }: NfeJson) =>
   chave[34] === "9" ? { code: chave.slice(35, 43), dataHoraEmissao } : undefined;
 
+/** The time that a note keeps when it is sent: it was printed then, or made for the end of a day that is over by now. */
+const timeOf = (note: NfeJson): string | undefined =>
+  printed(note)?.dataHoraEmissao ?? (note.situacao === "DIGITADA" ? note.dataHoraEmissao : undefined);
+
 /** Updates the instalments of a sale's note, of which some may have fallen due while it waited. */
 const billedLater = ({ origens = [], duplicatas = [] }: NfeJson, issued: string) =>
   origens.length
@@ -107,7 +111,7 @@ function prepare(
   signer: Signer,
   at = new Date().toISOString(),
 ): NfeJson {
-  const dataHoraEmissao = printed(note)?.dataHoraEmissao ?? at;
+  const dataHoraEmissao = timeOf(note) ?? at;
   const numero =
     Number(note.numero) || nextNumber(context, note.tipo as OwnNote, Number(note.serie ?? 0), issuer.config.dfe);
   const dated = computed(context, { ...note, numero, dataHoraEmissao, duplicatas: billedLater(note, dataHoraEmissao) });
@@ -154,7 +158,7 @@ export const refreshed = (context: Context, id: string): NfeJson =>
     if (!mayChange(stored)) return stored;
     const present = presentNote(context, id);
     const produtos = present.produtos?.map((item) => corrected(context, item));
-    const now = computed(context, { ...present, produtos, dataHoraEmissao: printed(stored)?.dataHoraEmissao });
+    const now = computed(context, { ...present, produtos, dataHoraEmissao: timeOf(stored) });
     return toCents(now.total) === toCents(stored.total) && present === stored
       ? stored
       : keepNote(context, { ...now, dataHoraEmissao: stored.dataHoraEmissao });
@@ -169,8 +173,8 @@ function start(context: Context, id: string): NfeJson | Refusal {
   const signer = findSigner(context);
   // Update the items: missing data may have been corrected in the registers since.
   const produtos = withOrigins(context, stored).map((item) => corrected(context, item));
-  // Use the current date, and its tax rules, unless the note was printed offline.
-  const { dataHoraEmissao } = printed(stored) ?? {};
+  // Use the current date, and its tax rules, unless the note has its own.
+  const dataHoraEmissao = timeOf(stored);
   const tried = (pessoa = stored.pessoa) => {
     const note = computed(context, { ...stored, dataHoraEmissao, pessoa, produtos });
     return {

@@ -20,7 +20,7 @@ import { declarationId, signedXml } from "../document.ts";
 import { publicPath } from "../links.ts";
 import { owesIss } from "../../../../src/modules/nfse/shared/rules.ts";
 import { cityHall, corrections, judge, refusals, type CityHallRequest, type CityHallVerdict } from "./cityHall.ts";
-import { completedCustomer, computed, keepNote, labelOf, mayChange, notes, rejection } from "./notes.ts";
+import { completed, completedCustomer, computed, keepNote, labelOf, mayChange, notes, rejection } from "./notes.ts";
 import { nextRps } from "./numbers.ts";
 import { tellOrders } from "./orders.ts";
 
@@ -70,6 +70,7 @@ function start(
   // Update the note from the registers, where missing data may have been added since.
   const note = computed(context, {
     ...stored,
+    servicos: stored.servicos?.map((item) => completed(context, item)),
     tomador: completedCustomer(context, stored),
     dataCompetencia: stored.dataCompetencia || at,
   });

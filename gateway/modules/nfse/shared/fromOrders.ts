@@ -75,18 +75,21 @@ function productOf(context: Context, line: PedidoProdutoJson, extra: number): Se
 }
 
 /**
- * The services of a sale, with products that are legally services. The sale's surcharge belongs to its goods, if it has any; the proportional
+ * The services of a sale, with products that are legally services. The sale's freight and surcharge belong to its goods, if it has any; the proportional
  * amount of a contract's cycle is shared by both.
  */
 function itemsOf(context: Context, order: PedidoJson): ServicoItemJson[] {
-  const { servicos = [], acrescimoValor } = order;
+  const { servicos = [], acrescimoValor, valorFrete } = order;
   const { produtos = [] } = keptOf(context, order);
   const sold = servicos.filter(({ quantidade, total }) => Number(quantidade) > 0 && Number(total ?? 0) > 0);
   const products = produtos.filter((line) => isServiceProduct(context, line) && Number(line.quantidade) > 0);
   const hasGoods = produtos.some((line) => !isServiceProduct(context, line) && !line.comodato);
   const weights = [...sold.map(({ total }) => total), ...products.map(({ valorTotal }) => valorTotal)];
   const beside = toCents(order.contract?.proporcional) - proportionalOfGoods(context, order);
-  const extra = share(weights.length ? beside + (hasGoods ? 0 : toCents(acrescimoValor)) : 0, weights);
+  const extra = share(
+    weights.length ? beside + (hasGoods ? 0 : toCents(acrescimoValor) + toCents(valorFrete)) : 0,
+    weights,
+  );
   return [
     ...sold.map((line, place) => serviceOf(line, extra[place])),
     ...products.map((line, place) => productOf(context, line, extra[sold.length + place])),

@@ -71,9 +71,12 @@ export function completed(context: Context, item: ServicoItemJson): ServicoItemJ
       : !own?.codigoServicoCodigo && usual?.codigoServicoCodigo
         ? usual
         : own;
+  const isOfCode = (code?: string) => !code || digits(code) === digits(item.codigoServico);
+  const known = [own, usual].find((one) => one?.codigoNbs && isOfCode(one.codigoServicoCodigo));
   return coded(context, {
     ...item,
     id: item.id || newId(),
+    codigoNbs: item.codigoNbs || known?.codigoNbs,
     servicoNome: item.servicoNome || service?.nome,
     un: item.un || service?.un,
     ...(source && {

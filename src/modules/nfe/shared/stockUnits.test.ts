@@ -8,6 +8,9 @@ it.each([
   ["FARINHA TRIGO SC 25KG", "KG", "KG", 0],
   ["FARINHA TRIGO SC 25KG", "SC", "UN", 0],
   ["OVO BRANCO CX 30 DZ", "CX", "KG", 0],
+  ["FERMENTO BIOLOGICO", "KG", "G", 1000],
+  ["FERMENTO BIOLOGICO 0,5KG", "UN", "G", 500],
+  ["SAPATO SOCIAL", "PAR", "UN", 0],
 ])("%s, sold by %s and kept in %s, counts %d", (produtoNomeNfe, un, stockUnit, factor) => {
   expect(stockFactor({ produtoNomeNfe, un, quantidade: 4, unTribNfe: un, quantidadeTribNfe: 4 }, stockUnit)).toBe(
     factor,

@@ -1,5 +1,6 @@
 /** In which unit the goods of a supplier's note enter stock. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import { converteUnidade } from "../../../core/format/numbers.ts";
 import { round } from "../../../core/money/money.ts";
 
 const unitOf = (un = "") => un.trim().toUpperCase().replace("²", "2").replace("³", "3").replace(/^UN.*/, "UN");
@@ -23,15 +24,22 @@ export function piecesEach(
       : undefined;
 }
 
+/** Yeast is sold by the kilo and kept in grams. What is counted has no such size: a pair of shoes may be one piece. */
+function measured(un?: string, stockUnit?: string): number | undefined {
+  if (!isOtherUnit(un, stockUnit) || converteUnidade(1, un, "UN") !== null) return undefined;
+  return converteUnidade(1, un, stockUnit) ?? undefined;
+}
+
 /** Many issuers say what a bag weighs in the name alone: "FARINHA SC 25KG", "ARROZ FD 6X5 KG". */
-function kilosNamed({ un, produtoNomeNfe = "" }: NfeProdutoJson, stockUnit?: string): number | undefined {
-  if (isOtherUnit(stockUnit, "KG") || !isOtherUnit(un, "KG")) return undefined;
+function weightNamed({ un, produtoNomeNfe = "" }: NfeProdutoJson, stockUnit?: string): number | undefined {
+  const eachKilo = converteUnidade(1, "KG", stockUnit);
+  if (!eachKilo || !isOtherUnit(un, "KG") || !isOtherUnit(un, stockUnit)) return undefined;
   const [, bags = "1", kilos = ""] = /(?:(\d+) ?X ?)?(\d+(?:[.,]\d+)?) ?KG\b/i.exec(produtoNomeNfe) ?? [];
-  return round(Number(bags) * Number(kilos.replace(",", ".")), 6) || undefined;
+  return round(Number(bags) * Number(kilos.replace(",", ".")) * eachKilo, 6) || undefined;
 }
 
 /** The conversion factor as records keep it: 0 where nothing is converted. */
 export function stockFactor(item: NfeProdutoJson, stockUnit?: string): number {
-  const pieces = piecesEach(item, stockUnit) ?? kilosNamed(item, stockUnit) ?? 1;
+  const pieces = piecesEach(item, stockUnit) ?? measured(item.un, stockUnit) ?? weightNamed(item, stockUnit) ?? 1;
   return pieces === 1 ? 0 : pieces;
 }
