@@ -29,7 +29,7 @@ import { members } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { noSales } from "../tax/shared/noSales.ts";
-import { wasSimples } from "../tax/shared/pastRegime.ts";
+import { wasSimples } from "../nfe/shared/pastRegime.ts";
 import { readPeriod, type Period } from "./periods.ts";
 import { xmlDeliveredAt } from "./shared/deliveries.ts";
 import { followedOrgs } from "./shared/followed.ts";

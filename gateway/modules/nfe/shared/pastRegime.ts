@@ -5,8 +5,8 @@ import { addDays, addMonths } from "../../../../src/core/money/dueDates.ts";
 import { ownNotes } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../../core/context.ts";
 import { daySpan } from "../../../core/zone.ts";
-import { issuerOf } from "../../nfe/shared/issuer.ts";
-import { xmlOf } from "../../nfe/shared/noteXml.ts";
+import { issuerOf } from "./issuer.ts";
+import { xmlOf } from "./noteXml.ts";
 
 /** Whether the company did not owe ICMS by itself: as its notes of the month say, else as its settings were at the end of it. */
 export function wasSimples(context: Context, competencia: string): boolean {
