@@ -180,7 +180,11 @@ export const presentLading = (context: Context, cte: CteJson, before?: CteJson):
   computed(withOriginalParties(context, cte), issuerOf(context), before);
 
 /** Bills of lading that replace those of the given keys, or add to their price. */
-export const successorsOf = (context: Context, keys: readonly string[], tipoCte = [COMPLEMENT, SUBSTITUTE]): CteJson[] =>
+export const successorsOf = (
+  context: Context,
+  keys: readonly string[],
+  tipoCte = [COMPLEMENT, SUBSTITUTE],
+): CteJson[] =>
   keys.length
     ? ladings(context).list({
         match: { tipoCte, situacao: [STATE.authorised, STATE.pending], "documentosReferenciados[*].chave": [...keys] },

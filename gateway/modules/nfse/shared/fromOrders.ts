@@ -75,8 +75,8 @@ function productOf(context: Context, line: PedidoProdutoJson, extra: number): Se
 }
 
 /**
- * The services of a sale, with products that are legally services. The sale's freight and surcharge belong to its goods, if it has any; the proportional
- * amount of a contract's cycle is shared by both.
+ * The services of a sale, with products that are legally services. The sale's freight and surcharge belong to its goods, if it has any; the
+ * proportional amount of a contract's cycle is shared by both.
  */
 function itemsOf(context: Context, order: PedidoJson): ServicoItemJson[] {
   const { servicos = [], acrescimoValor, valorFrete } = order;
