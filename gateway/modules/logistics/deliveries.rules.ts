@@ -26,6 +26,7 @@ import { tellCustomer, deliveryTrackingLink, wordsFor, type Words } from "./noti
 import {
   asDelivered,
   backFromRoad,
+  beingRecorded,
   CONFIG,
   shipments,
   storeShipment,
@@ -184,7 +185,12 @@ function markOrder(
       ? backFromRoad(context, onRoad, shipment, own.stageBeforeDeparture)
       : onRoad;
   };
-  changeOrder(context, order.id!, move, { right: null });
+  beingRecorded.add(order.id!);
+  try {
+    changeOrder(context, order.id!, move, { right: null });
+  } finally {
+    beingRecorded.delete(order.id!);
+  }
   return reached ? (order.acompanhamento?.id ?? "") : "";
 }
 

@@ -74,21 +74,33 @@ rule(method.invoiceOrders, async ({ id = "" }, context) => {
 });
 
 rule(method.settlementReport, async ({ id = "", detailed = false }, context) => {
-  const own = eachSale(shipments(context).get(id).orders ?? []).flatMap(
-    (one) => orders(context).find(saleOnTruck(one)) ?? [],
-  );
-  const counted = own.filter((order) => !isOver(order));
-  const data = counted.map(({ numero, createdAt, pessoa, situacao, divida, valorTotal, produtos }) => ({
-    numero,
-    createdAt,
-    pessoa: { nome: pessoa?.nome, endCidade: pessoa?.endCidade },
-    situacao,
-    divida,
-    valorTotal,
-    ...(detailed && { produtos: produtos?.map(({ nome, quantidade, un }) => ({ nome, quantidade, un })) }),
-  }));
+  const { number, driverName, orders: loaded = [] } = shipments(context).get(id);
+  const data = eachSale(loaded).flatMap((one) => {
+    const order = orders(context).find(saleOnTruck(one));
+    if (!order || isOver(order)) return [];
+    const { numero, createdAt, pessoa, situacao, divida, valorTotal, produtos } = order;
+    // The driver answers for no money of goods that he has brought back.
+    const isBack = one.deliveryStatus === "RETURNED" || one.deliveryStatus === "DELIVERY_FAILED";
+    return {
+      numero,
+      createdAt,
+      pessoa: { nome: pessoa?.nome, endCidade: pessoa?.endCidade },
+      situacao: isBack ? "NÃO ENTREGUE" : situacao,
+      divida: isBack ? 0 : divida,
+      valorTotal: isBack ? 0 : valorTotal,
+      ...(detailed && { produtos: produtos?.map(({ nome, quantidade, un }) => ({ nome, quantidade, un })) }),
+    };
+  });
+  const head = {
+    title: "Prestação de contas",
+    filter: [`Carregamento nº ${number}`, driverName && `Motorista: ${driverName}`].filter(Boolean).join(" · "),
+  };
   return {
-    response: await reportAnswer(context, { modulo: "pedido_relatorios", name: "PedidosPorCidade", data: { data } }),
+    response: await reportAnswer(context, {
+      modulo: "pedido_relatorios",
+      name: "PedidosPorCidade",
+      data: { ...head, data },
+    }),
   };
 });
 

@@ -14,6 +14,7 @@ import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "../orders/shared/defaultPipelines.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { noticesAtRest } from "./notices.ts";
 import { storeLinks } from "../production/links.ts";
 
 let shop: TestCompanies;
@@ -130,6 +131,11 @@ it("delivers once, brings back what failed, and shows the customer each step wit
   expect(orders(ana).get(good.id!).dataHoraEntrega).toBeTruthy();
   expect(await outcome(post(`/shipments/${id}/cancel`, { reason: "Engano" }))).toContain("já foi entregue");
   const { shipment } = await post<{ shipment: ShipmentJson }>(`/shipments/${id}/complete`);
+  const paper = await post<{ response: { data: string } }>(`/shipments/${id}/settlement`);
+  expect(JSON.parse(paper.response.data)).toMatchObject({
+    title: "Prestação de contas",
+    data: [{ valorTotal: 20 }, { valorTotal: 0 }],
+  });
   expect(shipment.orders?.map(({ deliveryStatus, attempts = [] }) => [deliveryStatus, attempts.length])).toEqual([
     ["DELIVERED", 1],
     ["RETURNED", 1],
@@ -370,4 +376,31 @@ it("closes what is paid for and names what is missing of the others", async () =
       0,
     ),
   ).toBe(247);
+});
+
+it("tells a customer once that he has his goods, whether the driver or the office says so", async () => {
+  const toStage = (id: string, acompanhamentoId: string) => post(`/pedidos/${id}/acompanhamento`, { acompanhamentoId });
+  const config = { notifyRecipient: true, notificationChannels: ["EMAIL"], notifyOnStatus: ["DELIVERED"] };
+  const save = (more = {}) => shop.call(ana, "PUT", "/shipment-config", { config: { ...config, ...more } });
+  expect(await outcome(save({ templateEmailDelivered: "Olá {{cliente.nom}}" }))).toContain("{{cliente.nom}}");
+  await save();
+  const sold = [await sell(1), await sell(1), await sell(1)];
+  for (const order of sold)
+    orders(ana).update(order.id!, {
+      ...order,
+      pessoa: { ...order.pessoa, email: "rita@casa.example" },
+      delivery: { address: { address: "Rua do Sol" } },
+    });
+  const [byDriver, onRoad, withoutTruck] = sold.map(({ id = "" }) => id);
+  const { id } = await truck();
+  for (const order of sold.slice(0, 2)) await load(id, order, 1);
+  await leave(id);
+  await post(`/shipments/${id}/delivery`, { orderId: byDriver, newStatus: "DELIVERED" });
+  for (const orderId of [onRoad, withoutTruck, byDriver]) await toStage(orderId!, "ped-entregue");
+  await toStage(withoutTruck!, "ped-rota");
+  await toStage(withoutTruck!, "ped-entregue");
+  await noticesAtRest();
+  const told = (documentId = "") => ana.records(MessageSchema).count({ match: { documentId } });
+  expect([byDriver, onRoad, withoutTruck].map(told)).toEqual([1, 1, 1]);
+  await shop.call(ana, "PUT", "/shipment-config", { config: {} });
 });

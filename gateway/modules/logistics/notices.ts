@@ -1,18 +1,22 @@
 /** Tells customers where their orders are, in the company's own words or in those of the system. */
 import type { ChannelJson, MessageJson } from "#schema/apps/message/message_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ShipmentConfigJson, ShipmentOrderJson } from "#schema/shipment/shipment_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
+import { whileRunning } from "../../core/starting.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { approvedBy, templateFor } from "../messages/shared/chosenTemplate.ts";
 import { send, automaticWhatsApp } from "../messages/shared/sending.ts";
-import { orders } from "../orders/shared/orders.ts";
+import { documentToken } from "../orders/shared/documentLinks.ts";
+import { changeOrder, orders, withEvent } from "../orders/shared/orders.ts";
+import { isOver, storedStage } from "../orders/shared/stages.ts";
 import { addressNow } from "../people/shared/contacts.ts";
-import { configOf } from "./shipments.ts";
+import { configOf, tripsOf } from "./shipments.ts";
 
 type DeliveryStep = "DISPATCHED" | "DELIVERED" | "FAILED";
 
@@ -87,18 +91,9 @@ export function deliveryTrackingLink(context: Context, code: string): string {
   return /[?#].*=$/.test(own) ? own + encodeURIComponent(code) : `${own}/${code}`;
 }
 
-/** Notifies the customer of an order; answers why a message could not be sent, which does not stop the delivery. */
-export function tellCustomer(
-  context: Context,
-  { orderId = "", trackingCode = "", expectedDelivery }: ShipmentOrderJson,
-  words: readonly Words[],
-): string {
-  if (!words.length) return "";
-  const order = orders(context).get(orderId);
+const valuesOf = (context: Context, order: PedidoJson, link: string, due: string): Record<string, string> => {
   const org = context.orgs.find(context.orgId);
-  const link = deliveryTrackingLink(context, trackingCode);
-  const due = expectedDelivery ? formatDatetime(expectedDelivery, "DD/MM/YYYY") : "a combinar";
-  const values = {
+  return {
     "cliente.nome": order.pessoa?.nome ?? "",
     "empresa.nome": companyName(org),
     "empresa.telefone": org?.telefone ?? "",
@@ -110,6 +105,31 @@ export function tellCustomer(
     "entrega.link": link,
     "entrega.previsao": due,
   };
+};
+
+/** The first placeholder that customers would read with its braces; empty if there is none. */
+export function unknownPlaceholder(context: Context, text: string): string {
+  const known = valuesOf(context, {}, "", "");
+  const found = Array.from(text.matchAll(/\{+([^{}]*)\}+/g));
+  return (
+    found.find(([token, name = ""]) => !/^\{\{[^{}]+\}\}$/.test(token) || known[name.trim()] === undefined)?.[0] ?? ""
+  );
+}
+
+/** Notifies the customer of an order; answers why a message could not be sent, which does not stop the delivery. */
+export function tellCustomer(
+  context: Context,
+  { orderId = "", trackingCode = "", expectedDelivery }: ShipmentOrderJson,
+  words: readonly Words[],
+): string {
+  if (!words.length) return "";
+  const order = orders(context).get(orderId);
+  // What went without a truck is followed on the page of the order.
+  const link = trackingCode
+    ? deliveryTrackingLink(context, trackingCode)
+    : publicAddress(`/documento/${documentToken(context, order)}`);
+  const due = expectedDelivery ? formatDatetime(expectedDelivery, "DD/MM/YYYY") : "a combinar";
+  const values = valuesOf(context, order, link, due);
   const failures = words.map(({ channel, subject, content, account, failure }) => {
     if (failure) return failure;
     const isMail = channel === "CHANNEL_EMAIL";
@@ -138,3 +158,47 @@ export function tellCustomer(
   });
   return [...new Set(failures.filter(Boolean))].join(" ");
 }
+
+/** Whether the stage that an order has just reached tells its customer itself that it is on its way. */
+export const isToldByStage = (context: Context, orderId: string): boolean =>
+  storedStage(context, orders(context).find(orderId)?.acompanhamento?.id)?.regras?.some(
+    ({ trigger, actions = [] }) =>
+      trigger === "ON_ENTER" &&
+      actions.some(({ onlySeller, message, channels = [] }) =>
+        Boolean(!onlySeller && message === eventTypes.DISPATCHED && channels.length),
+      ),
+  ) ?? false;
+
+const HANDED_OVER = "entregue";
+const running = whileRunning(new Set<Promise<void>>());
+/** Resolves when all customers are told. */
+export async function noticesAtRest(): Promise<void> {
+  while (running.size) await Promise.all(running);
+}
+
+async function tellHandedOver(context: Context, id: string): Promise<void> {
+  const words = await wordsFor(context, "DELIVERED");
+  if (!words.length) return;
+  changeOrder(
+    context,
+    id,
+    (order) => {
+      const wasTold = order.events?.some(({ details = "" }) => details.includes(`"aviso":"${HANDED_OVER}"`));
+      if (!order.dataHoraEntrega || isOver(order) || wasTold) return order;
+      const failure = tellCustomer(context, tripsOf(context, id)[0] ?? { orderId: id }, words);
+      return failure
+        ? withEvent(context, order, "PEDIDO_EVENT_TYPE_NOTICE_FAILED", `O aviso da entrega não foi enviado: ${failure}`)
+        : withEvent(context, order, "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", "Avisado da entrega", { aviso: HANDED_OVER });
+    },
+    { right: null },
+  );
+}
+
+/** Tells the customer of a delivery that somebody has marked in the order itself, once it is stored. */
+export const afterHandingOver = ({ store, orgId }: Context, id: string): void =>
+  store.afterwards(() => {
+    const work = tellHandedOver(new Context(store, { orgId }), id)
+      .catch((failure: unknown) => console.error("O aviso da entrega falhou:", failure))
+      .finally(() => running.delete(work));
+    running.add(work);
+  });

@@ -3,10 +3,15 @@ import { ShipmentConfigSchema, ShipmentService } from "#schema/shipment/shipment
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { keepSettings } from "../../core/settings.ts";
+import { unknownPlaceholder } from "./notices.ts";
 import { CONFIG } from "./shipments.ts";
 
 const channels = new Set(["EMAIL", "SMS", "WHATSAPP"]);
 const steps = new Set(["DISPATCHED", "DELIVERED", "FAILED"]);
+
+const texts = (["Email", "Sms", "Whatsapp"] as const).flatMap((channel) =>
+  (["Dispatched", "Delivered", "Failed"] as const).map((step) => `template${channel}${step}` as const),
+);
 
 rule(ShipmentService.method.getShipmentConfig, (_request, context) => ({
   config: context.records(ShipmentConfigSchema).find(CONFIG),
@@ -17,6 +22,11 @@ rule(ShipmentService.method.updateShipmentConfig, ({ config = {}, updateMask }, 
     throw invalid("Este canal de aviso não existe.", "config.notificationChannels");
   if (config.notifyOnStatus?.some((step) => !steps.has(step)))
     throw invalid("Este aviso não existe.", "config.notifyOnStatus");
+  const stored = context.records(ShipmentConfigSchema).find(CONFIG);
+  for (const name of texts) {
+    const token = config[name] === stored?.[name] ? "" : unknownPlaceholder(context, config[name] ?? "");
+    if (token) throw invalid(`O cliente leria ${token} assim mesmo: este campo não existe.`, `config.${name}`);
+  }
   const address = config.publicTrackingUrl?.trim() ?? "";
   if (address && !(URL.canParse(address) && /^https?:$/.test(new URL(address).protocol)))
     throw invalid("O endereço de rastreio precisa começar com http:// ou https://.", "config.publicTrackingUrl");

@@ -8,15 +8,16 @@ import {
   type ShipmentOrderItemJson,
   type ShipmentOrderJson,
 } from "#schema/shipment/shipment_pb.js";
-import { quantityText } from "../../../src/core/format/numbers.ts";
+import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
 import { isOpenDelivery } from "../../../src/modules/logistics/shared/statuses.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { goodsNoteOn, notesOn } from "../../../src/modules/orders/shared/notes.ts";
 import { hasLeft, rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { makeLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";
 import { fold } from "../../core/filter.ts";
 import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
@@ -30,10 +31,11 @@ import { joinSales } from "../orders/shared/joining.ts";
 import type { JoinedLines } from "../orders/shared/ownLines.ts";
 import { productionFor } from "../production/shared/madeFor.ts";
 import { isBrought, onTrucks, trucksOf, whereabouts, type Asked } from "../stock/shared/whereabouts.ts";
-import { tellCustomer, wordsFor, type Words } from "./notices.ts";
+import { afterHandingOver, isToldByStage, tellCustomer, wordsFor, type Words } from "./notices.ts";
 import {
   asDelivered,
   backFromRoad,
+  beingRecorded,
   configOf,
   factsOf,
   intoRoad,
@@ -466,7 +468,8 @@ export const depart = (context: Context, id: string, words: readonly Words[], no
         expectedDelivery: expectedFor(context, order, now),
         events: [...(order.events ?? []), trackingEvent("OUT_FOR_DELIVERY", dispatchedAt)],
       };
-      return { ...next, noticeFailure: tellCustomer(context, next, words) };
+      const isTold = before.has(order.orderId!) && isToldByStage(context, saleOnTruck(order));
+      return { ...next, noticeFailure: isTold ? "" : tellCustomer(context, next, words) };
     });
     return storeShipment(context, { ...fresh, orders: loaded });
   });
@@ -474,6 +477,27 @@ rule(method.startTransit, async ({ id = "" }, context) => {
   const words = await wordsFor(context, "DISPATCHED");
   return { shipment: depart(context, id, words) };
 });
+
+const billed = defineEvent({
+  key: "logistica.carregamento.faturado_voltou",
+  name: "Pedido faturado voltou com o carregamento",
+  description: "A mercadoria não foi entregue, e a cobrança continua",
+  group: "vendas",
+  permission: "vendas.pedido.altera",
+  hasGroups: true,
+});
+
+/** The bill of goods that came back goes on until somebody delivers them after all, or cancels the order. */
+function tellBilled(context: Context, { number }: ShipmentJson, order: PedidoJson | undefined): void {
+  if (order?.situacao !== "FECHADO") return;
+  notify(context, {
+    event: billed,
+    title: `${documentLabel(order)} voltou, e já está faturado`,
+    body: `${[order.pessoa?.nome, formataDinheiro(order.valorTotal)].filter(Boolean).join(" · ")}. A mercadoria voltou com o carregamento nº ${number}. Entregue de novo, ou cancele o pedido.`,
+    actionUrl: documentPath(order),
+    priority: "PRIORITY_HIGH",
+  });
+}
 
 /** Returns undelivered goods to the company. Customers without any attempt are told now that their goods will come later. */
 function bringBack(context: Context, ended: ShipmentJson, at: string, words: readonly Words[]): ShipmentJson {
@@ -495,6 +519,7 @@ function bringBack(context: Context, ended: ShipmentJson, at: string, words: rea
   );
   const stored = storeShipment(context, { ...ended, orders: next });
   noteStep(context, stored, back, "RETURNED", at);
+  for (const one of back) tellBilled(context, stored, orders(context).find(saleOnTruck(one)));
   return shipments(context).get(stored.id!);
 }
 
@@ -616,6 +641,18 @@ function deliverByWord(context: Context, order: PedidoJson, before: PedidoJson):
   return trucks.reduce((told, truck) => withDeliveryStep(told, truck, "DELIVERED", at), order);
 }
 
+const DAY_OF_DELIVERY = 24 * 3_600_000;
+/**
+ * Whether somebody of the company has just marked the delivery in the order itself. What a trip has recorded is told with it, who comes to fetch
+ * his goods knows it, and so does a customer who says himself that he has them.
+ */
+const isNewsToCustomer = (order: PedidoJson, before: PedidoJson): boolean =>
+  Boolean(order.dataHoraEntrega && !before.dataHoraEntrega) &&
+  Date.now() - Date.parse(order.dataHoraEntrega!) < DAY_OF_DELIVERY &&
+  order.confirmationReceipt?.dateTime === before.confirmationReceipt?.dateTime &&
+  keptOf(order) === keptOf(before) &&
+  !beingRecorded.has(order.id!);
+
 const keptOf = ({ produtos = [], valorDevolvido }: PedidoJson) =>
   JSON.stringify([produtos.map(({ id, quantidade }) => [id, quantidade]), valorDevolvido]);
 
@@ -631,6 +668,11 @@ joinSales("shipments", {
   },
   // Copy changes of address or customer to the shipment, by which the driver goes.
   stored: (context, order, before) => {
+    if (before && isNewsToCustomer(order, before)) {
+      const { address, pickupLocationName } = order.delivery ?? {};
+      const isSent = (address?.address && !pickupLocationName) || trucksOf(context, [order.id!]).length;
+      if (isSent) afterHandingOver(context, order.id!);
+    }
     if (!before || !changedFacts(order, before)) return;
     for (const shipment of trucksOf(context, [order.id!]))
       shipments(context).update(shipment.id!, withFacts(context, shipment, [order]), { version: false });

@@ -80,6 +80,9 @@ export const withDeliveryStep = (
   },
 });
 
+/** Sales whose delivery is just being recorded with its trip, which tells the customer. */
+export const beingRecorded = new Set<string>();
+
 /** The order as delivered: with the time, and in the stage for that if the company has one. */
 export function asDelivered(context: Context, order: PedidoJson, at: string): PedidoJson {
   // Set the time first: if recorded offline, the delivery was before the change of stage.

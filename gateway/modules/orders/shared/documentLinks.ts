@@ -1,2 +1,2 @@
 /** Opens public document links, for other areas. */
-export { openDocument } from "../links.ts";
+export { documentToken, openDocument } from "../links.ts";
