@@ -226,6 +226,23 @@ it("reserves a free table, and joins tables with their goods", async () => {
   expect(stock()).toBe(before);
 });
 
+it("keeps a table for the guests of Sunday while others sit there on Saturday", async () => {
+  const at = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString();
+  const sunday = { number: 9, reservedBy: "Rita", reservedFrom: at(20), reservedUntil: at(21) };
+  expect((await mesas("reserve", sunday)).success).toBe(true);
+  expect((await mesas("reserve", { number: 9, reservedBy: "Bia", reservedUntil: at(2) })).success).toBe(true);
+  expect((await mesas("reserve", { number: 9, reservedBy: "Lia", reservedUntil: at(30) })).success).toBe(false);
+  const { id } = await openTable(9);
+  await post(`/${id}/cancel`, { reason: "Fim do teste" });
+  const told = () =>
+    mesas<{ items: StatusItemJson[] }>("status", {}).then(({ items }) => items.find((one) => one.number === 9));
+  expect(await told()).toMatchObject({ status: "CONSUMPTION_STATUS_RESERVED", reservedBy: "Bia" });
+  await mesas("reserve/cancel", { number: 9 });
+  expect(await told()).toMatchObject({ reservedBy: "Rita", reservedFrom: sunday.reservedFrom });
+  expect(await mesas("number", { number: 9 })).toMatchObject({ reservedBy: "" });
+  await mesas("reserve/cancel", { number: 9 });
+});
+
 it("asks no guest for the service fee that he has refused, when his table is joined with another", async () => {
   const fee = { acrescimoValor: 10, acrescimoPercentual: 10 };
   const sit = async (number: number, more: PedidoJson) => {

@@ -40,17 +40,30 @@ const openOrdersAt = (context: Context, number: number, sector: string): PedidoJ
 const openAt = (context: Context, number: number, sector: string): PedidoJson | undefined =>
   openOrdersAt(context, number, sector)[0];
 
-const reservationsOf = (context: Context) => {
+/** Reservations whose time has not passed, the next one first. */
+const reservationsOf = (context: Context): ReservationJson[] => {
   const now = new Date().toISOString();
   return context
     .records(ReservationSchema)
     .list()
-    .filter(({ reservedUntil }) => !reservedUntil || reservedUntil > now);
+    .filter(({ reservedUntil }) => !reservedUntil || reservedUntil > now)
+    .toSorted((a, b) => (a.reservedFrom ?? "").localeCompare(b.reservedFrom ?? ""));
 };
-const reservedAt = (context: Context, number: number, sector: string): ReservationJson | undefined =>
-  reservationsOf(context).find(
+/** Whether the table is already kept free for the guests, who may come later. */
+const isKept = ({ reservedFrom = "" }: ReservationJson) => reservedFrom <= new Date().toISOString();
+const reservationsAt = (context: Context, number: number, sector: string): ReservationJson[] =>
+  reservationsOf(context).filter(
     (entry) => entry.number === number && place(context, number, entry.sector).sector === sector,
   );
+const reservedAt = (context: Context, number: number, sector: string): ReservationJson | undefined =>
+  reservationsAt(context, number, sector).find(isKept);
+
+const toldOf = ({ reservedBy, reservedFrom, reservedUntil, notes }: ReservationJson = {}): StatusItemJson => ({
+  reservedBy,
+  reservedFrom,
+  reservedUntil,
+  notes,
+});
 
 function occupied(context: Context, order: PedidoJson): Refusal {
   const { displayName, type, number = 0 } = order.consumptionControl!;
@@ -79,8 +92,9 @@ joinSales("tables", {
     if (known?.number !== control.number) demandUnit(context, control.number);
     const other = openAt(context, control.number, sector);
     if (other && other.id !== order.id) throw occupied(context, other);
+    // One with an end comes back if others have sat there before.
     const reservation = reservedAt(context, control.number, sector);
-    if (reservation) context.records(ReservationSchema).remove(reservation.id!);
+    if (reservation && !reservation.reservedUntil) context.records(ReservationSchema).remove(reservation.id!);
     return {
       ...order,
       consumptionControl: {
@@ -148,18 +162,21 @@ rule(MesasService.method.getStatus, ({ sector: wanted = "" }, context) => {
     })
     .map((order) => itemOf(order, sector.code));
   const busy = new Set(taken.map(({ number }) => number));
-  const reserved = reservationsOf(context)
-    .filter(({ number, sector: name }) => isHere(number, name) && !busy.has(number))
-    .map(({ number, reservedBy, reservedUntil, notes }): StatusItemJson => ({
-      number,
-      sector: sector.code,
-      status: "CONSUMPTION_STATUS_RESERVED",
-      reservedBy,
-      reservedUntil,
-      notes,
-    }));
+  const next = new Map<number | undefined, ReservationJson>();
+  for (const entry of reservationsOf(context))
+    if (isHere(entry.number, entry.sector) && !next.has(entry.number)) next.set(entry.number, entry);
+  const waiting = [...next.values()].filter(({ number }) => !busy.has(number));
+  const reserved = waiting.filter(isKept);
   return {
-    items: [...taken, ...reserved],
+    items: [
+      ...taken.map((item) => ({ ...item, ...toldOf(next.get(item.number)) })),
+      ...waiting.map((entry): StatusItemJson => ({
+        number: entry.number,
+        sector: sector.code,
+        status: isKept(entry) ? "CONSUMPTION_STATUS_RESERVED" : "CONSUMPTION_STATUS_FREE",
+        ...toldOf(entry),
+      })),
+    ],
     totalFree: sector.end - sector.start + 1 - [...busy].filter(isWithin).length - reserved.length,
     totalOccupied: busy.size,
     totalReserved: reserved.length,
@@ -172,7 +189,8 @@ rule(MesasService.method.getByNumber, ({ number = 0, sector = "" }, context) => 
   const order = openAt(context, number, at);
   if (order) return { hasOpenOrder: true, order: { id: order.id, numero: order.numero } };
   demandUnit(context, number);
-  return { hasOpenOrder: false, reservedBy: reservedAt(context, number, at)?.reservedBy };
+  const { reservedBy, reservedUntil } = reservedAt(context, number, at) ?? {};
+  return { hasOpenOrder: false, reservedBy, reservedUntil };
 });
 
 const moved = (context: Context, order: PedidoJson, number: number, sector: string): PedidoConsumptionControlJson => {
@@ -199,24 +217,32 @@ rule(MesasService.method.transfer, ({ orderId = "", toNumber = 0, toSector = "",
   return { success: true, message: `Pedido transferido para ${order.consumptionControl!.displayName}.` };
 });
 
-rule(MesasService.method.reserve, ({ number = 0, sector = "", reservedBy = "", reservedUntil, notes }, context) => {
+const overlaps = (a: ReservationJson, b: ReservationJson) =>
+  (a.reservedFrom ?? "") < (b.reservedUntil || "9") && (b.reservedFrom ?? "") < (a.reservedUntil || "9");
+
+rule(MesasService.method.reserve, ({ number = 0, sector = "", ...wanted }, context) => {
   context.demand(`${PERMISSION}.altera`);
+  const { reservedBy = "", reservedFrom, reservedUntil, notes } = wanted;
+  if (reservedFrom && reservedUntil && reservedUntil <= reservedFrom)
+    throw invalid("A reserva precisa terminar depois de começar.", "reservedUntil");
   demandUnit(context, number);
   const at = place(context, number, sector);
   const name = unitName(settings(context)?.type, number);
   return context.transaction(() => {
-    if (openAt(context, number, at.sector)) return { success: false, message: `${name} está ocupada.` };
-    if (reservedAt(context, number, at.sector)) return { success: false, message: `${name} já está reservada.` };
+    if (isKept(wanted) && openAt(context, number, at.sector))
+      return { success: false, message: `${name} está ocupada.` };
+    if (reservationsAt(context, number, at.sector).some((other) => overlaps(other, wanted)))
+      return { success: false, message: `${name} já está reservada.` };
     context
       .records(ReservationSchema)
-      .create({ number, sector: at.sector, reservedBy: reservedBy.trim(), reservedUntil, notes });
+      .create({ number, sector: at.sector, reservedBy: reservedBy.trim(), reservedFrom, reservedUntil, notes });
     return { success: true, message: `${name} reservada para ${reservedBy.trim()}.` };
   });
 });
 
 rule(MesasService.method.cancelReservation, ({ number = 0, sector = "" }, context) => {
   context.demand(`${PERMISSION}.altera`);
-  const reservation = reservedAt(context, number, place(context, number, sector).sector);
+  const [reservation] = reservationsAt(context, number, place(context, number, sector).sector);
   if (reservation) context.records(ReservationSchema).remove(reservation.id!);
   return { success: true, message: "Reserva cancelada." };
 });

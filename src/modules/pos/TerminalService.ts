@@ -13,7 +13,18 @@ export class TerminalService extends BaseCrudService<TerminalJson> {
       filterModule: "terminal",
       findGridColumns: [
         { name: "nome", caption: "Terminal", width: "*", minWidth: 200 },
-        { name: "serieNfce", caption: "Série da NFC-e", width: 140 },
+        {
+          name: "serieNfce",
+          caption: "Série da NFC-e",
+          width: 140,
+          calculateCellValue: ({ serieNfce }: TerminalJson) => serieNfce || "A da empresa",
+        },
+        {
+          name: "deviceId",
+          caption: "Máquina",
+          width: 140,
+          calculateCellValue: ({ deviceId }: TerminalJson) => (deviceId ? "Ligada" : "Nenhuma"),
+        },
         { name: "updatedAt", caption: "Alterado em", type: "datetime", width: 170 },
       ],
       findFilters: [],

@@ -1,6 +1,7 @@
 /** The item that stands large on the counter's screen. */
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import { isKit } from "@/modules/products/shared/composition";
 
 interface ItemDestaque {
   nome: string;
@@ -38,7 +39,8 @@ export function itemDestaque(
       un,
       valorUnitario: Number(preco ?? valorUnitario ?? 0),
       imagemUrl: primaryMedia?.url ?? "",
-      estoque: quantidadeEstoqueTotal ?? null,
+      // What is put together at the sale has no stock of its own.
+      estoque: isKit(consultado) ? null : (quantidadeEstoqueTotal ?? null),
     };
   }
   const item = itens.find(({ id }) => id === selected) ?? itens.at(-1);

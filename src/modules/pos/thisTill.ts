@@ -90,6 +90,11 @@ export class ThisTillService extends BaseService {
     location.assign(target);
   }
 
+  async defineTerminal(id: string): Promise<void> {
+    const { terminal } = await this.call(calls.chooseOwn, { id });
+    Object.assign(this.deviceConfig, { serieNfce: 0 }, terminal);
+  }
+
   async defineSerieNfce(serie: string): Promise<void> {
     const { terminal } = await this.call(calls.setOwnNfceSeries, { serie: Number(serie) || 0 });
     Object.assign(this.deviceConfig, { serieNfce: 0 }, terminal);

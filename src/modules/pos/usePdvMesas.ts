@@ -3,6 +3,7 @@ import { computed, nextTick, onScopeDispose, ref, shallowRef, watch } from "vue"
 import { $confirm, $showMessage } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
 import { tell, useWork } from "@/core/dialogs/useWork";
+import { formatDatetime } from "@/core/format/dates";
 import type { ErrorRecord } from "@/core/services/errors";
 import { errorRecord, hasErrorCode } from "@/core/services/errors";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
@@ -93,14 +94,15 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     service.syncBaseline();
   }
 
-  async function wantsReserved(name: string): Promise<boolean> {
-    const text = `${name} está reservada. Deseja abrir um pedido mesmo assim?`;
+  async function wantsReserved(name: string, guest = "", until = ""): Promise<boolean> {
+    const whose = guest && ` A reserva é de ${guest}${until && `, até ${formatDatetime(until, "DD/MM HH:mm")}`}.`;
+    const text = `${name} está reservada. Deseja abrir um pedido mesmo assim?${whose}`;
     const options = { confirmButtonText: "Sim, abrir pedido", cancelButtonText: "Cancelar", type: "warning" } as const;
     return agrees($confirm(text, "Mesa Reservada", options));
   }
 
-  const createOrderFromConsumption = async ({ isReserved, ...unit }: Unit & { isReserved?: boolean }) =>
-    (!isReserved || (await wantsReserved(unit.displayName || unitName(unit.type, unit.number)))) &&
+  const createOrderFromConsumption = async ({ reserved, ...unit }: Unit & { reserved?: UnitCell }) =>
+    (!reserved || (await wantsReserved(reserved.display_name, reserved.reserved_by, reserved.reserved_until))) &&
     switchSale(async () => {
       startFor(unit);
       void nextTick(pdv.focusEntry);
@@ -159,12 +161,16 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     const { code, name } = sectorOf(number, consumptionControlConfig.value);
     return switchSale(async (isLast) => {
       try {
-        const { hasOpenOrder, order, reservedBy } = await mesas.getByNumber(number, code);
+        const { hasOpenOrder, order, reservedBy, reservedUntil } = await mesas.getByNumber(number, code);
         if (!isLast()) return false;
         if (hasOpenOrder && order?.id) return await load(order.id, isLast);
         if (reservedBy) {
           carregandoVendaDialog.value = false;
-          const isWanted = await wantsReserved(unitName(consumptionControlConfig.value?.type, number));
+          const isWanted = await wantsReserved(
+            unitName(consumptionControlConfig.value?.type, number),
+            reservedBy,
+            reservedUntil,
+          );
           if (!isLast()) return false;
           if (!isWanted) return leaveReserved();
         }
@@ -287,12 +293,12 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
     if (isBack) refreshPanel();
   }
 
-  const toUnit = ({ number, sector, sector_name, display_name, status }: UnitCell) => ({
-    number,
-    sector,
-    sectorName: sector_name,
-    displayName: display_name,
-    isReserved: status === "RESERVED",
+  const toUnit = (cell: UnitCell) => ({
+    number: cell.number,
+    sector: cell.sector,
+    sectorName: cell.sector_name,
+    displayName: cell.display_name,
+    ...(cell.status === "RESERVED" && { reserved: cell }),
   });
   /** Whoever comes back from a table's order finds the table still chosen. */
   const mesaEscolhida = shallowRef<Pick<UnitCell, "number" | "sector">>();

@@ -250,6 +250,10 @@ function checkOverpaid(order: PedidoJson, before: PedidoJson | undefined): void 
   const isBeingPaid = payments.some(({ id }) => !known.has(id));
   const isAsBefore = before && paid - total <= changeCents(before);
   if (payments.some(isCash) && (isBeingPaid || isAsBefore)) return;
+  if (isBeingPaid)
+    throw invalid(
+      `Os pagamentos somam ${money(paid)}, mais do que o total (${money(total)}). Corrija antes o pagamento.`,
+    );
   throw lessThanPaid(total, paid);
 }
 

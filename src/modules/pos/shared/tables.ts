@@ -115,6 +115,7 @@ export interface UnitCell {
   seller_name: string | null;
   closing_requested: boolean;
   reserved_by: string;
+  reserved_from: string;
   reserved_until: string;
   notes: string;
 }
@@ -166,6 +167,7 @@ function filled(cell: UnitCell, entry: Loose, control: Loose): UnitCell {
       first(control.closingRequested, control.closing_requested, entry.closingRequested, entry.closing_requested),
     ),
     reserved_by: String(entry.reservedBy ?? ""),
+    reserved_from: String(entry.reservedFrom ?? ""),
     reserved_until: String(entry.reservedUntil ?? ""),
     notes: String(entry.notes ?? ""),
   };
@@ -190,6 +192,7 @@ export function cellsOf(sector: Sector, type: string | undefined, entries: reado
     seller_name: null,
     closing_requested: false,
     reserved_by: "",
+    reserved_from: "",
     reserved_until: "",
     notes: "",
   });
