@@ -272,10 +272,12 @@ function methodsFor(
               order,
               method,
             );
+            // A name such as "5% de desconto" is not true any more once there is a note.
+            const isLess = Number(descontoPercentual) < Number(method.descontoPercentual);
             return [
               {
                 formaPagamentoId: id,
-                nome: checkoutNomeTela || nome,
+                nome: (!isLess && checkoutNomeTela) || nome,
                 tipoPagamento,
                 gateway: integration?.gateway,
                 integrationPublicKey: integration?.publicKey,

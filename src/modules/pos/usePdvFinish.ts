@@ -6,6 +6,7 @@ import { $showMessage } from "@/core/dialogs";
 import { useWork } from "@/core/dialogs/useWork";
 import { during } from "@/core/services/waitText";
 import { useAppStore } from "@/core/stores/app";
+import { goodsNoteOn } from "@/modules/orders/shared/notes";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { isEffective } from "@/modules/orders/shared/totals";
 import { printRoll } from "@/modules/pos/printRoll";
@@ -87,10 +88,11 @@ export function usePdvFinish({
     return ids.length > 0 && ids.every((id) => methods.find((method) => method.id === id)?.naoEmiteNfce);
   }
 
-  /** Services have a note of their own, and what is lent or hired is not sold. */
+  /** Services have a note of their own, what is lent or hired is not sold, and an NF-e stands for the same goods. */
   const isNoteDue = async (order: PedidoJson, methods?: Promise<PaymentMethodJson[]>): Promise<boolean> =>
     state.emiteNFceAutomaticamente &&
     !state.caixaSemSerie &&
+    goodsNoteOn(order)?.kind !== "nfe" &&
     Boolean(order.produtos?.some(({ comodato, locacao }) => !comodato && !locacao)) &&
     !(await pagamentosDispensamNfce(order, methods));
 

@@ -329,7 +329,9 @@ function askFor(context: Context, order: PedidoJson, amount: Cents, note?: Note)
       valorNotas: fromCents(amount),
       vencimento: closing ? startOf(dayOf(closing.vence)) : next,
       descricao: note?.numero
-        ? `${isOfServices(note) ? "NFS-e" : "NF-e"} ${note.numero}: impostos e seguro somados à venda`
+        ? isOfServices(note)
+          ? `NFS-e ${note.numero}: impostos sem retenção`
+          : `NF-e ${note.numero}: impostos e seguro somados à venda`
         : `${documentLabel(order)}: impostos da nota`,
       numDocumento: String(note?.numero ?? order.numero ?? ""),
       pessoaId: customer?.id,
