@@ -158,19 +158,21 @@ everyDay(continueRecurring);
 
 // --- Automatic settlement
 
+/** Whether it is known how, or from where, the title will be paid. */
+export const isPlanned = ({ formaPagamentoPadrao: usual }: ContasJson): boolean =>
+  Boolean(usual?.formaPagamentoId || usual?.caixaId);
+
 export async function settleAutomatically(context: Context): Promise<void> {
   const due = titles(context).list({
     match: { ...onlyOpen, baixaAutomatica: true },
     conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LTE", value: today() }],
   });
-  await inPortions(due, ({ id = "", vencimento, tipoPagamento, formaPagamentoPadrao: usual, pagamentos = [] }) => {
-    // Without payment method and account the title can't be settled: it stays open.
-    if (!usual?.formaPagamentoId && !usual?.caixaId) return;
+  await inPortions(due.filter(isPlanned), ({ id = "", vencimento, tipoPagamento, pagamentos = [], ...title }) => {
     // Ids of older payments have no date, so compare their day.
     const isOf = ({ id: known, dataHora = "" }: PagamentoJson) =>
       known === `auto-${id}` && dayOf(dataHora) === dayOf(vencimento!);
     if (pagamentos.some(isOf)) return;
-    const { formaPagamentoId, caixaId } = usual;
+    const { formaPagamentoId, caixaId } = title.formaPagamentoPadrao!;
     const account = findAccount(context, caixaId);
     // The planned account is gone, and the method names no other: the money must not leave any odd one.
     if (caixaId && !account && !context.records(PaymentMethodSchema).find(formaPagamentoId ?? "")?.caixaId) return;

@@ -3,14 +3,15 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { AlteracaoJson, ListContasRequestJson } from "#schema/contas/operations_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, naming, Refusal } from "../../core/errors.ts";
 import { inPieces, type Outcome } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
+import { isPlanned } from "./daily.rules.ts";
 import { debtOn } from "./shared/debt.ts";
-import { demandOpen, gatherTitles, MERGE, renegotiateTitles } from "./shared/gather.ts";
+import { contentsOf, demandOpen, gatherTitles, MERGE, renegotiateTitles } from "./shared/gather.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf, readTitles } from "./rights.ts";
 import { bookPayment, methodOf, outstandingBalance, titleLabel, titles, type Payment } from "./shared/titles.ts";
@@ -102,6 +103,26 @@ const changeTitles = inPieces(
     }),
 );
 
+/** Boletos that customers can't pay any more, and titles that stay open in spite of automatic settlement. */
+function leftToDo(context: Context, before: readonly ContasJson[], { baixaAutomatica }: ContasJson): string[] {
+  const now = before.flatMap(({ id = "" }) => titles(context).find(id) ?? []);
+  const kept = new Set(now.flatMap(({ id, boletoUrl }) => (boletoUrl ? id : [])));
+  const boletos = before.filter(({ id, boletoUrl }) => boletoUrl && !kept.has(id)).length;
+  const late = baixaAutomatica ? now.filter((title) => !title.baixaAutomatica).length : 0;
+  const unplanned = baixaAutomatica ? now.filter((title) => title.baixaAutomatica && !isPlanned(title)).length : 0;
+  return [
+    ...(boletos
+      ? [`${countText(boletos, "boleto não vale", "boletos não valem")} mais: gere e envie outros aos clientes.`]
+      : []),
+    ...(late ? [`${countText(late, "conta já venceu", "contas já venceram")} e não terão baixa automática.`] : []),
+    ...(unplanned
+      ? [
+          `${countText(unplanned, "conta ainda não tem", "contas ainda não têm")} forma de pagamento nem caixa previstos, e sem eles a baixa automática não acontece. Informe-os em cada conta.`,
+        ]
+      : []),
+  ];
+}
+
 rule(ContasService.method.alteracaoConjunta, async ({ listContasRequest = {}, alteracao = {}, tipo = "" }, context) => {
   const kind = kindOf(tipo || listContasRequest.tipo);
   demandTitleRight(context, kind, "altera");
@@ -109,9 +130,10 @@ rule(ContasService.method.alteracaoConjunta, async ({ listContasRequest = {}, al
   if (open.baixaAutomatica) demandTitleRight(context, kind, "baixa");
   const onlyOpen = Object.keys(open).length > 0;
   if (!onlyOpen && !Object.keys(everywhere).length) throw invalid("Escolha ao menos uma alteração.", "alteracao");
-  const ids = targetOf(context, kind, listContasRequest, onlyOpen).map(({ id }) => id!);
+  const before = targetOf(context, kind, listContasRequest, onlyOpen);
+  const ids = before.map(({ id }) => id!);
   await allOf(() => changeTitles(context, ids, { everywhere, open }));
-  return { result: `${count(ids.length)} no alvo`, count: ids.length };
+  return { result: `${count(ids.length)} no alvo`, count: ids.length, avisos: leftToDo(context, before, open) };
 });
 
 // --- Settling many titles
@@ -177,8 +199,7 @@ rule(ContasService.method.mesclaContas, ({ ids = [], parcelas = 0, vencimento, v
   }
   if (list.length < 2) throw invalid("Selecione ao menos duas contas.", "ids");
   demandTitleRight(context, list[0].tipo, "cria");
-  const numbers = list.map(({ numero }) => numero).join(", ");
-  const { numero } = gatherTitles(context, list, { descricao: `Mesclagem das contas nº ${numbers}`, origem: MERGE });
+  const { numero } = gatherTitles(context, list, { ...contentsOf(list), origem: MERGE });
   return { result: `Conta nº ${numero}` };
 });
 

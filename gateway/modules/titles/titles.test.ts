@@ -3,7 +3,7 @@ import { afterAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
-import type { ImportResponseJson } from "#schema/contas/operations_pb.js";
+import type { AlteracaoConjuntaResponseJson, ImportResponseJson } from "#schema/contas/operations_pb.js";
 import type { DashboardResponseJson } from "#schema/contas/summaries_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
@@ -193,10 +193,29 @@ it("changes many only with a target, and settled ones in no amount", async () =>
   expect((await reread(other.id)).planoContaNome).toBe("Vendas");
 });
 
+it("says what a joint change leaves to do: new boletos, and plans for payments that nobody has made", async () => {
+  const [billed, late] = [await create({}), await create({ vencimento: startOf(addDays(today(), -2)) })];
+  titles(admin).update(billed.id!, { ...titles(admin).get(billed.id!), boletoUrl: "/boleto" });
+  const listContasRequest = { ids: [billed.id, late.id] };
+  const change = async (alteracao: object) =>
+    (
+      await send<AlteracaoConjuntaResponseJson>("/contas/alteracao-conjunta", {
+        tipo: "rec",
+        listContasRequest,
+        alteracao,
+      })
+    ).avisos;
+  expect(await change({ valor: 90 })).toEqual([expect.stringContaining("1 boleto não vale mais")]);
+  expect(await change({ baixaAutomatica: true })).toEqual([
+    expect.stringContaining("1 conta já venceu"),
+    expect.stringContaining("1 conta ainda não tem forma de pagamento"),
+  ]);
+});
+
 it("merges debts into one title; cancelling it opens them again", async () => {
   const person = newPerson("Sérgio");
   const list = [
-    await create({ pessoaId: person.id, valor: 40 }),
+    await create({ pessoaId: person.id, valor: 40, descricao: "Frete do CT-e 8", numDocumento: "CT-e 8" }),
     await create({ pessoaId: person.id, valor: 2.5, vencimento: startOf(addDays(today(), -40)) }),
   ];
   const ids = list.map(({ id }) => id);
@@ -204,7 +223,8 @@ it("merges debts into one title; cancelling it opens them again", async () => {
   expect(await outcome(send("/contas/mescla", { ids: [...ids, stranger.id] }))).toContain("mesma pessoa");
   await send("/contas/mescla", { ids });
   const gathered = titles(admin).first({ match: { pessoaId: person.id, situacao: "PENDENTE" } })!;
-  expect(gathered).toMatchObject({ valor: 42.5 });
+  const names = { descricao: "Frete do CT-e 8, Venda a prazo", numDocumento: "CT-e 8" };
+  expect(gathered).toMatchObject({ valor: 42.5, ...names });
   expect(dayOf(gathered.vencimento!)).toBe(today());
   expect(admin.records(PersonSchema).get(person.id!).cliente?.saldoDevedor).toBe(42.5);
   expect(

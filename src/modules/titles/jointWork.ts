@@ -61,8 +61,10 @@ export function useJointWork(service: ContaService, screen: Screen) {
     const change = () => service.executaAlteracaoConjunta(payload, once.of("change", JSON.stringify(payload)));
     await wait("Alterando contas...", () => failingAs("Erro ao executar alterações conjuntas: ", change), {
       title: "Alterações conjuntas",
-      done: ({ count = 0 }) =>
-        count ? `${countText(count, "conta ajustada", "contas ajustadas")}.` : "Nenhuma conta corresponde à escolha.",
+      done: ({ count = 0, avisos = [] }) =>
+        count
+          ? [`${countText(count, "conta ajustada", "contas ajustadas")}.`, ...avisos].join(" ")
+          : "Nenhuma conta corresponde à escolha.",
     });
     // Reload also after a failure: most of the titles may have been changed.
     void reload();

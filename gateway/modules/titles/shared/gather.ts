@@ -64,6 +64,28 @@ function dividedLike(list: readonly ContasJson[]): ContasJson {
   return { rateioContaId, rateioContaNome, rateioPercentual: there / cents(list, () => 1) };
 }
 
+/** As many of the different texts as fit, and how many more there are. */
+function namesWithin(most: number, texts: readonly (string | undefined)[]): string {
+  const names = [...new Set(texts.flatMap((text) => text?.trim() || []))];
+  const told = names.map((_, place) => {
+    const rest = names.length - place - 1;
+    return names.slice(0, place + 1).join(", ") + (rest ? ` e mais ${rest}` : "");
+  });
+  return told.findLast((text) => text.length <= most) ?? (told[0] ?? "").slice(0, most);
+}
+
+/** What the collected titles were for, as their customer knows it. */
+export const contentsOf = (list: readonly ContasJson[]): Pick<ContasJson, "descricao" | "numDocumento"> => ({
+  descricao: namesWithin(
+    120,
+    list.map(({ descricao }) => descricao),
+  ),
+  numDocumento: namesWithin(
+    60,
+    list.map(({ numDocumento }) => numDocumento),
+  ),
+});
+
 /** Members that the new title takes over from the old ones, where they are all the same. */
 function inherited(list: readonly ContasJson[]): ContasJson {
   const [first] = list;
@@ -130,7 +152,7 @@ export function renegotiateTitles(
     );
   const amounts = split(total || owed, count, "first");
   if (amounts.some((cents) => cents <= 0)) throw invalid("O valor não chega para tantas parcelas.", "parcelas");
-  const numbers = list.map(({ numero }) => numero).join(", ");
+  const { descricao, numDocumento } = contentsOf(list);
   return context.transaction(() => {
     const origemId = newId();
     for (const title of list) followSale(context, { ...title, situacao: "QUITADO" });
@@ -140,7 +162,8 @@ export function renegotiateTitles(
         ...inherited(list),
         origem: RENEGOTIATION,
         origemId,
-        descricao: describe(`Renegociação ${list.length > 1 ? "das contas" : "da conta"} nº ${numbers}`),
+        descricao: describe(`Renegociação: ${descricao}`),
+        numDocumento,
         numero: titles(context).nextNumber("numero"),
         parcela: `${index + 1}/${count}`,
         parcelas: count,
