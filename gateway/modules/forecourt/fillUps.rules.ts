@@ -49,21 +49,31 @@ const isAlike = (line: PedidoProdutoJson, { volume, valorTotal }: AbastecimentoJ
 const isNearly = (line: PedidoProdutoJson, { valorTotal }: AbastecimentoJson) =>
   Math.abs(toCents(line.valorTotal) - toCents(valorTotal)) <= SOME_CENTS;
 
+/** Longest time for which fuel flows after its sale by hand was paid, also with a station's clock that is ahead. */
+const STILL_FLOWS = 10 * MINUTE;
+
 /** Links a fill-up to a sale made by hand before the pump's report arrived. */
 function joinDirectSale(context: Context, fillUp: AbastecimentoJson): void {
   const at = Date.parse(fillUp.dataHora!);
   const { id, numBico } = fillUp;
   const nearby = { match: { numBico }, conditions: within("dataHora", at - 2 * HOUR, at) };
-  const reported = [
+  // Fuel of other cars that no other sale has paid: it waits, or was deleted or marked as a test.
+  const unsold = [
     ...fillUps(context).list(nearby),
     ...fillUps(context)
       .hidden(nearby)
       .map(({ data }) => data),
-  ];
-  // Fuel reported after the sale, with another fill-up between, belongs to the next car.
-  const isLater = ({ dataHoraFechamento, updatedAt, createdAt }: PedidoJson) => {
+  ].filter((one) => one.id !== id && !one.pedidoId);
+  /** Whether the fuel belongs to a car that came after the sale: later, or after the fuel that was sold. */
+  const isNextCar = ({ dataHoraFechamento, updatedAt, createdAt }: PedidoJson, line: PedidoProdutoJson) => {
     const since = Date.parse(dataHoraFechamento || updatedAt || createdAt!);
-    return since < at && reported.some((one) => one.id !== id && Date.parse(one.createdAt!) >= since);
+    return (
+      at > since + STILL_FLOWS ||
+      unsold.some((one) => {
+        const filled = Date.parse(one.dataHora!);
+        return filled < at && (filled >= since || (Date.parse(one.createdAt!) <= since && isAlike(line, one)));
+      })
+    );
   };
   const near = context
     .records(PedidoSchema)
@@ -74,12 +84,12 @@ function joinDirectSale(context: Context, fillUp: AbastecimentoJson): void {
         { fieldName: "produtos[*].postoNumBico", value: String(numBico) },
       ],
       orderBy: [{ fieldName: "createdAt" }],
-    })
-    .filter((order) => !isLater(order));
+    });
   for (const isSame of [isAlike, isNearly])
     for (const order of near) {
       const line = order.produtos?.find(
-        (one) => !isPumped(one) && Number(one.postoNumBico) === numBico && isSame(one, fillUp),
+        (one) =>
+          !isPumped(one) && Number(one.postoNumBico) === numBico && isSame(one, fillUp) && !isNextCar(order, one),
       );
       if (!line) continue;
       const readings = {

@@ -143,8 +143,9 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
       situacao,
       pedidoId: order.id,
       pedidoNumero: order.numero,
-      reservaUserId: fillUp.reservaUserId || user?.id,
-      reservaUserName: fillUp.reservaUserName || user?.name,
+      // The pump's report may find a sale by itself: it is with whoever made that one.
+      reservaUserId: fillUp.reservaUserId || user?.id || order.userId,
+      reservaUserName: fillUp.reservaUserName || user?.name || order.userName,
       reservaEm: fillUp.reservaEm ?? new Date().toISOString(),
     });
   }

@@ -831,6 +831,30 @@ it("the next car's fuel is not paid by the sale of the car before", async () => 
   later(20);
   for (const valor of [50, 70]) expect(await stateOf(await pump(1, valor / 5, 5, valor))).toBe("SITUACAO_PENDENTE");
   await post(ana, `/pedidos/${left.id}/cancel`, { reason: "Engano no lançamento" });
+
+  // Fuel that waited when it was sold by hand has had its sale, whatever became of its report.
+  later(60);
+  const waits = await pump(1, 16, 5, 80);
+  later(1);
+  await pay(ana, await byHand(80), 80);
+  await station.call(ana, "DELETE", `/posto/abastecimentos/${waits.id}`);
+  later(5);
+  expect(await stateOf(await pump(1, 16, 5, 80))).toBe("SITUACAO_PENDENTE");
+});
+
+it("after an outage each report finds the sale that was paid while its fuel flowed", async () => {
+  vi.useFakeTimers({ now: Date.now() + 15 * 86_400_000, toFake: ["Date"] });
+  const filled: [number, string][] = [];
+  for (const valor of [100, 60, 45]) {
+    const order = await sale(ana);
+    const product = { id: `o-${valor}`, produtoId: diesel, quantidade: valor / 5, valorUnitario: 5, postoNumBico: "1" };
+    await post(ana, `/pedidos/${order.id}/produtos`, { product });
+    await pay(ana, order, valor);
+    filled.push([valor, new Date(Date.now() + 2 * 60_000).toISOString()]);
+    vi.setSystemTime(Date.now() + 6 * 60_000);
+  }
+  for (const [valor, dataHora] of filled)
+    expect(await stateOf(await pump(1, valor / 5, 5, valor, { dataHora }))).toBe("SITUACAO_VENDIDO");
 });
 
 it("what was typed while the pump was silent is the fuel that its report tells of later", async () => {
