@@ -75,16 +75,14 @@ function joinDirectSale(context: Context, fillUp: AbastecimentoJson): void {
       })
     );
   };
-  const near = context
-    .records(PedidoSchema)
-    .list({
-      match: { situacao: ["PENDENTE", "FECHADO"] },
-      conditions: [
-        ...within("createdAt", at - HOUR, at + HOUR),
-        { fieldName: "produtos[*].postoNumBico", value: String(numBico) },
-      ],
-      orderBy: [{ fieldName: "createdAt" }],
-    });
+  const near = context.records(PedidoSchema).list({
+    match: { situacao: ["PENDENTE", "FECHADO"] },
+    conditions: [
+      ...within("createdAt", at - HOUR, at + HOUR),
+      { fieldName: "produtos[*].postoNumBico", value: String(numBico) },
+    ],
+    orderBy: [{ fieldName: "createdAt" }],
+  });
   for (const isSame of [isAlike, isNearly])
     for (const order of near) {
       const line = order.produtos?.find(

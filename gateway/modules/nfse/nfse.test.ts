@@ -777,6 +777,10 @@ describe("of services with two codes", () => {
     ]);
     await make(id);
     expect((await totals(id)).map(([state]) => state)).toEqual(["AUTORIZADA", "AUTORIZADA"]);
+    // What is charged once the notes are there goes on a further one.
+    await ask("POST", `/pedidos/${id}/servicos`, { pedidoId: id, service: line, servico: line });
+    await make(id);
+    expect((await totals(id)).map(([, total]) => total)).toEqual([450, 480, 150]);
   });
 });
 

@@ -1,11 +1,11 @@
 /** Imports reservations of the external system as rentals. Later imports update only dates, places, car and renter; changes made here stay. */
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";
-import { VehicleSchema } from "#schema/produto/produto_pb.js";
+import { VehicleSchema, type VehicleJson } from "#schema/produto/produto_pb.js";
 import { RentCarService, type ImportFailureJson } from "#schema/rentcar/rentcar_pb.js";
 
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
-import { rentedDays } from "../../../src/modules/rentals/shared/rates.ts";
+import { isRateLine, rentedDays } from "../../../src/modules/rentals/shared/rates.ts";
 import { carName, carOf, noCar } from "../../../src/modules/rentals/shared/vehicle.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
@@ -16,9 +16,12 @@ import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { workingConnection } from "../integrations/shared/connections.ts";
 import { newDocument } from "../orders/shared/documents.ts";
+import { numbered, serviceLine } from "../orders/shared/lines.ts";
 import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { defaultService, RENTAL } from "./defaultServices.ts";
 import { hqRental, type HqQuestion, type HqReservation } from "./hqRental.ts";
+import { lineOfAdded } from "./lines.ts";
+import { OUT_OF_USE } from "./reservations.ts";
 
 const TYPE = "TIPO_RENT_CAR";
 const MOST = 200;
@@ -46,13 +49,19 @@ async function ask(context: Context, question: HqQuestion): Promise<HqReservatio
   }
 }
 
-/** The matching car of our fleet; without one, only its name. */
-function carHere(context: Context, { car }: HqReservation): RentCarJson {
+const carInFleet = (context: Context, { car }: HqReservation): VehicleJson | undefined => {
   const fleet = context.records(VehicleSchema);
-  const known =
+  return (
     fleet.first({ match: { hqRentalId: car.id } }) ??
-    (car.plate ? fleet.first({ match: { licensePlate: car.plate } }) : undefined);
-  return known
+    (car.plate ? fleet.first({ match: { licensePlate: car.plate } }) : undefined)
+  );
+};
+
+/** The matching car of our fleet; without one, or with one that is out of use, only its name. */
+function carHere(context: Context, one: HqReservation, stored = ""): RentCarJson {
+  const { car } = one;
+  const known = carInFleet(context, one);
+  return known && (known.status !== OUT_OF_USE || known.id === stored)
     ? carOf(known)
     : {
         ...noCar(),
@@ -63,8 +72,8 @@ function carHere(context: Context, { car }: HqReservation): RentCarJson {
       };
 }
 
-const blockOf = (context: Context, one: HqReservation): RentCarJson => ({
-  ...carHere(context, one),
+const blockOf = (context: Context, one: HqReservation, vehicleId?: string): RentCarJson => ({
+  ...carHere(context, one, vehicleId),
   reservationNumber: one.number,
   hqRentalId: one.id,
   startDate: one.start,
@@ -113,19 +122,36 @@ beforeRestoring(PedidoSchema, (context, { id, tipo, rentCar }) => {
 const isSameRenter = ({ pessoa }: PedidoJson, { renter }: HqReservation) =>
   fold(pessoa?.nome ?? "") === fold(renter.name);
 
+/** Charges days by which the reservation got longer; what was charged before stays. */
+function withMoreDays(context: Context, order: PedidoJson, one: HqReservation): PedidoJson {
+  const { rentCar, servicos = [] } = order;
+  const until = rentedDays(one.start, one.end);
+  const days = until - Number(rentCar?.chargedDays ?? 0);
+  const cents = days * toCents(one.dailyRate);
+  if (!rentCar?.chargedDays || !servicos.some(({ id }) => isRateLine(id)) || cents <= 0) return order;
+  const car = [rentCar.vehicleMake, rentCar.vehicleModel].filter(Boolean).join(" ");
+  const line = serviceLine(context, order, lineOfAdded(context, { days, until, cents, car }));
+  return { ...order, servicos: numbered([...servicos, line]), rentCar: { ...rentCar, chargedDays: until } };
+}
+
 function follow(context: Context, id: string, one: HqReservation): PedidoJson {
   return changeOrder(context, id, (order) => {
     if (order.situacao === "CANCELADO") throw invalid("Foi cancelada aqui e não é mais atualizada.");
     if (order.rentCar?.returnedAt) throw invalid("O carro já foi devolvido aqui, e a locação não é mais atualizada.");
     const { vehicleId, vehicleLicensePlate } = order.rentCar ?? {};
-    const { vehicleId: nextId, vehicleLicensePlate: nextPlate, ...rest } = blockOf(context, one);
+    const { vehicleId: nextId, vehicleLicensePlate: nextPlate, ...rest } = blockOf(context, one, vehicleId);
     const isSameCar = (vehicleId ?? "") === (nextId ?? "") && (vehicleLicensePlate ?? "") === (nextPlate ?? "");
     const news = isSameCar
       ? Object.fromEntries(Object.entries(rest).filter(([name]) => !name.startsWith("vehicle")))
       : { ...rest, vehicleId: nextId, vehicleLicensePlate: nextPlate };
     const rentCar = { ...order.rentCar, ...news, lastSyncAt: new Date().toISOString() };
     const next = { ...order, rentCar, ...(!isSameRenter(order, one) && { pessoa: renterOf(one) }) };
-    return withEvent(context, next, "PEDIDO_EVENT_TYPE_RENTAL_CHANGED", "Atualizada com o HQ Rental");
+    return withEvent(
+      context,
+      withMoreDays(context, next, one),
+      "PEDIDO_EVENT_TYPE_RENTAL_CHANGED",
+      "Atualizada com o HQ Rental",
+    );
   });
 }
 
@@ -194,7 +220,13 @@ rule(
     const failures: ImportFailureJson[] = [];
     for (const one of found) {
       try {
-        pedidoList.push(take(context, one, forceUpdate));
+        const rental = take(context, one, forceUpdate);
+        pedidoList.push(rental);
+        if (!rental.rentCar?.vehicleId && carInFleet(context, one))
+          failures.push({
+            reservationNumber: one.number,
+            message: `Foi importada sem carro: ${carName(rental.rentCar)} está fora de uso na frota. Escolha outro carro.`,
+          });
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         failures.push({ reservationNumber: one.number, message: error.message });

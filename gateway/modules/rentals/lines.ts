@@ -2,9 +2,10 @@
 import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ChargeSchema, ExtraSchema, type ChargeJson, type ExtraJson } from "#schema/rentcarmodel/rentcarmodel_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { chargeTypeOptions } from "../../../src/modules/rentals/shared/charges.ts";
-import { isRateLine, ratesFor, rentedDays } from "../../../src/modules/rentals/shared/rates.ts";
+import { addedDays, isRateLine, ratesFor, rentedDays } from "../../../src/modules/rentals/shared/rates.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -87,6 +88,25 @@ export function chargeOf(
   };
 }
 
+const serviceOfCar = (context: Context, name: string) => {
+  const { id: servicoId, codigo } = defaultService(context, RENTAL);
+  return { servicoId, codigo, servicoNome: `Locação ${name}`.trim(), un: "UN" };
+};
+
+/** The line for days that are added to others, which keep their price. */
+export function lineOfAdded(
+  context: Context,
+  { days, until, cents, car }: { days: number; until: number; cents: number; car: string },
+): PedidoServicoJson {
+  const isEven = cents % days === 0;
+  return {
+    id: addedDays(until),
+    ...serviceOfCar(context, `${car} (mais ${countText(days, "diária", "diárias")})`),
+    quantidade: isEven ? days : 1,
+    valorUnitario: fromCents(isEven ? cents / days : cents),
+  };
+}
+
 /** The lines for the rented days of the car. */
 export function rateLines(
   context: Context,
@@ -98,16 +118,12 @@ export function rateLines(
   if (!vehicle) throw invalid("Escolha um veículo da frota antes de lançar as diárias.", "rentCar.vehicleId");
   const rates = ratesFor(vehicle, days);
   if (!rates.length) throw invalid("Este veículo não tem diária no cadastro da frota.", "rentCar.vehicleId");
-  const service = defaultService(context, RENTAL);
   const car = [vehicle.make, vehicle.model].filter(Boolean).join(" ");
   return rates.map(({ id, unit, quantity, cents }) => ({
     id,
-    servicoId: service.id,
-    codigo: service.codigo,
-    servicoNome: `Locação ${car} (${unit})`,
+    ...serviceOfCar(context, `${car} (${unit})`),
     quantidade: quantity,
     valorUnitario: fromCents(cents),
-    un: "UN",
   }));
 }
 

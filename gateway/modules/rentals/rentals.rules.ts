@@ -7,10 +7,17 @@ import { RentCarService } from "#schema/rentcar/rentcar_pb.js";
 import type { ChargeJson } from "#schema/rentcarmodel/rentcarmodel_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
-import { fromCents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { PRICE_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
-import { isRateLine, lateDays, rentedDays } from "../../../src/modules/rentals/shared/rates.ts";
+import {
+  chargedDaysOf,
+  isRateLine,
+  rateCents,
+  ratesFor,
+  rentedDays,
+  uncharged,
+} from "../../../src/modules/rentals/shared/rates.ts";
 import { carOf } from "../../../src/modules/rentals/shared/vehicle.ts";
 import { Context } from "../../core/context.ts";
 import { pick } from "../../core/pick.ts";
@@ -33,7 +40,8 @@ import {
 } from "../orders/shared/orders.ts";
 import { changeSale } from "../orders/shared/sale.ts";
 import { ensureDefaults } from "./defaultServices.ts";
-import { chargeOf, extraOf, followLines, rateLines, withoutOwnLines } from "./lines.ts";
+import { chargeOf, extraOf, followLines, lineOfAdded, rateLines, withoutOwnLines } from "./lines.ts";
+import { followMileage } from "./mileage.ts";
 import { conflictsOf, OUT_OF_USE, reservations, reserve, untilOf } from "./reservations.ts";
 
 const TYPE = "TIPO_RENT_CAR";
@@ -61,6 +69,7 @@ const typed = [
   "vehicleFuelLevel",
 ] as const satisfies (keyof RentCarJson)[];
 const ofCar = typed.filter((name) => name.startsWith("vehicle"));
+const ofState: (keyof RentCarJson)[] = ["vehicleOdometer", "vehicleFuelLevel"];
 
 const isSame = (a: RentCarJson, b: RentCarJson, members: readonly (keyof RentCarJson)[]) =>
   members.every((name) => (a[name] || "") === (b[name] || ""));
@@ -69,12 +78,23 @@ const isSame = (a: RentCarJson, b: RentCarJson, members: readonly (keyof RentCar
 function chosenCar(context: Context, block: RentCarJson, before: RentCarJson): RentCarJson {
   if (!block.vehicleId || isSame(block, before, ofCar)) return {};
   const vehicle = context.records(VehicleSchema).find(block.vehicleId);
-  if (vehicle) return carOf(vehicle);
+  if (vehicle) {
+    const now = carOf(vehicle);
+    // Only mileage and fuel of a car that was chosen before follow the fleet.
+    const isChosen = isSame(
+      block,
+      before,
+      ofCar.filter((name) => !ofState.includes(name)),
+    );
+    return isChosen ? { ...pick(before, ofCar), ...pick(now, ofState) } : now;
+  }
   if (block.vehicleId === before.vehicleId) return pick(before, ofCar);
   throw invalid("Este veículo não está mais na frota. Escolha outro.", "rentCar.vehicleId");
 }
 
 const time = (date?: string) => (date ? formatDatetime(date, "HH:mm") : "");
+
+const km = (value: unknown) => `${Number(value ?? 0).toLocaleString("pt-BR")} km`;
 
 const carName = ({ vehicleMake, vehicleModel, vehicleLicensePlate }: RentCarJson) =>
   [vehicleMake, vehicleModel, vehicleLicensePlate].filter(Boolean).join(" ");
@@ -144,16 +164,29 @@ joinSales("rentals", {
     const hasNewPeriod = !isSame(block, stored, ["startDate", "endDate"]);
     if (hasNewPeriod && startDate && endDate && Date.parse(endDate) <= Date.parse(startDate))
       throw invalid("A devolução precisa ser depois da retirada.", "rentCar.endDate");
+    const isOther = Boolean(before) && (stored.vehicleId ?? "") !== (block.vehicleId ?? "");
+    const isExchange = isOther && Boolean(block.vehicleId) && isPickedUp(stored) && !stored.returnedAt;
     const rentCar: RentCarJson = {
       ...followLines(order),
       ...chosenCar(context, block, stored),
-      chargedDays: (stored.vehicleId ?? "") === (block.vehicleId ?? "") || !before ? block.chargedDays : 0,
+      // Days that were agreed on with a car that is out keep their price.
+      chargedDays: isOther && !isExchange ? 0 : block.chargedDays,
+      formerPlates: isExchange
+        ? [stored.formerPlates, stored.vehicleLicensePlate].filter(Boolean).join(" ")
+        : block.formerPlates,
       pickupTime: time(startDate),
       returnTime: time(endDate),
       reservationNumber: block.hqRentalId ? block.reservationNumber : String(order.numero ?? ""),
     };
     const next = { ...order, rentCar };
     reserve(context, next, { isOut: Boolean(stored.returnedAt) && !rentCar.returnedAt });
+    if (isExchange)
+      return withEvent(
+        context,
+        next,
+        "PEDIDO_EVENT_TYPE_RENTAL_CHANGED",
+        `Carro trocado: ${carName(stored)}, que saiu com ${km(stored.vehicleOdometer)}, por ${carName(rentCar)}, com ${km(rentCar.vehicleOdometer)}`,
+      );
     return next;
   },
   cancel: (_context, order) => {
@@ -295,21 +328,52 @@ rule(method.removeCharge, ({ reservationId = "", chargeId = "" }, context) => ({
   reservation: changeRental(context, reservationId, (order) => withoutLine(context, order, chargeId)),
 }));
 
-rule(method.applyRates, ({ id = "" }, context) => {
-  const reservation = changeRental(context, id, (order) => {
-    const vehicle = order.rentCar?.vehicleId ? context.records(VehicleSchema).find(order.rentCar.vehicleId) : undefined;
-    const lines = rateLines(context, order, vehicle);
-    const kept = new Set(lines.map((line) => line.id));
-    const rest = (order.servicos ?? []).filter((line) => !isRateLine(line.id) || kept.has(line.id));
-    const charged: PedidoJson = {
-      ...order,
-      servicos: rest,
-      rentCar: { ...order.rentCar, chargedDays: rentedDays(order.rentCar?.startDate, order.rentCar?.endDate) },
-    };
-    return lines.reduce<PedidoJson>((result, line) => withLine(context, result, line), charged);
-  });
-  return { reservation };
-});
+/**
+ * Charges the rented days. Those that were charged before keep their price, and a longer rental costs besides what it would cost more today; the
+ * lines are made anew only where that is the same.
+ */
+function withRates(context: Context, order: PedidoJson): PedidoJson {
+  const { rentCar = {}, servicos = [] } = order;
+  const vehicle = rentCar.vehicleId ? context.records(VehicleSchema).find(rentCar.vehicleId) : undefined;
+  const standing = servicos.filter(({ id }) => isRateLine(id));
+  const before = standing.length ? Number(rentCar.chargedDays ?? 0) : 0;
+  const days = rentedDays(rentCar.startDate, rentCar.endDate);
+  if (before && before === days) return order;
+  const charged = { ...order, rentCar: { ...rentCar, chargedDays: days } };
+  const then = ratesFor(vehicle ?? {}, before);
+  const isAsToday =
+    then.length === standing.length &&
+    then.every(({ id, quantity, cents }) =>
+      standing.some(
+        (line) => line.id === id && Number(line.quantidade) === quantity && toCents(line.valorUnitario) === cents,
+      ),
+    );
+  if (vehicle && before && days > before && (!isAsToday || sentNotes(order).length)) {
+    const cents = rateCents(ratesFor(vehicle, days)) - rateCents(then);
+    const car = [vehicle.make, vehicle.model].filter(Boolean).join(" ");
+    return cents
+      ? withLine(context, charged, lineOfAdded(context, { days: days - before, until: days, cents, car }))
+      : charged;
+  }
+  const agreed = (id: string) => (before ? standing.find((line) => line.id === id)?.valorUnitario : undefined);
+  const lines = rateLines(
+    context,
+    order,
+    vehicle && {
+      ...vehicle,
+      dailyRate: agreed("diaria") ?? vehicle.dailyRate,
+      weeklyRate: agreed("semanal") ?? vehicle.weeklyRate,
+      monthlyRate: agreed("mensal") ?? vehicle.monthlyRate,
+    },
+  );
+  const kept = new Set(lines.map((line) => line.id));
+  const rest = servicos.filter((line) => !isRateLine(line.id) || kept.has(line.id));
+  return lines.reduce<PedidoJson>((result, line) => withLine(context, result, line), { ...charged, servicos: rest });
+}
+
+rule(method.applyRates, ({ id = "" }, context) => ({
+  reservation: changeRental(context, id, (order) => withRates(context, order)),
+}));
 
 rule(method.syncDefaultServices, ({ orgId = "" }, context) => {
   if (orgId && orgId !== context.orgId) throw forbidden("Entre na empresa cujos serviços devem ser criados.");
@@ -336,14 +400,14 @@ const LATE = "atraso";
 /** Number of days ahead for which other reservations of the car are checked. */
 const PROMISED_DAYS = 30;
 
-const lateCharge = ({ days, cents }: { days: number; cents: number }): ChargeJson => ({
+const lateCharge = (order: PedidoJson, { days, cents }: { days: number; cents: number }): ChargeJson => ({
   id: LATE,
   type: "LATE_RETURN",
-  name: countText(days, "diária a mais", "diárias a mais"),
+  name: chargedDaysOf(order)
+    ? countText(days, "diária a mais", "diárias a mais")
+    : countText(days, "diária", "diárias"),
   amount: fromCents(cents),
 });
-
-const km = (value: unknown) => `${Number(value).toLocaleString("pt-BR")} km`;
 
 /** Records the return of the car: it becomes free, and the fleet gets its mileage. Debts stay. */
 rule(method.completeReservation, (request, context) => {
@@ -378,9 +442,10 @@ rule(method.completeReservation, (request, context) => {
         updatedAt: new Date().toISOString(),
       };
       fleet.update(vehicle.id!, next, { version: false });
+      followMileage(context, vehicle.id!, rentCar.startDate, id);
     }
-    const late = chargesLateDays && !rentCar.returnedAt ? lateDays(order, vehicle?.dailyRate) : undefined;
-    const charged = late?.cents ? withCharge(context, order, lateCharge(late)) : order;
+    const late = chargesLateDays && !rentCar.returnedAt ? uncharged(order, vehicle) : undefined;
+    const charged = late?.cents ? withCharge(context, order, lateCharge(order, late)) : order;
     const returned = {
       ...charged.rentCar,
       notPickedUp: false,
@@ -407,7 +472,7 @@ rule(method.undoReturn, ({ id = "" }, context) => {
     if (!returnedAt) return order;
     const fleet = context.records(VehicleSchema);
     const vehicle = rentCar.vehicleId ? fleet.find(rentCar.vehicleId) : undefined;
-    if (vehicle && vehicle.odometer === finalOdometer)
+    if (vehicle && vehicle.odometer === finalOdometer) {
       fleet.update(
         vehicle.id!,
         {
@@ -418,6 +483,8 @@ rule(method.undoReturn, ({ id = "" }, context) => {
         },
         { version: false },
       );
+      followMileage(context, vehicle.id!, rentCar.startDate, id);
+    }
     const next = withoutLine(context, { ...order, rentCar }, LATE);
     return withEvent(context, next, "PEDIDO_EVENT_TYPE_RENTAL_CHANGED", "Devolução do carro desfeita");
   });

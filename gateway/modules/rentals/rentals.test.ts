@@ -333,3 +333,35 @@ it("takes reservations over from the outside system, and lets them follow it wit
     failures: [{ reservationNumber: "HQ-7302" }],
   });
 });
+
+it("days that were charged keep their price, and a car leaves as it came back", async () => {
+  const fleet = ana.records(VehicleSchema);
+  const { id: vehicleId = "" } = fleet.create({
+    make: "Fiat",
+    model: "Toro",
+    licensePlate: "TTT1T11",
+    dailyRate: 240,
+    odometer: 34_900,
+    fuelLevel: "8/8",
+    status: 1,
+  });
+  const first = await rent(vehicleId, at("2027-11-01"), at("2027-11-04"));
+  const booked = await rent(vehicleId, at("2027-11-10"), at("2027-11-12"));
+  await post(`/rentcar/${first.id}/rates`);
+  await pay(first.id, 720);
+  fleet.update(vehicleId, { ...fleet.get(vehicleId), dailyRate: 300 });
+  await put(first.id, { rentCar: { endDate: at("2027-11-05") } }, ["rentCar.endDate"]);
+  for (let time = 0; time < 2; time++)
+    expect((await post(`/rentcar/${first.id}/rates`)).reservation).toMatchObject({ valorTotal: 1020, divida: 300 });
+  await post(`/rentcar/${first.id}/complete`, { finalOdometer: 36_000, finalFuelLevel: "5/8" });
+  expect((await read(booked.id)).rentCar).toMatchObject({ vehicleOdometer: 36_000, vehicleFuelLevel: "5/8" });
+  // Its days were forgotten: the return asks for those that were used.
+  const now = new Date();
+  vi.setSystemTime(new Date(at("2027-11-11")));
+  const { reservation } = await post(`/rentcar/${booked.id}/complete`, {
+    finalOdometer: 36_300,
+    chargesLateDays: true,
+  });
+  vi.setSystemTime(now);
+  expect(reservation.valorTotal).toBe(300);
+});

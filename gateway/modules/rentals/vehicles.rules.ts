@@ -6,6 +6,7 @@ import { invalid } from "../../core/errors.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { plateOf } from "../../../src/core/format/text.ts";
+import { followMileage } from "./mileage.ts";
 import { conflictsOf, OUT_OF_USE } from "./reservations.ts";
 
 const method = FleetService.method;
@@ -52,11 +53,11 @@ rule(method.update, (request, context, generic) =>
     const { vehicle = {} } = generic(request);
     if (vehicle.status === OUT_OF_USE && before.status !== OUT_OF_USE)
       demandUnreserved(context, vehicle.id!, "tirá-lo de uso");
-    return {
-      vehicle: context
-        .records(VehicleSchema)
-        .update(vehicle.id!, checked(context, vehicle, vehicle.id), { version: false }),
-    };
+    const stored = context
+      .records(VehicleSchema)
+      .update(vehicle.id!, checked(context, vehicle, vehicle.id), { version: false });
+    followMileage(context, stored.id!, new Date().toISOString());
+    return { vehicle: stored };
   }),
 );
 

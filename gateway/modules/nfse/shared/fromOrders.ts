@@ -240,10 +240,12 @@ const amountsOf = (items: readonly ServicoItemJson[]): string =>
 export function otherwiseSold(context: Context, note: NfseJson): { sales: PedidoJson[]; total: number } | undefined {
   const sales = ordersOf(note).flatMap((id) => orders(context).find(id) ?? []);
   const others = standingOf(context, sales).filter(({ id }) => id !== note.id);
+  const named = new Set(note.servicos?.map(({ vendaItemId }) => vendaItemId));
   const items = unnoted(
     withLineKeys(sales).flatMap((order) => itemsOf(context, order)),
     others,
-  );
+    // What was added later waits for a note of its own, where each service of this one is known.
+  ).filter(({ vendaItemId }) => named.has(undefined) || named.has("") || named.has(vendaItemId));
   const cents = items.reduce(
     (total, item) => total + lineTotal(item.valorUnitario, item.quantidade) - toCents(item.descontoIncondicional),
     0,
@@ -268,8 +270,9 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
   const isOther = servicesOf(now) !== servicesOf(then);
   if (isOther && sent.length) {
     const noted = sent.flatMap(({ servicos = [] }) => servicos);
+    // What was added since goes on a further note.
     const under = (items: ServicoItemJson[]) => {
-      const free = drafts.length ? unnoted(items, sent) : [];
+      const free = unnoted(items, sent);
       return items.filter((item) => !free.includes(item));
     };
     // Ignore discounts that were agreed with an online charge, and what came back: its note is cancelled or replaced afterwards.

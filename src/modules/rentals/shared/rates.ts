@@ -48,17 +48,31 @@ export function ratesFor(
 
 export const rateCents = totalOf;
 
-/** Days that the car was out beyond those agreed on, at the rental's own price of a day, else at the fleet's. */
-export function lateDays(
-  { rentCar = {}, servicos = [] }: Pick<PedidoJson, "rentCar" | "servicos">,
-  dailyRate: number | undefined,
-  until = new Date().toISOString(),
-): { days: number; cents: number } {
-  const { startDate, endDate } = rentCar;
-  const days = endDate ? Math.max(0, rentedDays(startDate, until) - rentedDays(startDate, endDate)) : 0;
-  const agreed = servicos.find(({ id }) => id === "diaria")?.valorUnitario;
-  return { days, cents: days * toCents(agreed ?? dailyRate) };
-}
+/** Id of the line for days that were added once others had been charged; it names their last one. */
+export const addedDays = (last: number): string => `diaria-${last}`;
 
 /** Lines of a rental that stand for the car itself. */
-export const isRateLine = (id = ""): boolean => id === "mensal" || id === "semanal" || id === "diaria";
+export const isRateLine = (id = ""): boolean => /^(mensal|semanal|diaria(-\d+)?)$/.test(id);
+
+type Rental = Pick<PedidoJson, "rentCar" | "servicos">;
+
+/** For how many days the rental's lines stand. A price that was typed by hand is for all days agreed on. */
+export function chargedDaysOf({ rentCar = {}, servicos = [] }: Rental): number {
+  const agreed = rentedDays(rentCar.startDate, rentCar.endDate);
+  if (servicos.some(({ id }) => isRateLine(id))) return rentCar.chargedDays || agreed;
+  const beside = new Set([...(rentCar.extras ?? []), ...(rentCar.charges ?? [])].map(({ id }) => id));
+  return servicos.some(({ id }) => !beside.has(id)) ? agreed : 0;
+}
+
+/** Used days that nobody has charged, at the rental's own price of a day, else at the fleet's. */
+export function uncharged(
+  order: Rental,
+  vehicle: VehicleJson = {},
+  until = new Date().toISOString(),
+): { days: number; cents: number } {
+  const used = rentedDays(order.rentCar?.startDate, until);
+  const charged = chargedDaysOf(order);
+  const days = Math.max(0, used - charged);
+  const agreed = order.servicos?.find(({ id }) => id === "diaria")?.valorUnitario;
+  return { days, cents: charged ? days * toCents(agreed ?? vehicle.dailyRate) : totalOf(ratesFor(vehicle, days)) };
+}
