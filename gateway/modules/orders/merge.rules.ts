@@ -1,5 +1,5 @@
 /** Merges pending documents of one customer into one. Payments move along, and are not booked again. */
-import type { OrdemServicoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type OrdemServicoJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
@@ -8,23 +8,33 @@ import { headerMembers } from "../../../src/modules/orders/shared/header.ts";
 import { limitsOfOrder, lowerOf } from "../../../src/modules/orders/shared/limits.ts";
 import { mergeProblem } from "../../../src/modules/orders/shared/merge.ts";
 import { grossCents } from "../../../src/modules/orders/shared/totals.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { newId } from "../../core/records.ts";
+import { followRecords, newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { joinedCents } from "../contracts/shared/contract.ts";
-import { passFiles } from "../files/shared/ownerFiles.ts";
+import { filesOf, passFiles } from "../files/shared/ownerFiles.ts";
 import { sentNotes } from "./shared/cancel.ts";
 import { joinedDiscounts, withDiscounts } from "./shared/discounts.ts";
 import { ofOneDocument } from "./shared/documents.ts";
 import { numbered } from "./shared/lines.ts";
 import { linkTo } from "./linked.ts";
-import { changeOrder, createOrder, demandRight, readOrder, storeOrder, tellPages, withEvent } from "./shared/orders.ts";
+import {
+  changeOrder,
+  createOrder,
+  demandRight,
+  orders,
+  readOrder,
+  storeOrder,
+  tellPages,
+  withEvent,
+} from "./shared/orders.ts";
 import { demandNoPendingRelease, joined } from "./releases.ts";
 import { firstStage, storedStage } from "./shared/stages.ts";
 import { purchaseOf } from "./shared/purchase.ts";
-import { stepsOf } from "./shared/joining.ts";
+import { joinSales, stepsOf } from "./shared/joining.ts";
 import { joinLines } from "./shared/ownLines.ts";
+import { partsOf, reopenParts } from "./shared/separate.ts";
 import { isBrought } from "../stock/shared/whereabouts.ts";
 
 /** Members that are not copied: a payment link covers only a part of the new total; notes and tags are joined separately. */
@@ -199,6 +209,24 @@ const limitsOf = (sources: readonly PedidoJson[]): PedidoJson["limites"] => {
     : undefined;
 };
 
+joinSales("merges", {
+  changed: (context, order, before) => {
+    if (order.situacao === "CANCELADO" && before)
+      reopenParts(context, { ...order, pagamentos: before.pagamentos }, "cancelad");
+  },
+});
+
+followRecords((store, { typeName }, { org, id, action }) => {
+  if (typeName !== PedidoSchema.typeName || action !== "RESTORE") return;
+  const context = new Context(store, { orgId: org });
+  const order = orders(context).get(id);
+  const isMerged =
+    order.tipo !== "TIPO_CONTRACT" &&
+    order.pedidosVinculados?.some(({ arquivoIds, pagamentoIds }) => arquivoIds || pagamentoIds);
+  if (isMerged && order.situacao !== "CANCELADO" && !partsOf(context, order).length)
+    throw invalid(`Os documentos que formavam ${documentLabel(order)} foram reabertos. Mescle-os de novo.`);
+});
+
 rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, context) => {
   if (!isDocumentType(tipo)) throw invalid("Tipo de documento não informado", "tipo");
   demandRight(context, { tipo }, "cria");
@@ -253,7 +281,11 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       liberacao: releaseOf(sources),
       limites: limitsOf(sources),
       // Coupons find their former uses by these links.
-      pedidosVinculados: sources.map((source) => linkTo(source, source)),
+      pedidosVinculados: sources.map((source) => ({
+        ...linkTo(source, source),
+        pagamentoIds: source.pagamentos?.flatMap((payment) => payment.id ?? []),
+        arquivoIds: filesOf(context, source.id!).map((file) => file.id!),
+      })),
     };
     const created = createOrder(context, withDiscounts(context, asOne, asOne), lines.formerOf);
     // Add the payments without the steps that follow a payment: they were booked when they were received.

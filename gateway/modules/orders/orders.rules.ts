@@ -43,6 +43,7 @@ import {
 import { withCharges } from "../billing/shared/charges.ts";
 import { reopenQuotes } from "./quotes.rules.ts";
 import { loadableFor } from "../logistics/shared/shipped.ts";
+import { reopenParts } from "./shared/separate.ts";
 import { returnStock } from "./shared/stock.ts";
 import { demandLeast, returnedOf } from "../stock/shared/whereabouts.ts";
 import { ownSeller } from "./seller.ts";
@@ -321,6 +322,7 @@ rule(PedidoService.method.delete, ({ id = "", hard }, context) => {
     // Return the goods to stock before deleting; restoring the document takes them again.
     context.store.put(PedidoSchema.typeName, context.orgId, { id, data: returnStock(context, last) as JsonObject });
     orders(context).delete(id, hard);
+    reopenParts(context, order, "excluíd");
     reopenQuotes(context, order, "excluíd");
   });
   return {};

@@ -63,6 +63,8 @@ export function reopenQuotes(context: Context, order: PedidoJson, end: string): 
 }
 
 joinSales("quotes", {
+  // The quote of an order that is open again stays sold.
+  after: ["merges"],
   changed: (context, order) => {
     // Contracts have further cycles, so one cancelled cycle does not reopen the quote.
     if (order.situacao === "CANCELADO" && order.tipo !== "TIPO_CONTRACT") reopenQuotes(context, order, "cancelad");

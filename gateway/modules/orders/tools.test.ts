@@ -65,15 +65,24 @@ it("merges what one customer ordered: goods leave stock once, and money is booke
   expect(orders(ana).get(one.id!).divida).toBeUndefined();
   expect(await outcome(merge([one.id, other.id]))).toMatch("situação PENDENTE");
 
-  await post(`/${pedido.id}/cancel`, { reason: "Desistiu" });
-  expect(stockOf("cafe")).toBe(before);
+  // One of them did not belong there: both are open again, with what was paid and what was handed over.
+  await post(`/${pedido.id}/payments`, { payments: [{ id: "mais", formaPagamentoId: "cash", valorPago: 10 }] });
+  await post(`/${pedido.id}/cancel`, { reason: "Engano" });
+  expect(stockOf("cafe")).toBe(before - 8);
+  expect([one, other].map(({ id }) => orders(ana).get(id!))).toMatchObject([
+    { situacao: "PENDENTE", valorTotal: 50, divida: 30, pagamentos: [{ id: "sinal", situacao: "EFETIVADO" }] },
+    { situacao: "PENDENTE", valorTotal: 30, divida: 30 },
+  ]);
+  const again = (await merge([one.id, other.id])).pedido;
   expect(
     ana
       .records(MovimentoCaixaSchema)
       .list()
       .map(({ valor }) => valor)
       .sort(),
-  ).toEqual([-20, 20]);
+  ).toEqual([-10, 10, 20]);
+  for (const id of [again.id, one.id, other.id]) await post(`/${id}/cancel`, { reason: "Desistiu" });
+  expect(stockOf("cafe")).toBe(before);
 });
 
 it("merges sales for which production works: it goes on for the new one", async () => {

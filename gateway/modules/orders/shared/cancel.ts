@@ -3,6 +3,7 @@ import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { CancelPedidoResponseJson } from "#schema/pedido/service_pb.js";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { broughtPayments } from "../../../../src/modules/orders/shared/merge.ts";
 import { noteName, sentNotesOn, standingNotesOn, waitingText } from "../../../../src/modules/orders/shared/notes.ts";
 import { isEffective, isStanding } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
@@ -37,7 +38,7 @@ export function rehearseCancellation(context: Context, id: string, reason: strin
     cancelOrder(context, id, reason || "Conferência");
   });
   const sameCard = (pedido.pagamentos ?? [])
-    .filter(isEffective)
+    .filter((payment) => isEffective(payment) && !broughtPayments(pedido).has(payment.id))
     .flatMap((payment) => paidBySameCard(context, pedido, payment).map((order) => documentLabel(order)));
   return { pedido, otherSales: others.map((order) => documentLabel(order)), sameCard: [...new Set(sameCard)] };
 }
@@ -77,7 +78,9 @@ export function cancelOrder(
         throw invalid(`${label} foi usado em uma mesclagem. Cancele o documento que resultou dela.`);
       demandLeast(context, { ...stored, situacao: "CANCELADO" }, stored);
       demandAnswered(stored);
-      const order = stepsOf("cancel", stored).reduce((result, prepare) => prepare(context, result, motivo), stored);
+      const brought = broughtPayments(stored);
+      const own: PedidoJson = { ...stored, pagamentos: stored.pagamentos?.filter((payment) => !brought.has(payment.id)) };
+      const order = stepsOf("cancel", stored).reduce((result, prepare) => prepare(context, result, motivo), own);
       const [note] = sentNotes(order);
       if (note) throw new Refusal(409, "NOTA_VALIDA", `${label} tem a ${note} emitida. Cancele a nota antes.`);
       const now = new Date().toISOString();

@@ -8,6 +8,7 @@ import { fromCents } from "@/core/money/money";
 import { getErrorMessage, isRefusal, isRejection, saying } from "@/core/services/errors";
 import { useAppStore } from "@/core/stores/app";
 import { noteKinds } from "@/modules/nfe/shared/noteKinds";
+import { broughtPayments } from "../shared/merge";
 import { goodsNoteOn, type NoteOn, notesOn } from "../shared/notes";
 import { wantsReturn } from "../shared/wantsReturn";
 import { orTell } from "../shared/orTell";
@@ -118,20 +119,27 @@ export function useCancelling({ service, frame, state, names, reload, stored }: 
     await agreesForAll(sameCard);
     await cancelsNotes(reason, otherSales);
     // The cancelled notes have renewed the record meanwhile.
-    const payments = service.record.pagamentos ?? [];
+    const payments = ownPayments();
     const temTransacaoTef = payments.some(({ cartaoComprovante }) => cartaoComprovante);
     await refundAtTerminal(payments);
     await cancelaPedidoSistema(reason);
     if (!temTransacaoTef) await frame()?.find?.();
   }
 
+  const ownPayments = () => {
+    const brought = broughtPayments(service.record);
+    return (service.record.pagamentos ?? []).filter((payment) => !brought.has(payment.id));
+  };
+
   /** Cash of sales whose cancellation was asked for. */
   const owed = new Map<string, number>();
   /** After a lost answer the sale comes back as cancelled, with no payment on it: its customer gets his money all the same. */
   function cashToReturn(): number {
     const { record } = service;
-    const { id = "", pagamentos = [], situacao } = record;
-    const cash = pagamentos.filter(isCash).reduce((sum, payment) => sum + keptCents(record, payment), 0);
+    const { id = "", situacao } = record;
+    const cash = ownPayments()
+      .filter(isCash)
+      .reduce((sum, payment) => sum + keptCents(record, payment), 0);
     if (situacao !== "CANCELADO") owed.set(id, cash);
     return owed.get(id) ?? cash;
   }

@@ -13,6 +13,10 @@ export function mergeWords(tipo?: string) {
   };
 }
 
+/** Ids of payments that a merged document has from its parts: when it is cancelled, they go back there, and not to the customer. */
+export const broughtPayments = ({ tipo, pedidosVinculados = [] }: PedidoJson): Set<string | undefined> =>
+  new Set(tipo === "TIPO_CONTRACT" ? [] : pedidosVinculados.flatMap(({ pagamentoIds = [] }) => pagamentoIds));
+
 type Candidate = Pick<PedidoJson, "tipo" | "situacao" | "mesclagemId" | "pedidosVinculados" | "pessoa" | "contract">;
 
 /** Why the document cannot be merged with those of this customer; empty when it can. */
