@@ -6,7 +6,7 @@ import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { headerMembers } from "../../../src/modules/orders/shared/header.ts";
 import { limitsOfOrder, lowerOf } from "../../../src/modules/orders/shared/limits.ts";
-import { mergeProblem } from "../../../src/modules/orders/shared/merge.ts";
+import { mergedParts, mergeProblem } from "../../../src/modules/orders/shared/merge.ts";
 import { grossCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -30,7 +30,7 @@ import {
   withEvent,
 } from "./shared/orders.ts";
 import { demandNoPendingRelease, joined } from "./releases.ts";
-import { firstStage, storedStage } from "./shared/stages.ts";
+import { earliestStage, firstStage, storedStage } from "./shared/stages.ts";
 import { purchaseOf } from "./shared/purchase.ts";
 import { joinSales, stepsOf } from "./shared/joining.ts";
 import { joinLines } from "./shared/ownLines.ts";
@@ -49,16 +49,33 @@ const isEmpty = (value: unknown): boolean =>
 
 const machineText = ["defeitoReclamado", "acessorios", "parecerTecnico", "observacoesInternas"] as const;
 
+const machineName = ({ tipoObjetoNome, marcaNome, modelo, numeroSerie }: OrdemServicoJson) =>
+  [tipoObjetoNome, marcaNome, modelo, numeroSerie].filter(Boolean).join(" ");
+const machinesIn = (sources: readonly PedidoJson[]) => sources.flatMap(({ os }) => (os && !isEmpty(os) ? os : []));
+const areMany = (sources: readonly PedidoJson[]) => new Set(machinesIn(sources).map(machineName)).size > 1;
+
+/** Where service orders are on several machines, each line says on which it is. */
+function withMachines(sources: readonly PedidoJson[]): readonly PedidoJson[] {
+  if (!areMany(sources)) return sources;
+  return sources.map((order) => {
+    const machine = machineName(order.os ?? {});
+    const named = <Line extends { observacao?: string }>(lines: readonly Line[] = []) =>
+      lines.map((line) => ({
+        ...line,
+        observacao: [machine, line.observacao].filter(Boolean).join("\n").slice(0, 2000),
+      }));
+    return { ...order, produtos: named(order.produtos), servicos: named(order.servicos) };
+  });
+}
+
 /** Joins the data of service orders on several machines: the first is the main one, and texts on the others begin with their names. */
 function machinesOf(sources: readonly PedidoJson[]): OrdemServicoJson | undefined {
-  const all = sources.flatMap(({ os }) => (os && !isEmpty(os) ? os : []));
-  const nameOf = ({ tipoObjetoNome, marcaNome, modelo, numeroSerie }: OrdemServicoJson) =>
-    [tipoObjetoNome, marcaNome, modelo, numeroSerie].filter(Boolean).join(" ");
-  if (new Set(all.map(nameOf)).size < 2) return all[0];
+  const all = machinesIn(sources);
+  if (!areMany(sources)) return all[0];
   const joined = machineText.map((member) => {
     const texts = all.flatMap((os) =>
       os[member]?.trim() || member === "defeitoReclamado"
-        ? [nameOf(os), os[member]?.trim()].filter(Boolean).join(": ")
+        ? [machineName(os), os[member]?.trim()].filter(Boolean).join(": ")
         : [],
     );
     return [member, texts.join("\n")];
@@ -220,10 +237,7 @@ followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== PedidoSchema.typeName || action !== "RESTORE") return;
   const context = new Context(store, { orgId: org });
   const order = orders(context).get(id);
-  const isMerged =
-    order.tipo !== "TIPO_CONTRACT" &&
-    order.pedidosVinculados?.some(({ arquivoIds, pagamentoIds }) => arquivoIds || pagamentoIds);
-  if (isMerged && order.situacao !== "CANCELADO" && !partsOf(context, order).length)
+  if (mergedParts(order).length && order.situacao !== "CANCELADO" && !partsOf(context, order).length)
     throw invalid(`Os documentos que formavam ${documentLabel(order)} foram reabertos. Mescle-os de novo.`);
 });
 
@@ -237,7 +251,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     demandMergeable(context, tipo, stored, pessoaId);
     demandSameDelivery(context, stored);
     const lines = joinLines(stored);
-    const sources = withOwnWarranties(lines.sources);
+    const sources = withMachines(withOwnWarranties(lines.sources));
     const id = newId();
     const contract = tipo === "TIPO_CONTRACT" ? joinedTerms(context, sources) : undefined;
     // Return the goods to stock first, so that the last piece is available for the new document.
@@ -261,7 +275,10 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       id,
       tipo,
       // Keep the stage of glasses that are being made.
-      acompanhamento: sources.find(({ otica }) => otica?.receita?.tipo)?.acompanhamento ?? firstStage(context, tipo),
+      acompanhamento:
+        sources.find(({ otica }) => otica?.receita?.tipo)?.acompanhamento ??
+        earliestStage(context, sources) ??
+        firstStage(context, tipo),
       produtos: numbered(
         sources.flatMap(({ produtos = [] }) => produtos.map((line) => ({ ...line, stockDecreaseApplied: false }))),
       ),

@@ -484,7 +484,7 @@ const reports: ReportDefinition[] = [
       {
         space: 3,
         table: {
-          rows: "produtos",
+          rows: "pecas",
           empty: "Nenhuma peça neste documento.",
           columns: [
             { title: "Código", value: "{codigo}", width: 14 },

@@ -2,6 +2,7 @@
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { descricaoDoBico } from "../../../src/modules/forecourt/shared/itemDaPista.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { customerNotes } from "../../../src/modules/orders/shared/customerNotes.ts";
@@ -19,6 +20,7 @@ import { findReport } from "../reports/shared/store.ts";
 import { documentLink } from "./sending.rules.ts";
 import { readOrder } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
+import { usedUp } from "./shared/stock.ts";
 
 const DAY = 86_400_000;
 const decimal = (value: unknown) => Number(value).toLocaleString("pt-BR");
@@ -76,6 +78,15 @@ const hourOf = (moment?: string): string => formatDatetime(moment, " HH:mm").rep
 
 const isPicture = (name = "") => /\.(jpe?g|png|gif|webp|bmp)$/i.test(name);
 
+/** The parts of a document, also those that its services use up. */
+function partsIn(context: Context, order: PedidoJson, wanted: Parts) {
+  const materials = usedUp(order).map(({ produtoId = "", quantidade }) => {
+    const { codigoProduto: codigo, nome, un } = context.records(ProdutoSchema).find(produtoId) ?? {};
+    return { codigo, nome, un, quantidade: -quantidade };
+  });
+  return [...(order.produtos ?? []).map((line) => ({ ...line, detalhes: details(line, wanted) })), ...materials];
+}
+
 export function printData(context: Context, order: PedidoJson, wanted: Parts, index = 0) {
   const { images, prescription } = wanted;
   const { pessoa = {}, os = {}, produtos = [], servicos = [], pagamentos = [], files = [] } = order;
@@ -119,6 +130,7 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     os: shownOs,
     produtos: produtos.map((line) => ({ ...line, detalhes: details(line, wanted), medidas: measuresText(line) })),
     servicos: servicos.map((line) => ({ ...line, detalhes: details(line, wanted) })),
+    pecas: partsIn(context, order, wanted),
     valorTotal: order.valorTotal ?? 0,
     descontoTotal: order.descontoValor,
     proporcional: order.contract?.proporcional,

@@ -79,7 +79,10 @@ export function cancelOrder(
       demandLeast(context, { ...stored, situacao: "CANCELADO" }, stored);
       demandAnswered(stored);
       const brought = broughtPayments(stored);
-      const own: PedidoJson = { ...stored, pagamentos: stored.pagamentos?.filter((payment) => !brought.has(payment.id)) };
+      const own: PedidoJson = {
+        ...stored,
+        pagamentos: stored.pagamentos?.filter((payment) => !brought.has(payment.id)),
+      };
       const order = stepsOf("cancel", stored).reduce((result, prepare) => prepare(context, result, motivo), own);
       const [note] = sentNotes(order);
       if (note) throw new Refusal(409, "NOTA_VALIDA", `${label} tem a ${note} emitida. Cancele a nota antes.`);

@@ -1,6 +1,7 @@
 /** Creates sales documents: typed, copied, or made automatically. */
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { memberOf } from "../../../../src/core/format/text.ts";
@@ -271,8 +272,15 @@ export function copyOf(
       isPriced(line) && { valorUnitario: 0, precoManual: false }),
     ...(!goesOn && { dataFimGarantia: undefined }),
   });
+  // Who has left does no work for the next purchase, and earns nothing by it.
+  const isHere = (id = "") => goesOn || !id || context.records(PersonSchema).find(id) !== undefined;
+  const byThoseHere = (line: PedidoServicoJson): PedidoServicoJson => ({
+    ...line,
+    ...(!isHere(line.tecnicoId) && { tecnicoId: "", tecnicoNome: "", comissionadoId: "" }),
+  });
   return {
     ...order,
+    ...(!isHere(order.vendedor?.id) && { vendedor: undefined }),
     ...(!goesOn && order.pessoa && { pessoa: customerNow(context, order.pessoa) }),
     produtos: order.produtos?.map((line) =>
       own({
@@ -284,7 +292,7 @@ export function copyOf(
         skipStockDecrease: false,
       }),
     ),
-    servicos: order.servicos?.map((line) => own({ ...line, id: newId() })),
+    servicos: order.servicos?.map((line) => own({ ...byThoseHere(line), id: newId() })),
     otica: oticaParaOutroPedido(order.otica),
     transactionsOnline: order.transactionsOnline && { maxInstallments, paymentMethods },
     dataHoraEntrega: undefined,

@@ -32,6 +32,14 @@ export function firstStage(context: Context, tipo: string | undefined): OrderAco
   return stage && asStage(stage);
 }
 
+/** Of the stages that these documents are in, the one that comes first in its pipeline. */
+export function earliestStage(context: Context, documents: readonly PedidoJson[]): OrderAcompanhamentoJson | undefined {
+  const order = pipelines(context).flatMap(({ etapas = [] }) => etapas.map(({ id }) => id));
+  return documents
+    .flatMap(({ acompanhamento }) => (order.includes(acompanhamento?.id) ? acompanhamento! : []))
+    .toSorted((a, b) => order.indexOf(a.id) - order.indexOf(b.id))[0];
+}
+
 export const storedStage = (context: Context, id: string | undefined): StageJson | undefined =>
   id
     ? pipelines(context)

@@ -110,7 +110,7 @@ const isInRegister = (
 ): boolean => context.records(ProdutoSchema).find(variationProductId || produtoId) !== undefined;
 
 /** Products that services use up, such as the shampoo of a bath, including services within services. */
-function usedUp({ servicos = [], estoqueId }: PedidoJson): StockLine[] {
+export function usedUp({ servicos = [], estoqueId }: PedidoJson): StockLine[] {
   const linesOf = (parts: readonly ItemComposicaoJson[], times: number, key: string): StockLine[] =>
     parts.flatMap(({ id, tipo, itemId, quantidade, composicao = [], ...part }) => {
       const [lineId, amount] = [`${key}/${id}`, times * Number(quantidade ?? 0)];

@@ -1,5 +1,5 @@
 /** What keeps a document out of a merge, and how the panel speaks of each kind. Client and gateway use the same rules. */
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { PedidoJson, PedidoVinculadoJson } from "#schema/pedido/pedido_pb.js";
 import { documentType } from "./documentTypes.ts";
 
 export function mergeWords(tipo?: string) {
@@ -12,6 +12,16 @@ export function mergeWords(tipo?: string) {
     a: artigo,
   };
 }
+
+/** The documents of which a merged one was made, and which are open again when it ends; a merged contract goes on in their place. */
+export const mergedParts = ({
+  tipo = "ped",
+  events = [],
+  pedidosVinculados = [],
+}: PedidoJson): PedidoVinculadoJson[] =>
+  tipo !== "TIPO_CONTRACT" && events.some(({ type }) => type === "PEDIDO_EVENT_TYPE_MERGED")
+    ? pedidosVinculados.filter((link) => (link.tipo || "ped") === tipo)
+    : [];
 
 /** Ids of payments that a merged document has from its parts: when it is cancelled, they go back there, and not to the customer. */
 export const broughtPayments = ({ tipo, pedidosVinculados = [] }: PedidoJson): Set<string | undefined> =>

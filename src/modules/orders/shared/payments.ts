@@ -9,6 +9,7 @@ import { MOST_INSTALMENTS } from "../../../core/money/dueDates.ts";
 import { fromCents, percentOf, proportion, toCents, type Cents, type Decimal } from "../../../core/money/money.ts";
 import { givesChange, isCard, isOnCredit } from "../../titles/shared/paymentTypes.ts";
 import { documentLabel } from "./documentTypes.ts";
+import { broughtPayments, mergedParts } from "./merge.ts";
 import { sentNotesOn, waitingText } from "./notes.ts";
 import { isEffective, keptCents } from "./totals.ts";
 
@@ -92,7 +93,18 @@ function wayBack({ pagamentoOnlineId, cartaoComprovante, tipoPagamento = "" }: P
 /** What a user reads before he cancels a document: why he has to wait, else what is paid back. */
 export function onCancelling(order: PedidoJson): string[] {
   const waiting = waitingText(order);
-  return waiting ? [waiting] : givenBack(order);
+  if (waiting) return [waiting];
+  const parts = mergedParts(order);
+  if (!parts.length) return givenBack(order);
+  const brought = broughtPayments(order);
+  const labels = new Intl.ListFormat("pt-BR").format(parts.map((part) => documentLabel(part)));
+  return [
+    `Voltam a ficar em aberto, com o que já foi pago em cada um: ${labels}.`,
+    ...givenBack(
+      order,
+      order.pagamentos?.filter(({ id }) => !brought.has(id)),
+    ),
+  ];
 }
 
 /** Whoever cancels a document, or one payment of it, reads what was paid and what becomes of it. */
