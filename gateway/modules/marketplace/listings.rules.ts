@@ -9,15 +9,23 @@ import {
 } from "#schema/marketplace/marketplace_pb.js";
 import { IntegrationSchema, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { termsOf } from "../../../src/modules/orders/shared/limits.ts";
 import { isOperational } from "../../../src/modules/integrations/shared/integrationEnums.ts";
+import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
+import { hasVariations } from "../../../src/modules/products/shared/variations.ts";
+import { instalmentsOf } from "../../../src/modules/titles/shared/instalments.ts";
 import { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { oneByOne } from "../../core/imports.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { PORTION_MS } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -27,7 +35,7 @@ import { productLine } from "../orders/shared/lines.ts";
 import { changeOrder, createOrder, orders } from "../orders/shared/orders.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { usableStock } from "../stock/shared/batches.ts";
+import { missingGoods, stockOf } from "../stock/shared/sellable.ts";
 import { attributesOf, categories, CHANNEL, market, salesOf, suggest, type MarketSale } from "./channel.ts";
 
 const { method } = MarketplaceService;
@@ -61,6 +69,14 @@ livesOn({
   remedy: "Deixe o produto inativo e sincronize o estoque do anúncio, que então sai do ar,",
 });
 
+/** Buyers choose no colour or size at the channel, so each has an ad of its own. */
+const needsVariation = (product: ProdutoJson | undefined): string =>
+  product && hasVariations(product)
+    ? `${product.nome} tem variações. Escolha uma delas: cada uma tem o seu anúncio.`
+    : "";
+const parentOf = (context: Context, { variation }: ProdutoJson): ProdutoJson | undefined =>
+  variation?.parentId ? context.records(ProdutoSchema).find(variation.parentId) : undefined;
+
 const accountOf = ({ connectionFieldValues }: IntegrationJson = {}): string => connectionFieldValues?.profileId ?? "";
 
 /** The working connection for an account: the stored one, or a newer one for the same account. */
@@ -78,6 +94,9 @@ function completed(context: Context, listing: ListingJson): ListingJson {
   const { produtoId = "", channel = CHANNEL } = listing;
   const product = context.records(ProdutoSchema).find(produtoId);
   if (!product) throw invalid("Escolha o produto do anúncio.", "produtoId");
+  // One that was published for the whole family before can still be changed, but sells nothing more.
+  const problem = listing.externalId ? "" : needsVariation(product);
+  if (problem) throw invalid(problem, "produtoId");
   const connection = listing.integrationId
     ? connectionsOf(context, channel).find(({ id }) => id === listing.integrationId)
     : workingConnection(context, channel);
@@ -201,8 +220,9 @@ async function send(context: Context, id: string, isStockOnly: boolean, { sent, 
   if (!listing) return "O anúncio não existe mais.";
   const product = context.records(ProdutoSchema).find(listing.produtoId ?? "");
   const connection = reaching(context, listing.integrationId);
-  const price = Number(listing.publishedPrice) || Number(product?.valorUnitario ?? 0);
-  const pieces = Math.max(0, Math.floor(product ? usableStock(context, product) - (sold.get(product.id!) ?? 0) : 0));
+  const parent = product && parentOf(context, product);
+  const price = Number(listing.publishedPrice) || (product ? precoDeVenda(product, "avista", parent) : 0);
+  const pieces = Math.max(0, Math.floor(product ? stockOf(context, product) - (sold.get(product.id!) ?? 0) : 0));
   const quantity = shareOf(product ? offering(context, product.id!, sent) : [], id, pieces);
   const keep = (changes: ListingJson) =>
     context.transaction(
@@ -226,7 +246,7 @@ async function send(context: Context, id: string, isStockOnly: boolean, { sent, 
     ? "O produto não está mais no cadastro."
     : product.situacao === "INATIVO"
       ? "O produto está inativo."
-      : "";
+      : needsVariation(product);
   // An ad for a deleted or inactive product is not published.
   if (gone && !listing.externalId) return fail(gone);
   if (pieces && !quantity && !listing.externalId)
@@ -240,7 +260,7 @@ async function send(context: Context, id: string, isStockOnly: boolean, { sent, 
       title,
       price,
       quantity: gone ? 0 : quantity,
-      picture: pictureOf(product ?? {}),
+      picture: pictureOf(product ?? {}) || pictureOf(parent ?? {}),
       categoryId,
       attributes,
       isStockOnly: isStockOnly || Boolean(gone),
@@ -335,16 +355,48 @@ function channelMethod(context: Context): PaymentMethodJson {
   return method;
 }
 
+const incomplete = defineEvent({
+  key: "vendas.marketplace.pendencia",
+  name: "Venda do marketplace com pendência",
+  description: "Foi vendido algo que não há em estoque, ou de que falta escolher a variação",
+  group: "vendas",
+  permission: "vendas.pedido.consulta",
+  hasGroups: true,
+});
+
+/** What was sold elsewhere is paid, so somebody has to tell the buyer or find the goods. */
+function tellIncomplete(context: Context, order: PedidoJson, unnamed: readonly string[]): void {
+  const missing = missingGoods(context, order);
+  if (!missing.length && !unnamed.length) return;
+  const body = [
+    missing.length && `Sem estoque: ${missing.join(", ")}`,
+    unnamed.length && `Escolha a variação, e ajuste o estoque dela: ${unnamed.join(", ")}`,
+  ];
+  notify(context, {
+    event: incomplete,
+    title: `${documentLabel(order)} chegou pelo Mercado Livre`,
+    body: body.filter(Boolean).join(" · "),
+    actionUrl: documentPath(order),
+    priority: "PRIORITY_HIGH",
+  });
+}
+
 /** Imports a sale as a paid order with the channel's prices, and takes its goods from stock. */
 function takeIn(context: Context, sale: MarketSale): void {
+  const unnamed: string[] = [];
   const lines = sale.items.map((item) => {
     const listing = listingOf(context, item.adId);
     if (!listing?.produtoId)
       throw invalid(`O anúncio ${item.adId} ("${item.title}") não está ligado a nenhum produto.`);
-    // A deleted product was sold all the same, but has no stock.
-    const isThere = Boolean(context.records(ProdutoSchema).find(listing.produtoId));
     const { quantity: quantidade, price: valorUnitario, title: nome } = item;
-    return isThere ? { produtoId: listing.produtoId, quantidade, valorUnitario } : { nome, quantidade, valorUnitario };
+    const product = context.records(ProdutoSchema).find(listing.produtoId);
+    const isWhole = Boolean(needsVariation(product));
+    if (isWhole) unnamed.push(nome);
+    // A deleted product was sold all the same, but has no stock; nor has one whose colour nobody knows.
+    if (!product || isWhole) return { nome, quantidade, valorUnitario };
+    const parentId = product.variation?.parentId;
+    const goods = parentId ? { produtoId: parentId, variationProductId: product.id } : { produtoId: product.id };
+    return { ...goods, quantidade, valorUnitario };
   });
   const base = {
     tipo: "ped",
@@ -362,13 +414,19 @@ function takeIn(context: Context, sale: MarketSale): void {
   // No approval is needed for the discount, since the buyer has paid this price.
   const liberacao = { ...termsOf({ ...base, produtos }), userName: "Mercado Livre" };
   const order = createOrder(context, { ...base, produtos, liberacao });
-  const { id: formaPagamentoId } = channelMethod(context);
-  changeOrder(
+  const method = channelMethod(context);
+  // The channel counts its days from the sale, whenever that is brought in.
+  const [{ vencimento }] = instalmentsOf(toCents(order.valorTotal), 1, dayOf(sale.at), method);
+  const stored = changeOrder(
     context,
     order.id!,
-    (open) => receivePayments(context, open, [{ formaPagamentoId, valorPago: Number(open.valorTotal) }]),
+    (open) =>
+      receivePayments(context, open, [
+        { formaPagamentoId: method.id, valorPago: Number(open.valorTotal), parcelas: [{ vencimento }] },
+      ]),
     { right: null },
   );
+  tellIncomplete(context, stored, unnamed);
   context.store.put(TAKEN, context.orgId, { id: sale.id, data: { orderId: order.id! } });
 }
 

@@ -5,6 +5,7 @@ import {
   type PublishResponseJson,
   type PullOrdersResponseJson,
 } from "#schema/marketplace/marketplace_pb.js";
+import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -16,6 +17,7 @@ import { newConfig } from "../../../src/core/config/model.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { prepareData } from "../../core/starting.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
 import { allAds, buy, sellStranger } from "./channel.ts";
 
 let shop: TestCompanies;
@@ -228,4 +230,49 @@ it("brings a sale in at the price that was paid, also for somebody who may not s
   const sale = buy(ana.store, adId, 1);
   await shop.call(shop.as("beto"), "POST", "/marketplace/listings/pull-orders");
   expect(orderOf(sale.id)).toMatchObject({ situacao: "FECHADO", valorTotal: 32.9 });
+});
+
+it("offers one colour in each ad and kits by their parts, and tells of what was sold twice", async () => {
+  const products = ana.records(ProdutoSchema);
+  const photo = { primaryMedia: { url: "/a.png" } };
+  const blue = { id: "azul", active: true, attributes: { Cor: "Azul" } };
+  products.create({ nome: "Caneca Azul", situacao: "ATIVO", variation: { parentId: "caneca" } }, "azul");
+  products.create(
+    { nome: "Caneca", situacao: "ATIVO", valorUnitario: 20, variations: { a: blue }, ...photo },
+    "caneca",
+  );
+  const parts = [{ id: "1", itemId: "azul", quantidade: 2 }];
+  products.create(
+    { nome: "Par", situacao: "ATIVO", valorUnitario: 35, composto: true, composicao: parts, ...photo },
+    "par",
+  );
+  moveStock(ana, { origem: "MANUAL", origemId: "canecas" }, [
+    { lineId: "1", produtoId: "caneca", variationProductId: "azul", quantidade: 4 },
+  ]);
+  const write = (produtoId: string) =>
+    ask<{ listing: ListingJson }>("/marketplace/listings", {
+      listing: {
+        channel: "mercadolivre",
+        produtoId,
+        categoryId: "MLB455514",
+        attributes: { GTIN: "7891000000012", BRAND: "S" },
+      },
+    });
+  expect(await outcome(write("caneca"))).toContain("Escolha uma delas");
+  const ids = [(await write("azul")).listing.id!, (await write("par")).listing.id!];
+  expect(await ask("/marketplace/listings/publish", { ids })).toMatchObject({ published: 2 });
+  const ads = ids.map((id) => allAds(ana.store).find((ad) => ad.id === ana.records(ListingSchema).get(id).externalId)!);
+  expect(ads.map(({ quantity, price }) => [quantity, price])).toEqual([
+    [4, 20],
+    [2, 35],
+  ]);
+  for (const ad of ads) buy(ana.store, ad.id, 2);
+  expect(await ask("/marketplace/listings/pull-orders")).toMatchObject({ imported: 2 });
+  expect(products.get("azul").quantidadeEstoqueTotal).toBe(-2);
+  expect(
+    ana
+      .records(NotificationSchema)
+      .list()
+      .map(({ body }) => body),
+  ).toContainEqual(expect.stringContaining("Sem estoque"));
 });

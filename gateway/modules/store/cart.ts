@@ -19,7 +19,8 @@ import { numbered, productLine, serviceLine } from "../orders/shared/lines.ts";
 import { changeOrder, orders, settled } from "../orders/shared/orders.ts";
 import { hangingCharges } from "../pos/shared/charging.ts";
 import { mayBePaid } from "../pos/shared/openCharges.ts";
-import { freeOf, priceOfProduct, priceOfService, readItem, storeTables } from "./catalogue.ts";
+import { priceOfProduct, priceOfService, readItem, storeTables } from "./catalogue.ts";
+import { freeOf } from "../stock/shared/sellable.ts";
 import { delivers, shippingOptions } from "./shipping.ts";
 
 export const FROM_STORE = "loja";

@@ -15,7 +15,6 @@ import { ReviewSchema } from "#schema/review/review_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { TabelaPrecoSchema, type TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { fromCents, round, toCents } from "../../../src/core/money/money.ts";
-import { stockParts } from "../../../src/modules/products/shared/composition.ts";
 import { precoDeVenda, resolvePreco } from "../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../core/context.ts";
 import { fold } from "../../core/filter.ts";
@@ -24,7 +23,7 @@ import type { Store } from "../../core/store.ts";
 import { withDiscounts } from "../orders/shared/discounts.ts";
 import { parentOf, tablesOf } from "../products/shared/prices.ts";
 import { categoryPaths } from "../products/shared/categoryPaths.ts";
-import { usableStock } from "../stock/shared/batches.ts";
+import { stockOf } from "../stock/shared/sellable.ts";
 
 /** Limit of the stock shown to visitors. */
 const MOST_STOCK = 100;
@@ -60,23 +59,6 @@ export function priceOfProduct(
 
 export const priceOfService = ({ valorUnitario, ecommerce }: ServicoJson): Price =>
   offered(Number(valorUnitario ?? 0), ecommerce?.promotionalPrice);
-
-/** Available stock of a product or part, without expired and blocked goods. */
-export function freeOf(context: Context, id: string): number {
-  const product = context.records(ProdutoSchema).find(id);
-  return product ? usableStock(context, product) : 0;
-}
-
-/** Quantity that can be sold; for a kit, as many as its parts allow. */
-export function stockOf(context: Context, product: ProdutoJson): number {
-  const [first, ...others] = stockParts(product, 1);
-  if (!others.length && first.produtoId === product.id) return Math.max(0, Math.floor(usableStock(context, product)));
-  const needs = new Map<string, number>();
-  for (const { produtoId, quantidade } of [first, ...others])
-    needs.set(produtoId, (needs.get(produtoId) ?? 0) + quantidade);
-  const counts = [...needs].map(([id, need]) => (need > 0 ? freeOf(context, id) / need : Infinity));
-  return Math.max(0, Math.floor(Math.min(...counts)));
-}
 
 /** Whether the item can be ordered without stock. */
 const sellsWithout = ({ allowOutOfStockOrders }: EcommerceJson) => Boolean(allowOutOfStockOrders);

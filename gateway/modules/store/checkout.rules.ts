@@ -47,7 +47,6 @@ import {
 import { withConnection } from "../pos/shared/connection.ts";
 import { buyerOf, forgetCard, needsAccount, saveCard } from "./buyers.ts";
 import { changeCart, demandStock, lookAtCart, withItem } from "./cart.ts";
-import { freeOf } from "./catalogue.ts";
 import { cardOfToken } from "./cardTokens.ts";
 import {
   checkoutData,
@@ -68,6 +67,7 @@ import {
   type Checkout,
 } from "./checkout.ts";
 import { companyAddress } from "./address.ts";
+import { missingGoods } from "../stock/shared/sellable.ts";
 import { askBuyer, countUnpaid, openOrderLink, placeOrder } from "./unpaid.ts";
 import { cepDigits, delivers, handsOver, shippingOptions } from "./shipping.ts";
 import { readState } from "../cities/shared/states.ts";
@@ -522,13 +522,6 @@ const sold = defineEvent({
   permission: "vendas.pedido.consulta",
   hasGroups: true,
 });
-
-/** Items that were paid but are not in stock, about which the staff must tell customer or supplier. */
-function missingGoods(context: Context, { produtos = [] }: PedidoJson): string[] {
-  return produtos.flatMap(({ produtoId = "", variationProductId, nome = "" }) =>
-    freeOf(context, variationProductId || produtoId) < 0 ? nome : [],
-  );
-}
 
 function tell(context: Context, id: string): void {
   const order = orders(context).find(id);

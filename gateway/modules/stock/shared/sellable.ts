@@ -1,0 +1,32 @@
+/** How much of a product can be sold: its usable stock, or for a kit what its parts allow. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { stockParts } from "../../../../src/modules/products/shared/composition.ts";
+import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
+import type { Context } from "../../../core/context.ts";
+import { usableStock } from "./batches.ts";
+
+/** Available stock of a product or part, without expired and blocked goods. */
+export function freeOf(context: Context, id: string): number {
+  const product = context.records(ProdutoSchema).find(id);
+  return product ? usableStock(context, product) : 0;
+}
+
+/** Quantity that can be sold; for a kit, as many as its parts allow. */
+export function stockOf(context: Context, product: ProdutoJson): number {
+  const [first, ...others] = stockParts(product, 1);
+  if (!others.length && first.produtoId === product.id) return Math.max(0, Math.floor(usableStock(context, product)));
+  const needs = new Map<string, number>();
+  for (const { produtoId, quantidade } of [first, ...others])
+    needs.set(produtoId, (needs.get(produtoId) ?? 0) + quantidade);
+  const counts = [...needs].map(([id, need]) => (need > 0 ? freeOf(context, id) / need : Infinity));
+  return Math.max(0, Math.floor(Math.min(...counts)));
+}
+
+/** Items that were sold but are not in stock, about which the staff must tell customer or supplier. */
+export const missingGoods = (context: Context, { produtos = [] }: PedidoJson): string[] =>
+  produtos.flatMap((line) => {
+    const product = context.records(ProdutoSchema).find(productIdOf(line));
+    const isMissing = product && stockParts(product, 1).some(({ produtoId }) => freeOf(context, produtoId) < 0);
+    return isMissing ? (line.nome ?? "") : [];
+  });
