@@ -8,14 +8,16 @@ import type {
   ProductionOrderJson,
 } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { quantityText } from "../../../src/core/format/numbers.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { CONTRACT, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { exactQuantity, openQuantity } from "../../../src/modules/production/shared/allocation.ts";
-import { CANCELLED, isOpen } from "../../../src/modules/production/shared/orderFields.ts";
+import { CANCELLED, isOpen, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { newId } from "../../core/records.ts";
 import { changeOrder } from "../orders/shared/orders.ts";
 import type { JoinedLines } from "../orders/shared/ownLines.ts";
@@ -152,6 +154,28 @@ export function demandNotSent(
   }
 }
 
+const freed = defineEvent({
+  key: "producao.ordem.sem_pedido",
+  name: "Produção sem pedido",
+  description: "Um pedido que esperava por uma ordem de produção foi cancelado ou diminuiu",
+  group: "estoque",
+  permission: "producao.ordem.altera",
+  hasGroups: true,
+});
+
+/** The order goes on as planned: whoever produces decides whether it is made for stock. */
+function tellFreed(context: Context, order: ProductionOrderJson, sale: PedidoJson, quantity: number): void {
+  const { productName, productUnit = "", plannedQuantity, number, status } = order;
+  const unit = (amount: number | undefined) => `${quantityText(amount)} ${productUnit}`.trim();
+  notify(context, {
+    event: freed,
+    title: `Ordem de produção ${number}: ${unit(quantity)} de ${productName} sem pedido`,
+    body: `${documentLabel(sale)} ${isWaiting(sale) ? "diminuiu" : "foi cancelado"}. A ordem ${status === PENDING ? "ainda prevê" : "está em produção, com"} ${unit(plannedQuantity)}.`,
+    actionUrl: `/ordens-producao?id=${order.id}`,
+    priority: "PRIORITY_HIGH",
+  });
+}
+
 /** Releases demands of a sale that was cancelled or reduced. */
 export function followSale(context: Context, sale: PedidoJson): void {
   // The demands of a merged sale go on with the new one.
@@ -180,7 +204,12 @@ export function followSale(context: Context, sale: PedidoJson): void {
     });
     const isChanged =
       demands.length !== order.demands?.length || demands.some((demand, index) => demand !== order.demands![index]);
-    if (isChanged) storeProductionOrder(context, { ...order, demands }, { version: false });
+    if (!isChanged) continue;
+    const wanted = (list: readonly DemandJson[] = []) =>
+      list.reduce((sum, { saleOrderId, quantity = 0 }) => sum + (saleOrderId === sale.id ? quantity : 0), 0);
+    const less = exactQuantity(wanted(order.demands) - wanted(demands));
+    storeProductionOrder(context, { ...order, demands }, { version: false });
+    if (less > 0) tellFreed(context, order, sale, less);
   }
 }
 

@@ -205,6 +205,9 @@ function storeGoods(
   return { ...order, batchCode, batchId: movement?.lotes?.[0]?.id ?? order.batchId };
 }
 
+/** Units of which there are no parts; weights and volumes have them, also where nobody has ticked it. */
+const COUNTED = /^(UN|UND|UNID|PC|PÇ|PCT|CX|DZ|PAR|KIT|FD|FR|GF|LATA|POTE)$/i;
+
 /** Adds an entry to the order. */
 function withEntry(context: Context, order: ProductionOrderJson, made: Made): ProductionOrderJson {
   const [goodQuantity, lostQuantity] = [exactQuantity(made.goodQuantity), exactQuantity(made.lostQuantity)];
@@ -213,6 +216,9 @@ function withEntry(context: Context, order: ProductionOrderJson, made: Made): Pr
     throw invalid("Informe quanto foi produzido ou perdido.", "goodQuantity");
   const product = context.records(ProdutoSchema).find(order.productId!);
   if (!product) throw invalid(`${order.productName} não está mais no cadastro.`, "productId");
+  const isCut = !Number.isInteger(goodQuantity) || !Number.isInteger(lostQuantity);
+  if (isCut && !product.isFracionavel && COUNTED.test(product.un ?? ""))
+    throw invalid(`${product.nome} é contado em ${product.un}. Informe uma quantidade inteira.`, "goodQuantity");
   if (hasVariations(product)) {
     const way =
       order.entries?.length || order.demands?.length

@@ -10,6 +10,7 @@ import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.j
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProductionCostSchema } from "#schema/productioncost/productioncost_pb.js";
 import type {
@@ -221,6 +222,12 @@ it("promises nothing twice, and lets go what a sale no longer wants", async () =
   shop.records(PedidoSchema).hide(sale.id!);
   expect(await open()).toEqual([]);
   expect((await read()).demands).toEqual([]);
+  const told = shop.records(NotificationSchema).list({ match: { actionUrl: `/ordens-producao?id=${order.id}` } });
+  expect(told.map(({ title }) => title).toSorted()).toEqual([
+    expect.stringContaining("1 UN de Geleia sem pedido"),
+    expect.stringContaining("3 UN de Geleia sem pedido"),
+  ]);
+  expect(await outcome(step("entries", { goodQuantity: 2.5 }))).toContain("quantidade inteira");
 });
 
 it("waits for what was paid in advance, and not for what has left or whose day is over", async () => {
