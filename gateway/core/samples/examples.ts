@@ -11,18 +11,25 @@ const EXAMPLES = "gateway.Examples";
 /** The kind of each example record, by its id. */
 type Examples = Record<string, string>;
 
+const lasting = new Set<string>();
+/** Marks records that no company can do without, such as its chart of accounts: they come with the examples, and stay. */
+export const keepForGood = (typeName: string): void => void lasting.add(typeName);
+
 let making: { orgId: string; made: Examples } | undefined;
 /** Notes an example record that was written past its register; all others are noted automatically. */
 export function noteExample(orgId: string, id: string, typeName: string): void {
-  if (making?.orgId === orgId) making.made[id] = typeName;
+  if (making?.orgId === orgId && !lasting.has(typeName)) making.made[id] = typeName;
 }
 followRecords((_store, { typeName }, { org, id, action }) => {
   if (action === "CREATE") noteExample(org, id, typeName);
 });
 
-const noted = (store: Store, orgId: string): Examples => ({
-  ...(store.get(EXAMPLES, orgId, orgId)?.data as Examples | undefined),
-});
+const noted = (store: Store, orgId: string): Examples =>
+  Object.fromEntries(
+    Object.entries((store.get(EXAMPLES, orgId, orgId)?.data as Examples | undefined) ?? {}).filter(
+      ([, kind]) => !lasting.has(kind),
+    ),
+  );
 
 /** Marks a record that the system derived from an example, such as the next bill of a rent, as an example too. */
 export function continueExample({ store, orgId }: Context, fromId: string, id: string): void {
@@ -64,8 +71,8 @@ export function addExamples({ store, orgId }: Context, samples: SampleFile[], si
   store.transaction(() => {
     const before = lastNumbers(store, orgId);
     try {
-      for (const { default: fill, demoOnly } of samples) {
-        making = demoOnly ? undefined : { orgId, made };
+      for (const { default: fill, demoOnly, isExample = !demoOnly } of samples) {
+        making = isExample ? { orgId, made } : undefined;
         fill(context, size);
       }
     } finally {

@@ -11,6 +11,8 @@ export interface SampleFile {
   default: Sample;
   /** Only for the sample companies, not offered as an example to others. */
   demoOnly?: boolean;
+  /** Of a sample company alone, but removed with its examples, such as the goods of another trade. */
+  isExample?: boolean;
   /** Samples that must be made before this one, by the names of their files: "person" for `person.samples.ts`. */
   after?: string[];
 }

@@ -25,6 +25,7 @@ const sectors = [
 ];
 
 export const demoOnly = true;
+export const isExample = true;
 
 const sample: Sample = (context) => {
   if (context.orgId !== "serra-azul-automacao") return;

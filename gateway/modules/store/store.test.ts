@@ -36,6 +36,7 @@ import { switchCounterpart } from "../../core/counterparts.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { startClock } from "../../core/starting.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { provenAddress } from "../people/shared/contacts.ts";
 import { audienceOf } from "../marketing/audience.ts";
 import { readerOf, setSubscription } from "../privacy/shared/subscriptions.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
@@ -505,13 +506,13 @@ it("sells to customers with an account alone where the store wants that, and kee
     ana
       .records(PersonSchema)
       .create(
-        { name: `Cliente ${id}`, cpfCnpj: id === "um" ? "11144477735" : "39053344705", status: "PERSON_STATUS_ACTIVE" },
+        { name: `Cliente ${id}`, cpfCnpj: id === "um" ? "11144477735" : "70548445052", status: "PERSON_STATUS_ACTIVE" },
         id,
       );
     ana
       .records(PortalUserSchema)
       .create(
-        { name: `Cliente ${id}`, status: "active", personId: id, cpfCnpj: id === "um" ? "11144477735" : "39053344705" },
+        { name: `Cliente ${id}`, status: "active", personId: id, cpfCnpj: id === "um" ? "11144477735" : "70548445052" },
         id,
       );
     return new Context(shop.store, { token: openCustomerSession(shop.store, "loja", id) });
@@ -590,6 +591,28 @@ it("gives the price of a group to whoever has signed in as one of it, not to his
   expect(await seen()).toContain(bought);
   ana.records(DescontoSchema).remove(rule.id!);
   settings.update("loja", before);
+});
+
+it("makes a customer of a guest who has paid, by his CPF alone", async () => {
+  const people = ana.records(PersonSchema);
+  const email = "nina@x.example";
+  const namesake = people.create({ name: "Nina", contacts: [{ id: "1", email }] });
+  const buy = async () => {
+    const { id = "" } = await add("vinho");
+    const card = { token: await token("4111111111111111"), installments: 1 };
+    const pessoa = { ...rita, nome: "Nina Braga", cpfCnpj: "705.484.450-52", email };
+    expect((await pay(id, "/card", { ...pickup, pessoa, formaPagamentoId: "card", card })).status).toBe("success");
+    return (await look(id)).pedido!.id!;
+  };
+  const bought = [await buy(), await buy()].map((id) => ana.records(PedidoSchema).get(id).pessoa);
+  const [nina, ...others] = people.list({ match: { cpfCnpj: "70548445052" } });
+  expect(others).toEqual([]);
+  expect(bought).toMatchObject([
+    { id: nina!.id, digitado: true },
+    { id: nina!.id, digitado: true },
+  ]);
+  expect(nina).toMatchObject({ name: "Nina Braga", contacts: [{ email, emailClaimed: true }] });
+  expect([provenAddress(ana, nina!, "email"), provenAddress(ana, namesake, "email")]).toEqual(["", email]);
 });
 
 it("pays a part of a cart in three, and leaves the rest in it", async () => {

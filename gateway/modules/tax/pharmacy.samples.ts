@@ -38,6 +38,7 @@ const medicines = [
 ];
 
 export const demoOnly = true;
+export const isExample = true;
 
 const sample: Sample = (context) => {
   if (context.orgId !== "serra-azul-automacao") return;

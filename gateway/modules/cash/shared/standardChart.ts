@@ -5,6 +5,9 @@ import { PlanoContaSchema, type PlanoContaJson } from "#schema/planocontas/plano
 import { newConfig } from "../../../../src/core/config/model.ts";
 import { OUTSIDE } from "../../../../src/modules/cash/shared/incomeStatement.ts";
 import type { Context } from "../../../core/context.ts";
+import { keepForGood } from "../../../core/samples/examples.ts";
+
+keepForGood(PlanoContaSchema.typeName);
 
 export const SALES = "Vendas de produtos e serviços";
 const OTHER_COSTS = "Outras despesas";

@@ -39,14 +39,20 @@ const TRIAL_DAYS = 30;
 export function provenAddress(context: Context, person: PersonJson, member: "email" | "phone"): string {
   const addressOf = ({ contacts = [] }: PersonJson) => contacts.map((contact) => contact[member]).find(Boolean) ?? "";
   const versions = context.records(PersonSchema).versions(person.id!);
+  // What a visitor typed for himself when his record was made.
+  const isTyped = ({ contacts = [] }: PersonJson, address: string) =>
+    contacts.some((contact) => contact[member] === address) &&
+    !isBehind({ contacts }, member, (one) => one === address);
   const trusted = new Date(Date.now() - TRIAL_DAYS * 86_400_000).toISOString();
   for (const [place, { at, userName, data }] of versions.entries()) {
     const address = addressOf(data as PersonJson);
     const before = versions[place + 1];
     if (!address || (before && addressOf(before.data as PersonJson) === address)) continue;
+    if (!before && isTyped(data as PersonJson, address)) return isTyped(person, address) ? "" : address;
     if (!before || at <= trusted || isPortalAuthor(userName)) return address;
   }
-  return versions.length ? "" : addressOf(person);
+  const now = addressOf(person);
+  return versions.length || isTyped(person, now) ? "" : now;
 }
 
 /** Documents name the address that their customer had then: they are not sent to one that he gave up. */
