@@ -25,6 +25,7 @@ import {
   isFromStore,
 } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { CHECKOUT_MARK } from "../../../src/modules/orders/shared/deliveryRows.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
@@ -565,9 +566,30 @@ function tell(context: Context, id: string): void {
   });
 }
 
+/** Whoever waits for his goods hears that none will come. Money that was paid online goes back by itself. */
+function tellCancelled(context: Context, order: PedidoJson, before: PedidoJson): void {
+  const { email, nome = "" } = order.pessoa ?? {};
+  const store = storeOfOrder(context, order);
+  if (!email || !store) return;
+  const paid = (before.pagamentos ?? []).filter(isEffective);
+  const refund = !paid.length
+    ? ""
+    : paid.every(({ pagamentoOnlineId }) => pagamentoOnlineId)
+      ? "\n\nO valor que você pagou é devolvido pelo mesmo meio."
+      : "\n\nFale com a gente sobre o valor que você pagou.";
+  const name = store.storeInfo?.storeName ?? "Loja";
+  sendMail(context, {
+    to: email,
+    subject: `${name}: pedido Nº ${order.numero} cancelado`,
+    text: `${shortGreeting(nome)}. O seu pedido Nº ${order.numero}, de ${sumText(toCents(order.valorTotal))}, foi cancelado.${refund}`,
+    action: { text: "Ver o pedido", path: `/loja/${store.storeSlug}/pedido/${order.id}` },
+  });
+}
+
 joinSales("store", {
   changed: (context, order, before) => {
     if (!isFromStore(order) || order.tipo === "cart") return;
+    if (before && order.situacao === "CANCELADO") tellCancelled(context, order, before);
     if (!before && order.convertidoDeId) {
       const visit = visitOf(context, order.convertidoDeId);
       // If the staff converted the cart, the buyer need not confirm it.

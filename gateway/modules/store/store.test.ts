@@ -600,12 +600,13 @@ it("makes a customer of a guest who has paid, by his CPF alone", async () => {
   const buy = async () => {
     const { id = "" } = await add("vinho");
     const card = { token: await token("4111111111111111"), installments: 1 };
-    const pessoa = { ...rita, nome: "Nina Braga", cpfCnpj: "705.484.450-52", email };
+    const pessoa = { ...rita, nome: "Nina Braga", cpfCnpj: "271.828.182-05", email };
     expect((await pay(id, "/card", { ...pickup, pessoa, formaPagamentoId: "card", card })).status).toBe("success");
     return (await look(id)).pedido!.id!;
   };
-  const bought = [await buy(), await buy()].map((id) => ana.records(PedidoSchema).get(id).pessoa);
-  const [nina, ...others] = people.list({ match: { cpfCnpj: "70548445052" } });
+  const ids = [await buy(), await buy()];
+  const bought = ids.map((id) => ana.records(PedidoSchema).get(id).pessoa);
+  const [nina, ...others] = people.list({ match: { cpfCnpj: "27182818205" } });
   expect(others).toEqual([]);
   expect(bought).toMatchObject([
     { id: nina!.id, digitado: true },
@@ -613,6 +614,11 @@ it("makes a customer of a guest who has paid, by his CPF alone", async () => {
   ]);
   expect(nina).toMatchObject({ name: "Nina Braga", contacts: [{ email, emailClaimed: true }] });
   expect([provenAddress(ana, nina!, "email"), provenAddress(ana, namesake, "email")]).toEqual(["", email]);
+  // She waits for her wine, so she hears that it does not come.
+  for (const _ of [1, 2]) await staff("POST", `/pedidos/${ids[0]}/cancel`, { reason: "Acabou" });
+  expect(mailsTo(shop.store, email).filter(({ subject }) => subject.includes("cancelado"))).toMatchObject([
+    { text: expect.stringContaining("devolvido pelo mesmo meio") },
+  ]);
 });
 
 it("pays a part of a cart in three, and leaves the rest in it", async () => {
