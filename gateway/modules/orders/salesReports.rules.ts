@@ -7,6 +7,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService, type ReportTypeJson } from "#schema/pedido/tools_pb.js";
 import { fromCents, round, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { applyConditions } from "../../core/filter.ts";
@@ -241,13 +242,23 @@ const names: Partial<Record<ReportTypeJson, string>> = {
   REPORT_TYPE_PAYMENTS: "VendasPorPagamento",
 };
 
+const offers = documentTypes.flatMap(({ tipo, isOffer }) =>
+  isOffer ? { fieldName: "tipo", value: tipo, not: true } : [],
+);
+
 rule(
   PedidoToolsService.method.report,
   async ({ listRequest = {}, reportType, tipoRelatorio, sendByEmail }, context) => {
     const modulo = "pedido_relatorios";
     const name = tipoRelatorio || names[reportType ?? "REPORT_TYPE_SALES"] || "PedidosLista";
     const { datasource = "vendas" } = findReport(context, { nome: name, modulo });
-    const filter = orderFilter(listRequest, context);
+    const asked = orderFilter(listRequest, context);
+    // A cart or a quote counts again as the order that was made of it, so they are only told where they are asked for.
+    const isAsked =
+      listRequest.types?.length ||
+      listRequest.tipo ||
+      listRequest.filter?.conditions?.some(({ fieldName }) => fieldName === "tipo");
+    const filter = isAsked ? asked : { ...asked, conditions: [...(asked.conditions ?? []), ...offers] };
     const data = await readSource(context, datasource, filter);
     return { response: await reportAnswer(context, { modulo, name, filter, data: { data }, mail: sendByEmail }) };
   },

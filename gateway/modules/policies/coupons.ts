@@ -75,6 +75,10 @@ const heldUses = (context: Context, rule: DescontoJson): CouponUsageJson[] =>
     .filter(({ cupomAplicado }) => cupomAplicado?.cupomId === rule.id)
     .map(({ id, pessoa }) => ({ orderId: id, clientId: pessoa?.id, clientCpfCnpj: pessoa?.cpfCnpj }));
 
+/** Whom a coupon waits for: at the till the salesman names the customer, in the store the visitor himself. */
+export const askForCustomer = ({ caller }: Context): string =>
+  caller.user ? "Informe o cliente" : "Informe o seu CPF ao finalizar a compra";
+
 /** Why the buyer cannot use the coupon any more; empty if he can. */
 export function usedUp(context: Context, rule: DescontoJson, buyer: Buyer): string {
   const { code, usageLimit = 0, usageLimitPerCustomer = 0 } = rule.coupon ?? {};
@@ -89,7 +93,8 @@ export function usedUp(context: Context, rule: DescontoJson, buyer: Buyer): stri
   );
   if (usageLimit && others.length >= usageLimit) return `O cupom ${code} já foi usado todas as vezes que podia.`;
   if (!usageLimitPerCustomer) return "";
-  if (!buyer.clientId && !onlyCpfCnpj(buyer.clientCpfCnpj)) return `Informe o cliente para usar o cupom ${code}.`;
+  if (!buyer.clientId && !onlyCpfCnpj(buyer.clientCpfCnpj))
+    return `${askForCustomer(context)} para usar o cupom ${code}.`;
   return others.filter((use) => isSameClient(use, buyer)).length >= usageLimitPerCustomer
     ? `Este cliente já usou o cupom ${code} todas as vezes que podia.`
     : "";

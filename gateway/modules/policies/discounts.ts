@@ -15,7 +15,15 @@ import { invalid } from "../../core/errors.ts";
 import { priceTablesOf } from "../orders/shared/lines.ts";
 import { ENTERED, orders } from "../orders/shared/orders.ts";
 import { categoryPaths } from "../products/shared/categoryPaths.ts";
-import { couponByCode, demandCoupon, earlierDocuments, normalCode, promisedCarts, usedUp } from "./coupons.ts";
+import {
+  askForCustomer,
+  couponByCode,
+  demandCoupon,
+  earlierDocuments,
+  normalCode,
+  promisedCarts,
+  usedUp,
+} from "./coupons.ts";
 import {
   bestOf,
   discountOf,
@@ -223,7 +231,7 @@ export function couponProblem(
   if (!holds(rule, sale)) return `O cupom ${code} não vale para esta venda.`;
   if (!rule.somentePrimeiraCompra) return "";
   const isFirst = firstPurchase(context, customer, orderId);
-  if (isFirst === "unknown") return `O cupom ${code} vale só na primeira compra. Informe o cliente.`;
+  if (isFirst === "unknown") return `O cupom ${code} vale só na primeira compra. ${askForCustomer(context)}.`;
   return isFirst ? "" : `O cupom ${code} vale só na primeira compra.`;
 }
 

@@ -231,16 +231,27 @@ function hostOf(address: string): string {
 
 rule(EcommerceDashboardService.method.catalogInsights, (period, context) => {
   const [sold, left] = [new Shares(), new Shares()];
+  // A line is called after its colour or size, but all of them count together.
+  const names = new Map<string, string | undefined>();
+  const nameOf = (id = "", name = "") => {
+    if (!names.has(id)) names.set(id, context.records(ProdutoSchema).find(id)?.nome);
+    return names.get(id) ?? name;
+  };
   const addLines = (shares: Shares, { produtos = [], servicos = [] }: PedidoJson) => {
     for (const line of produtos)
-      shares.add(line.produtoId ?? "", line.nome ?? "", toCents(line.valorTotal), Number(line.quantidade ?? 1));
+      shares.add(
+        line.produtoId ?? "",
+        nameOf(line.produtoId, line.nome),
+        toCents(line.valorTotal),
+        Number(line.quantidade ?? 1),
+      );
     for (const line of servicos)
       shares.add(line.servicoId ?? "", line.servicoNome ?? "", toCents(line.total), Number(line.quantidade ?? 1));
   };
   for (const { order, returned } of sales(context, period)) {
     if (!returned) addLines(sold, order);
     for (const { produtoId = "", produtoNome = "", total, quantidade } of returned?.produtos ?? [])
-      sold.add(produtoId, produtoNome, -toCents(total), -Number(quantidade));
+      sold.add(produtoId, nameOf(produtoId, produtoNome), -toCents(total), -Number(quantidade));
   }
   for (const cart of leftCarts(context, period)) addLines(left, cart);
   let [online, withoutPicture, outOfStock] = [0, 0, 0];
