@@ -47,6 +47,8 @@ export interface Notice extends Pick<NotificationJson, "title" | "body" | "prior
   tag?: string;
   /** Time in milliseconds after which a device no longer shows the notice. */
   expiresAt?: number;
+  /** The right to what this notice tells, where it is not the same for all of the event, such as that of a document's type. */
+  permission?: string;
 }
 
 const SETTINGS = "notification.Settings";
@@ -87,26 +89,38 @@ export const members = (context: Context): UserJson[] =>
       return membership && !blockedReason && (membership.status ?? "USER_STATUS_ACTIVE") === "USER_STATUS_ACTIVE";
     });
 
-function mayHear({ store, orgId }: Context, { permission }: EventDefinition, user: UserJson): boolean {
+function mayHear({ store, orgId }: Context, permission: EventDefinition["permission"] | string, user: UserJson) {
   const reader = new Context(store, { user, orgId });
-  return !permission || [permission].flat().some((key) => reader.can(key));
+  return !permission || [permission].flat().some((key) => reader.canKey(key));
 }
 
 /** Whether the user may hear of the event, and the company wants him to. */
 export function concerns(context: Context, event: EventDefinition, user: UserJson): boolean {
-  if (!mayHear(context, event, user)) return false;
+  if (!mayHear(context, event.permission, user)) return false;
   const { groupIds = [] } = companyChoice(context, event.key);
   return !event.hasGroups || groupIds.length === 0 || groupIds.includes(user.orgs?.[context.orgId]?.groupId ?? "");
 }
 
+/** Who hears of an event that has no keeper. If nobody is left in the groups that the company has chosen, all who may. */
+export function audienceOf(
+  context: Context,
+  event: EventDefinition,
+  permission: EventDefinition["permission"] | string = event.permission,
+): UserJson[] {
+  const readers = members(context).filter((user) => mayHear(context, permission, user));
+  const chosen = readers.filter((user) => concerns(context, event, user));
+  return chosen.length ? chosen : readers;
+}
+
 /** Tells the named users of an event, or all whom the company's settings name. Returns how many were told. */
-export function notify(context: Context, notice: Notice, userIds?: string[]): number {
+export function notify(context: Context, notice: Notice, userIds?: readonly string[]): number {
   const event = events.get(notice.event);
   if (!event) throw new Error(`The event "${notice.event}" is not defined.`);
   const allowed = companyChoice(context, event.key).channels;
-  const readers = members(context).filter((user) =>
-    userIds ? userIds.includes(user.id!) && mayHear(context, event, user) : concerns(context, event, user),
-  );
+  const permission = notice.permission ?? event.permission;
+  const readers = userIds
+    ? members(context).filter((user) => userIds.includes(user.id!) && mayHear(context, permission, user))
+    : audienceOf(context, event, permission);
   let told = 0;
   for (const { id } of readers) {
     const wanted = userChoice(context, event.key, id!).channels.filter((channel) => allowed.includes(channel));
@@ -119,11 +133,21 @@ export function notify(context: Context, notice: Notice, userIds?: string[]): nu
 }
 
 /**
- * Notifies the user who is responsible for something. If he has left or may no longer see it, all who may see it are told:
- * such an event needs a `permission`.
+ * For whatever somebody has to act on: tells one who may. `inTurn` names who is responsible, then who stands in for him, each
+ * a user or several. The first of them who is there hears of it; if all are away, have left or may no longer see it, everybody
+ * who may see it does: such a notice needs a `permission`.
  */
-export const notifyKeeper = (context: Context, notice: Notice, userId = ""): number =>
-  (userId && notify(context, notice, [userId])) || notify(context, notice);
+export function notifyKeeper(
+  context: Context,
+  notice: Notice,
+  ...inTurn: readonly (string | readonly string[] | undefined)[]
+): number {
+  for (const userIds of inTurn) {
+    const told = userIds?.length ? notify(context, notice, [userIds].flat()) : 0;
+    if (told) return told;
+  }
+  return notify(context, notice);
+}
 
 /** The user's notices in the order in which they came. */
 export const inboxOf = (context: Context, userId: string): NotificationJson[] =>

@@ -11,9 +11,10 @@ import { fillVariables } from "../../../src/modules/messages/shared/variables.ts
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { concerns, defineEvent, events, members, notify } from "../../core/notifications.ts";
+import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { sendTest } from "../messages/shared/sending.ts";
+import { usersOf } from "../people/shared/sellers.ts";
 import { refusesMailings } from "../privacy/shared/subscriptions.ts";
 import { createActivity } from "./shared/activities.ts";
 import { closeDeal, moveDeal } from "./shared/deals.ts";
@@ -121,27 +122,14 @@ export function testEmail(
   });
 }
 
+/** Tells the users whom the company has chosen, or the deal's responsible one; while he is away, they stand in for him. */
 function tellUsers(context: Context, deal: MessageJson, parameters: Parameters): string {
-  const seller = context.records(PersonSchema).find(deal.dealData?.responsibleId ?? "")?.usuarioId;
-  const mayRead = members(context).filter((user) =>
-    new Context(context.store, { orgId: context.orgId, user }).can("crm.deal.consulta"),
-  );
-  const told = parameters.only_responsible
-    ? mayRead.filter(({ id }) => id === seller)
-    : mayRead.filter((user) => concerns(context, events.get(notice)!, user));
-  if (!told.length)
-    throw invalid(
-      parameters.only_responsible
-        ? "O responsável pela oportunidade não tem usuário no sistema."
-        : "Ninguém recebe este aviso.",
-    );
   const title = fillVariables(textOf(parameters.title) || "{{deal.title}}", valuesOf(context, deal));
-  notify(
-    context,
-    { event: notice, title, body: deal.dealData?.personName ?? "", actionUrl: `/oportunidades?id=${deal.id}` },
-    told.map(({ id }) => id!),
-  );
-  return told.length === 1 ? "1 pessoa avisada" : `${told.length} pessoas avisadas`;
+  const own = parameters.only_responsible ? usersOf(context, deal.dealData?.responsibleId) : [];
+  const body = deal.dealData?.personName ?? "";
+  const told = notifyKeeper(context, { event: notice, title, body, actionUrl: `/oportunidades?id=${deal.id}` }, own);
+  if (!told) throw invalid("Ninguém recebe este aviso.");
+  return told === 1 ? "1 pessoa avisada" : `${told} pessoas avisadas`;
 }
 
 type Action = (context: Context, deal: MessageJson, parameters: Parameters) => string;

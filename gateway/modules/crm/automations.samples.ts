@@ -92,7 +92,7 @@ const sample: Sample = (context, size) => {
       const error = hasFailed
         ? type === "send_email"
           ? "O cliente está sem e-mail."
-          : "O responsável pela oportunidade não tem usuário no sistema."
+          : "Ninguém recebe este aviso."
         : "";
       context.records(RunSchema).create({
         automationId: id,

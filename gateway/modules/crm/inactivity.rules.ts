@@ -12,12 +12,13 @@ import { dayOf } from "../../../src/core/money/days.ts";
 import { isEmailAddress } from "../../../src/modules/messages/shared/addresses.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { customersWithoutSale } from "../orders/shared/inactivity.ts";
+import { usersOf } from "../people/shared/sellers.ts";
 import { refusesMailings } from "../privacy/shared/subscriptions.ts";
 import { writeToCustomer } from "./customerMail.ts";
 
@@ -101,7 +102,7 @@ function tell(context: Context, entry: InactivityRuleJson, found: SimulaClienteS
     const isWrittenTo = told.some(({ customerStatus }) => customerStatus === "sent");
     return [{ customer, person, isWrittenTo, seller: people.find(person.cliente?.vendedorId ?? "") }];
   });
-  for (const [userId, own] of Map.groupBy(fresh, ({ seller }) => (isForSeller && seller?.usuarioId) || "")) {
+  for (const [sellerId, own] of Map.groupBy(fresh, ({ seller }) => (isForSeller && seller?.id) || "")) {
     const [{ person: first, customer: since }] = own;
     const notice =
       own.length === 1
@@ -115,8 +116,7 @@ function tell(context: Context, entry: InactivityRuleJson, found: SimulaClienteS
             body: `${entry.name}: ${own.map(({ person }) => person.name).join(", ")}`,
             actionUrl: "/pessoas",
           };
-    const toldUsers =
-      isForSeller && !userId ? 0 : notify(context, { event: inactive, ...notice }, isForSeller ? [userId] : undefined);
+    const toldUsers = notifyKeeper(context, { event: inactive, ...notice }, usersOf(context, sellerId));
     for (const { customer, person, seller, isWrittenTo } of own)
       notices(context).create({
         ruleId: entry.id,

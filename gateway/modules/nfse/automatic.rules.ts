@@ -14,7 +14,6 @@ import type { Entry, Store } from "../../core/store.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { issuersOf } from "./shared/emission.ts";
 import { issueFromOrders } from "./shared/fromOrders.ts";
 import { missingRates } from "./taxes.ts";
 
@@ -26,6 +25,7 @@ const refused = defineEvent({
   name: "NFS-e automática não emitida",
   description: "Falta algo na nota que devia sair sozinha",
   group: "fiscal",
+  permission: "fiscal.nfse.emite",
 });
 
 /** Whether the sale was paid by a method without automatic notes. */
@@ -100,11 +100,8 @@ everyDay((context) => {
 
 /** Tells users who may issue the note why it was not issued automatically. */
 function tell(context: Context, order: PedidoJson, reason: string): void {
-  notify(
-    context,
-    { event: refused, title: `NFS-e de ${documentLabel(order)} não emitida`, body: reason, actionUrl: "/nfse" },
-    issuersOf(context),
-  );
+  const title = `NFS-e de ${documentLabel(order)} não emitida`;
+  notify(context, { event: refused, title, body: reason, actionUrl: "/nfse" });
 }
 
 /** Says once that notes wait for a rate, so that nobody issues the same ones elsewhere. */
@@ -113,16 +110,12 @@ function tellWaiting(context: Context, waiting: readonly Entry[]): void {
   if (waiting.some(({ data }) => data.told)) return;
   context.transaction(() => {
     context.store.put(DUE, "", { id: first.id, data: { ...first.data, told: true } });
-    notify(
-      context,
-      {
-        event: refused,
-        title: "As NFS-e automáticas esperam a alíquota da CBS",
-        body: "Elas saem sozinhas assim que a alíquota do ano estiver no sistema. Até lá, não emita as mesmas notas em outro lugar.",
-        actionUrl: "/assistente-fiscal",
-      },
-      issuersOf(context),
-    );
+    notify(context, {
+      event: refused,
+      title: "As NFS-e automáticas esperam a alíquota da CBS",
+      body: "Elas saem sozinhas assim que a alíquota do ano estiver no sistema. Até lá, não emita as mesmas notas em outro lugar.",
+      actionUrl: "/assistente-fiscal",
+    });
   });
 }
 

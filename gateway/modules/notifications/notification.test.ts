@@ -6,7 +6,7 @@ import type { GetSettingsResponseJson, ListInboxResponseJson } from "#schema/not
 import { UserSchema } from "#schema/user/user_pb.js";
 import { Context } from "../../core/context.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { defineEvent, notify, notifyKeeper } from "../../core/notifications.ts";
 import { publicWeb } from "../../core/publicWeb.ts";
 import { Store } from "../../core/store.ts";
 import "./notification.rules.ts";
@@ -91,6 +91,15 @@ describe("inbox", () => {
     expect(await titles(bia)).toEqual([]);
     expect(await titles(new Context(store, { ...ana.caller, orgId: "filial" }))).toEqual([]);
   });
+});
+
+it("reaches one who may act: the first who is there, else all who may, also where the chosen group is empty", async () => {
+  const told = (...inTurn: string[]) => notifyKeeper(system, { event: lowStock, title: inTurn.join() }, ...inTurn);
+  expect([told("caio", "bia", "ana"), told("bia", "ana"), told("caio", "gone")]).toEqual([1, 1, 2]);
+  const groups = { channels: ["CHANNEL_INBOX"], groupIds: ["nobody-left"] };
+  await call(bia, "POST", "/notifications/settings/org", { events: [{ key: lowStock, ...groups }] });
+  expect(told("caio")).toBe(2);
+  expect(await titles(ana)).toEqual(["caio", "caio,gone"]);
 });
 
 describe("settings", () => {

@@ -10,7 +10,6 @@ import { PublicPedidoService, type DocumentoPublicoJson, type EventoPublicoJson 
 import { companyName } from "../../../src/core/config/companyName.ts";
 import {
   documentLabel,
-  documentPath,
   documentType,
   objectOf,
 } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -18,7 +17,7 @@ import { isPastValidity, reminderDestinations } from "../../../src/modules/order
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { defineEvent } from "../../core/notifications.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
@@ -30,7 +29,7 @@ import { changeOrder, successorOf, withEvent } from "./shared/orders.ts";
 import { offeredItems, versionOf } from "./shared/offered.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { joinSales } from "./shared/joining.ts";
-import { sellerOf } from "./seller.ts";
+import { tellSeller } from "./seller.ts";
 import { customerNotes } from "../../../src/modules/orders/shared/customerNotes.ts";
 import { inStage, pipelinesFor, publicStages } from "./shared/stages.ts";
 
@@ -240,18 +239,9 @@ rule(
             etapas.some(({ code, active }) => active && code === kind.stage),
           );
         context.afterwards(() => {
-          const seller = sellerOf(context, stored);
           const title = `${documentLabel(stored)}: o cliente ${kind.text}`;
-          notify(
-            context,
-            {
-              event: answered,
-              title,
-              body: [stored.pessoa?.nome, details].filter(Boolean).join(" · "),
-              actionUrl: documentPath(stored),
-            },
-            seller ? [seller] : undefined,
-          );
+          const body = [stored.pessoa?.nome, details].filter(Boolean).join(" · ");
+          tellSeller(context, stored, { event: answered, title, body });
         });
         return hasStage ? inStage(context, told, { code: kind.stage }) : told;
       },

@@ -3,14 +3,16 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
-import type { PedidoJson, RespostaClienteInfoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson, type RespostaClienteInfoJson } from "#schema/pedido/pedido_pb.js";
 import type {
   ConfirmPublicOrderReceiptResponseJson,
   DocumentoPublicoJson,
   PublicOsTrackingJson,
 } from "#schema/pedido/public_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "./shared/defaultPipelines.ts";
 import { documentToken } from "./links.ts";
@@ -99,6 +101,15 @@ it("takes an approval once, moves the stage and tells the seller; a changed quot
   expect(await see(token)).toMatchObject({ aceitaResposta: true, valorTotal: 100 });
   await answer(token, { resposta: "RESPOSTA_CLIENTE_RECUSADO", opcao: "Preço" });
   expect((await read(id)).acompanhamento!.code).toBe("RECUSADO");
+});
+
+it("tells colleagues who may see quotes of an approval while its seller, who wrote it, is on leave", async () => {
+  const away = ana.users.create({ name: "Davi", orgs: { loja: { orgId: "loja", status: "USER_STATUS_INACTIVE" } } });
+  const { id: vendedor } = ana.records(PersonSchema).create({ name: "Davi", usuarioId: away.id });
+  const { id, token } = await make("orc", { vendedor: { id: vendedor } });
+  ana.records(PedidoSchema).update(id, { ...(await read(id)), userId: away.id });
+  await answer(token, yes);
+  expect(inboxOf(ana, ana.user.id!).filter(({ actionUrl }) => actionUrl?.includes(id))).toHaveLength(1);
 });
 
 it("asks again when a sign of the same area has other sides", async () => {

@@ -1,17 +1,15 @@
 /** Finds the user or person responsible for a document. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
-import { members } from "../../core/notifications.ts";
-import { sellersOf } from "../people/shared/sellers.ts";
-import { personOf } from "./shared/orders.ts";
+import { type Notice, notifyKeeper } from "../../core/notifications.ts";
+import { sellersOf, usersOf } from "../people/shared/sellers.ts";
 
-/** The user who belongs to the document's seller, else whoever created it. */
-export function sellerOf(context: Context, { vendedor, userId }: PedidoJson): string | undefined {
-  const seller = personOf(context, vendedor?.id);
-  const own = members(context).find(({ id }) => id === seller?.usuarioId);
-  if (own) return own.id;
-  const mails = new Set(seller?.contacts?.map(({ email }) => email?.toLowerCase()).filter(Boolean));
-  return members(context).find(({ email }) => mails.has(email?.toLowerCase()))?.id ?? userId;
+/** Tells the document's seller; while he is away whoever wrote it, else all who may see documents of its type. */
+export function tellSeller(context: Context, order: PedidoJson, notice: Pick<Notice, "event" | "title" | "body">): void {
+  const permission = `${documentType(order.tipo).permission}.consulta`;
+  const sellers = usersOf(context, order.vendedor?.id);
+  notifyKeeper(context, { ...notice, actionUrl: documentPath(order), permission }, sellers, order.userId);
 }
 
 /** The user as the seller, if he is one. */

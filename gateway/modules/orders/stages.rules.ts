@@ -6,11 +6,11 @@ import {
   type StageRuleJson,
 } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { documentLabel, documentPath, pipelineTypeOf } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, pipelineTypeOf } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { customerMessage, USUAL_TIME } from "../../../src/modules/orders/shared/stageRules.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { defineEvent } from "../../core/notifications.ts";
 import { everyMinute, forEachCompany, whileRunning } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { automaticWhatsApp } from "../messages/shared/sending.ts";
@@ -18,7 +18,7 @@ import { addressNow } from "../people/shared/contacts.ts";
 import { trySending } from "./sending.rules.ts";
 import { changeOrder, ENTERED, orders, withEvent } from "./shared/orders.ts";
 import { joinSales } from "./shared/joining.ts";
-import { sellerOf } from "./seller.ts";
+import { tellSeller } from "./seller.ts";
 import { inStage, isOver } from "./shared/stages.ts";
 
 const DAY = 86_400_000;
@@ -79,19 +79,8 @@ async function act(context: Context, order: PedidoJson, { actions = [] }: StageR
   for (const action of actions) {
     if (action.type === "MOVE") passOn(context, order, action, mark);
     else if (action.onlySeller) {
-      const seller = sellerOf(context, order);
-      const label = documentLabel(order);
-      if (seller)
-        notify(
-          context,
-          {
-            event: entered,
-            title: `${label}: ${order.acompanhamento?.name}`,
-            body: order.pessoa?.nome ?? "",
-            actionUrl: documentPath(order),
-          },
-          [seller],
-        );
+      const title = `${documentLabel(order)}: ${order.acompanhamento?.name}`;
+      tellSeller(context, order, { event: entered, title, body: order.pessoa?.nome });
     } else await tellCustomer(context, order, action, mark);
   }
 }

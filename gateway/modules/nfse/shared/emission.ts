@@ -10,7 +10,7 @@ import { situationLabel } from "../../../../src/modules/nfse/shared/situations.t
 import { Context } from "../../../core/context.ts";
 import { defineDispatch } from "../../../core/dispatch.ts";
 import { inconsistent, invalid, Refusal } from "../../../core/errors.ts";
-import { defineEvent, members, notify } from "../../../core/notifications.ts";
+import { defineEvent, notifyKeeper } from "../../../core/notifications.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { issuerOf } from "../../nfe/shared/issuer.ts";
 import { keepXml, readXmlFile } from "../../nfe/shared/xmlFiles.ts";
@@ -198,6 +198,7 @@ const answered = defineEvent({
   name: "Resposta tardia da prefeitura",
   description: "A prefeitura decidiu uma NFS-e que esperava por ela",
   group: "fiscal",
+  permission: "fiscal.nfse.emite",
 });
 
 /** How long the page polls the state of a note; within this time no notice is needed. */
@@ -208,9 +209,8 @@ function tellLate(context: Context, note: NfseJson, userId: string): void {
   const isRefused = note.situacao === "SITUACAO_REJEITADA";
   if (!isRefused && (!userId || Date.now() - Date.parse(note.rps?.dataHoraEnvio ?? "") < FOLLOWED)) return;
   const label = `${labelOf(note)}${note.tomador?.nome ? ` de ${note.tomador.nome}` : ""}`;
-  const readers = userId ? [userId] : issuersOf(context);
   const [{ codigo = "", mensagem = "" } = {}] = note.rejeicoes ?? [];
-  notify(
+  notifyKeeper(
     context,
     {
       event: answered,
@@ -218,12 +218,7 @@ function tellLate(context: Context, note: NfseJson, userId: string): void {
       body: [codigo, mensagem].filter(Boolean).join(": ") || serviceDebtNews(note),
       actionUrl: `/nfse?id=${note.id}`,
     },
-    readers,
+    userId,
   );
 }
 
-/** Ids of the users who may issue notes of services. */
-export const issuersOf = (context: Context): string[] =>
-  members(context)
-    .filter((user) => new Context(context.store, { user, orgId: context.orgId }).can("fiscal.nfse.emite"))
-    .flatMap(({ id }) => id ?? []);

@@ -36,6 +36,17 @@ export function userSellingAs(context: Context, { id, name = "" }: PersonJson): 
   return sellers.length === 1 && sellers[0]!.id === id ? user : undefined;
 }
 
+/** The active users of a person of the staff: by the link in his record, else by his e-mail. Empty while he is away. */
+export function usersOf(context: Context, personId = ""): string[] {
+  const person = context.records(PersonSchema).find(personId);
+  if (!person) return [];
+  const staff = members(context);
+  const linked = staff.filter(({ id }) => id === person.usuarioId);
+  const mails = new Set(person.contacts?.map(({ email }) => email?.toLowerCase()).filter(Boolean));
+  const found = linked.length ? linked : staff.filter(({ email }) => mails.has(email?.toLowerCase()));
+  return found.map(({ id }) => id!);
+}
+
 /** Stores the user in the seller's record, so that both names can change. */
 export function tieSeller(context: Context, person: PersonJson, user: UserJson): void {
   context.records(PersonSchema).update(person.id!, { ...person, usuarioId: user.id, usuarioNome: user.name });
