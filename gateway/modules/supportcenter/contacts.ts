@@ -83,11 +83,11 @@ export function visitorFor(
   const known = findVisitor(context, channel, address);
   if (known) {
     // Look for the person again: he may have been registered since his first message.
-    const person = known.personId ? undefined : personBehind(context, channel, address);
+    const person = known.personId || known.personRemoved ? undefined : personBehind(context, channel, address);
     const identities = (known.channelIdentities ?? []).map((one) =>
       one.channel === kindOf(channel) && one.externalId === addressKey(address) ? { ...one, lastSeenAt: now() } : one,
     );
-    return visitorsOf(context).update(
+    const visitor = visitorsOf(context).update(
       known.id!,
       {
         ...known,
@@ -98,6 +98,8 @@ export function visitorFor(
       },
       { version: false },
     );
+    if (person) copyToCases(context, visitor);
+    return visitor;
   }
   const isMail = kindOf(channel) === "CHANNEL_EMAIL";
   const isPhone = ["CHANNEL_WHATSAPP", "CHANNEL_PHONE"].includes(kindOf(channel));

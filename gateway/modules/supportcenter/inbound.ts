@@ -1,5 +1,4 @@
 /** Receives messages of customers, and finds or creates their cases. */
-import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import type { SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
 import type {
   CaseAttachmentUploadJson,
@@ -10,6 +9,7 @@ import type {
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { today } from "../../../src/core/money/days.ts";
+import { isEmailAddress, isPhoneNumber } from "../../../src/modules/messages/shared/addresses.ts";
 import { previewText } from "../../../src/modules/supportcenter/shared/preview.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -140,13 +140,10 @@ function reopen(context: Context, item: CaseJson): CaseJson {
 /** Replies with which people unsubscribe from a mailing. */
 const LEAVES = /^\s*(sair|parar|descadastrar|cancelar inscri[cç][aã]o)\s*[.!]*\s*$/i;
 
-/** Unsubscribes somebody who answers a mailing with such a word. His message still reaches the team. */
+/** Unsubscribes somebody who writes such a word, whatever way the last mailing took. His message still reaches the team. */
 function leaveMailings(context: Context, address: string): void {
-  const got = context.records(MessageSchema).exists({
-    match: { type: "MESSAGE_TYPE_CAMPAIGN" },
-    conditions: [{ fieldName: "participantIds", value: addressKey(address) }],
-  });
-  if (got) setSubscription({ company: context, email: address }, false, "Pediu para sair");
+  if (isEmailAddress(address) || isPhoneNumber(address))
+    setSubscription({ company: context, email: address }, false, "Pediu para sair");
 }
 
 /** Whether the channel takes messages of this visitor. An inactive one starts no conversations, but continues open ones. */

@@ -30,9 +30,9 @@ rule(CaseMergeService.method.get, ({ id = "" }, context) => ({
 rule(VisitorMergeService.method.suggest, ({ visitorId = "", maxResults }, context) => ({
   suggestions: suggestions(context, visitorId, maxResults),
 }));
-rule(VisitorMergeService.method.merge, ({ targetId = "", sourceId = "", acknowledgedSignals }, context) =>
+rule(VisitorMergeService.method.merge, ({ targetId = "", sourceId = "", ...choices }, context) =>
   context.transaction(() => {
-    const audit = mergeVisitorsOf(context, targetId, sourceId, acknowledgedSignals);
+    const audit = mergeVisitorsOf(context, targetId, sourceId, choices);
     tellVisitorMerge(context, audit);
     const { id, casesMigratedCount, revertWindowUntil } = audit;
     return { auditId: id, casesMigratedCount, revertWindowUntil };

@@ -152,6 +152,15 @@ export function mergeCases(
       "sourceId",
     );
   }
+  if (mergeVisitors) {
+    const blocked = [target, source].map(({ visitorId = "" }) => visitorsOf(context).find(visitorId));
+    const [one] = blocked.filter((visitor) => visitor?.blocked);
+    if (one && source.visitorId !== target.visitorId && !blocked.every((visitor) => visitor?.blocked))
+      throw invalid(
+        `${one.name || "Um dos contatos"} está bloqueado. Desbloqueie o contato antes, ou mescle só os atendimentos.`,
+        "mergeVisitors",
+      );
+  }
   return context.transaction(() => {
     silence(context, source);
     const visitorAudit =
@@ -289,8 +298,6 @@ function joined(target: VisitorJson, source: VisitorJson): VisitorJson {
       ...(target.customData ?? []),
       ...(source.customData ?? []).filter((one) => !target.customData?.some((own) => dataKey(own) === dataKey(one))),
     ],
-    // A blocked contact stays blocked after a merge.
-    blocked: target.blocked || source.blocked,
   };
 }
 
@@ -298,7 +305,7 @@ export function mergeVisitorsOf(
   context: Context,
   targetId: string,
   sourceId: string,
-  acknowledgedSignals: string[] = [],
+  { acknowledgedSignals = [], unblock = false }: { acknowledgedSignals?: string[]; unblock?: boolean } = {},
 ): VisitorMergeAuditJson {
   const visitors = visitorsOf(context);
   const [target, source] = [visitors.get(targetId), visitors.get(sourceId)];
@@ -307,7 +314,11 @@ export function mergeVisitorsOf(
     if (visitor.mergedIntoId) throw invalid(`"${visitor.name}" já faz parte de outro contato.`, "sourceId");
   return context.transaction(() => {
     const cases = casesOf(context).list({ match: { visitorId: sourceId } });
-    const merged = visitors.update(targetId, joined(target, source));
+    const merged = visitors.update(targetId, {
+      ...joined(target, source),
+      // The block of either stays, unless the user has decided otherwise.
+      blocked: !unblock && (target.blocked || source.blocked),
+    });
     const gone = visitors.update(sourceId, { ...source, mergedIntoId: targetId });
     for (const visitor of [gone, merged]) tellTeam(context, "visitor_updated", { visitor });
     for (const { id } of cases) changeCase(context, id!, copiesOf(merged));
@@ -325,6 +336,7 @@ export function mergeVisitorsOf(
       acknowledgedSignals,
       caseIds: cases.map(({ id }) => id!),
       targetBefore: target,
+      unblocked: unblock,
     });
   });
 }
@@ -334,8 +346,10 @@ export function tellVisitorMerge(context: Context, audit: VisitorMergeAuditJson)
   const { id = "", sourceName, targetVisitorId: visitorId, revertWindowUntil = "" } = audit;
   const all = conversationsOf(context, { visitorId });
   const open = all.filter(isOpen);
+  const isBlocked = visitorsOf(context).find(visitorId)?.blocked;
+  const outcome = isBlocked ? ". O contato está bloqueado: o que ele escreve não chega à equipe" : "";
   for (const item of open.length ? open : all.slice(0, 1))
-    addLine(context, item, `${context.user.name} mesclou o contato ${sourceName || "sem nome"} neste`, {
+    addLine(context, item, `${context.user.name} mesclou o contato ${sourceName || "sem nome"} neste${outcome}`, {
       visitor_merge_audit_id: id,
       merge_until: revertWindowUntil as string,
     });
@@ -417,7 +431,7 @@ export function revertVisitorMerge(context: Context, auditId: string, reason = "
   context.transaction(() => {
     const merged = visitors.get(sourceVisitorId);
     // If the merged contact was blocked or unblocked since the merge, that holds for both of them.
-    const wasDecided = Boolean(target.blocked) !== Boolean(before.blocked || merged.blocked);
+    const wasDecided = Boolean(target.blocked) !== Boolean(!audit.unblocked && (before.blocked || merged.blocked));
     const source = visitors.update(sourceVisitorId, {
       ...merged,
       mergedIntoId: "",

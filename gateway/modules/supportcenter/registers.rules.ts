@@ -18,8 +18,9 @@ import {
   OperatorService,
   type OperatorJson,
 } from "#schema/supportcenter/operator/operator_pb.js";
+import { QuickReplySchema } from "#schema/supportcenter/quickreply/quickreply_pb.js";
 import { SYSTEM_SENDER } from "../../../src/modules/messages/shared/vocabulary.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { checkChanges } from "../../core/limits.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -29,10 +30,19 @@ import { rule } from "../../core/rules.ts";
 import { livesOn } from "../../core/uses.ts";
 import { casesOf, isActive, OPEN } from "./cases.ts";
 import { checkHours, configOf, saveConfig } from "./config.ts";
+import { tellTeam } from "./events.ts";
 import { phrasesOf } from "./phrases.ts";
 import { availableCount, connectedUsers, report, viewing } from "./presence.ts";
 import { activeOperators, colleague, preferencesOf, savePreferences } from "./routing.ts";
-import { newId } from "../../core/records.ts";
+import { followRecords, newId } from "../../core/records.ts";
+
+const setUp = new Set(
+  [SupportChannelSchema, DepartmentSchema, OperatorSchema, QuickReplySchema].map(({ typeName }) => typeName),
+);
+/** Consoles stay open for days: they read the registers again when somebody changes them. */
+followRecords((store, { typeName }, { org }) => {
+  if (setUp.has(typeName)) tellTeam(new Context(store, { orgId: org }), "settings_changed", {});
+});
 
 // --- Channels
 

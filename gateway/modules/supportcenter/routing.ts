@@ -11,7 +11,7 @@ import { shortName } from "../../../src/modules/supportcenter/shared/preview.ts"
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
-import { defineEvent, members, notify } from "../../core/notifications.ts";
+import { defineEvent, members, notify, notifyKeeper } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { clearAlarm, defineAlarm, setAlarm } from "./alarms.ts";
 import {
@@ -44,6 +44,7 @@ const ringing = defineEvent({
   name: "Atendimento chamando",
   description: "Um cliente espera, e é a sua vez de atender",
   group: "atendimento",
+  permission: "atendimento.conversa.consulta",
 });
 
 const PREFERENCES = "supportcenter.operator.OperatorPreferences";
@@ -208,6 +209,7 @@ export function offer(context: Context, id: string, tried: string[] = []): void 
     if (item.pendingDepartmentId) giveBack(context, item, "Ninguém do departamento aceitou a transferência");
     else {
       leaveUntaken(context, item.id!, tried);
+      if (isWithinHours(context)) callAbsent(context, [getCase(context, id)]);
       tellSlack(context, getCase(context, id));
       replyForNobody(context, getCase(context, id));
     }
@@ -221,10 +223,41 @@ function give(context: Context, item: CaseJson, { userId = "", name = "" }: Oper
   else ring(context, item, userId, tried);
 }
 
-/** Cases that nobody has accepted, with the operators for whom each has rung. */
+/** Cases that nobody has accepted, with the operators for whom each has rung, and the wait of which absent ones were told. */
 const UNTAKEN = "supportcenter.Untaken";
 export const leaveUntaken = ({ store, orgId }: Context, id: string, tried: string[]): void =>
-  store.put(UNTAKEN, orgId, { id, data: { tried, at: Date.now() } });
+  store.put(UNTAKEN, orgId, { id, data: { ...store.get(UNTAKEN, orgId, id)?.data, tried, at: Date.now() } });
+
+/** Tells operators who are at no console of customers who wait for them, once for each wait: nobody else hears a ring. */
+function callAbsent(context: Context, items: readonly CaseJson[]): void {
+  const { store, orgId } = context;
+  const news = items.flatMap((item) => {
+    const entry = store.get(UNTAKEN, orgId, item.id!);
+    if (!entry || !item.waitingSince || entry.data.toldOf === item.waitingSince) return [];
+    const userIds = concerned(context, item).map(({ userId = "" }) => userId);
+    const isHeard = userIds.some((id) => isAvailable(context, id) && !(entry.data.tried as string[]).includes(id));
+    if (isHeard) return [];
+    store.put(UNTAKEN, orgId, { id: item.id!, data: { ...entry.data, toldOf: item.waitingSince as string } });
+    return [{ item, userIds: userIds.filter((id) => !consoles.isOpen(orgId, id)) }];
+  });
+  for (const group of Map.groupBy(news, ({ userIds }) => userIds.join()).values()) {
+    const [{ item, userIds }] = group;
+    const isOne = group.length === 1;
+    const name = item.visitorName || item.title || "Um cliente";
+    notifyKeeper(
+      context,
+      {
+        event: ringing,
+        title: isOne ? `${name} espera atendimento` : `${group.length} clientes esperam atendimento`,
+        body: isOne ? item.lastMessagePreview : group.map((one) => one.item.visitorName || "Cliente").join(", "),
+        actionUrl: isOne ? `/atendimentos/${item.number}` : "/atendimentos",
+        scope: "supportcenter",
+        ...(isOne && { data: { caseId: item.id! }, tag: `supportcenter-${item.id}` }),
+      },
+      userIds,
+    );
+  }
+}
 /** After this time a case may ring again for operators who did not accept it. */
 const RING_AGAIN = 30 * 60_000;
 
@@ -241,13 +274,18 @@ export function offerUntaken(context: Context): void {
     return [];
   });
   const hears = new Set(waiting.map(({ item }) => item.ringOperatorId));
+  const unheard: CaseJson[] = [];
   for (const { item, tried } of waiting.sort((a, b) => a.item.waitingSince!.localeCompare(b.item.waitingSince!))) {
     if (item.ringOperatorId || item.triageMode || item.botActive) continue;
     const next = candidates(context, item, tried).find(({ userId }) => !hears.has(userId));
-    if (!next) continue;
+    if (!next) {
+      unheard.push(item);
+      continue;
+    }
     hears.add(next.userId);
     give(context, item, next, tried);
   }
+  callAbsent(context, unheard);
 }
 
 /** A transfer was not accepted: the case stays with its operator. */
@@ -327,6 +365,9 @@ export function tryToSay(context: Context, item: CaseJson, content: string, isAs
   }
 }
 
+/** The departments that a customer was offered, in the order of their numbers. */
+const OFFERED = "supportcenter.Offered";
+
 const question = (departments: DepartmentJson[]) =>
   `Olá! Com qual área você quer falar? Responda com o número.\n${departments.map(({ name }, index) => `${index + 1}. ${name}`).join("\n")}`;
 
@@ -344,6 +385,7 @@ export function begin(context: Context, item: CaseJson): void {
     return place(context, item, defaultOf(departments));
   const asked = changeCase(context, item.id!, { triageMode: true, triageAskedAt: now() });
   setAlarm(context, "triage", item.id!, Date.now() + TRIAGE, { id: item.id! });
+  context.store.put(OFFERED, context.orgId, { id: item.id!, data: { ids: departments.map(({ id }) => id!) } });
   tryToSay(context, asked, question(departments));
 }
 
@@ -389,7 +431,8 @@ export function answerTriage(context: Context, item: CaseJson, text: string): vo
   const { number = 0, comment = "", isAll } = numberedAnswer(text) ?? {};
   const isCalled = ({ name = "" }: DepartmentJson, word: string) => Boolean(word) && fold(name) === fold(word.trim());
   // Accept "2" and "2. Financeiro", but not "2 bolos para sábado".
-  const numbered = departments[number - 1];
+  const { ids = departments.map(({ id }) => id) } = context.store.get(OFFERED, context.orgId, item.id!)?.data ?? {};
+  const numbered = departments.find(({ id }) => id === (ids as string[])[number - 1]);
   const chosen =
     numbered && isAll ? numbered : departments.find((one) => isCalled(one, comment) || isCalled(one, text));
   if (!chosen) {
@@ -418,9 +461,17 @@ export function join(
   );
 }
 
-/** Puts the cases of operators who have left the company back into the queue. */
+/** Puts cases whose customer waits back into the queue, if their operator has left the company, or was switched off and is at no console. */
 export function takeFromLeavers(context: Context): void {
-  const here = new Set(members(context).map(({ id }) => id));
+  const off = new Set(
+    context
+      .records(OperatorSchema)
+      .list()
+      .filter((operator) => !isActive(operator) && !consoles.isOpen(context.orgId, operator.userId!))
+      .map(({ userId }) => userId),
+  );
+  const staff = new Set(members(context).map(({ id }) => id));
+  const here = staff.difference(off);
   const open = { status: OPEN, mergedIntoCaseId: "" };
   const responsible = [...casesOf(context).countValues({ fieldName: "operatorId" }, { match: open }).keys()];
   for (const operatorId of responsible.filter((id) => id && !here.has(id)))
@@ -438,7 +489,7 @@ export function takeFromLeavers(context: Context): void {
       addLine(
         context,
         free,
-        `${shortName(item.operatorName)} não trabalha mais aqui: o atendimento voltou para a fila`,
+        `${shortName(item.operatorName)} ${staff.has(operatorId) ? "não recebe mais conversas" : "não trabalha mais aqui"}: o atendimento voltou para a fila`,
       );
       offer(context, item.id!);
     }

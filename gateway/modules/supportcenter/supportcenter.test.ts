@@ -11,6 +11,7 @@ import type {
   ListCaseResponseJson,
   ListCaseTemplatesResponseJson,
 } from "#schema/supportcenter/case/case_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { DepartmentSchema } from "#schema/supportcenter/department/department_pb.js";
 import { OperatorSchema } from "#schema/supportcenter/operator/operator_pb.js";
@@ -18,11 +19,14 @@ import { SYSTEM_SENDER } from "../../../src/modules/messages/shared/vocabulary.t
 import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { seal } from "../../core/vault.ts";
 import { playedKey } from "../integrations/shared/playedProviders.ts";
 import { runAlarms } from "./alarms.ts";
+import { refusesMailings } from "../privacy/shared/subscriptions.ts";
 import { casesOf } from "./cases.ts";
+import { configOf, saveConfig } from "./config.ts";
 import { findVisitor, visitorsOf } from "./contacts.ts";
 import { setHabits } from "./customers.ts";
 import { receive, receiveFromDevice, type Inbound } from "./inbound.ts";
@@ -134,6 +138,68 @@ it("rings for one operator after the other; who accepts has it, and a late yes i
   );
   const own = { lastMessagePreview: `${late.user.name!.split(" ")[0]}: Abrimos das 8h às 13h.` };
   expect(await list(late, { queue: "mine" })).toMatchObject({ mineCount: 1, mineUnreadCount: 0, caseList: [own] });
+});
+
+const heard = (context: Context) => inboxOf(system, context.user.id!).map(({ title }) => title);
+
+it("tells operators who are at no console that a customer waits, once, and at night when the day begins", async () => {
+  rita("Tem bolo para hoje?");
+  rita("Alô?");
+  expect([heard(camila), heard(bruno)]).toEqual([["Rita espera atendimento"], ["Rita espera atendimento"]]);
+  const days = [{ weekday: 3, active: true, start: "0800", end: "1800" }];
+  saveConfig(system, { ...configOf(system), businessHours: { timeZone: "America/Sao_Paulo", days } });
+  for (const number of [2, 3])
+    receive(system, { channelId: "zap", address: `3199111000${number}`, name: `Cliente ${number}`, content: "Oi" });
+  lookAfter(system);
+  expect(heard(camila)).toHaveLength(1);
+  vi.setSystemTime(Date.parse("2026-12-23T11:00:00Z"));
+  for (const _ of [1, 2]) lookAfter(system);
+  expect(heard(camila)).toEqual(["Rita espera atendimento", "2 clientes esperam atendimento"]);
+});
+
+it("rings for others when the customer of an operator who was switched off writes", async () => {
+  const id = rita("A festa é hoje").case!.id!;
+  await act(camila, id, "assign", { operatorId: "camila" });
+  await present(bruno);
+  await companies.call(bruno, "PUT", "/supportcenter/operators/op-camila", {
+    operator: { ...system.records(OperatorSchema).get("op-camila"), active: false },
+  });
+  lookAfter(system);
+  expect(casesOf(system).get(id)).toMatchObject({ operatorId: "", ringOperatorId: "bruno" });
+});
+
+it("does not find the former owner of a number again, once an operator has taken him from the contact", async () => {
+  system.records(PersonSchema).create({ name: "Dono antigo", contacts: [{ phone: "31991110001" }] }, "antigo");
+  const { visitorId = "", personId } = rita("Oi").case!;
+  expect(personId).toBe("antigo");
+  await companies.call(camila, "PUT", `/supportcenter/visitors/${visitorId}`, {
+    visitor: { id: visitorId, personId: "", personName: "" },
+    updateMask: { paths: ["person_id", "person_name"] },
+  });
+  expect(rita("Meu CPF é …").case!.personId ?? "").toBe("");
+});
+
+it("takes the word with which people leave mailings, whatever way the last one took", () => {
+  rita("SAIR");
+  expect(refusesMailings(system, "31991110001")).toBe(true);
+});
+
+it("asks whether two contacts stay blocked, and gives each his own state back", async () => {
+  const [known, fresh] = [
+    rita("Oi").case!.visitorId!,
+    receive(system, { channelId: "mail", address: "rita@x.example", content: "Quero 40 cestas" }).case!.visitorId!,
+  ];
+  visitorsOf(system).update(known, { ...visitorsOf(system).get(known), blocked: true });
+  const merge = { targetId: fresh, sourceId: known, unblock: true };
+  const { auditId } = await companies.call<{ auditId: string }>(
+    camila,
+    "POST",
+    "/supportcenter/visitor-merges",
+    merge,
+  );
+  expect(rita("Posso pagar hoje").case?.id).toBeTruthy();
+  await companies.call(camila, "POST", `/supportcenter/visitor-merges/${auditId}/revert`);
+  expect([known, fresh].map((id) => Boolean(visitorsOf(system).get(id).blocked))).toEqual([true, false]);
 });
 
 it("gives a case that two take in the same second to one, and tells the other who has it", async () => {
@@ -611,10 +677,9 @@ it("lets the customer choose a department, and takes the usual one after five mi
   const write = (address: string, content: string) => receive(system, { channelId: "geral", address, content }).case!;
   const asked = write("rita", "Boleto");
   expect(asked).toMatchObject({ triageMode: true });
-  const placed = write(
-    "rita",
-    asked.departmentId === "vendas" ? "1" : departments.list()[0].id === "financeiro" ? "1" : "2",
-  );
+  const number = departments.list()[0].id === "financeiro" ? "1" : "2";
+  departments.create({ name: "Assistência" }, "nova");
+  const placed = write("rita", number);
   expect(placed).toMatchObject({ departmentName: "Financeiro", ringOperatorId: "camila" });
   const silent = write("joao", "Oi");
   expect(write("joao", "2 bolos para sábado, por favor")).toMatchObject({ triageMode: true });

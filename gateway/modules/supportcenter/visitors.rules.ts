@@ -7,7 +7,7 @@ import { invalid } from "../../core/errors.ts";
 import { guestsLately, guestsOn, identifyGuests } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
 import { atStart } from "../../core/starting.ts";
-import { isActive, openCaseOf } from "./cases.ts";
+import { conversationsOf, isActive, openCaseOf } from "./cases.ts";
 import {
   copyToCases,
   demandUnblocked,
@@ -21,7 +21,7 @@ import {
 import { tellTeam } from "./events.ts";
 import { newCase } from "./inbound.ts";
 import { colleague, take } from "./routing.ts";
-import { answerCustomer } from "./sending.ts";
+import { answerCustomer, lastWay } from "./sending.ts";
 import { visitorStats } from "./site/visits.ts";
 import { visitorBySecret } from "./visitorSecrets.ts";
 
@@ -86,10 +86,15 @@ rule(method.update, (request, context, generic) => {
     visitor: { ...request.visitor, ...kept, id: before.id },
     ...(mask && { updateMask: { paths: mask } }),
   });
-  const isSameMail = visitor!.email === before.email;
-  const stored = isSameMail
-    ? visitor!
-    : visitorsOf(context).update(before.id!, { ...visitor, emailVerified: false }, { version: false });
+  const stored = visitorsOf(context).update(
+    before.id!,
+    {
+      ...visitor,
+      emailVerified: visitor!.email === before.email && before.emailVerified,
+      personRemoved: !visitor!.personId && (Boolean(before.personId) || before.personRemoved),
+    },
+    { version: false },
+  );
   copyToCases(context, stored);
   tellTeam(context, "visitor_updated", { visitor: stored });
   return { visitor: withOpenCase(context, stored) };
@@ -128,11 +133,18 @@ rule(method.startConversation, ({ visitorId: given, operatorId, message = "", de
     const open = openCaseOf(context, { visitorId });
     const channels = context.records(SupportChannelSchema).list().filter(isActive);
     const kinds = new Set((visitor.channelIdentities ?? []).map(({ channel }) => kindOf(channel)));
+    const isHere = connections(context).has(visitorId);
+    const site = channels.find(
+      ({ type, widgetConfigId }) => type === "CHANNEL_WEB" && widgetConfigId === visitor.widgetConfigId,
+    );
+    const ofLast = conversationsOf(context, { visitorId })
+      .filter(({ channelOrigin }) => channelOrigin !== "CHANNEL_WEB")
+      .map(({ channelId }) => channels.find(({ id }) => id === channelId));
     const channel =
-      channels.find(
-        ({ type, widgetConfigId }) =>
-          type === "CHANNEL_WEB" && widgetConfigId === visitor.widgetConfigId && visitor.channel === "CHANNEL_WEB",
-      ) ?? channels.find(({ type }) => kinds.has(kindOf(type)));
+      (isHere ? site : undefined) ??
+      ofLast.find(Boolean) ??
+      channels.find(({ type }) => type !== "CHANNEL_WEB" && kinds.has(kindOf(type))) ??
+      (visitor.channel === "CHANNEL_WEB" ? site : undefined);
     if (!open && !channel) throw invalid("Não há um canal ativo que alcance este contato.", "visitorId");
     const department = departmentId ? context.records(DepartmentSchema).get(departmentId) : undefined;
     const operator = colleague(context, operatorId || context.user.id);
@@ -143,7 +155,9 @@ rule(method.startConversation, ({ visitorId: given, operatorId, message = "", de
         newCase(context, visitor, channel, department && { departmentId, departmentName: department.name }),
         operator,
       );
-    if (message.trim()) answerCustomer(context, item, { content: message });
+    const isLeftSite = !isHere && open && lastWay(context, open).channelId === site?.id;
+    if (message.trim())
+      answerCustomer(context, item, { content: message, ...(isLeftSite && { channelId: channel?.id }) });
     return answer(item.id!);
   }),
 );

@@ -1,6 +1,7 @@
 /** The customer of a case: his details, and whether he is who he seems to be. */
 import { toRef } from "vue";
 import type { CaseJson } from "#schema/supportcenter/case/case_pb.js";
+import type { MergeVisitorRequestJson } from "#schema/supportcenter/visitor/merge_pb.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { $confirm } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
@@ -107,10 +108,11 @@ export function useCaseContact(
     );
 
   const merging = useWork("Mesclar contato");
-  const mergeVisitor = (targetId: string, sourceId: string, signals: string[]) =>
+  const mergeVisitor = (merge: MergeVisitorRequestJson) =>
     merging.run(
       async () => {
-        await visitors.mergeVisitor(targetId, sourceId, signals, keys.of("mergeVisitor", targetId, sourceId));
+        const { targetId = "", sourceId = "" } = merge;
+        await visitors.mergeVisitor(merge, keys.of("mergeVisitor", targetId, sourceId));
         // The contacts are merged by now, even if the next call fails.
         applyVisitor(await visitors.crudGet(targetId).catch(() => undefined));
         await reloadMessages(state.selectedId);

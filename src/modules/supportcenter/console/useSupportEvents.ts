@@ -26,7 +26,13 @@ const TYPING_MS = 10_000;
 // eslint-disable-next-line @typescript-eslint/no-explicit-any -- each event has a form of its own
 type Data = any;
 
-export function useSupportEvents(desk: Console, list: CaseList, conversation: Conversation, actions: CaseActions) {
+export function useSupportEvents(
+  desk: Console,
+  list: CaseList,
+  conversation: Conversation,
+  actions: CaseActions,
+  loadSettings: () => unknown,
+) {
   const { state, cases, selected, messages, rings, typing, user, updateRow } = desk;
   const seen = new Set<string>();
   const ignored = new Set<string>();
@@ -173,6 +179,7 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     }
   }
 
+  let settling: ReturnType<typeof setTimeout> | undefined;
   const team: Record<string, (data: Data) => void> = {
     new_message: onNewMessage,
     message_deleted: onDeleted,
@@ -183,6 +190,10 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
       messages.change(caseId, message.id, message);
     },
     visitor_updated: ({ visitor }: { visitor: VisitorJson }) => actions.applyVisitor(visitor),
+    settings_changed: () => {
+      clearTimeout(settling);
+      settling = setTimeout(loadSettings, 300);
+    },
   };
 
   const own: Record<string, (data: Data) => void> = {
@@ -216,6 +227,7 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
   function catchUp() {
     void list.reload();
     void loadRescues();
+    void loadSettings();
     if (selected.value) void conversation.load(selected.value);
     // Drop the cached conversations: messages may have been missed while the connection was down.
     for (const { id } of cases.value) if (id !== state.selectedId) messages.forget(id);
@@ -245,6 +257,7 @@ export function useSupportEvents(desk: Console, list: CaseList, conversation: Co
     end();
     operators.leave();
     clearInterval(clock);
+    clearTimeout(settling);
   }
 
   return { accept, reject, loadRescues, onNotice, askForNotices, operators, stop, catchUp };

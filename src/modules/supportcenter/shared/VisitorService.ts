@@ -1,4 +1,5 @@
 import { VisitorMergeService as merges } from "#schema/supportcenter/visitor/merge_calls.js";
+import type { MergeVisitorRequestJson } from "#schema/supportcenter/visitor/merge_pb.js";
 import { VisitorService as calls } from "#schema/supportcenter/visitor/visitor_calls.js";
 import type { VisitorJson } from "#schema/supportcenter/visitor/visitor_pb.js";
 import { dayEdge } from "@/core/format/dates";
@@ -90,7 +91,7 @@ export class VisitorService extends BaseService<VisitorJson> {
     return (await this.call(merges.revert, { auditId })).success ?? false;
   }
 
-  async mergeVisitor(targetId: string, sourceId: string, acknowledgedSignals: string[] = [], once?: OnceKey) {
-    return this.call(merges.merge, { targetId, sourceId, acknowledgedSignals }, { once });
+  async mergeVisitor(merge: MergeVisitorRequestJson, once?: OnceKey) {
+    return this.call(merges.merge, merge, { once });
   }
 }

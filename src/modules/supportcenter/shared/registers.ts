@@ -135,6 +135,11 @@ export class OperatorService extends BaseService<OperatorJson> {
     return operatorList;
   }
 
+  /** As stored: lists show whoever is away as switched off. */
+  async getOperator(id = "") {
+    return (await this.call(operators.get, { id })).operator;
+  }
+
   async createOperator(operator: OperatorJson) {
     return (await this.call(operators.create, { operator })).operator;
   }
