@@ -170,6 +170,20 @@ export function tellPages(
   context.afterwards(() => publish(channel, event, { ...data, unread_count: unreadOf(context, userId) }));
 }
 
+/** Changes notices of some users, such as when what they tell was taken back. */
+export function changeNotices(
+  context: Context,
+  userIds: readonly string[],
+  chosen: (notice: NotificationJson) => boolean,
+  values: Partial<NotificationJson>,
+): void {
+  for (const userId of userIds) {
+    const found = inboxOf(context, userId).filter(chosen);
+    for (const notice of found) saveNotice(context, { ...notice, ...values });
+    if (found.length) tellPages(context, userId, "unread");
+  }
+}
+
 export function saveNotice({ store, orgId }: Context, notice: NotificationJson): void {
   store.put(NotificationSchema.typeName, orgId, { id: notice.id!, data: notice as JsonObject });
 }

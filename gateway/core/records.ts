@@ -323,6 +323,12 @@ export function keepMarked(
       else copy[name] = stored;
     } else if (field.fieldKind === "message" && copy[name] && !field.message.typeName.startsWith("google.")) {
       copy[name] = keepMarked(field.message, copy[name] as JsonObject, stored as JsonObject | undefined, option);
+    } else if (field.fieldKind === "map" && field.mapKind === "message" && copy[name]) {
+      const entries = Object.entries(copy[name] as Record<string, JsonObject>).map(([key, entry]) => [
+        key,
+        keepMarked(field.message, entry, (stored as Record<string, JsonObject> | undefined)?.[key], option),
+      ]);
+      copy[name] = Object.fromEntries(entries) as JsonObject;
     }
   }
   return copy;

@@ -71,7 +71,8 @@ function changedAt(data: JsonObject): string {
   return fields?.updatedAt ?? updatedAt ?? "";
 }
 
-type Settle<T> = (record: T, place: { store: Store; orgId: string }) => T;
+/** `source` is the record of the company from which it comes. */
+type Settle<T> = (record: T, place: { store: Store; orgId: string; source: T }) => T;
 
 /** Functions that work out anew, in a copied record, what depends on the company's own values; by name of the message. */
 const settlers = new Map<string, Settle<JsonObject>>();
@@ -111,7 +112,7 @@ function copy(
   if (hasTwin(store, desc, orgId, { id, data })) return "twin";
   if (dryRun) return "copied";
   const arrived = readMessage(desc, keepMarked(desc, data, theirs?.data, own));
-  const settled = settlers.get(kind)?.(arrived, { store, orgId }) ?? arrived;
+  const settled = settlers.get(kind)?.(arrived, { store, orgId, source: data }) ?? arrived;
   store.put(kind, orgId, { id, data: settled }, { action: isInUse ? "UPDATE" : theirs ? "RESTORE" : "CREATE", author });
   return "copied";
 }

@@ -80,6 +80,14 @@ it("takes a lead once, however often it is posted", async () => {
   });
 });
 
+it("takes who shares a telephone with a customer for somebody else, if he has another name and e-mail", async () => {
+  ana.records(PersonSchema).create({ name: "Marta Reis", contacts: [{ phone: "31988887777" }] }, "marta");
+  const { post } = await webhook();
+  await post({ name: "Paulo Reis", email: "paulo@x.example", phone: "31988887777" });
+  await post({ name: "Marta", email: "marta@x.example", phone: "31988887777" });
+  expect(deals().map(({ dealData }) => dealData?.personName)).toEqual(["Marta Reis", "Paulo Reis"]);
+});
+
 it("loses no lead when its funnel has no stages left", async () => {
   const { post } = await webhook();
   await call("PUT", "/crm/pipelines/vendas", { pipeline: { name: "Vendas", stages: [] } });

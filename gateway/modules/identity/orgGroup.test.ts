@@ -3,9 +3,12 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, describe, expect, it } from "vitest";
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import type { GetOrgGroupResponseJson, OrgGroupJson, VerifyOrgGroupResponseJson } from "#schema/org/org_group_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type DeleteResponseJson, type PersonJson } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { createCompany, memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
@@ -16,6 +19,7 @@ import "./org.rules.ts";
 import "./orgGroup.rules.ts";
 import "../people/person.rules.ts";
 import "../people/uses.rules.ts";
+import "../products/copies.rules.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-groups-"));
 let store: Store;
@@ -165,6 +169,44 @@ describe("shared registers", () => {
       { key: "1", descricao: "Venda", valor: 450, pessoaId: own.id },
     ]);
     expect(await refusal(call("DELETE", `/pessoas/${own.id}`))).toContain('em uso em Empresa filial: a conta nº "1"');
+  });
+
+  it("keep whoever has credit to spend or sells in another company", async () => {
+    await save();
+    const there = new Context(store, { orgId: "filial" });
+    const [owed, selling] = [await add({ name: "Marina" }), await add({ name: "Bia" })];
+    there.records(CartaCreditoSchema).create({ numero: 7, pessoa: { id: owed.id }, situacao: "ABERTA", saldo: 289 });
+    const dataHoraFechamento = new Date().toISOString();
+    there.records(PedidoSchema).create({ numero: "9", vendedor: { id: selling.id }, dataHoraFechamento });
+    for (const [{ id }, why] of [
+      [owed, "a carta de crédito nº"],
+      [selling, "a venda nº"],
+    ] as const)
+      expect(await refusal(call("DELETE", `/pessoas/${id}`))).toContain(`em uso em Empresa filial: ${why}`);
+  });
+
+  it("leave it to each company what it sells, and copy no product beside another one with its code", async () => {
+    await save({ sync: [{ collection: "ORG_GROUP_COLLECTION_PRODUTO" }] });
+    const products = (orgId: string) => dono.records(ProdutoSchema, orgId);
+    const variations = { p: { displayName: "P", quantity: 3 } };
+    const { id = "" } = products("loja").create({
+      nome: "Areia",
+      codigoProduto: "2001",
+      situacao: "ATIVO",
+      variations,
+    });
+    expect(products("filial").get(id).situacao).toBe("ATIVO");
+    products("loja").update(id, { ...products("loja").get(id), nome: "Areia fina", situacao: "INATIVO" });
+    expect(products("filial").get(id)).toMatchObject({ nome: "Areia fina", situacao: "ATIVO" });
+    const verify = () => call<VerifyOrgGroupResponseJson>("POST", "/org-group/verify", { dryRun: false });
+    expect((await verify()).divergencias ?? []).toEqual([]);
+    store.put(ProdutoSchema.typeName, "filial", {
+      id: "own",
+      data: { id: "own", nome: "Tijolo", codigoProduto: "3001" },
+    });
+    products("loja").create({ nome: "Brita", codigoProduto: "3001" }, "brita");
+    expect(products("filial").find("brita")).toBeUndefined();
+    expect((await verify()).divergencias).toMatchObject([{ descricao: expect.stringContaining("outro registro") }, {}]);
   });
 
   it("keep what the others still have when the group says so, and tell it", async () => {

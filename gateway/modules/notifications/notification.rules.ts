@@ -14,6 +14,7 @@ import {
   type Channel,
   channels,
   choose,
+  changeNotices,
   companyChoice,
   concerns,
   defineEvent,
@@ -24,8 +25,6 @@ import {
   pushKeys,
   removeDevice,
   saveDevice,
-  saveNotice,
-  tellPages,
   unreadOf,
   userChoice,
 } from "../../core/notifications.ts";
@@ -66,10 +65,7 @@ rule(NotificationService.method.listInbox, (query, context) => {
 /** Changes some of the user's own notifications. */
 function change(context: Context, chosen: (notice: NotificationJson) => boolean, values: Partial<NotificationJson>) {
   const userId = context.user.id!;
-  context.transaction(() => {
-    for (const notice of inboxOf(context, userId)) if (chosen(notice)) saveNotice(context, { ...notice, ...values });
-  });
-  tellPages(context, userId, "unread");
+  context.transaction(() => changeNotices(context, [userId], chosen, values));
   return { unreadCount: unreadOf(context, userId) };
 }
 

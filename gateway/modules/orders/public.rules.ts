@@ -8,11 +8,7 @@ import {
 } from "#schema/pedido/pedido_pb.js";
 import { PublicPedidoService, type DocumentoPublicoJson, type EventoPublicoJson } from "#schema/pedido/public_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
-import {
-  documentLabel,
-  documentType,
-  objectOf,
-} from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentType, objectOf } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isPastValidity, reminderDestinations } from "../../../src/modules/orders/shared/quoteReminders.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { Context } from "../../core/context.ts";

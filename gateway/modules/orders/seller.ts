@@ -6,7 +6,11 @@ import { type Notice, notifyKeeper } from "../../core/notifications.ts";
 import { sellersOf, usersOf } from "../people/shared/sellers.ts";
 
 /** Tells the document's seller; while he is away whoever wrote it, else all who may see documents of its type. */
-export function tellSeller(context: Context, order: PedidoJson, notice: Pick<Notice, "event" | "title" | "body">): void {
+export function tellSeller(
+  context: Context,
+  order: PedidoJson,
+  notice: Pick<Notice, "event" | "title" | "body">,
+): void {
   const permission = `${documentType(order.tipo).permission}.consulta`;
   const sellers = usersOf(context, order.vendedor?.id);
   notifyKeeper(context, { ...notice, actionUrl: documentPath(order), permission }, sellers, order.userId);

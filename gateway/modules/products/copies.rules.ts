@@ -13,7 +13,7 @@ function idByName(store: Store, org: string, desc: DescMessage, id = "", name = 
   return String(store.live(desc.typeName, org).find(({ nome }) => fold(String(nome)) === fold(name))?.id ?? "");
 }
 
-settleCopies(ProdutoSchema, (product: ProdutoJson, { store, orgId }) => {
+settleCopies(ProdutoSchema, (product: ProdutoJson, { store, orgId, source }) => {
   const stockOf = (id = "") =>
     (store.get(ProdutoSchema.typeName, orgId, id)?.data as ProdutoJson | undefined)?.quantidadeEstoqueTotal ?? 0;
   const variations = Object.entries(product.variations ?? {}).map(
@@ -21,6 +21,7 @@ settleCopies(ProdutoSchema, (product: ProdutoJson, { store, orgId }) => {
   );
   return {
     ...product,
+    situacao: product.situacao || source.situacao,
     categoriaId: idByName(store, orgId, CategoriaSchema, product.categoriaId, product.categoriaNome),
     fabricanteId: idByName(store, orgId, FabricanteSchema, product.fabricanteId, product.fabricanteNome),
     variations: Object.fromEntries(variations),

@@ -119,6 +119,15 @@ export function demandOwnCodes(context: Context, product: ProdutoJson, stored: P
       (found) => found.id !== product.id && found[member]?.toLowerCase() === code.toLowerCase(),
     );
     if (other) throw new Refusal(409, "PRODUTO_JA_CADASTRADO", `O ${caption} ${code} já está em ${other.nome}.`);
+    if (member === "codigoBarra") continue;
+    // The companies of a group sell by the same codes: a second product with this one would stay out of the other company.
+    for (const { id: orgId, name } of companiesFollowing(context.store, ProdutoSchema, context.orgId)) {
+      const theirs = new Context(context.store, { orgId })
+        .records(ProdutoSchema)
+        .first({ match: { codigoProduto: code } });
+      if (theirs && theirs.id !== product.id)
+        throw new Refusal(409, "PRODUTO_JA_CADASTRADO", `O código ${code} já está em ${theirs.nome}, de ${name}.`);
+    }
   }
 }
 

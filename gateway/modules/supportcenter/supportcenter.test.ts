@@ -165,7 +165,8 @@ it("rings for others when the customer of an operator who was switched off write
     operator: { ...system.records(OperatorSchema).get("op-camila"), active: false },
   });
   lookAfter(system);
-  expect(casesOf(system).get(id)).toMatchObject({ operatorId: "", ringOperatorId: "bruno" });
+  const { operatorId, ringOperatorId } = casesOf(system).get(id);
+  expect([operatorId, ringOperatorId]).toEqual([undefined, "bruno"]);
 });
 
 it("does not find the former owner of a number again, once an operator has taken him from the contact", async () => {
@@ -191,12 +192,7 @@ it("asks whether two contacts stay blocked, and gives each his own state back", 
   ];
   visitorsOf(system).update(known, { ...visitorsOf(system).get(known), blocked: true });
   const merge = { targetId: fresh, sourceId: known, unblock: true };
-  const { auditId } = await companies.call<{ auditId: string }>(
-    camila,
-    "POST",
-    "/supportcenter/visitor-merges",
-    merge,
-  );
+  const { auditId } = await companies.call<{ auditId: string }>(camila, "POST", "/supportcenter/visitor-merges", merge);
   expect(rita("Posso pagar hoje").case?.id).toBeTruthy();
   await companies.call(camila, "POST", `/supportcenter/visitor-merges/${auditId}/revert`);
   expect([known, fresh].map((id) => Boolean(visitorsOf(system).get(id).blocked))).toEqual([true, false]);

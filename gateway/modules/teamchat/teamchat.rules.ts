@@ -1,5 +1,6 @@
 import {
   TeamChatService,
+  GroupFormSchema,
   type GroupFormJson,
   type TeamMessageJson,
   type TeamTalkJson,
@@ -7,7 +8,8 @@ import {
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import type { Context } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
-import { defineEvent, members, notify } from "../../core/notifications.ts";
+import { changeNotices, defineEvent, members, notify } from "../../core/notifications.ts";
+import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { transcribe } from "../ai/shared/hearing.ts";
 import { removeFile, signedAddress } from "../files/shared/contents.ts";
@@ -90,6 +92,8 @@ function groupOf(
 ): TeamTalkJson {
   if (!name.trim()) throw invalid("Dê um nome ao grupo.", "group.name");
   const company = new Set(members(context).map(({ id }) => id));
+  // Whoever is away for some weeks stays in.
+  for (const { userId } of before.members ?? []) company.add(userId);
   // The creator takes part at first, and can leave later.
   const ids = [...new Set([...memberIds, ...(before.id ? [] : [context.user.id!])])].filter((id) => company.has(id));
   const at = now();
@@ -129,12 +133,14 @@ const namesOf = (context: Context, ids: readonly string[]) =>
   new Intl.ListFormat("pt-BR").format(ids.map((id) => context.users.find(id)?.name ?? "um ex-colega"));
 
 /** Changes a group. Only the named members are added or removed, since a colleague may have changed others meanwhile. */
-rule(method.updateGroup, ({ conversationId, group, addedIds = [], removedIds = [] }, context) =>
+rule(method.updateGroup, ({ conversationId, group: sent = {}, addedIds = [], removedIds = [], updateMask }, context) =>
   context.transaction(() => {
     const before = getTalk(context, conversationId);
     demandGroup(before);
+    const { name, description, icon, autoAdd } = before;
+    const group = changed(GroupFormSchema, { name, description, icon, autoAdd }, sent, updateMask);
     // The group was for the whole company until now: all of its users become members.
-    const wasOpen = before.autoAdd && !group?.autoAdd;
+    const wasOpen = before.autoAdd && !group.autoAdd;
     const known = wasOpen ? participantIds(context, before) : (before.members ?? []).map(({ userId = "" }) => userId);
     const memberIds = [...known.filter((id) => !removedIds.includes(id)), ...addedIds];
     const talk = saveTalk(context, groupOf(context, { ...group, memberIds }, before));
@@ -263,6 +269,8 @@ rule(
     }),
 );
 
+const addressOf = ({ id }: TeamTalkJson) => `/chat-interno?conversa=${id}`;
+
 /** Notifies participants who are offline, once until they have read the conversation. */
 function tellAbsent(context: Context, talk: TeamTalkJson, message: TeamMessageJson, everybody: string[]): void {
   const absent = participantsOf(context, talk).filter(({ id = "", online, status }) => {
@@ -287,8 +295,9 @@ function tellAbsent(context: Context, talk: TeamTalkJson, message: TeamMessageJs
       event: called,
       title,
       body: message.content || "Mandou um arquivo",
-      actionUrl: `/chat-interno?conversa=${talk.id}`,
+      actionUrl: addressOf(talk),
       tag: `teamchat-${talk.id}`,
+      data: { messageId: message.id! },
     },
     absent.map(({ id = "" }) => id),
   );
@@ -329,6 +338,9 @@ rule(method.deleteMessage, ({ conversationId, messageId }, context) => {
   return {
     message: context.transaction(() => {
       dropFiles(context, message);
+      changeNotices(context, participantIds(context, talk), ({ data }) => data?.messageId === message.id, {
+        body: "Mensagem apagada",
+      });
       for (const quoting of messagesOf(context).list({
         match: { conversationId: talk.id, replyToMessageId: message.id },
       }))
@@ -399,6 +411,7 @@ rule(method.read, ({ conversationId }, context) =>
     const { id = "" } = context.user;
     if (talk.lastMessageId && memberOf(talk, id).readId !== talk.lastMessageId) {
       const readAt = now();
+      changeNotices(context, [id], (notice) => !notice.read && notice.actionUrl === addressOf(talk), { read: true });
       saveTalk(context, withMember(talk, id, { readId: talk.lastMessageId, readAt }));
       tell(
         context,

@@ -9,6 +9,7 @@ import type {
 } from "#schema/teamchat/teamchat_pb.js";
 import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 
 let companies: TestCompanies;
@@ -129,6 +130,37 @@ it("changes a group without throwing out whom a colleague has taken in meanwhile
     expect.stringContaining("incluiu"),
     expect.stringContaining("tirou"),
   ]);
+});
+
+it("opens no closed group when somebody saves its description, and keeps who is on leave", async () => {
+  const { conversation } = await ask<{ conversation: TeamConversationJson }>("ana", "POST", "", {
+    group: { name: "Todos", autoAdd: true },
+  });
+  const path = `/${conversation.conversationId}`;
+  await ask("bia", "PUT", path, {
+    group: { name: "Nós" },
+    removedIds: ["caio"],
+    updateMask: { paths: ["name", "auto_add"] },
+  });
+  const ana = companies.system.users.get("ana");
+  const away = { ...ana, orgs: { loja: { ...ana.orgs!.loja, status: "USER_STATUS_INACTIVE" as const } } };
+  companies.system.users.update("ana", away);
+  // The form of a page that still shows the open group.
+  const form = { name: "Todos", autoAdd: true, description: "Folgas" };
+  await ask("bia", "PUT", path, { group: form, updateMask: { paths: ["description", "member_ids"] } });
+  companies.system.users.update("ana", ana);
+  expect((await list("caio")).conversations ?? []).toEqual([]);
+  expect((await list("ana")).conversations).toMatchObject([{ title: "Nós", description: "Folgas", memberCount: 3 }]);
+});
+
+it("takes a deleted message out of the notices too", async () => {
+  const id = await pair("ana", "bia");
+  const message = await say("ana", id, "O salário dele é R$ 3.100");
+  expect(inboxOf(people.bia, "bia").map(({ body }) => body)).toEqual([message.content]);
+  await ask("ana", "DELETE", `/${id}/messages/${message.id}`);
+  expect(inboxOf(people.bia, "bia")).toMatchObject([{ body: "Mensagem apagada", read: false }]);
+  await ask("bia", "POST", `/${id}/read`);
+  expect(inboxOf(people.bia, "bia")).toMatchObject([{ read: true }]);
 });
 
 it("writes down what a recording says, once for all", async () => {

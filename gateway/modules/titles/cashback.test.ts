@@ -57,6 +57,20 @@ it("earns with a closed sale, less what came back, and nothing once it is open o
   expect(balance()).toBe(5);
 });
 
+it("keeps what a sale has earned when its payment is corrected after the promotion", async () => {
+  const before = balance();
+  const sale = await sell([{ id: "a", formaPagamentoId: "cash", valorPago: 99.99 }]);
+  await send("POST", "/config", { config: { nome: "Loja", financeiro: { cashbackPercentual: 0 } } });
+  await send("POST", `/pedidos/${sale.id}/payments/a/cancel`, { reason: "Engano" });
+  expect(balance()).toBe(before);
+  await send("POST", `/pedidos/${sale.id}/payments`, {
+    payments: [{ id: "b", formaPagamentoId: "cash", valorPago: 99.99 }],
+  });
+  expect(balance()).toBe(before + 7.5);
+  await send("POST", "/config", { config: { nome: "Loja", financeiro: { cashbackPercentual: 7.5 } } });
+  await send("POST", `/pedidos/${sale.id}/payments/b/cancel`, { reason: "Fim" });
+});
+
 it("earns nothing with what was paid from the wallet itself", async () => {
   const sale = await sell(
     [

@@ -3,13 +3,20 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayText } from "../../../src/core/money/days.ts";
-import { fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
+import { type Cents, fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changedHands } from "../orders/shared/orders.ts";
-import { cancelCashback, creditCashback, findAccount, firstDayOf, restoreCashback } from "./shared/cashback.ts";
+import {
+  cancelCashback,
+  creditCashback,
+  findAccount,
+  firstDayOf,
+  lostCredit,
+  restoreCashback,
+} from "./shared/cashback.ts";
 
 const holderOf = ({ pessoa }: PedidoJson) => ({
   personId: pessoa?.id ?? "",
@@ -20,15 +27,25 @@ const holderOf = ({ pessoa }: PedidoJson) => ({
 const SALES: readonly (string | undefined)[] = ["ped", "os"];
 const nothing = { cashbackValor: 0, cashbackAplicadosCaption: "" };
 
+/** What of a sale earns cashback. */
+function earningCents({ pagamentos = [], valorTotal }: PedidoJson): Cents {
+  const fromWallet = pagamentos
+    .filter((payment) => isEffective(payment) && payment.usarCarteiraCashback)
+    .reduce((cents, { valorPago }) => cents + toCents(valorPago), 0);
+  return Math.max(0, toCents(valorTotal) - fromWallet);
+}
+
 /** The cashback of a sale: a percentage of the total, without what was paid with cashback. */
 function earnedWith(context: Context, order: PedidoJson): PedidoJson {
   const { financeiro = {} } = context.records(ConfigSchema).find(context.orgId) ?? {};
-  const percent = Number(financeiro.cashbackPercentual ?? 0);
-  if (!percent || !order.pessoa?.id || !SALES.includes(order.tipo)) return {};
-  const fromWallet = (order.pagamentos ?? [])
-    .filter((payment) => isEffective(payment) && payment.usarCarteiraCashback)
-    .reduce((cents, { valorPago }) => cents + toCents(valorPago), 0);
-  const cents = percentOf(Math.max(0, toCents(order.valorTotal) - fromWallet), percent);
+  if (!order.pessoa?.id || !SALES.includes(order.tipo)) return {};
+  const base = earningCents(order);
+  const former = lostCredit(context, order.pessoa.id, order.id!);
+  // When a payment is corrected after a promotion, the sale keeps what it has earned then.
+  const cents =
+    former && toCents(former.earnedBy) === base
+      ? toCents(former.value)
+      : percentOf(base, Number(financeiro.cashbackPercentual ?? 0));
   if (cents <= 0) return {};
   const amount = formataDinheiro(fromCents(cents));
   return {
@@ -41,7 +58,12 @@ function earn(context: Context, order: PedidoJson): void {
   const [holder, amount] = [holderOf(order), toCents(order.cashbackValor)];
   if (!holder.personId || amount <= 0 || documentType(order.tipo).isOffer) return;
   if (!restoreCashback(context, holder, order.id!, amount))
-    creditCashback(context, holder, { originId: order.id!, amount, description: documentLabel(order) });
+    creditCashback(context, holder, {
+      originId: order.id!,
+      amount,
+      earnedBy: earningCents(order),
+      description: documentLabel(order),
+    });
 }
 
 function giveUp(context: Context, order: PedidoJson): void {

@@ -92,11 +92,19 @@ export class TeamChatService extends BaseService<object> {
     return (await this.call(calls.createGroup, { group }, { once })).conversation!;
   }
 
-  /** Members come and go by their names alone: a colleague may have changed the group meanwhile. */
-  async updateGroup(conversationId: string, { memberIds = [], ...group }: GroupFormJson, shown: readonly string[]) {
-    const addedIds = memberIds.filter((id) => !shown.includes(id));
-    const removedIds = shown.filter((id) => !memberIds.includes(id));
-    return (await this.call(calls.updateGroup, { conversationId, group, addedIds, removedIds })).conversation;
+  /** Sends what differs from the group as it was shown: a colleague may have changed the rest meanwhile. */
+  async updateGroup(conversationId: string, { memberIds = [], ...group }: GroupFormJson, shown: GroupFormJson) {
+    const { memberIds: known = [], ...before } = shown;
+    const addedIds = memberIds.filter((id) => !known.includes(id));
+    const removedIds = known.filter((id) => !memberIds.includes(id));
+    const names = { name: "name", description: "description", icon: "icon", autoAdd: "auto_add" } as const;
+    const paths = (Object.keys(names) as (keyof typeof names)[])
+      .filter((name) => (group[name] || "") !== (before[name] || ""))
+      .map((name) => names[name]);
+    // A mask without paths would mean the whole group.
+    const updateMask = { paths: [...paths, "member_ids"] };
+    return (await this.call(calls.updateGroup, { conversationId, group, addedIds, removedIds, updateMask }))
+      .conversation;
   }
 
   async deleteGroup(conversationId: string) {

@@ -179,6 +179,7 @@ export const useTeamChat = defineStore("teamChat", () => {
     } else if (type === "receipt" || type === "typing") tell(event);
     else if (type === "updated") {
       const known = conversations.value.find((one) => one.conversationId === conversationId);
+      if (message?.deleted && known?.unread) void refreshConversations();
       if (message && known?.lastMessageAt === message.createdAt)
         change(conversationId, {
           lastMessagePreview: message.deleted ? "Mensagem apagada" : message.content || known?.lastMessagePreview,

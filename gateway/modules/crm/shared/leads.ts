@@ -5,6 +5,7 @@ import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../../src/modu
 import { joinTags } from "../../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
+import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
 import { withClaimed } from "../../people/shared/contacts.ts";
 import { createDeal, openDealsOf } from "./deals.ts";
@@ -45,7 +46,16 @@ function withPeople(contacts: readonly ContactJson[], people: readonly Reached[]
   return result;
 }
 
-function knownPerson(context: Context, { document = "", email = "", phone = "" }: Lead): PersonJson | undefined {
+const firstName = (name = "") => fold(name.trim().split(/\s+/)[0] ?? "");
+
+/** Whether the lead is called like the person or one of his contacts. */
+function isCalledLike({ name = "", contacts = [] }: PersonJson, lead: Lead): boolean {
+  const own = new Set([name, ...contacts.map((contact) => contact.name)].map(firstName).filter(Boolean));
+  return [lead.name, lead.companyName].some((one) => own.has(firstName(one)));
+}
+
+function knownPerson(context: Context, lead: Lead): PersonJson | undefined {
+  const { document = "", email = "", phone = "" } = lead;
   const people = context.records(PersonSchema);
   const bare = onlyCpfCnpj(document);
   if (bare) {
@@ -65,11 +75,13 @@ function knownPerson(context: Context, { document = "", email = "", phone = "" }
     if (found) return found;
   }
   const digits = phoneDigits(phone);
+  // Families and companies share a telephone: whoever has another name and an e-mail of his own is somebody else.
+  const isSame = (person: PersonJson) => mayBe(person) && (!isEmailAddress(address) || isCalledLike(person, lead));
   // Search by the last four digits, which stand together in every notation.
   if (isPhoneNumber(phone))
     return people
       .list({ main: digits.slice(-4), limit: 2000 })
-      .find((person) => mayBe(person) && person.contacts?.some((contact) => phoneDigits(contact.phone) === digits));
+      .find((person) => isSame(person) && person.contacts?.some((contact) => phoneDigits(contact.phone) === digits));
   return undefined;
 }
 

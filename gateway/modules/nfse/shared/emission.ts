@@ -221,4 +221,3 @@ function tellLate(context: Context, note: NfseJson, userId: string): void {
     userId,
   );
 }
-

@@ -66,6 +66,8 @@ const keep = (context: Context, account: CashbackJson) =>
 export interface Movement {
   originId: string;
   amount: Cents;
+  /** What of the sale has earned it. */
+  earnedBy?: Cents;
   description?: string;
   /** Whether the credit comes from a cancelled payment: then it is available at once, without the waiting time of a sale's credit. */
   isReturned?: boolean;
@@ -75,7 +77,7 @@ export interface Movement {
 export function creditCashback(
   context: Context,
   holder: Holder,
-  { originId, amount, description = "", isReturned }: Movement,
+  { originId, amount, earnedBy = 0, description = "", isReturned }: Movement,
   now = new Date(),
 ): CashbackJson {
   if (amount <= 0) throw invalid("Informe o valor do cashback.", "cashbackTransaction.value");
@@ -93,6 +95,7 @@ export function creditCashback(
       description,
       value: fromCents(amount),
       balance: fromCents(amount),
+      earnedBy: fromCents(earnedBy),
       createdAt: now.toISOString(),
       availableAt,
       // Count from the first available day, and let it expire at the end of the last one.
@@ -103,11 +106,17 @@ export function creditCashback(
   });
 }
 
+/** The credit that a sale lost when it was opened again; one that a user has cancelled stays so. */
+export function lostCredit(context: Context, personId: string, originId: string): CreditJson | undefined {
+  const last = findAccount(context, personId)?.credits?.findLast((credit) => credit.originId === originId);
+  return last?.status === "CANCELADO" && !last.cancelReason ? last : undefined;
+}
+
 /** Gives a sale that is paid again its former credit back, less what the customer has used. Answers whether there was one. */
 export function restoreCashback(context: Context, { personId }: Holder, originId: string, amount: Cents): boolean {
   const account = findAccount(context, personId);
-  const former = account?.credits?.findLast((credit) => credit.originId === originId && credit.status === "CANCELADO");
-  if (!account || !former || former.cancelReason) return false;
+  const former = lostCredit(context, personId, originId);
+  if (!account || !former) return false;
   const used = (account.usages ?? [])
     .filter(({ returned }) => !returned)
     .flatMap(({ taken = [] }) => taken)
@@ -120,7 +129,7 @@ export function restoreCashback(context: Context, { personId }: Holder, originId
     balance: fromCents(left),
     status: left ? "ATIVO" : "UTILIZADO",
   };
-  keep(context, { ...account, credits: account.credits!.map((one) => (one === former ? restored : one)) });
+  keep(context, { ...account, credits: account.credits!.map((one) => (one.id === former.id ? restored : one)) });
   return true;
 }
 
