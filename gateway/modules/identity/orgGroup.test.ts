@@ -177,7 +177,7 @@ describe("shared registers", () => {
     const [owed, selling] = [await add({ name: "Marina" }), await add({ name: "Bia" })];
     there.records(CartaCreditoSchema).create({ numero: 7, pessoa: { id: owed.id }, situacao: "ABERTA", saldo: 289 });
     const dataHoraFechamento = new Date().toISOString();
-    there.records(PedidoSchema).create({ numero: "9", vendedor: { id: selling.id }, dataHoraFechamento });
+    there.records(PedidoSchema).create({ numero: 9, vendedor: { id: selling.id }, dataHoraFechamento });
     for (const [{ id }, why] of [
       [owed, "a carta de crédito nº"],
       [selling, "a venda nº"],

@@ -346,7 +346,7 @@ export function tellVisitorMerge(context: Context, audit: VisitorMergeAuditJson)
   const { id = "", sourceName, targetVisitorId: visitorId, revertWindowUntil = "" } = audit;
   const all = conversationsOf(context, { visitorId });
   const open = all.filter(isOpen);
-  const isBlocked = visitorsOf(context).find(visitorId)?.blocked;
+  const isBlocked = visitorsOf(context).find(visitorId!)?.blocked;
   const outcome = isBlocked ? ". O contato está bloqueado: o que ele escreve não chega à equipe" : "";
   for (const item of open.length ? open : all.slice(0, 1))
     addLine(context, item, `${context.user.name} mesclou o contato ${sourceName || "sem nome"} neste${outcome}`, {

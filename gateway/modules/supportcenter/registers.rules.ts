@@ -36,7 +36,7 @@ import { availableCount, connectedUsers, report, viewing } from "./presence.ts";
 import { activeOperators, colleague, preferencesOf, savePreferences } from "./routing.ts";
 import { followRecords, newId } from "../../core/records.ts";
 
-const setUp = new Set(
+const setUp = new Set<string>(
   [SupportChannelSchema, DepartmentSchema, OperatorSchema, QuickReplySchema].map(({ typeName }) => typeName),
 );
 /** Consoles stay open for days: they read the registers again when somebody changes them. */

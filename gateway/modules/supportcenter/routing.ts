@@ -471,7 +471,7 @@ export function takeFromLeavers(context: Context): void {
       .map(({ userId }) => userId),
   );
   const staff = new Set(members(context).map(({ id }) => id));
-  const here = staff.difference(off);
+  const here = new Set([...staff].filter((id) => !off.has(id!)));
   const open = { status: OPEN, mergedIntoCaseId: "" };
   const responsible = [...casesOf(context).countValues({ fieldName: "operatorId" }, { match: open }).keys()];
   for (const operatorId of responsible.filter((id) => id && !here.has(id)))
