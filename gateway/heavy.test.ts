@@ -115,6 +115,11 @@ const calls: [what: string, path: string, body: () => object, who?: () => Contex
     }),
   ],
   [
+    "a statement whose lines all name one movement",
+    "/conciliacao/conciliar",
+    () => ({ itens: many(10_000, (place) => ({ lancamentoId: `l${place}`, movimentoCaixaId: "m" })) }),
+  ],
+  [
     "a list of 90,000 ids",
     "/tags/list",
     () => ({ ids: many(90_000, (place) => place.toString(16).padStart(24, "0")) }),

@@ -23,8 +23,10 @@ export async function longestTurn(work: () => Promise<unknown>): Promise<number>
   const measure = 20 / unit();
   let longest = 0;
   let isDone = false;
+  // Work may begin at once, before anybody has had a turn.
+  let before = spent();
   const ended = work().finally(() => (isDone = true));
-  for (let before = spent(); !isDone;) {
+  while (!isDone) {
     await breath();
     const now = spent();
     longest = Math.max(longest, now - before);

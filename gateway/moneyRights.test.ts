@@ -8,6 +8,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { newConfig } from "../src/core/config/model.ts";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
@@ -118,6 +119,32 @@ it("dearer parts raise the price of a kit, and none adds to the stock", async ()
       post(salesman, `/pedidos/${cheap.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 76 }] }),
     ),
   ).toMatch("APPROVAL_REQUIRED");
+});
+
+it("dearer parts raise the price of a service, also those that come later or hide in another part", async () => {
+  const part = { id: "a", tipo: "PRODUTO", itemId: "coffee", quantidade: 1 };
+  const { id: servicoId } = boss
+    .records(ServicoSchema)
+    .create({ nome: "Revisão", valorUnitario: 110, composto: true, composicao: [part] });
+  const grinders = { id: "b", tipo: "PRODUTO", itemId: "grinder", quantidade: 3 };
+  const totals = async (composicao: object[]) => {
+    const servicos = [{ id: "s", servicoId, quantidade: 1, valorUnitario: 110 }];
+    const { pedido } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: { tipo: "os", servicos } });
+    const change = async (parts: object[]) => {
+      const [line] = orders(boss).get(pedido.id!).servicos!;
+      await post(
+        salesman,
+        `/pedidos/${pedido.id}/servicos/${line!.id}`,
+        { service: { ...line, composicao: parts } },
+        "PUT",
+      );
+      return orders(boss).get(pedido.id!).valorTotal;
+    };
+    return [pedido.valorTotal, await change(composicao), await change([part])];
+  };
+  expect(await totals([part, grinders])).toEqual([110, 110 + 3 * 689, 110]);
+  const hidden = { id: "c", tipo: "SERVICO", itemId: "unknown", quantidade: 1, composicao: [grinders] };
+  expect(await totals([part, hidden])).toEqual([110, 110 + 3 * 689, 110]);
 });
 
 it("lending asks for the right to custodies, and what was lent is followed", async () => {

@@ -22,6 +22,8 @@ import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
+import { noteRest } from "../../core/once.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
@@ -575,16 +577,18 @@ function together(context: Context, items: readonly ConciliarItemJson[]): Concil
   const movements = context.records(MovimentoCaixaSchema);
   const groups = new Map<string, { items: ConciliarItemJson[]; keys: string[] }>();
   for (const item of items) {
-    const keys = movementsOfLine(item).flatMap((id) => {
+    const moved = movementsOfLine(item).flatMap((id) => {
       const { reversedById, reversesId } = movements.find(id) ?? {};
       return [id, reversedById || reversesId || id];
     });
-    const known = new Set(keys.flatMap((key) => groups.get(key) ?? []));
-    const group = {
-      items: [...[...known].flatMap((one) => one.items), item],
-      keys: [...[...known].flatMap((one) => one.keys), ...(keys.length ? keys : [`line ${item.lancamentoId}`])],
-    };
-    for (const key of group.keys) groups.set(key, group);
+    const keys = moved.length ? moved : [`line ${item.lancamentoId}`];
+    const [group = { items: [], keys: [] }, ...others] = new Set(keys.flatMap((key) => groups.get(key) ?? []));
+    group.items.push(item, ...others.flatMap((other) => other.items));
+    for (const key of [...keys, ...others.flatMap((other) => other.keys)]) {
+      if (groups.get(key) === group) continue;
+      groups.set(key, group);
+      group.keys.push(key);
+    }
   }
   return [...new Set(groups.values())].map((group) => group.items);
 }
@@ -654,9 +658,10 @@ function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string
   return payment.movimentoCaixaId;
 }
 
-rule(method.conciliar, ({ itens = [] }, context) => {
+rule(method.conciliar, async ({ itens = [] }, context) => {
   const erros: ImportErrorJson[] = [];
-  for (const items of together(context, itens)) {
+  noteRest("again");
+  await inPortions(together(context, itens), (items) => {
     try {
       match(context, ...items);
     } catch (error) {
@@ -666,7 +671,7 @@ rule(method.conciliar, ({ itens = [] }, context) => {
         erros.push({ identificacao: line ? nameOf(line) : lancamentoId, motivo: error.message });
       }
     }
-  }
+  });
   return { conciliados: String(itens.length - erros.length), erros };
 });
 

@@ -94,14 +94,15 @@ function partsOf(product: ProdutoJson): ItemComposicaoJson[] {
 const partsOfService = ({ composicao = [] }: ServicoJson): ItemComposicaoJson[] =>
   composicao.map((part) => ({ ...part, id: newId() }));
 
-/** What parts cost at list prices, with what was changed inside them. */
+/** What parts cost at list prices, with what was changed inside them. The work in them has no price of its own. */
 function worthOfParts(context: Context, order: PedidoJson, parts: readonly ItemComposicaoJson[]): number {
-  const products = context.records(ProdutoSchema);
   return parts.reduce((sum, { produtoId, itemId, quantidade, composicao = [] }) => {
-    const product = products.find(produtoId || itemId || "");
-    if (!product) return sum;
-    const own = listPrice(context, order, product);
-    const usual = isKit(product) ? worthOfParts(context, order, partsOf(product)) : own;
+    const id = produtoId || itemId || "";
+    const product = context.records(ProdutoSchema).find(id);
+    const service = product ? undefined : context.records(ServicoSchema).find(id);
+    const own = product ? listPrice(context, order, product) : 0;
+    const inner = product && isKit(product) ? partsOf(product) : service && partsOfService(service);
+    const usual = inner ? worthOfParts(context, order, inner) : own;
     const more = composicao.length ? Math.max(0, worthOfParts(context, order, composicao) - usual) : 0;
     return sum + (own + more) * Number(quantidade ?? 0);
   }, 0);
@@ -116,16 +117,14 @@ const partsKey = (parts: readonly ItemComposicaoJson[]): string =>
     ]),
   );
 
-/** What the chosen parts of a kit cost beyond those of the register: they leave the stock with it. */
+/** What the chosen parts of a kit or a service cost beyond those of the register: they leave the stock with it. */
 function surplusOfParts(
   context: Context,
   order: PedidoJson,
-  product: ProdutoJson,
+  usual: readonly ItemComposicaoJson[],
   parts: readonly ItemComposicaoJson[] = [],
 ): number {
-  const usual = partsOf(product);
-  const isUsual =
-    !parts.length || !isKit(product) || partsKey(parts) === partsKey(usual.map((part) => withInner(context, part)));
+  const isUsual = !parts.length || partsKey(parts) === partsKey(usual.map((part) => withInner(context, part)));
   return isUsual ? 0 : Math.max(0, round(worthOfParts(context, order, parts) - worthOfParts(context, order, usual)));
 }
 
@@ -287,7 +286,7 @@ function registerLine(
       "product.produtoId",
     );
   }
-  const valorPartes = surplusOfParts(context, order, product, line.composicao);
+  const valorPartes = isKit(product) ? surplusOfParts(context, order, partsOf(product), line.composicao) : 0;
   const [plain, partsBefore] = isSame
     ? [Number(stored.valorUnitarioOriginal ?? 0), Number(stored.valorPartes ?? 0)]
     : [listPrice(context, order, product, line.tabelaPreco || undefined), 0];
@@ -404,10 +403,19 @@ export function serviceLine(
   const isSame = Boolean(stored) && stored!.servicoId === line.servicoId;
   if (!line.servicoNome?.trim() && !service) throw invalid("Informe o serviço.", "service.servicoNome");
   const agreed = isSame ? undefined : agreedTerms(context, order, line.servicoId);
-  const original = isSame
+  const plain = isSame
     ? Number(stored!.valorUnitarioOriginal ?? 0)
     : Number(agreed?.amount ?? service?.valorUnitario ?? line.valorUnitario ?? 0);
-  const price = Number(line.valorUnitario ?? 0) || (isSame || line.precoManual ? 0 : original);
+  const partsBefore = isSame ? Number(stored!.valorPartes ?? 0) : 0;
+  const hasSameParts = isSame && partsKey(line.composicao ?? []) === partsKey(stored!.composicao ?? []);
+  const valorPartes =
+    hasSameParts || !service ? partsBefore : surplusOfParts(context, order, partsOfService(service), line.composicao);
+  const more = valorPartes - partsBefore;
+  const original = round(plain + more, 4);
+  const sent = Number(line.valorUnitario ?? 0);
+  // A price that nobody has typed rises with the parts.
+  const isUntouched = sent === Number(isSame ? stored!.valorUnitario : plain);
+  const price = (sent && isUntouched ? round(sent + more, 4) : sent) || (isSame || line.precoManual ? 0 : original);
   const days = daysOf(line, stored, service);
   const quantidade = Number(line.quantidade ?? 0) > 0 ? line.quantidade : stored ? stored.quantidade : 1;
   // The share for one unit, times the quantity.
@@ -425,6 +433,7 @@ export function serviceLine(
     quantidade,
     repasseValor: share === undefined ? line.repasseValor : fromCents(Math.round(share * Number(quantidade))),
     composto: service ? service.composto : line.composto,
+    valorPartes,
     composicao: (line.composicao?.length || isSame || !service?.composto
       ? line.composicao
       : partsOfService(service)
