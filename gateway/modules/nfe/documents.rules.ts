@@ -159,9 +159,11 @@ rule(NfeService.method.report, async ({ tipoRelatorio = "", listRequest = {}, ma
   if (tipoRelatorio !== PRICES)
     throw invalid(`Não existe o relatório "${tipoRelatorio}". Use ${PRICES}.`, "tipoRelatorio");
   // Only accepted notes have changed prices.
-  const filter = { ...listRequest.filter, limit: Math.min(listRequest.filter?.limit || MOST_REPORTED, MOST_REPORTED) };
+  const filter = { ...listRequest.filter, limit: listRequest.filter?.limit || MOST_REPORTED + 1 };
   const { list } = listNotes(context, "nfeentrada", { ...listRequest, filter });
   if (!list.length) throw notFound("Nenhuma nota de entrada corresponde à escolha.");
+  if (list.length > MOST_REPORTED)
+    throw invalid(`São mais de ${MOST_REPORTED} notas. Escolha um período menor.`, "listRequest");
   const notas = list.map((note) => ({
     ...note,
     produtos: (note.produtos ?? []).filter(({ entradaAlteracaoPreco }) => entradaAlteracaoPreco),

@@ -3,6 +3,7 @@
  * first file.
  */
 import type { PDFDocumentProxy, PDFPageProxy } from "pdfjs-dist";
+import { $showMessage } from "@/core/dialogs";
 
 /** Least number of characters, without blanks, with which a PDF counts as text and not as a scan. */
 const LEAST_TEXT = 40;
@@ -74,6 +75,12 @@ export async function readPdfForAi(file: Blob): Promise<PdfReading> {
   const { document, close } = await openPdf(file);
   try {
     const texto = await pdfText(document);
+    if (document.numPages > MOST_PAGES)
+      $showMessage({
+        title: "Arquivo longo",
+        type: "warning",
+        message: `O arquivo tem ${document.numPages} páginas. A IA lê as primeiras ${MOST_PAGES}.`,
+      });
     if (texto.replace(/\s/g, "").length >= LEAST_TEXT) return { texto };
     return { imagem: await drawFirstPage(document), mimeType: JPEG };
   } finally {

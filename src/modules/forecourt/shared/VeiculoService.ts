@@ -74,6 +74,7 @@ export class VeiculoService extends BaseCrudService<VeiculoJson> {
     await this.call(sales.update, { id: pedidoId, pedido: { postoKm }, updateMask: { paths: ["posto_km"] } });
   }
 
+  static readonly mostSales = 200;
   /** The latest sales to a vehicle that were closed. */
   async vendas(veiculoId: string): Promise<PedidoJson[]> {
     const conditions = [
@@ -83,7 +84,11 @@ export class VeiculoService extends BaseCrudService<VeiculoJson> {
     return (
       (
         await this.call(sales.list, {
-          filter: { conditions, orderBy: [{ fieldName: "createdAt", direction: "DESC" }], limit: 200 },
+          filter: {
+            conditions,
+            orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+            limit: VeiculoService.mostSales,
+          },
         })
       ).pedidoList ?? []
     );
