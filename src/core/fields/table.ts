@@ -239,6 +239,11 @@ export interface TableLine<Row> {
   problems: string[];
 }
 
+const isFilled = (cells: readonly string[]) => cells.some((cell) => cell.trim());
+/** Many sheets end with a line that adds up the others. */
+const isSum = (cells: readonly string[]) =>
+  /^(sub)?tota(l|is)( geral)?\s*:?$/i.test(cells.find((cell) => cell.trim())?.trim() ?? "");
+
 /** The lines below the captions as records, each with its errors. Empty lines are left out, but counted. */
 export function readLines<Row extends object>(
   rows: readonly (readonly string[])[],
@@ -249,10 +254,11 @@ export function readLines<Row extends object>(
     found.filter((column) => column !== undefined),
     found,
   );
+  const last = rows.findLastIndex(isFilled);
   return rows.flatMap((cells, index): TableLine<Row>[] => {
-    if (cells.every((cell) => !cell.trim())) return [];
+    if (!isFilled(cells)) return [];
     const record = {} as Row;
-    const problems: string[] = [];
+    const problems = index === last && isSum(cells) ? ["parece a soma das outras linhas, e não um registro"] : [];
     const filled = new Set<unknown>();
     cells.forEach((cell, position) => {
       const column = found[position];

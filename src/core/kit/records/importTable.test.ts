@@ -84,6 +84,11 @@ describe("a table", () => {
     expect(matchColumns(captions.split(";"), columns).map((column) => column?.key)).toEqual(keys);
   });
 
+  it("takes the sum below its lines for no record", () => {
+    const lines = read("Produto;Preço\nTotal Flex 5 L;30\nTOTAL;30\nTotal geral:;60\n;\n");
+    expect(lines.map(({ problems }) => problems.length)).toEqual([0, 0, 1]);
+  });
+
   it("takes the description for the name where nothing else is called so", () => {
     const goods = tableColumns(
       { nome: { caption: "Nome" }, texto: { caption: "Descrição" } },
