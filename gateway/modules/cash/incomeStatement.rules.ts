@@ -1,6 +1,7 @@
-import { FinancialService, type DreEntryJson } from "#schema/financial/financial_pb.js";
+import { FinancialService, type DreEntryJson, type DreJson } from "#schema/financial/financial_pb.js";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { addUp, statementHtml } from "../../../src/modules/cash/shared/incomeStatement.ts";
@@ -43,11 +44,14 @@ rule(FinancialService.method.report, ({ filter = {}, reportType, orgIds = [], ch
   const wanted = readFilter(filter);
   const orgs = [...new Set(orgIds)].map((orgId) => contextOf(context, orgId));
   if (chartOfAccountId) return { entries: entriesUnder(orgs.length ? orgs : [context], wanted, chartOfAccountId) };
-  const statementOf = (own: Context) => addUp(earnings(own, wanted), own.records(PlanoContaSchema).list());
+  const statementOf = (own: Context) => {
+    const dre = addUp(earnings(own, wanted), own.records(PlanoContaSchema).list());
+    return withNotices(dre, [own], wanted);
+  };
   const nameOf = (orgId: string) => companyName(context.orgs.get(orgId));
   const empresas =
     orgs.length > 1 ? orgs.map((own) => ({ orgId: own.orgId, orgNome: nameOf(own.orgId), dre: statementOf(own) })) : [];
-  const dre = empresas.length ? together(orgs, wanted) : statementOf(orgs[0] ?? context);
+  const dre = empresas.length ? withNotices(together(orgs, wanted), orgs, wanted) : statementOf(orgs[0] ?? context);
   const names = (orgs.length ? orgs : [context]).map(({ orgId }) => nameOf(orgId)).join(", ");
   const period = `${dayText(dayOf(wanted.start))} a ${dayText(dayOf(wanted.end))}, regime de ${wanted.isCash ? "caixa" : "competência"}`;
   return {
@@ -56,6 +60,19 @@ rule(FinancialService.method.report, ({ filter = {}, reportType, orgIds = [], ch
     response: { htmlContent: dre.items?.length ? statementHtml(dre, names, period) : "" },
   };
 });
+
+/** Who sells goods reads the result as his profit, and has to know when their cost counts. */
+function withNotices(dre: DreJson, orgs: readonly Context[], { isCash }: Wanted): DreJson {
+  if (!dre.items?.length || !orgs.some((own) => own.records(ProdutoSchema).exists())) return dre;
+  const when = isCash ? "são pagas" : "são lançadas";
+  return {
+    ...dre,
+    warnings: [
+      ...(dre.warnings ?? []),
+      `As compras contam quando ${when}, e não quando a mercadoria é vendida. O custo do estoque inicial não está no resultado.`,
+    ],
+  };
+}
 
 /** Joins the charts of several companies: accounts with the same code and name are one line. */
 function sharedChart(orgs: readonly Context[]) {

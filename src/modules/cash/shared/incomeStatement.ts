@@ -100,6 +100,7 @@ export function statementHtml(dre: DreJson, company: string, period: string): st
     `<!DOCTYPE html><html lang="pt-br"><head><meta charset="UTF-8"><title>DRE</title><style>@page{size:A4;margin:10mm}body{font:12px/1.5 Arial,sans-serif}` +
     `table{width:100%;border-collapse:collapse}td,th{padding:3px 4px;border-bottom:1px solid #ddd;text-align:left}.n{text-align:right}.group,tfoot{font-weight:bold}</style></head>` +
     `<body><h1>Demonstração do resultado</h1><p>${escapeHtml(company)} · ${escapeHtml(period)}</p><table><thead><tr><th>Conta</th><th class="n">Lançamentos</th><th class="n">AV %</th><th class="n">Valor</th></tr></thead>` +
-    `<tbody>${(dre.items ?? []).map(line).join("")}</tbody><tfoot><tr><td colspan="3">Resultado</td><td class="n">${formataNumero(dre.result)}</td></tr></tfoot></table></body></html>`
+    `<tbody>${(dre.items ?? []).map(line).join("")}</tbody><tfoot><tr><td colspan="2">Resultado</td><td class="n">${shareText({ realized: dre.result }, dre)}</td><td class="n">${formataNumero(dre.result)}</td></tr></tfoot></table>` +
+    `${(dre.warnings ?? []).map((warning) => `<p>${escapeHtml(warning)}</p>`).join("")}</body></html>`
   );
 }
