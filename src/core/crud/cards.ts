@@ -14,7 +14,7 @@ interface CardColumns {
 /** The columns of a phone's card: the one that names the record, an amount, and a few more. */
 export function cardColumns(columns: readonly GridColumn[]): CardColumns {
   const shown = columns.filter(({ visible }) => visible !== false);
-  const title = shown.find(({ name }) => name === linkColumn(shown));
+  const title = shown.find(({ onCard }) => onCard === "title") ?? shown.find(({ name }) => name === linkColumn(shown));
   const amounts = shown.filter(
     (column) => column !== title && ["currency", "money", "unit-price"].includes(column.type ?? ""),
   );

@@ -21,7 +21,7 @@ export interface GridOptions {
   selecionSingle?: boolean;
   paging?: boolean;
   height?: string | number;
-  rowHeight?: number | ((row: AnyRecord) => number);
+  rowHeight?: number | ((row: AnyRecord, columns: readonly { name?: string; visible?: boolean }[]) => number);
 }
 
 /** What the list asks of the screen around it. */

@@ -57,5 +57,5 @@ export interface CrudScreenProps {
   selecionSingle?: boolean;
   height?: string | number;
   /** Row height in pixels, for cells with two lines; a function if only some rows are higher. */
-  rowHeight?: number | ((row: AnyRecord) => number);
+  rowHeight?: number | ((row: AnyRecord, columns: readonly { name?: string; visible?: boolean }[]) => number);
 }

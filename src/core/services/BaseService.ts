@@ -70,8 +70,8 @@ export interface GridColumn {
   /** Field to sort by, if the column shows a text made for the list. */
   sortBy?: string;
   openRecordLink?: boolean;
-  /** Always shown on a phone's card, even if many name columns come before. */
-  onCard?: boolean;
+  /** Always shown on a phone's card, even if many name columns come before; or what people look for there first. */
+  onCard?: boolean | "title";
   helpMessage?: string;
   /** Name of a cell template of the screen, or a function that writes the cell. */
   cellTemplate?: string | ((cell: HTMLElement, info: { data: AnyRecord; value?: unknown }) => unknown);

@@ -25,18 +25,18 @@ export const situationBadge = (situacao = ""): string =>
 
 const lists = ["produtos", "servicos", "pagamentos"] as const;
 /** Rows that have room for the lists in these columns: three lines and how many more there are, one below the other. */
-export function heightByLists(columns: readonly GridColumn[] = []): (order: PedidoJson) => number {
+export function heightByLists(order: PedidoJson, columns: readonly { name?: string; visible?: boolean }[]): number {
   const shown = lists.filter((list) => columns.some(({ name, visible }) => name === list && visible !== false));
-  return (order) => {
-    const lines = Math.min(4, Math.max(0, ...shown.map((list) => order[list]?.length ?? 0)));
-    return lines > 1 ? 8 + 15 * lines : 0;
-  };
+  const lines = Math.min(4, Math.max(0, ...shown.map((list) => order[list]?.length ?? 0)));
+  return lines > 1 ? 8 + 15 * lines : 0;
 }
 const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTemplate"> => ({
   cellTemplate: (_cell, { data }) => html(data),
 });
 
 const minutes = "dd/MM/yyyy HH:mm";
+/** On a small screen, what was sold would take the room of three more documents from each. */
+const hasRoom = () => !globalThis.matchMedia?.("(width < 1500px)").matches;
 
 export const orderColumns = (tipo = ""): GridColumn[] => [
   ...gridColumns(documentFields, {
@@ -44,7 +44,7 @@ export const orderColumns = (tipo = ""): GridColumn[] => [
     numero: { width: 78, alignment: "right" },
     localId: { width: 130, visible: false },
     createdAt: { format: minutes, width: 134 },
-    "pessoa.nome": { width: "*", minWidth: 200 },
+    "pessoa.nome": { width: "*", minWidth: 200, onCard: "title" },
     ...(tipo === "TIPO_CONTRACT" && {
       "contract.number": { width: 130 },
       "contract.recurrenceDueDate": { width: 110 },
@@ -61,13 +61,13 @@ export const orderColumns = (tipo = ""): GridColumn[] => [
     produtos: {
       width: 176,
       allowSorting: false,
-      visible: !documentType(tipo).sellsServices,
+      visible: !documentType(tipo).sellsServices && hasRoom(),
       ...drawn(({ produtos }) => renderItemLinesHtml(produtos)),
     },
     servicos: {
       width: 176,
       allowSorting: false,
-      visible: documentType(tipo).sellsServices,
+      visible: documentType(tipo).sellsServices && hasRoom(),
       ...drawn(({ servicos }) => renderItemLinesHtml(servicos, ({ servicoNome }) => servicoNome)),
     },
     pagamentos: {
