@@ -16,7 +16,7 @@ it("takes over what was sent; a choice made while it was on its way waits for th
     .mockImplementation(() => new Promise((resolve) => (answer = resolve)));
   const AppButton = { template: "<button />" };
   const page = shallowMount(VisualPreferences, {
-    global: { stubs: { AppButton, FormView: true }, components: { AppButton } },
+    global: { stubs: { AppButton, FormView: true, PageHead: false }, components: { AppButton } },
   });
   const position = page.findComponent(CrudToolbarPositionSelector);
   const save = () => page.find("button").trigger("click");
