@@ -291,7 +291,8 @@ describe("a customer", () => {
     const entered = { id: "loja", name: "Rita", phone: "31988882222" };
     await call(staff, "PUT", "/pessoas", { person: { ...person, contacts: [...contacts, entered] } });
     expect(records.get(ids.rita.person).contacts).toMatchObject([{ phoneClaimed: true }, { id: "loja" }]);
-    expect(writer("5531988882222")).toBe(person.id);
+    // Nor is she taken for whoever holds a number that the staff has typed just now.
+    expect(writer("5531988882222")).toBeUndefined();
   });
 });
 

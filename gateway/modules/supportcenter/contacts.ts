@@ -8,7 +8,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import type { Records } from "../../core/records.ts";
 import { addressKey } from "../messages/shared/lastWord.ts";
-import { isBehind } from "../people/shared/contacts.ts";
+import { isProvenBy } from "../people/shared/contacts.ts";
 import { casesOf, changeCase, now, OPEN, openCaseOf } from "./cases.ts";
 import { currentVisitorId } from "./shared/merged.ts";
 
@@ -47,8 +47,8 @@ function findPerson(context: Context, address: string): PersonJson | undefined {
   // Compare the whole address: the person can read the conversation in his portal.
   const isHis = (person: PersonJson) =>
     isMail
-      ? isBehind(person, "email", (email) => email.toLowerCase() === wanted)
-      : isBehind(person, "phone", (phone) => phoneDigits(phone) === wanted);
+      ? isProvenBy(context, person, "email", (email) => email.toLowerCase() === wanted)
+      : isProvenBy(context, person, "phone", (phone) => phoneDigits(phone) === wanted);
   return context.records(PersonSchema).list({ main: wanted, limit: 200 }).find(isHis);
 }
 

@@ -180,6 +180,15 @@ it("does not find the former owner of a number again, once an operator has taken
   expect(rita("Meu CPF é …").case!.personId ?? "").toBe("");
 });
 
+it("takes nobody for a customer whose number a colleague has changed to his own, until it has stood there long enough", () => {
+  const people = system.records(PersonSchema);
+  const { id, ...person } = people.create({ name: "Rita Prado", contacts: [{ id: "c", phone: "31991110009" }] });
+  people.update(id!, { ...person, contacts: [{ id: "c", phone: "31991110001" }] });
+  expect(rita("Quanto eu devo?").case!.personId ?? "").toBe("");
+  later(31 * 24 * HOUR);
+  expect(rita("Mudei de número").case!.personId).toBe(id);
+});
+
 it("takes the word with which people leave mailings, whatever way the last one took", () => {
   rita("SAIR");
   expect(refusesMailings(system, "31991110001")).toBe(true);

@@ -55,6 +55,24 @@ export function provenAddress(context: Context, person: PersonJson, member: "ema
   return versions.length || isTyped(person, now) ? "" : now;
 }
 
+/**
+ * Whether whoever writes from an address that passes the test is this person. One that the staff has changed lately proves
+ * nothing, as in `provenAddress`; here each of his addresses counts, also further ones.
+ */
+export function isProvenBy(
+  context: Context,
+  person: PersonJson,
+  member: "email" | "phone",
+  test: (address: string) => boolean,
+): boolean {
+  if (!isBehind(person, member, test)) return false;
+  const versions = context.records(PersonSchema).versions(person.id!);
+  const before = versions.findIndex(({ data }) => !isBehind(data as PersonJson, member, test));
+  const since = versions[before - 1];
+  const trusted = new Date(Date.now() - TRIAL_DAYS * 86_400_000).toISOString();
+  return !since || since.at <= trusted || isPortalAuthor(since.userName);
+}
+
 /** Documents name the address that their customer had then: they are not sent to one that he gave up. */
 export function demandOwnAddress(
   context: Context,
