@@ -24,7 +24,7 @@ import {
 import { channelNamed, hasAccount, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { demandOwnAddress } from "../people/shared/contacts.ts";
 import { putRight } from "../people/shared/corrections.ts";
-import { checkoutPage } from "../store/shared/checkoutPage.ts";
+import { checkoutAddress, checkoutPage } from "../store/shared/checkoutPage.ts";
 import { documentToken } from "./links.ts";
 import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
 import { withServiceFee } from "./shared/serviceFee.ts";
@@ -330,6 +330,7 @@ rule(PedidoService.method.sendPaymentLink, (request, context) =>
     });
     const whatsappWeb: { numero: string; mensagem: string }[] = [];
     const sent: PedidoJson[] = [];
+    let aviso = "";
     const integrationId =
       { CHANNEL_EMAIL: emailIntegrationId, CHANNEL_SMS: smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
     for (const letter of request.together ? [parcels] : parcels.map((parcel) => [parcel])) {
@@ -339,9 +340,12 @@ rule(PedidoService.method.sendPaymentLink, (request, context) =>
           order,
           billingId: nextChargeId(context, order.id),
           checkoutUrl,
-          paymentLink: checkoutUrl || openCharge(order) || documentLink(context, order),
+          // Without online payment, the page says whom to ask.
+          paymentLink: checkoutUrl || openCharge(order) || checkoutAddress(context, order.id),
         };
       });
+      if (charges.some(({ order, checkoutUrl }) => !checkoutUrl && !openCharge(order)))
+        aviso = "A empresa não tem pagamento online: diga ao cliente como pagar.";
       const [{ order: first, billingId: firstId, paymentLink }, to] = [charges[0]!, letter[0]!.to];
       const isJoint = charges.length > 1;
       const { text, messageId } = deliver(context, {
@@ -361,6 +365,6 @@ rule(PedidoService.method.sendPaymentLink, (request, context) =>
       for (const { order, ...charge } of charges)
         sent.push(charged(context, order, { ...charge, messageId, to, channel: name }));
     }
-    return { pedidos: sent, whatsappWeb, falhas };
+    return { pedidos: sent, whatsappWeb, falhas, aviso };
   }),
 );

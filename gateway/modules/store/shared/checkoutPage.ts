@@ -4,6 +4,9 @@ import type { Context } from "../../../core/context.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { withConnection } from "../../pos/shared/connection.ts";
 
+export const checkoutAddress = (context: Context, id = ""): string =>
+  publicAddress(`/checkout/${context.orgId}/${id}`);
+
 /** Path of a document's payment page; empty if the company offers no online payment. */
 export function checkoutPage(context: Context, { id, transactionsOnline }: PedidoJson): string {
   const chosen = transactionsOnline?.paymentMethods?.map(({ paymentMethodId }) => paymentMethodId) ?? [];
@@ -11,5 +14,5 @@ export function checkoutPage(context: Context, { id, transactionsOnline }: Pedid
     .records(PaymentMethodSchema)
     .list({ match: { disponivelCheckout: true } })
     .some((method) => (!chosen.length || chosen.includes(method.id)) && withConnection(context, method));
-  return isOffered ? publicAddress(`/checkout/${context.orgId}/${id}`) : "";
+  return isOffered ? checkoutAddress(context, id) : "";
 }

@@ -918,6 +918,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       pedidos = [],
       whatsappWeb = [],
       falhas = [],
+      aviso,
     } = await logged(
       "Erro ao enviar link de pagamento:",
       this.call(calls.sendPaymentLink, request, { once: this.once.of("charge", JSON.stringify(request)) }),
@@ -925,7 +926,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     // The answer holds all charged documents: update the open one if it is among them.
     const own = pedidos.find(({ id }) => id === this.record.id);
     if (own) this.take(own);
-    return { records: pedidos, whatsappWeb, falhas };
+    return { records: pedidos, whatsappWeb, falhas, aviso };
   }
 }
 

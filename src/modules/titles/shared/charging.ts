@@ -21,6 +21,7 @@ export interface ChargingService<Row extends Charged = Charged> {
     records?: object[];
     whatsappWeb?: { numero?: string; mensagem?: string }[];
     falhas?: string[];
+    aviso?: string;
   }>;
 }
 
@@ -55,6 +56,8 @@ const customerOf = ({ pessoa, id }: Charged) =>
 /** One customer must not read what the others owe. */
 export const hasSeveralCustomers = (rows: readonly Charged[]): boolean => new Set(rows.map(customerOf)).size > 1;
 
+const withNotice = (text: string, notice?: string) => (notice ? `${text}. ${notice}` : text);
+
 const report = (sent: number, reachable: number, all: number, label: string, way: string, lack: string) =>
   `${sent} ${label}(s) enviado(s) para o ${way} de cada cliente${all > reachable ? `. ${all - reachable} sem ${lack} cadastrado, não enviado(s)` : ""}`;
 
@@ -68,7 +71,11 @@ export async function chargeByEmail<Row extends Charged>(
   const address = perClient ? "" : card.email.trim();
   const { emailIntegrationId, messageTemplateId } = card;
   if (address) {
-    const { records = [], falhas = [] } = await service.sendPaymentLink(
+    const {
+      records = [],
+      falhas = [],
+      aviso,
+    } = await service.sendPaymentLink(
       rows.map(({ id }) => id),
       address,
       "email",
@@ -78,7 +85,7 @@ export async function chargeByEmail<Row extends Charged>(
     );
     return {
       title: "E-mail enviado!",
-      text: `Cobrança enviada para ${address}`,
+      text: withNotice(`Cobrança enviada para ${address}`, aviso),
       sent: records.length ? records : rows,
       whatsappWeb: [],
       falhas,
@@ -86,7 +93,7 @@ export async function chargeByEmail<Row extends Charged>(
   }
   const reachable = rows.filter(({ pessoa }) => pessoa?.email?.trim());
   if (!reachable.length) throw new NobodyToCharge("Preencha o e-mail no card ou o e-mail nas linhas da lista");
-  const { falhas = [] } = await service.sendPaymentLink(
+  const { falhas = [], aviso } = await service.sendPaymentLink(
     reachable,
     "",
     "email",
@@ -96,7 +103,10 @@ export async function chargeByEmail<Row extends Charged>(
   );
   return {
     title: "E-mails enviados!",
-    text: report(reachable.length - falhas.length, reachable.length, rows.length, label, "e-mail", "e-mail"),
+    text: withNotice(
+      report(reachable.length - falhas.length, reachable.length, rows.length, label, "e-mail", "e-mail"),
+      aviso,
+    ),
     sent: reachable,
     whatsappWeb: [],
     falhas,
@@ -124,10 +134,11 @@ export async function chargeByWhatsApp<Row extends Charged>(
       records = [],
       whatsappWeb,
       falhas = [],
+      aviso,
     } = await service.sendPaymentLink(addressed, "", "whatsapp", "", options);
     return {
       title: "WhatsApp enviado!",
-      text: "Cobrança enviada",
+      text: withNotice("Cobrança enviada", aviso),
       sent: records.length ? records : addressed,
       whatsappWeb: own(whatsappWeb),
       falhas,
@@ -135,10 +146,13 @@ export async function chargeByWhatsApp<Row extends Charged>(
   }
   const reachable = rows.filter(({ pessoa }) => pessoa?.telefone?.trim());
   if (!reachable.length) throw new NobodyToCharge("Preencha nome e telefone no card ou o telefone nas linhas da lista");
-  const { whatsappWeb, falhas = [] } = await service.sendPaymentLink(reachable, "", "whatsapp", "", options);
+  const { whatsappWeb, falhas = [], aviso } = await service.sendPaymentLink(reachable, "", "whatsapp", "", options);
   return {
     title: "WhatsApp enviado!",
-    text: report(reachable.length - falhas.length, reachable.length, rows.length, label, "telefone", "telefone"),
+    text: withNotice(
+      report(reachable.length - falhas.length, reachable.length, rows.length, label, "telefone", "telefone"),
+      aviso,
+    ),
     sent: reachable,
     whatsappWeb: own(whatsappWeb),
     falhas,
@@ -151,7 +165,11 @@ export async function chargeBySms<Row extends Charged>(
   card: Card,
 ): Promise<Outcome> {
   const { smsIntegrationId, messageTemplateId } = card;
-  const { records = [], falhas = [] } = await service.sendPaymentLink(
+  const {
+    records = [],
+    falhas = [],
+    aviso,
+  } = await service.sendPaymentLink(
     rows.map(({ id }) => id),
     "",
     "sms",
@@ -160,7 +178,7 @@ export async function chargeBySms<Row extends Charged>(
   );
   return {
     title: "SMS enviado!",
-    text: "Cobrança enviada por SMS",
+    text: withNotice("Cobrança enviada por SMS", aviso),
     sent: records.length ? records : rows,
     whatsappWeb: [],
     falhas,
