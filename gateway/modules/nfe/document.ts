@@ -620,6 +620,7 @@ function identification(note: NfeJson, issuer: Issuer): XmlObject {
   const { chave = "", pessoa = {} } = note;
   const { isConsumerNote, model } = noteKind(note.tipo);
   const isOffline = note.formaEmissao === "6" || note.formaEmissao === "9";
+  const presence = isConsumerNote ? "1" : note.presenca || "9";
   return {
     cUF: chave.slice(0, 2),
     cNF: chave.slice(35, 43),
@@ -640,8 +641,8 @@ function identification(note: NfeJson, issuer: Issuer): XmlObject {
     tpNFDebito: note.finalidadeEmissao === "deb" ? note.tipoNotaDebito : undefined,
     tpNFCredito: note.finalidadeEmissao === "cred" ? note.tipoNotaCredito : undefined,
     indFinal: isConsumerNote || !pessoa.revenda ? "1" : "0",
-    indPres: isConsumerNote ? "1" : "9",
-    indIntermed: isConsumerNote ? undefined : "0",
+    indPres: presence,
+    indIntermed: presence === "1" ? undefined : note.intermediador ? "1" : "0",
     procEmi: "0",
     verProc: PROGRAM,
     dhCont: isOffline && note.contingenciaDataHora ? localTime(note.contingenciaDataHora) : undefined,
@@ -713,6 +714,10 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
     transp: carriage(note),
     cobr: isConsumerNote ? undefined : billing(note),
     pag: payments(note),
+    infIntermed: note.intermediador && {
+      CNPJ: note.intermediador.cnpj,
+      idCadIntTran: text(note.intermediador.conta),
+    },
     infAdic: { infCpl: text([...(note.informacoesFiscais ?? []), note.obs].join(" "), 5000) },
     compra: compra && { xNEmp: text(compra.notaEmpenho, 22), xPed: text(compra.pedido), xCont: text(compra.contrato) },
   });

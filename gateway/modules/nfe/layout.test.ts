@@ -21,6 +21,9 @@ import { allAt, at, numberAt, readXml, textAt } from "../../core/xml.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 
+import { makeNote } from "./shared/notes.ts";
+import { presenceOf } from "./shared/presence.ts";
+
 const address = {
   endCep: "30112010",
   endEndereco: "Rua Pernambuco",
@@ -186,6 +189,10 @@ beforeAll(async () => {
       { ...goods, cfop: "", ncm: "30049069", cprodAnvisa: "1.2345.6789.012-3", vpmc: 10, rastro },
     ],
   });
+  const seller = companies.as("normal.admin");
+  const onMarket = { pessoa: reseller, produtos: [goods], ...presenceOf(seller, { origem: "MERCADO LIVRE" }) };
+  const { xmlAutorizacao } = await leave("normal", makeNote(seller, "nfe", onMarket));
+  expect(xmlAutorizacao).toMatch(/<indPres>2<.*<indIntermed>1<.*<infIntermed><CNPJ>03007331000141</);
   // Fuel that was charged before has one code for all companies.
   await leave("simples", { produtos: [taxed("61"), taxed("900", { fcpAliquota: 2, aliquota: 18 })] });
   for (const org of ["normal", "simples"]) {

@@ -41,6 +41,7 @@ import { issuerOf } from "./issuer.ts";
 import { isWholeBack, keptOf, lotsKept } from "./kept.ts";
 import { completed } from "../items.ts";
 import { computed, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
+import { presenceOf } from "./presence.ts";
 import { orderOrigin, ordersOf, tellOrders } from "./orders.ts";
 
 const replaced = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
@@ -412,7 +413,10 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
       ...content,
       serie,
       pessoa,
-      ...(tipo === "nfe" && { localEntrega: placeOfDelivery(context, first, pessoa) }),
+      ...(tipo === "nfe" && {
+        localEntrega: placeOfDelivery(context, first, pessoa),
+        ...presenceOf(context, first),
+      }),
       naturezaOperacao: "VENDA",
       transpModFrete: delivery?.freightMode || (content.valorFrete ? "emi" : "sem"),
       transpId: delivery?.carrierPersonId,

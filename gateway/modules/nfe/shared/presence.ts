@@ -1,0 +1,25 @@
+/** Where a sale was made, as its note says it. */
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { workingConnection } from "../../integrations/shared/connections.ts";
+import { issuerOf } from "./issuer.ts";
+
+/** Marketplaces by the origin of their sales. */
+const marketplaces: Record<string, { cnpj: string; channel: string }> = {
+  "MERCADO LIVRE": { cnpj: "03007331000141", channel: "mercadolivre" },
+};
+
+export function presenceOf(
+  context: Context,
+  { origem = "", deviceInfo }: PedidoJson,
+): Pick<NfeJson, "presenca" | "intermediador"> {
+  const marketplace = marketplaces[origem];
+  if (marketplace) {
+    const account = workingConnection(context, marketplace.channel)?.connectionFieldValues?.profileId;
+    const conta = account || issuerOf(context).nome.slice(0, 60);
+    return { presenca: "2", intermediador: { cnpj: marketplace.cnpj, conta } };
+  }
+  if (deviceInfo?.appType === "APP_TYPE_STORE" || origem === "portal") return { presenca: "2" };
+  return deviceInfo?.appType === "APP_TYPE_PDV" ? { presenca: "1" } : {};
+}
