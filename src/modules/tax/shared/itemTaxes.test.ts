@@ -320,6 +320,15 @@ describe("taxes of an item", () => {
     expect(code({ ...normal, icmsPorUf: { MG: { aliquota: 18, reducaoBase: 33.33 } } })).toBe("20");
     expect(code({ ...normal, icmsPorUf: { MG: { cst: "60" } } })).toBe("60");
     expect(code({})).toBe("00");
+    // Reduced in other states only.
+    expect(code(coded("20", { icmsPorUf: { SP: { reducaoBase: 33.33 } } }))).toBe("00");
+  });
+
+  it("gives the poverty fund of a consumer's state its share, where the profile names one", () => {
+    const profile = { ...normal, icmsPorUf: { RJ: { fcpAliquota: 2 } } };
+    const fund = (buyer: TaxCase["buyer"]) =>
+      itemTaxes(sale(1000, { profile, buyer })).impostos.icms?.interestadualFcpValor;
+    expect([fund(consumer("RJ")), fund({ uf: "RJ", revenda: true, contribuinte: "1" })]).toEqual([20, undefined]);
   });
 
   it("charges nothing any more for what a newly typed code no longer charges", () => {

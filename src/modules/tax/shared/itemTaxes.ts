@@ -198,6 +198,8 @@ function rulesOf({ issuer, buyer, profile, product = {} }: TaxCase): ImpostosJso
   // A reduced base has codes of its own.
   if (reducaoBase && cst === "00") cst = "20";
   if (reducaoBase && cst === "10") cst = "70";
+  if (!reducaoBase && cst === "20") cst = "00";
+  if (!reducaoBase && cst === "70") cst = "10";
   const contributions = profile.pisCofinsPorRegime?.[regime];
   const contributionCode =
     isExport && regime === "NORMAL" ? "08" : contributions?.cst || (regime === "NORMAL" ? "01" : "49");
@@ -214,6 +216,7 @@ function rulesOf({ issuer, buyer, profile, product = {} }: TaxCase): ImpostosJso
       cst,
       aliquota,
       reducaoBase,
+      ...(state?.fcpAliquota && { interestadualFcpAliquota: state.fcpAliquota }),
       ...(substituting.has(cst) && {
         stMva: uf === issuer.uf ? stMva : marginTo(stMva, regime, aliquota, stAliquota),
         stAliquota,
@@ -244,6 +247,7 @@ const icmsResults = [
   "interestadualAliquotaDestino",
   "interestadualValorDestino",
   "interestadualValorOrigem",
+  "interestadualFcpValor",
 ] satisfies (keyof ImpostoIcmsJson)[];
 
 /** Fuels are charged once, in reais for each unit. */
@@ -294,7 +298,11 @@ function substitutionOf(rules: ImpostoIcmsJson, atTheEnd: Cents, whole: Cents): 
 }
 
 /** A consumer's own state gets what its rate is above that of the sale. */
-function destinationShareOf(base: Cents, aliquota: Decimal, { issuer, buyer }: TaxCase): ImpostoIcmsJson {
+function destinationShareOf(
+  base: Cents,
+  { aliquota, interestadualFcpAliquota }: ImpostoIcmsJson,
+  { issuer, buyer }: TaxCase,
+): ImpostoIcmsJson {
   const uf = buyer.uf || issuer.uf;
   const destination = internalRate(uf);
   if (!(destination > 0 && isConsumerIn(uf, issuer.uf, buyer)) || regimeOf(issuer.regime) !== "NORMAL") return {};
@@ -305,6 +313,9 @@ function destinationShareOf(base: Cents, aliquota: Decimal, { issuer, buyer }: T
     interestadualAliquotaDestino: destination,
     interestadualValorDestino: fromCents(percentOf(base, rest)),
     interestadualValorOrigem: 0,
+    ...(Number(interestadualFcpAliquota) && {
+      interestadualFcpValor: fromCents(percentOf(base, interestadualFcpAliquota)),
+    }),
   };
 }
 
@@ -326,7 +337,7 @@ function icmsOf(given: ImpostoIcmsJson, value: Cents, ipi: Cents, taxCase: TaxCa
     ...(isCharging && ownTaxOf(rules, base, whole)),
     ...(Number(creditoAliquota) && { creditoValor: fromCents(percentOf(value, creditoAliquota)) }),
     ...(isSubstituting && substitutionOf(rules, value + ipi, whole)),
-    ...(isCharging && destinationShareOf(base, aliquota, taxCase)),
+    ...(isCharging && destinationShareOf(base, rules, taxCase)),
   };
 }
 
@@ -505,7 +516,7 @@ export function itemTaxes(given: TaxCase): ItemTaxes {
   const is = item.impostos?.is?.cstIs ? selectiveOf(item.impostos.is, base, item) : typed?.is;
   const impostos: ImpostosJson = { ...(typed && { manual: true }), ...(is && { is }), icms, ...(ipi && { ipi }) };
 
-  let withoutTaxes = withoutIcms - toCents(icms.interestadualValorDestino);
+  let withoutTaxes = withoutIcms - toCents(icms.interestadualValorDestino) - toCents(icms.interestadualFcpValor);
   // What was sold with them bears the same IBS and CBS on its way back, though the note no longer has a place for them.
   if (soldOn < PIS_COFINS_END) {
     const [pis, cofins] = [rules.pis, rules.cofins].map((one) => contribution(one, withoutIcms));
