@@ -17,6 +17,8 @@ import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { OrgGroupSchema } from "#schema/org/org_group_pb.js";
+import { OrgSchema } from "#schema/org/org_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { today } from "../../../src/core/money/days.ts";
@@ -724,7 +726,7 @@ it("knows a box by the barcode of the pieces in it, and how many they are", asyn
   expect(await linked({ cEAN: "SEM GTIN", cEANTrib, uTrib: "KG", qTrib: 100 })).toEqual(["", 0]);
 });
 
-it("knows what a branch sends by the code that both give it", async () => {
+it("knows what a branch, or a company with the same products, sends by the code that both give it", async () => {
   const { id } = companies
     .as("shop.admin")
     .records(ProdutoSchema)
@@ -743,6 +745,13 @@ it("knows what a branch sends by the code that both give it", async () => {
     return note.produtos![0].produtoId || "";
   };
   expect([await linked("12345678000195"), await linked("11444777000242")]).toEqual(["", id]);
+  const { store } = companies;
+  const org = store.get(OrgSchema.typeName, "", "shop")!;
+  const sync = [{ collection: "ORG_GROUP_COLLECTION_PRODUTO" }];
+  store.put(OrgGroupSchema.typeName, "", { id: "rede", data: { id: "rede", orgIds: ["maker", "shop"], sync } });
+  store.put(OrgSchema.typeName, "", { ...org, data: { ...org.data, groupId: "rede" } });
+  expect(await linked("12345678000195")).toBe(id);
+  store.put(OrgSchema.typeName, "", org);
 });
 
 it("a medicine is registered with its number and its batches, and other notes that wait find it", async () => {

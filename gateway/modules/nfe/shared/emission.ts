@@ -40,7 +40,7 @@ import { issuerOf, type Issuer } from "./issuer.ts";
 import { corrected } from "../items.ts";
 import { publicPath } from "../links.ts";
 import { nextNumber, takenElsewhere } from "./numbers.ts";
-import { computed, keepNote, labelOf, mayChange, noteEvent, notes, orNoted } from "./notes.ts";
+import { computed, keepNote, labelOf, mayChange, noteEvent, notes, orNoted, settingsOf } from "./notes.ts";
 import { cancelledSales, tellOrders } from "./orders.ts";
 import { completedRecipient, followingMove } from "../recipients.ts";
 import { returnFaults, withOrigins } from "./returns.ts";
@@ -253,10 +253,14 @@ function rejected(context: Context, note: NfeJson, { code, text }: Objection): N
   if (!fate) return { ...note, situacao: "REJEITADA", rejeicoes };
   const { tipo = "", serie = 0, numero = 0 } = note;
   takenElsewhere(context, tipo, serie, numero);
+  const isUsual = serie === Number(issuerOf(context).config.dfe?.[settingsOf[tipo as OwnNote]]?.seriePadrao || 1);
+  const wayOut = isUsual
+    ? "informe nas configurações fiscais o próximo número dela"
+    : "escolha para o caixa uma série que ninguém usou";
   rejeicoes.push(
     rejection(
       "",
-      `O número ${numero} da série ${serie} ${fate}. Autorize de novo: a nota recebe o próximo número livre.`,
+      `O número ${numero} da série ${serie} ${fate}. Autorize de novo: a nota recebe o próximo número livre. Se outro programa já emitiu muitas notas nesta série, ${wayOut}.`,
     ),
   );
   return { ...note, situacao: "REJEITADA", numero: 0, chave: "", rejeicoes };

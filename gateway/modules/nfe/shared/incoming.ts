@@ -11,6 +11,7 @@ import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts"
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { piecesEach, stockFactor } from "../../../../src/modules/nfe/shared/stockUnits.ts";
 import { joinTags, type PersonRole } from "../../../../src/modules/people/shared/roles.ts";
+import { companiesWith } from "../../../core/access/orgGroups.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { isCalledBy } from "../../settings/shared/installedCertificate.ts";
@@ -112,9 +113,15 @@ function linkedByBarcode(context: Context, item: NfeProdutoJson): NfeProdutoJson
   return found ? linkedTo(context, item, found, "Vinculado pelo GTIN") : item;
 }
 
-/** Whether the supplier is a branch of the same company, which uses the same product codes. */
-const isOwnBranch = (context: Context, cpfCnpj: string): boolean =>
-  cpfCnpj.length === 14 && cpfCnpj.slice(0, 8) === issuerOf(context).cnpj.slice(0, 8);
+/** Whether the supplier uses the same product codes: a branch of the company, or one that shares its products. */
+function hasOwnCodes(context: Context, cpfCnpj: string): boolean {
+  if (cpfCnpj.length !== 14) return false;
+  const { store, orgId, orgs } = context;
+  return (
+    cpfCnpj.slice(0, 8) === issuerOf(context).cnpj.slice(0, 8) ||
+    companiesWith(store, ProdutoSchema, orgId).some((id) => onlyCpfCnpj(orgs.find(id)?.cpfCnpj) === cpfCnpj)
+  );
+}
 
 /**
  * The product to which the supplier's code or barcode was linked last. A code may stand for all sizes of a shirt, so a variation also needs the
@@ -161,17 +168,17 @@ function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfePr
     limit: 20,
   });
   const products = context.records(ProdutoSchema);
-  const isBranch = isOwnBranch(context, onlyCpfCnpj(cpfCnpj));
+  const isKin = hasOwnCodes(context, onlyCpfCnpj(cpfCnpj));
   return (item) => {
     const before = linkedBefore(context, earlier, item);
     if (before) return before;
     const linked = linkedByBarcode(context, item);
     const [same] =
-      isBranch && !linked.produtoId && item.codigo
+      isKin && !linked.produtoId && item.codigo
         ? products.list({ match: { codigoProduto: item.codigo, situacao: "ATIVO" }, limit: 1 })
         : [];
     return same && !same.variation?.parentId
-      ? linkedTo(context, item, same, "Vinculado pelo código da filial")
+      ? linkedTo(context, item, same, "Vinculado pelo código, que é o mesmo nas duas empresas")
       : linked;
   };
 }

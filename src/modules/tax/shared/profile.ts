@@ -118,6 +118,7 @@ export interface StateRow {
   cst?: string;
   reducaoBase?: number;
   stAliquota?: number;
+  fcpAliquota?: number;
 }
 
 /** Fills the values that are there into several states; an entry that says nothing goes. */
