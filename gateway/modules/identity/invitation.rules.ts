@@ -1,5 +1,6 @@
 /** Invitations: the public page for answering them, and inviting and removing users. */
 import { InvitationService, InviteSchema, type InviteStatusJson } from "#schema/org/invitation_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { Context, groupOf } from "../../core/context.ts";
 import { invite, leaveCompany, openInvitation } from "./invitations.ts";
 import { cardOf, listedUser } from "./shared/members.ts";
@@ -29,6 +30,13 @@ rule(InvitationService.method.getInvitation, ({ inviteId = "" }, context) => {
   return { orgName, invitedBy, groupName, name, email, status, expired: false };
 });
 
+/** People who were linked to the invitation, such as a new driver, belong to the user whom it was for. */
+function linkPeople(context: Context, inviteId: string, usuarioId: string): void {
+  const people = context.records(PersonSchema);
+  for (const person of people.list({ match: { usuarioId: inviteId } }))
+    people.update(person.id!, { ...person, usuarioId });
+}
+
 /** Accepts or refuses an invitation. Repeating the answer changes nothing; another answer is refused. */
 function answer(context: Context, token: string, status: InviteStatusJson) {
   const { invitation, user } = openInvitation(context, token);
@@ -48,6 +56,7 @@ function answer(context: Context, token: string, status: InviteStatusJson) {
     own.records(InviteSchema).update(id!, { ...invitation, status });
     own.users.update(user.id!, { ...user, orgs: isAccepted ? { ...others, [orgId]: entered } : others });
     if (isAccepted) acceptRequiredTerms(own, user, "invitation");
+    if (isAccepted) linkPeople(own, id!, user.id!);
     else if (Object.keys(others).length === 0) own.users.hide(user.id!);
   });
   return { invitation, user };

@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import type { ListDevicesResponseJson } from "#schema/user/security_pb.js";
 import type { AuthLoginResponseJson } from "#schema/user/auth_pb.js";
 import { type ListUserResponseJson, type UserJson } from "#schema/user/user_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { UserGroupSchema, type UserGroupJson } from "#schema/user_group/user_group_pb.js";
 import { Context } from "../../core/context.ts";
 import { deviceIdOf, deviceState, isTrusted, noteDevice, noteSignIn } from "../../core/access/devices.ts";
@@ -515,7 +516,9 @@ describe("invitations", () => {
     async (verb, outcome, status) => {
       publishTerm(everywhere, { slug: "termos", version: verb, title: "Termos", content: "<p>Texto</p>" });
       const email = `${verb}@casa.example`;
-      await invite(email);
+      const invited = (await invite(email)).user.id;
+      const people = new Context(store, { orgId: "loja" }).records(PersonSchema);
+      const { id: driver = "" } = people.create({ name: "Nina", usuarioId: invited });
       const user = accountOf(email)!;
       const token = new URLSearchParams(mailsTo(store, email)[0].action!.path.split("?")[1]).get("id")!;
       const visit = (path: string, method = "POST") => {
@@ -538,6 +541,7 @@ describe("invitations", () => {
       expect(await visit(token, "GET")).toMatchObject({ groupName: "Frente de loja" });
       groups.update("clerk", { ...group, name: "Balcão" });
       expect(await visit(`${token}/${verb}`)).toMatchObject(outcome);
+      expect(people.get(driver).usuarioId).toBe(status ? user.id : invited);
       const answered = everywhere.users.find(user.id!);
       expect(await visit(`${token}/${verb}`)).toMatchObject(outcome);
       await expect(visit(`${token}/${verb === "accept" ? "reject" : "accept"}`)).rejects.toThrow(

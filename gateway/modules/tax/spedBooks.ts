@@ -2,8 +2,9 @@
 import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { CteSchema } from "#schema/cte/cte_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
@@ -103,6 +104,9 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
   const withoutCity = addPartners(file, books.people);
   for (const unit of books.units) file.add("0190", unit, `Unidade ${unit}`);
   const withoutNcm = addGoods(file, books.items, context);
+  const inSeveralUnits = [...books.boughtBy].flatMap(([key, units]) =>
+    units.size > 1 ? books.items.get(key)?.produtoNomeNfe || key : [],
+  );
 
   const { due, credit, payment } = addBalance(file, books, month, creditBefore.icms);
   const isOwing = states.write(file, { first, last: month.last, due: payment }) || due > 0;
@@ -130,6 +134,11 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
     ...warningsOf(issuer, month, { isSimples, isIndustry }),
     ...(cancelled.length
       ? [`Notas aceitas que o fornecedor cancelou ficam fora do arquivo: ${names(cancelled)}. Desfaça o aceite delas.`]
+      : []),
+    ...(inSeveralUnits.length
+      ? [
+          `Itens comprados em mais de uma unidade: ${names(inSeveralUnits)}. O contador inclui os fatores de conversão (registro 0220).`,
+        ]
       : []),
     ...(withoutNcm.length ? [`Itens sem NCM: ${names(withoutNcm)}.`] : []),
     ...(withoutCity.length ? [`Participantes sem o código do município: ${names(withoutCity)}.`] : []),
@@ -230,6 +239,12 @@ function addPartners(file: SpedFile, people: NoteBooks["people"]): string[] {
   return withoutCity;
 }
 
+/** The item's kind in the layout: for own use, material for production, or for resale. */
+function kindOf({ naturezaOperacao, cfop = "" }: NfeProdutoJson, product?: ProdutoJson): string {
+  if (naturezaOperacao === "Uso e consumo") return "07";
+  return product?.insumo || /^[123](101|111|116|120|122)$/.test(cfop) ? "01" : "00";
+}
+
 /** Adds the products, and returns the names of those without an NCM. */
 function addGoods(file: SpedFile, items: NoteBooks["items"], context: Context): string[] {
   const products = context.records(ProdutoSchema);
@@ -246,7 +261,7 @@ function addGoods(file: SpedFile, items: NoteBooks["items"], context: Context): 
       item.codigoEan,
       "",
       (item.un || "UN").toUpperCase(),
-      item.naturezaOperacao === "Uso e consumo" ? "07" : "00",
+      kindOf(item, product),
       ncm,
       "",
       ncm.slice(0, 2),

@@ -108,6 +108,8 @@ export class NoteBooks {
   readonly people = new Map<string, NfePessoaJson>();
   readonly items = new Map<string, NfeProdutoJson>();
   readonly units = new Set<string>();
+  /** The units in which each product came in. */
+  readonly boughtBy = new Map<string, Set<string>>();
   debits: Cents = 0;
   credits: Cents = 0;
   notes = 0;
@@ -228,6 +230,7 @@ export class NoteBooks {
     if (!this.items.has(key)) this.items.set(key, item);
     const unit = (item.un || "UN").toUpperCase();
     this.units.add(unit);
+    this.boughtBy.set(key, (this.boughtBy.get(key) ?? new Set()).add(unit));
     this.file.add(
       "C170",
       place,

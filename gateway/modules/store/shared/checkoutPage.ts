@@ -4,8 +4,7 @@ import type { Context } from "../../../core/context.ts";
 import { publicAddress } from "../../../core/pages.ts";
 import { withConnection } from "../../pos/shared/connection.ts";
 
-export const checkoutAddress = (context: Context, id = ""): string =>
-  publicAddress(`/checkout/${context.orgId}/${id}`);
+export const checkoutAddress = (context: Context, id = ""): string => publicAddress(`/checkout/${context.orgId}/${id}`);
 
 /** Path of a document's payment page; empty if the company offers no online payment. */
 export function checkoutPage(context: Context, { id, transactionsOnline }: PedidoJson): string {
