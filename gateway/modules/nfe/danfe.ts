@@ -10,8 +10,8 @@ import type { Context } from "../../core/context.ts";
 import { makeReportFile, type ReportFile } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { statedAmounts } from "./document.ts";
-import { issuerOf } from "./shared/issuer.ts";
-import { danfeName } from "./shared/noteXml.ts";
+import { issuerOf, issuerOn } from "./shared/issuer.ts";
+import { danfeName, xmlOf } from "./shared/noteXml.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
 
 export const reportKey = ({ tipo }: NfeJson): string => noteKind(tipo).report;
@@ -44,7 +44,8 @@ const unitText = (price: unknown) =>
 
 export function danfeData(context: Context, note: NfeJson) {
   const { isIncoming, isConsumerNote } = noteKind(note.tipo);
-  const company = issuerOf(context);
+  const sent = isIncoming ? "" : readXmlFile(context.store, context.orgId, "sent", note.chave ?? "");
+  const company = issuerOn(xmlOf(context, note) || sent, issuerOf(context), isIncoming ? "dest" : "emit");
   const own = {
     nome: company.nome,
     cpfCnpj: company.cnpj,
@@ -62,7 +63,7 @@ export function danfeData(context: Context, note: NfeJson) {
     cidade: pessoa.endCidade ? `${pessoa.endCidade} - ${pessoa.endUf}  CEP ${formatCep(pessoa.endCep)}` : "",
     telefone: formatPhone(pessoa.telefone),
   };
-  const xml = isConsumerNote ? readXmlFile(context.store, context.orgId, "sent", note.chave ?? "") : "";
+  const xml = isConsumerNote ? sent : "";
   const { rejeicoes: _1, eventos: _2, ...shown } = note;
   const { items, ...cobrado } = chargedOf(note);
   return {

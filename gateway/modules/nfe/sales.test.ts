@@ -215,12 +215,18 @@ it("is printed with what each line was charged, and a whole price per litre", as
     { produtoId, quantidade: 64.05, acrescimoValor: 0.03 },
     { produtoId, quantidade: 10, descontoValor: 0.01 },
   ]);
-  const { produtos, cobrado } = danfeData(ana, await noteOf(order));
+  const note = await noteOf(order);
+  const { produtos, cobrado, emitente } = danfeData(ana, note);
   expect(produtos.map(({ unitarioTexto, valorCobrado }) => [unitarioTexto, valorCobrado])).toEqual([
     ["7,283", 466.51],
     ["7,283", 72.82],
   ]);
   expect(cobrado).toEqual({ subtotal: 539.33, desconto: 0, acrescimo: 0 });
+  // The company has moved since: its note stays as it was signed.
+  const org = ana.orgs.get(ana.orgId);
+  ana.orgs.update(org.id!, { ...org, endEndereco: "Rua Nova" });
+  expect(danfeData(ana, note).emitente).toEqual(emitente);
+  ana.orgs.update(org.id!, org);
 });
 
 it("goods that were given away cost nothing on the note", async () => {

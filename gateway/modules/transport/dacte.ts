@@ -14,7 +14,8 @@ import {
   type NumberOption,
 } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import type { Context } from "../../core/context.ts";
-import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
+import { issuerOf, issuerOn, type Issuer } from "../nfe/shared/issuer.ts";
+import { readXmlFile } from "../nfe/shared/xmlFiles.ts";
 import { partyOfTaker } from "./ladingDocument.ts";
 
 const line = (...parts: (string | undefined)[]) => parts.filter(Boolean).join(", ");
@@ -41,7 +42,7 @@ const partyData = (party: ParteJson = {}) => ({
 
 export function dacteData(context: Context, cte: CteJson) {
   const { situacao, tomador = {}, chave = "" } = cte;
-  const company = issuerOf(context);
+  const company = issuerOn(readXmlFile(context.store, context.orgId, "sent", chave), issuerOf(context));
   const isTaxed = company.regime === "NORMAL";
   const money = (value: unknown) => formataDinheiro(value ?? 0);
   return {

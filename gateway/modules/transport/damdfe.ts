@@ -12,7 +12,8 @@ import {
   optionsTipoRodado,
 } from "../../../src/modules/transport/shared/manifestCodes.ts";
 import type { Context } from "../../core/context.ts";
-import { issuerOf } from "../nfe/shared/issuer.ts";
+import { issuerOf, issuerOn } from "../nfe/shared/issuer.ts";
+import { readXmlFile } from "../nfe/shared/xmlFiles.ts";
 import { makeReportFile, type ReportFile } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { companyOf } from "./dacte.ts";
@@ -41,7 +42,7 @@ export function damdfeData(context: Context, mdfe: MdfeJson) {
     rntrc,
   });
   return {
-    emitente: companyOf(issuerOf(context)),
+    emitente: companyOf(issuerOn(readXmlFile(context.store, context.orgId, "sent", chave), issuerOf(context))),
     aviso: warningOf(mdfe),
     numero: mdfe.numero || "sem número",
     serie: mdfe.serie ?? 1,

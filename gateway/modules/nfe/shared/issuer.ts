@@ -4,6 +4,7 @@ import { registrationFault } from "../../../../src/core/brazil/stateRegistration
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import type { Context } from "../../../core/context.ts";
 import { unseal } from "../../../core/vault.ts";
+import { at, readXml, textAt } from "../../../core/xml.ts";
 
 export interface Issuer {
   cnpj: string;
@@ -53,6 +54,26 @@ export function issuerOf(context: Context): Issuer {
     config,
     csc: csc ? unseal(context.store, "settings", csc) : "",
     cscId: dfe?.nfceConfig?.cscId ?? "",
+  };
+}
+
+/** The company as a signed document names it, which keeps the address of its day. `role` is its element there. */
+export function issuerOn(xml: string, issuer: Issuer, role: "emit" | "dest" = "emit"): Issuer {
+  const element = new RegExp(`<${role}>[^]*?</${role}>`).exec(xml)?.[0];
+  const party = element ? at(readXml(element), role) : undefined;
+  const place = at(party, "enderEmit") ?? at(party, "enderDest");
+  if (!place) return issuer;
+  return {
+    ...issuer,
+    nome: textAt(party, "xNome"),
+    ie: textAt(party, "IE"),
+    endereco: textAt(place, "xLgr"),
+    numero: textAt(place, "nro"),
+    bairro: textAt(place, "xBairro"),
+    cidade: textAt(place, "xMun"),
+    uf: textAt(place, "UF"),
+    cep: textAt(place, "CEP"),
+    telefone: textAt(place, "fone"),
   };
 }
 
