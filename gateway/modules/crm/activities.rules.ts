@@ -20,19 +20,27 @@ leavesBehind((context, userId) => {
   return count ? `${countText(count, "atividade do CRM", "atividades do CRM")} por fazer` : "";
 });
 
-/** Passes open activities on to the deal's new seller, and updates their customer. */
+leavesBehind((context, userId) => {
+  const own = context.records(PersonSchema).first({ match: { usuarioId: userId } });
+  const match = { type: DEAL, status: "STATUS_OPEN", "dealData.responsibleId": own?.id } as const;
+  const count = own ? context.records(MessageSchema).count({ match }) : 0;
+  return count ? countText(count, "oportunidade em aberto", "oportunidades em aberto") : "";
+});
+
+/** Passes open activities on to the deal's new seller, also those that were nobody's, and updates their customer. */
 followDeals((context, { id = "", dealData = {} }, _change, before) => {
   const { responsibleId = "", responsibleName = "", personId = "" } = dealData;
   const was = before?.dealData ?? dealData;
   // If the deal has no seller any more, the former one keeps the activities, or nobody would see them.
-  const isOthers = Boolean(was.responsibleId && responsibleId) && was.responsibleId !== responsibleId;
+  const isOthers = Boolean(responsibleId) && (was.responsibleId ?? "") !== responsibleId;
   const isAbout = Boolean(was.personId) && was.personId !== personId;
   if (!isOthers && !isAbout) return;
   for (const activity of activities(context).list({ match: { dealId: id } })) {
     if (activity.completedAt) continue;
     const next = {
       ...activity,
-      ...(isOthers && activity.responsibleId === was.responsibleId && { responsibleId, responsibleName }),
+      ...(isOthers &&
+        (activity.responsibleId ?? "") === (was.responsibleId ?? "") && { responsibleId, responsibleName }),
       ...(isAbout && activity.personId === was.personId && { personId }),
     };
     if (!isDeepStrictEqual(next, activity)) activities(context).update(activity.id!, next);

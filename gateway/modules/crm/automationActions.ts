@@ -1,5 +1,6 @@
 /** Actions of automations on a deal. An action that cannot be done throws a refusal; the run notes it and goes on. */
 import type { DealOutcomeJson, MessageJson } from "#schema/apps/message/message_pb.js";
+import type { ActivityJson } from "#schema/crm_activity/crm_activity_pb.js";
 import type { ActionJson } from "#schema/crm_automation/crm_automation_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -15,12 +16,12 @@ import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { sendTest } from "../messages/shared/sending.ts";
 import { usersOf } from "../people/shared/sellers.ts";
-import { refusesMailings } from "../privacy/shared/subscriptions.ts";
+import { greetingName } from "../people/shared/contacts.ts";
+import { refusalOf, refusesMailings } from "../privacy/shared/subscriptions.ts";
 import { createActivity } from "./shared/activities.ts";
 import { closeDeal, moveDeal } from "./shared/deals.ts";
+import { dueIn } from "./automationTimes.ts";
 import { writeToCustomer } from "./customerMail.ts";
-
-const DAY = 86_400_000;
 
 const notice = defineEvent({
   key: "crm.automacao",
@@ -54,7 +55,9 @@ function valuesOf(context: Context, deal: MessageJson): Record<string, string> {
     "deal.responsible": data.responsibleName ?? "",
     "deal.amount": formataDinheiro(data.amount, data.currency),
     "person.name": data.personName ?? "",
-    "person.first_name": (data.personName ?? "").split(" ")[0],
+    "person.first_name": greetingName(
+      context.records(PersonSchema).find(data.personId ?? "") ?? { name: data.personName },
+    ),
     "company.name": companyName(org),
   };
 }
@@ -88,11 +91,18 @@ function mailOf(context: Context, deal: MessageJson | undefined, parameters: Par
   };
 }
 
+/** Whether the customer has asked for the deal himself, after he had left the mailings: what follows answers him. */
+function hasAskedSince(context: Context, address: string, { creatorId, createdAt = "" }: MessageJson): boolean {
+  const { at = "" } = refusalOf(context, address) ?? {};
+  return !creatorId && Date.parse(createdAt as string) > Date.parse(at);
+}
+
 function sendEmail(context: Context, deal: MessageJson, parameters: Parameters): string {
   const person = context.records(PersonSchema).find(deal.dealData?.personId ?? "");
   const address = person?.contacts?.find(({ email }) => email)?.email?.trim() ?? "";
   if (!isEmailAddress(address)) throw invalid("O cliente está sem e-mail.");
-  if (refusesMailings(context, address)) throw invalid("O cliente pediu para não receber mensagens.");
+  if (refusesMailings(context, address) && !hasAskedSince(context, address, deal))
+    throw invalid("O cliente pediu para não receber mensagens.");
   const { subject, content, integrationId, fromName } = mailOf(context, deal, parameters);
   writeToCustomer(context, person, address, {
     title: subject,
@@ -132,17 +142,26 @@ function tellUsers(context: Context, deal: MessageJson, parameters: Parameters):
   return told === 1 ? "1 pessoa avisada" : `${told} pessoas avisadas`;
 }
 
+/** Tells those who stand in for the responsible one of his task, while he has no access. */
+function tellStandIns(context: Context, { title = "", responsibleId, dealId }: ActivityJson): void {
+  const isAway =
+    context.records(PersonSchema).find(responsibleId ?? "")?.usuarioId && !usersOf(context, responsibleId).length;
+  if (!isAway) return;
+  const body = "Quem responde pela oportunidade está sem acesso ao sistema.";
+  notifyKeeper(context, { event: notice, title, body, actionUrl: `/oportunidades?id=${dealId}` });
+}
+
 type Action = (context: Context, deal: MessageJson, parameters: Parameters) => string;
 
 export const actions: Record<string, Action> = {
   create_activity(context, deal, parameters) {
     const title = fillVariables(textOf(parameters.title) || "Dar andamento em {{deal.title}}", valuesOf(context, deal));
-    const dueAt = new Date(Date.now() + Math.max(0, Number(parameters.due_in_days ?? 1) || 0) * DAY).toISOString();
+    const dueAt = dueIn(Math.max(0, Number(parameters.due_in_days ?? 1) || 0)).toISOString();
     const own =
       parameters.use_responsible === false
         ? {}
         : { responsibleId: deal.dealData?.responsibleId, responsibleName: deal.dealData?.responsibleName };
-    createActivity(context, {
+    const activity = createActivity(context, {
       dealId: deal.id,
       personId: deal.dealData?.personId,
       type: activityTypeOrTask(textOf(parameters.type)),
@@ -150,6 +169,7 @@ export const actions: Record<string, Action> = {
       dueAt,
       ...own,
     });
+    tellStandIns(context, activity);
     return title;
   },
   send_email: sendEmail,

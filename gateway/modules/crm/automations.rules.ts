@@ -16,12 +16,14 @@ import { missingIn } from "../../../src/modules/crm/shared/completeRules.ts";
 import { dealName, isOpenDeal } from "../../../src/modules/crm/shared/outcomes.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import type { Store } from "../../core/store.ts";
+import { usersOf } from "../people/shared/sellers.ts";
 import { actions, parametersOf, testEmail } from "./automationActions.ts";
 import { nextSend } from "./automationTimes.ts";
 import { DEAL, findDeal, followDeals, messages } from "./shared/deals.ts";
@@ -193,6 +195,23 @@ function noteFailure({ store, orgId }: Context, { mark }: Task, entry: RuleJson,
   store.put(MARK, orgId, { id: mark, data: failed as unknown as JsonObject });
 }
 
+const idle = defineEvent({
+  key: "crm.automacao.falha",
+  name: "Automação do funil não agiu",
+  description: "Um e-mail ou outro passo de uma automação não saiu para uma oportunidade sua",
+  group: "crm",
+  permission: "crm.deal.consulta",
+});
+
+/** Tells the deal's seller what an automation has not done for him: he believes that his customer has heard from him. */
+function tellFailures(context: Context, { id, title, dealData }: MessageJson, { actionResults = [] }: RunJson): void {
+  const errors = new Set(actionResults.flatMap(({ status, error }) => (status === "failed" && error ? error : [])));
+  if (!errors.size) return;
+  const notice = { title: `${dealName(title)}: a automação não agiu`, body: [...errors].join(" ") };
+  const sellers = usersOf(context, dealData?.responsibleId);
+  notifyKeeper(context, { event: idle, ...notice, actionUrl: `/oportunidades?id=${id}` }, sellers);
+}
+
 const MOST_TRIED = 500;
 /** Runs a corrected rule for deals for which it had failed, if they are still in the stage. */
 function tryAgain(context: Context, automation: PipelineAutomationJson): void {
@@ -349,7 +368,9 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
           ? act(context, fresh(), action!)
           : failedWith(result, "A regra mudou antes do envio.");
       };
-      return noteFailure(context, task, entry, runs.update(begun.id!, finished(begun, resumed), { version: false }));
+      const ended = runs.update(begun.id!, finished(begun, resumed), { version: false });
+      tellFailures(context, deal, ended);
+      return noteFailure(context, task, entry, ended);
     }
     const results = entry.actions!.map((action, place): ActionResultJson => {
       if (task.left && !task.left.includes(place))
@@ -372,6 +393,7 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
     };
     const { id: runId } = runs.create(run);
     noteFailure(context, task, entry, run);
+    tellFailures(context, deal, run);
     if (results.some(({ status }) => status === WAITING)) {
       store.put(TASK, orgId, {
         id: newId(),

@@ -61,6 +61,17 @@ const runs = async () => (await call<{ runs: RunJson[] }>("POST", "/crm/automati
 const action = (type: string, parameters: object = {}) => ({ type, configuration: JSON.stringify(parameters) });
 const deal = () => createDeal(ana, { title: "Cestas", dealData: { personId: "bia", responsibleId: "vendedora" } });
 
+it("answers who has asked since he left the mailings, and tells the seller of everybody else whom it did not write to", async () => {
+  await save([{ stageId: "a", actions: [action("send_email", { subject: "{{deal.title}}", body: "Recebemos" })] }]);
+  setSubscription({ company: ana, email: "bia@abre.example" }, false);
+  deal();
+  later(1);
+  const site = new Context(ana.store, { orgId: ana.orgId });
+  createDeal(site, { title: "Pediu no site", dealData: { personId: "bia", responsibleId: "vendedora" } });
+  expect(mailsTo(ana.store, "bia@abre.example").map(({ subject }) => subject)).toEqual(["Pediu no site"]);
+  expect(ana.records(NotificationSchema).list()).toMatchObject([{ title: "Cestas: a automação não agiu" }]);
+});
+
 it("makes a task and writes to the customer when a deal enters a stage, and tells the seller after three days: each once", async () => {
   await save([
     {
@@ -85,7 +96,7 @@ it("makes a task and writes to the customer when a deal enters a stage, and tell
       title: "Ligar para Bia",
       dealId: id,
       responsibleId: "vendedora",
-      dueAt: new Date(Date.now() + DAY).toISOString(),
+      dueAt: "2026-12-22T21:00:00.000Z",
     },
   ]);
   expect(mailsTo(ana.store, "bia@abre.example")).toMatchObject([

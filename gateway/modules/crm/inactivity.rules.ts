@@ -18,6 +18,7 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { customersWithoutSale } from "../orders/shared/inactivity.ts";
+import { greetingName } from "../people/shared/contacts.ts";
 import { usersOf } from "../people/shared/sellers.ts";
 import { refusesMailings } from "../privacy/shared/subscriptions.ts";
 import { writeToCustomer } from "./customerMail.ts";
@@ -74,7 +75,7 @@ function tellCustomer(context: Context, person: PersonJson): string {
   if (refusesMailings(context, address)) return "refused";
   const org = context.orgs.find(context.orgId);
   const company = companyName(org) || "nossa loja";
-  const content = `<p>Olá, ${escapeHtml((person.name ?? "").split(" ")[0])}!</p><p>Faz tempo que você não aparece na ${escapeHtml(company)}. Sentimos sua falta: passe aqui ou responda esta mensagem.</p>`;
+  const content = `<p>Olá, ${escapeHtml(greetingName(person))}!</p><p>Faz tempo que você não aparece na ${escapeHtml(company)}. Sentimos sua falta: passe aqui ou responda esta mensagem.</p>`;
   writeToCustomer(context, person, address, {
     title: `Sentimos sua falta na ${company}`,
     content,

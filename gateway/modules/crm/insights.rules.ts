@@ -1,11 +1,13 @@
 /** Summary of a deal and its next step, written by an AI. */
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
 import { DealService } from "#schema/crm_deal/crm_deal_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { dealName } from "../../../src/modules/crm/shared/outcomes.ts";
 import { activityTypeOrTask } from "../../../src/modules/crm/shared/activityTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
 import { askAi, defineAi } from "../ai/shared/askAi.ts";
+import { greetingName } from "../people/shared/contacts.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { activities } from "./shared/activities.ts";
 import { getDeal } from "./shared/deals.ts";
@@ -16,6 +18,8 @@ const DAY = 86_400_000;
 interface Facts {
   oportunidade: string;
   cliente: string;
+  /** The name by which to greet. */
+  tratamento: string;
   etapa: string;
   valor: number;
   probabilidade: number;
@@ -27,10 +31,11 @@ interface Facts {
 }
 
 function factsOf(context: Context, deal: MessageJson, asked = ""): Facts {
-  const { personName = "", stageName = "", amount = 0, probability = 0 } = deal.dealData ?? {};
+  const { personId = "", personName = "", stageName = "", amount = 0, probability = 0 } = deal.dealData ?? {};
   return {
     oportunidade: dealName(deal.title),
     cliente: personName,
+    tratamento: greetingName(context.records(PersonSchema).find(personId) ?? { name: personName }),
     etapa: stageName,
     valor: Number(amount),
     probabilidade: Number(probability),
@@ -75,11 +80,11 @@ const nextStep = defineAi({
   instruction:
     "Sugira o próximo passo com o cliente: tipo (TASK, CALL, EMAIL, WHATSAPP ou MEETING), título curto, em quantos dias, uma mensagem pronta para o cliente e o motivo. Não invente fatos.",
   shape: { activityType: "CALL", title: "", dueInDays: 2, messageDraft: "", reasoning: "" },
-  play: ({ oportunidade, cliente, etapa, diasSemMovimento }: Facts) => ({
+  play: ({ oportunidade, cliente, tratamento, etapa, diasSemMovimento }: Facts) => ({
     activityType: diasSemMovimento > 7 ? "CALL" : "WHATSAPP",
     title: `Retomar contato${cliente ? ` com ${cliente}` : ""}`,
     dueInDays: diasSemMovimento > 7 ? 1 : 2,
-    messageDraft: `Olá${cliente ? `, ${cliente.split(" ")[0]}` : ""}! Ficou alguma dúvida sobre "${oportunidade}"? Posso ajudar com o próximo passo.`,
+    messageDraft: `Olá${tratamento && `, ${tratamento}`}! Ficou alguma dúvida sobre "${oportunidade}"? Posso ajudar com o próximo passo.`,
     reasoning: `A oportunidade está em ${etapa || "andamento"}${diasSemMovimento ? ` há ${diasSemMovimento} dias sem movimentação` : ""}.`,
   }),
 });

@@ -34,6 +34,17 @@ leavesBehind((context, userId) => {
   return open.length ? `${count}, de ${open.map(({ email }) => email).join(", ")}` : "";
 });
 
+/** Other companies to which the user has access by the same sign-in, as far as whoever removes him works there too. */
+leavesBehind((context, userId) => {
+  const own = context.caller.user?.orgs ?? {};
+  const names = Object.entries(context.users.find(userId)?.orgs ?? {}).flatMap(([orgId, { status }]) =>
+    orgId !== context.orgId && own[orgId] && (status ?? "USER_STATUS_ACTIVE") === "USER_STATUS_ACTIVE"
+      ? companyName(context.orgs.find(orgId))
+      : [],
+  );
+  return names.length ? `o acesso a ${new Intl.ListFormat("pt-BR").format(names)}, que continua` : "";
+});
+
 /** Invites somebody by e-mail, or sends a pending invitation again. Until he accepts, the membership is pending. */
 export function invite(context: Context, { name = "", email = "", groupId = "" }: InviteJson): UserJson {
   const address = email.trim().toLowerCase();

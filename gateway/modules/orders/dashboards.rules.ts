@@ -14,6 +14,7 @@ import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
+import { groupOfOrg } from "../../core/access/orgGroups.ts";
 import { rule } from "../../core/rules.ts";
 import { localDay } from "../../core/zone.ts";
 import { takenBack } from "../policies/shared/returns.ts";
@@ -161,11 +162,13 @@ rule(PedidoToolsService.method.dashboardVendas, ({ mes = "", documento = "" }, c
   };
 });
 
-/** The companies in which the user may see sales. */
+/** The companies of the group in which the user may see sales; without a group all of his. */
 rule(PedidoToolsService.method.dashboardGrupo, ({ mes = "" }, context) => {
   const month = mes ? readMonth(mes) : monthOf(new Date());
   const span = spanOf(month);
-  const empresas = Object.keys(context.user.orgs ?? {}).flatMap((orgId): DashboardGrupoEmpresaJson[] => {
+  const group = groupOfOrg(context.store, context.orgId);
+  const orgIds = Object.keys(context.user.orgs ?? {}).filter((id) => !group || group.orgIds?.includes(id));
+  const empresas = orgIds.flatMap((orgId): DashboardGrupoEmpresaJson[] => {
     const own = new Context(context.store, { ...context.caller, orgId });
     const org = context.orgs.find(orgId);
     if (!org || !own.can("vendas.pedido.consulta")) return [];

@@ -39,9 +39,9 @@ describe("documents", () => {
 
 it.each([
   [0, undefined, "0 Bytes"],
-  [1536, undefined, "1,5 KB"],
+  [1536, undefined, "1.5 KB"],
   [1048576, undefined, "1 MB"],
-  [1_234_567, 3, "1,177 MB"],
+  [1_234_567, 3, "1.177 MB"],
   [1536, 0, "2 KB"],
 ])("%s bytes with %s decimals", (bytes, decimals, text) => expect(formatBytes(bytes, decimals)).toBe(text));
 

@@ -1,10 +1,10 @@
 const SIZES = ["Bytes", "KB", "MB", "GB", "TB", "PB", "EB", "ZB", "YB"];
 
-/** A size such as "1,5 KB", with at most `decimals` decimals. */
+/** A size such as "1.5 KB", with at most `decimals` decimals. */
 export function formatBytes(bytes: number, decimals = 2): string {
   if (!bytes) return "0 Bytes";
   const step = Math.min(Math.max(Math.floor(Math.log(bytes) / Math.log(1024)), 0), SIZES.length - 1);
-  const size = (bytes / 1024 ** step).toLocaleString("pt-BR", { maximumFractionDigits: Math.max(decimals, 0) });
+  const size = Number((bytes / 1024 ** step).toFixed(Math.max(decimals, 0)));
   return `${size} ${SIZES[step]}`;
 }
 

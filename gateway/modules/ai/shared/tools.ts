@@ -88,7 +88,9 @@ const day = (value?: string) => (value ? formatDatetime(value, "DD/MM/YYYY") : "
 const cell = (value: unknown) =>
   String(value ?? "")
     .replace(/[|\n\r]+/g, " ")
-    .slice(0, 120);
+    .slice(0, 120)
+    // Names from the register may hold signs that would become markup.
+    .replace(/[*_`[\]]/g, "\\$&");
 const table = (heads: string[], rows: unknown[][]) =>
   [heads, heads.map(() => "---"), ...rows].map((row) => `| ${row.map(cell).join(" | ")} |`).join("\n");
 const kpis = (rows: [label: string, value: string, sub?: string][]) =>

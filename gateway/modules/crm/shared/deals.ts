@@ -126,7 +126,7 @@ export function createDeal(context: Context, sent: MessageJson): MessageJson {
       creatorName: user?.name ?? sent.creatorName ?? "",
       status: isOpen ? "STATUS_OPEN" : "STATUS_CLOSED",
       priority: sent.priority && sent.priority !== "PRIORITY_UNSPECIFIED" ? sent.priority : "PRIORITY_MEDIUM",
-      channel: sent.channel && sent.channel !== "CHANNEL_UNSPECIFIED" ? sent.channel : "CHANNEL_WEB",
+      channel: sent.channel ?? "CHANNEL_WEB",
       interactions: [],
       resolvedAt: isOpen ? undefined : (sent.resolvedAt ?? new Date().toISOString()),
       dealData: { ...dealData, outcome, sequence },

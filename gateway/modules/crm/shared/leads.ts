@@ -152,6 +152,8 @@ export function dealForLead(
   createDeal(context, {
     title: title || person.name!,
     content,
+    // He came by a form or an ad, and wrote on no channel.
+    channel: "CHANNEL_UNSPECIFIED",
     dealData: { ...data, pipelineId, personId: person.id, personName: person.name },
   });
   return true;

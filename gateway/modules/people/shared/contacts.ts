@@ -3,8 +3,17 @@
  * the owner identify a person.
  */
 import { PersonSchema, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
+import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { isPortalAuthor, type Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
+
+/** The name by which to greet: of a company its contact's, and its own as a whole only if there is none. */
+export function greetingName({ name = "", cpfCnpj = "", contacts = [] }: PersonJson): string {
+  const { length } = onlyCpfCnpj(cpfCnpj);
+  const contact = length === 11 ? "" : contacts.map((one) => one.name?.trim()).find(Boolean);
+  const [first = ""] = (contact || name).trim().split(/\s+/);
+  return length === 14 && !contact ? name.trim() : first;
+}
 
 /** Members with confirmations, which are valid for one address only. */
 export const proofsOf = {

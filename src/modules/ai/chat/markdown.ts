@@ -20,6 +20,7 @@ export function renderInlineMarkdown(text: string): string {
   // Markers that stand in the text itself are broken up, so that nothing is put in for them.
   const result = escapeHtml(text)
     .replace(/@@INLINE(\d+)@@/g, "@@ INLINE$1@@")
+    .replace(/\\([*_`[\]])/g, (_, sign: string) => aside(sign))
     .replace(/`([^`]+)`/g, (_, code: string) => aside(`<code class="ai-inline-code">${code}</code>`))
     .replace(/\[([^\]]+)\]\(([^)\s]+)\)/g, (_, label: string, target: string) => {
       const address = target.includes("@@") ? "" : safeAddress(target);
