@@ -101,12 +101,20 @@ async function orLater(context: Context, event: EventJson, step: Promise<void>):
   }
 }
 
+/** Nobody is written to between these hours: what would fall into the night leaves on the evening before it. */
+const [NIGHT, MORNING] = [22, 7];
+const EVENING = 20;
+
+function dueAt(event: EventJson, { minutesBefore = 0 }: NonNullable<EventJson["reminders"]>[number]): number {
+  const due = new Date(timeOf(event.startTime) - minutesBefore * MINUTE);
+  const hour = due.getHours();
+  if (hour >= MORNING && hour < NIGHT) return due.getTime();
+  return new Date(due.getFullYear(), due.getMonth(), due.getDate() - (hour < MORNING ? 1 : 0), EVENING).getTime();
+}
+
 /** The reminders that are due and were not sent yet. */
 const dueReminders = (context: Context, event: EventJson, now: number) =>
-  (event.reminders ?? []).filter(
-    (reminder) =>
-      timeOf(event.startTime) - (reminder.minutesBefore ?? 0) * MINUTE <= now && !isSent(context, event, reminder),
-  );
+  (event.reminders ?? []).filter((reminder) => dueAt(event, reminder) <= now && !isSent(context, event, reminder));
 
 /** Sends due reminders for events to come; those that fell due while the gateway was off are sent as one message. */
 export async function remindCustomers(context: Context, now = Date.now()): Promise<void> {

@@ -30,7 +30,7 @@ it("reminds a customer once, and again after a move", async () => {
   const company = new Context(store, { orgId: "loja" });
   company.records(OrgSchema, "").create({ name: "Loja" }, "loja");
   company.records(ScheduleSchema).create({ name: "Salas", active: true }, "salas");
-  const start = Date.now() + 2 * 3_600_000;
+  const start = new Date(Date.now() + 86_400_000).setHours(15, 0);
   const stamp = (time: number) => new Date(time).toISOString();
   const { event } = book(company, {
     title: "Corte",
@@ -65,6 +65,20 @@ it("reminds a customer once, and again after a move", async () => {
   changeEvent(company, done!.id!, (stored) => ({ ...stored, status: "EVENT_STATUS_COMPLETED" }));
   await remindCustomers(company, start + 179_999_000);
   expect(sent()).toBe(2);
+});
+
+it("reminds of an early appointment on the evening before, and not at night", async () => {
+  const company = new Context(store, { orgId: "loja" });
+  const start = new Date(Date.now() + 5 * 86_400_000).setHours(7, 0, 0);
+  const startTime = new Date(start).toISOString();
+  const customerEmail = "gil@abre.example";
+  book(company, { title: "Corte", scheduleId: "salas", customerEmail, startTime, reminders: [{ minutesBefore: 180 }] });
+  const counts: number[] = [];
+  for (const hours of [12, 10, 3]) {
+    await remindCustomers(company, start - hours * 3_600_000);
+    counts.push(mailsTo(store, customerEmail).length);
+  }
+  expect(counts).toEqual([0, 1, 1]);
 });
 
 it("tells a customer once that his time was moved or cancelled by the company", async () => {

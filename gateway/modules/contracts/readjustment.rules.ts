@@ -33,6 +33,7 @@ import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { inPortions, PORTION_MS } from "../../core/pieces.ts";
 import { restoresOneDefault } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
+import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { approvedBy, templateFor } from "../messages/shared/chosenTemplate.ts";
 import { automaticWhatsApp, sendInTurn } from "../messages/shared/sending.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -625,5 +626,22 @@ export async function readjustByPlan(clock: Context): Promise<void> {
       if (failure.code !== EMPTY) tellStopped(clock, plan, failure.message);
     }
   });
+  await noticesOfDay(clock);
+}
+
+/** Customers are written to from this hour on, and not at midnight. */
+const HOUR = 9;
+const NOTICES = "gateway.ReadjustmentNotices";
+
+async function noticesOfDay(clock: Context): Promise<void> {
+  const { store, orgId } = clock;
+  if (new Date().getHours() < HOUR) return;
+  store.put(NOTICES, orgId, { id: "day", data: { day: today() } });
   await sendNotices(clock);
 }
+
+everyMinute((store) =>
+  forEachCompany(store, async (clock) => {
+    if (store.get(NOTICES, clock.orgId, "day")?.data.day !== today()) await noticesOfDay(clock);
+  }),
+);

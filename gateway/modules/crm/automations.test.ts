@@ -13,6 +13,7 @@ import { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
+import { setSubscription } from "../privacy/shared/subscriptions.ts";
 import { findWaiting, runTasks } from "./automations.rules.ts";
 import { createDeal, getDeal, moveDeal } from "./shared/deals.ts";
 

@@ -15,6 +15,7 @@ import {
   stepFault,
   stepTimes,
   stepType,
+  waitBetween,
 } from "../../../src/modules/marketing/shared/automationSteps.ts";
 import { Context } from "../../core/context.ts";
 import { escapeHtml } from "../../core/pages.ts";
@@ -154,12 +155,47 @@ function catchUp(context: Context, journey: AutomationJson, stood: boolean): Aut
   return journeys(context).update(journey.id!, { ...journey, steps: later }, { version: false });
 }
 
+/**
+ * Holds back messages that would overtake the one before them, which waits for its hour or takes days because of its pace: a
+ * step counts its wait from when the one before has left.
+ */
+function keepOrder(context: Context, journey: AutomationJson): AutomationJson {
+  let steps = journey.steps ?? [];
+  const campaigns = steps.map(({ campaignId = "" }) => context.records(CampaignSchema).find(campaignId));
+  const now = Date.now();
+  for (const [index, campaign] of campaigns.entries()) {
+    const from = campaigns.findLastIndex((one, place) => place < index && one);
+    const before = campaigns[from];
+    if (campaign?.status !== "CAMPAIGN_STATUS_SCHEDULED" || !before) continue;
+    // WhatsApp and SMS may wait in the queue of their account after the campaign has ended.
+    const isWaiting =
+      before.status === "CAMPAIGN_STATUS_SCHEDULED" ||
+      before.status === "CAMPAIGN_STATUS_SENDING" ||
+      (before.channel !== "email" &&
+        context.records(MessageSchema).exists({ match: { documentId: before.id, status: "STATUS_PENDING" } }));
+    const leftAt = isWaiting ? now : Date.parse((before.dispatchFinishedAt ?? before.completedAt ?? "") as string);
+    const due = stepTimes(steps, startOf(journey))[index]!;
+    const late = leftAt + waitBetween(steps, from, index) - due;
+    if (!(late > ON_TIME)) continue;
+    steps = steps.map((step, place) =>
+      place === index ? { ...step, delaySeconds: (step.delaySeconds ?? 0) + Math.ceil(late / 1000) } : step,
+    );
+  }
+  if (steps === journey.steps) return journey;
+  for (const [index, time] of stepTimes(steps, startOf(journey)).entries()) {
+    const campaign = campaigns[index];
+    if (campaign?.status === "CAMPAIGN_STATUS_SCHEDULED")
+      keep(context, { ...campaign, scheduledAt: new Date(time).toISOString() });
+  }
+  return journeys(context).update(journey.id!, { ...journey, steps }, { version: false });
+}
+
 beforeDue((context) =>
   context.transaction(
     () =>
       void journeys(context)
         .list({ match: { status: "active" } })
-        .forEach((journey) => catchUp(context, journey, false)),
+        .forEach((journey) => keepOrder(context, catchUp(context, journey, false))),
   ),
 );
 

@@ -5,6 +5,7 @@ import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { AudienceResponseJson, CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema, type ContactJson } from "#schema/marketing/segment/segment_pb.js";
+import type { AutomationJson } from "#schema/marketing_automation/marketing_automation_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { SocialPostSchema, type SocialPostJson } from "#schema/socialpost/socialpost_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
@@ -219,6 +220,36 @@ it("reaches those of the register where they are now, and nobody who is inactive
   people.hide(person.id!);
   later(5);
   expect([got({ phone: "31988887002" }), (await read(id)).totalSent]).toEqual([0, 1]);
+});
+
+it("a journey's e-mail waits until the WhatsApp before it has left, which waits for the morning", async () => {
+  // 20:30 in Brasília.
+  vi.setSystemTime(new Date("2026-05-04T23:30:00Z"));
+  const contact = { id: "1", name: "Bia", phone: "31988887000", email: "bia@x.example", status: "active" };
+  const segment = ana.records(SegmentSchema).create({ name: "Clube", kind: "list", contacts: [contact] });
+  const step = (type: string, configuration: object) => ({ type, configuration: JSON.stringify(configuration) });
+  const { automation } = await call<{ automation: AutomationJson }>("POST", "automations", {
+    automation: {
+      name: "Jornada",
+      segmentId: segment.id,
+      steps: [
+        step("WHATSAPP", { integrationId: "zap", text: "Oferta" }),
+        step("WAIT", { hours: 2 }),
+        step("EMAIL", { integrationId: "system_smtp", subject: "Viu?", text: "Viu o nosso WhatsApp?" }),
+      ],
+    },
+  });
+  const changes = { automation: { status: "active" }, updateMask: { paths: ["status"] } };
+  await call("PUT", "automations", { id: automation.id, ...changes });
+  const left: string[] = [];
+  for (let minutes = 0; minutes < 15 * 60; minutes += 10) {
+    await startDue(ana.store);
+    later(10);
+    const at = new Date(Date.now() - 3 * 3_600_000).toISOString().slice(8, 16);
+    if (got({ phone: contact.phone }) && left.length === 0) left.push(`WhatsApp ${at}`);
+    if (mailsTo(ana.store, contact.email).length && left.length < 2) left.push(`E-mail ${at}`);
+  }
+  expect(left).toEqual([expect.stringMatching(/^WhatsApp 05T08/), expect.stringMatching(/^E-mail 05T10/)]);
 });
 
 it("respects in all lists and segments what somebody has told the staff", async () => {

@@ -59,20 +59,39 @@ const shown = (context: Context, segment: SegmentJson): SegmentJson =>
 /** Reason used when a user unsubscribes a whole list, which is no wish of the contacts. */
 const ALL_AT_ONCE = "Desinscrição em massa pelo administrador";
 
-/** When a user unsubscribes a contact at his request, applies that to all lists until a user adds him again. */
-function noteWishes(context: Context, before: readonly ContactJson[], contacts: readonly ContactJson[]): void {
+/**
+ * When a user unsubscribes a contact at his request, applies that to all lists until a user adds him again. Returns the
+ * contacts, each with the day of his wish, by which he comes back to all lists at once.
+ */
+function noteWishes(
+  context: Context,
+  before: readonly ContactJson[],
+  contacts: readonly ContactJson[],
+): readonly ContactJson[] {
   const earlier = new Map(before.map((contact) => [contact.id, contact]));
-  for (const contact of contacts) {
+  const isChanged = (contact: ContactJson) => {
     const known = earlier.get(contact.id);
-    if (!known || isActive(known) === isActive(contact) || contact.unsubscribeReason === ALL_AT_ONCE) continue;
-    for (const email of [contact.email, contact.phone])
-      if (email && (!isActive(contact) || refusalOf(context, email)?.byStaff))
-        setSubscription(
-          { company: context, email, byStaff: true },
-          isActive(contact),
-          isActive(contact) ? "" : contact.unsubscribeReason,
-        );
-  }
+    return known !== undefined && isActive(known) !== isActive(contact);
+  };
+  const left = Map.groupBy(
+    contacts.filter((contact) => isChanged(contact) && !isActive(contact)),
+    ({ unsubscribedAt }) => unsubscribedAt,
+  );
+  // The reason stays with a contact who was added again: alone it does not mean that all were taken out.
+  const isTakenOut = ({ id, unsubscribeReason, unsubscribedAt }: ContactJson) =>
+    unsubscribeReason === ALL_AT_ONCE &&
+    (earlier.get(id)?.unsubscribeReason !== ALL_AT_ONCE || (left.get(unsubscribedAt)?.length ?? 0) > 1);
+  return contacts.map((contact) => {
+    const isOn = isActive(contact);
+    if (!isChanged(contact) || (!isOn && isTakenOut(contact))) return contact;
+    const reason = contact.unsubscribeReason === ALL_AT_ONCE ? "" : contact.unsubscribeReason;
+    const addresses = [contact.email, contact.phone].flatMap((address) => address || []);
+    for (const email of addresses)
+      if (!isOn || refusalOf(context, email)?.byStaff)
+        setSubscription({ company: context, email, byStaff: true }, isOn, isOn ? "" : reason);
+    const wish = isOn ? undefined : refusalOf(context, addresses[0] ?? "");
+    return wish ? { ...contact, unsubscribedAt: wish.at, unsubscribeReason: reason } : contact;
+  });
 }
 
 rule(service.create, (request, context, generic) => generic({ segment: completed(context, request.segment ?? {}) }));
@@ -84,8 +103,9 @@ rule(service.update, (request, context, generic) =>
     if (before.contacts?.some(({ id }) => !id))
       lists.update(before.id!, { ...before, contacts: withIds(before.contacts) }, { version: false });
     const { segment } = generic(request);
-    noteWishes(context, withIds(before.contacts), withIds(segment!.contacts));
-    return { segment: lists.update(segment!.id!, completed(context, segment!), { version: false }) };
+    const contacts = noteWishes(context, withIds(before.contacts), withIds(segment!.contacts));
+    const whole = completed(context, { ...segment, contacts: [...contacts] });
+    return { segment: lists.update(segment!.id!, whole, { version: false }) };
   }),
 );
 

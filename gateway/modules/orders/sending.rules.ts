@@ -7,7 +7,12 @@ import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
-import { documentLabel, documentType, voidText } from "../../../src/modules/orders/shared/documentTypes.ts";
+import {
+  documentLabel,
+  documentType,
+  knownNumber,
+  voidText,
+} from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
@@ -48,7 +53,7 @@ function variablesOf(context: Context, order: PedidoJson, link = documentLink(co
     "empresa.nome": companyName(org),
     "empresa.telefone": org?.telefone ?? "",
     "pedido.documento": documentType(order.tipo).nome,
-    "pedido.numero": String(order.numero ?? ""),
+    "pedido.numero": knownNumber(order),
     "pedido.valor": formataDinheiro(order.valorTotal),
     "pedido.link": link,
     "pedido.prazo": delivery,
@@ -226,7 +231,7 @@ function jointValues(list: PedidoJson[]): Record<string, string> {
   const due = list.map(({ contract, createdAt }) => contract?.dueDate ?? createdAt!).sort()[0];
   const total = formataDinheiro(sum(list.map(({ divida }) => divida)));
   return {
-    "pedido.numero": list.map(({ numero }) => numero).join(", "),
+    "pedido.numero": [...new Set(list.map(knownNumber))].join(", "),
     "pedido.valor": total,
     "cobranca.valor": total,
     "cobranca.vencimento": formatDatetime(due, "DD/MM/YYYY"),

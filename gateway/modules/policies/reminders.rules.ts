@@ -309,10 +309,15 @@ const notice = defineEvent({
 });
 
 const STAFF_TOLD = "Equipe avisada";
+/** The company did not remind its customers yet: they hear of it once it does. */
+const ONLY_STAFF = "O lembrete ao cliente ainda não saiu";
 
 /** Whether the staff was notified; after a postponement they are notified again on the new day. */
-const isTold = ({ history = [], remindAt = "" }: RepurchaseJson) =>
-  history.some(({ title, at = "" }) => title === STAFF_TOLD && dayOf(at) >= dayOf(remindAt));
+const isTold = ({ history = [], remindAt = "" }: RepurchaseJson, tellsCustomers: boolean) =>
+  history.some(
+    ({ title, detail, at = "" }) =>
+      title === STAFF_TOLD && dayOf(at) >= dayOf(remindAt) && !(tellsCustomers && detail === ONLY_STAFF),
+  );
 
 /** Whether the company still sells the product or service. Otherwise customers get no automatic reminder. */
 function isSold(context: Context, { itemId = "", service }: RepurchaseJson): boolean {
@@ -323,8 +328,10 @@ function isSold(context: Context, { itemId = "", service }: RepurchaseJson): boo
 /** Sends due reminders, and notifies the staff. A second run does nothing, since both are recorded. */
 export async function remindCustomers(context: Context, now = new Date()): Promise<number> {
   const until = new Date(localDay(now.getTime()).end).toISOString();
+  const tellsCustomers = Boolean(salesSettings(context).recompraLembreteCliente);
   // Skip reminders that wait for the staff, who were notified already.
-  const isDue = (reminder: RepurchaseJson) => reminder.status === "REPURCHASE_STATUS_PENDING" && !isTold(reminder);
+  const isDue = (reminder: RepurchaseJson) =>
+    reminder.status === "REPURCHASE_STATUS_PENDING" && !isTold(reminder, tellsCustomers);
   const due = reminders(context)
     .list({
       match: { status: "REPURCHASE_STATUS_PENDING" },
@@ -333,7 +340,6 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
     })
     .filter(isDue);
   if (!due.length) return 0;
-  const tellsCustomers = Boolean(salesSettings(context).recompraLembreteCliente);
   const byOrder = [...Map.groupBy(due, ({ orderId }) => orderId!)];
   for (const [orderId, lines] of byOrder) {
     // Check again: the staff may have sent, postponed or dismissed some meanwhile.
@@ -351,7 +357,7 @@ export async function remindCustomers(context: Context, now = new Date()): Promi
       keep(context, reminder, {}, { title: STAFF_TOLD, detail: `"${reminder.itemName}" não é mais vendido` });
     if (!left.length) continue;
     const [{ customerPhone = "", customerEmail = "" }] = left;
-    if (!tellsCustomers) note({}, STAFF_TOLD, "O lembrete ao cliente ainda não saiu");
+    if (!tellsCustomers) note({}, STAFF_TOLD, ONLY_STAFF);
     else if (!isPhoneNumber(customerPhone) && !isEmailAddress(customerEmail))
       note({}, STAFF_TOLD, "Cliente sem contato");
     else {

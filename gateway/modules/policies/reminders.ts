@@ -118,6 +118,16 @@ export const withContacts = (context: Context, reminder: RepurchaseJson): Repurc
 
 const hasCustomer = ({ pessoa }: PedidoJson): boolean => Boolean(pessoa?.id || pessoa?.cpfCnpj || pessoa?.nome?.trim());
 
+/** The car or machine that a sale was for, by its plate or serial number. */
+const machineOf = ({ os, postoPlaca }: PedidoJson): string =>
+  (os?.numeroSerie || postoPlaca || "").replace(/[^0-9a-z]/gi, "").toUpperCase();
+
+/** Whether both sales may be for the same thing: a fleet buys the same service for each of its cars. */
+const isSameMachine = (one: PedidoJson | undefined, other: PedidoJson): boolean => {
+  const [known, own] = [one ? machineOf(one) : "", machineOf(other)];
+  return !known || !own || known === own;
+};
+
 /** Creates the reminders of a closed sale, and ends earlier ones for the same items. */
 export function remindOf(context: Context, order: PedidoJson): void {
   if (documentType(order.tipo).isOffer || !hasCustomer(order)) return;
@@ -131,7 +141,11 @@ export function remindOf(context: Context, order: PedidoJson): void {
     for (const earlier of reminders(context).list({
       match: { customerId: pessoa.id, status: ["REPURCHASE_STATUS_PENDING", "REPURCHASE_STATUS_FAILED"] },
     })) {
-      if (earlier.orderId !== orderId && bought.has(earlier.itemId!))
+      if (
+        earlier.orderId !== orderId &&
+        bought.has(earlier.itemId!) &&
+        isSameMachine(orders(context).find(earlier.orderId!), order)
+      )
         end(context, earlier, "REPURCHASE_STATUS_REPURCHASED", orderId, `Comprou de novo: ${documentLabel(order)}`);
     }
   }
@@ -231,7 +245,8 @@ export function suggestDays(
     orderBy: [{ fieldName: "dataHoraRegistro", direction: "DESC" }],
     limit: 20,
   });
-  const bought = sales.map((order) => ({
+  const own = sales.filter((order) => isSameMachine(sales[0], order));
+  const bought = own.map((order) => ({
     at: Date.parse(order.dataHoraRegistro || order.createdAt!),
     units: soldLines(order)
       .filter(

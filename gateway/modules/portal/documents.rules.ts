@@ -4,7 +4,7 @@ import { PortalService, type ListDocumentsRequestJson, type PortalDueJson } from
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, sum } from "../../../src/core/money/money.ts";
 import { CARD } from "../../../src/modules/membershipcards/shared/cards.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentType, knownNumber } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { cardTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -206,7 +206,7 @@ function dueOf(context: Context): PortalDueJson[] {
     : [];
   const due = pending.map((order) => ({
     id: order.id,
-    titulo: documentLabel(order),
+    titulo: `${documentType(order.tipo).nome} Nº ${knownNumber(order)}`,
     descricao: order.servicos?.map(({ servicoNome }) => servicoNome).join(", "),
     divida: order.divida,
     checkoutUrl: payAddress(context, order),

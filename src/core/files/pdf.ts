@@ -75,13 +75,14 @@ export async function readPdfForAi(file: Blob): Promise<PdfReading> {
   const { document, close } = await openPdf(file);
   try {
     const texto = await pdfText(document);
-    if (document.numPages > MOST_PAGES)
+    const isScan = texto.replace(/\s/g, "").length < LEAST_TEXT;
+    if (document.numPages > (isScan ? 1 : MOST_PAGES))
       $showMessage({
-        title: "Arquivo longo",
+        title: isScan ? "Arquivo digitalizado" : "Arquivo longo",
         type: "warning",
-        message: `O arquivo tem ${document.numPages} páginas. A IA lê as primeiras ${MOST_PAGES}.`,
+        message: `O arquivo tem ${document.numPages} páginas. A IA lê ${isScan ? "só a primeira: envie as outras uma a uma" : `as primeiras ${MOST_PAGES}`}.`,
       });
-    if (texto.replace(/\s/g, "").length >= LEAST_TEXT) return { texto };
+    if (!isScan) return { texto };
     return { imagem: await drawFirstPage(document), mimeType: JPEG };
   } finally {
     await close();

@@ -43,7 +43,8 @@ export function joinList(
   const before = list.contacts?.find(isSame);
   const hasLeft = refusesMailings(context, email);
   if (hasLeft) inviteBack(context, email);
-  if (before?.status === "unsubscribed" || (before && hasLeft)) return;
+  // Whoever was only taken out with all others is back by his own wish.
+  if (before && hasLeft) return;
   const contacts = [
     ...(list.contacts ?? []).filter((one) => !isSame(one)),
     {
@@ -52,6 +53,8 @@ export function joinList(
       email,
       name: name || before?.name,
       status: "active",
+      unsubscribedAt: "",
+      unsubscribeReason: "",
       // A date after his refusal would override it.
       subscribedAt: hasLeft ? "" : new Date().toISOString(),
     },

@@ -64,6 +64,10 @@ export function stepTimes(steps: readonly AutomationStepJson[], start: number): 
   });
 }
 
+/** How long a step waits after the one before it. */
+export const waitBetween = (steps: readonly AutomationStepJson[], from: number, to: number): number =>
+  steps.slice(from, to).reduce((sum, step) => sum + waitOf(step), 0);
+
 export function waitText(step: AutomationStepJson): string {
   const { days = 0, hours = 0 } = readConfiguration(step);
   return (

@@ -56,6 +56,20 @@ export const segmentFields = {
   contacts: { caption: "Contatos" },
   folderName: { caption: "Pasta" },
   "fieldDefinitions[*].name": { caption: "Campo da lista" },
+  contactCount: { caption: "Quantos recebem", type: "number" },
+  "contacts[*].name": { caption: "Nome" },
+  "contacts[*].email": { caption: "E-mail" },
+  "contacts[*].phone": { caption: "Telefone" },
+  "contacts[*].status": {
+    caption: "Recebe campanhas",
+    options: [
+      { value: "active", label: "Sim" },
+      { value: "unsubscribed", label: "Não" },
+    ],
+  },
+  "contacts[*].subscribedAt": { caption: "Entrou em", type: "datetime" },
+  "contacts[*].unsubscribedAt": { caption: "Saiu em", type: "datetime" },
+  "contacts[*].unsubscribeReason": { caption: "Motivo da saída" },
 } satisfies Fields<SegmentJson>;
 
 export const socialPostFields = {

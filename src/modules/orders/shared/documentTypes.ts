@@ -177,6 +177,10 @@ export const isFromStore = ({ tipo, deviceInfo }: { tipo?: string; deviceInfo?: 
 export const documentLabel = ({ tipo, numero }: { tipo?: string; numero?: number }): string =>
   `${documentType(tipo).nome}${numero ? ` Nº ${numero}` : ""}`;
 
+/** The number by which the customer knows a document: that of a contract stays, while each of its cycles has its own. */
+export const knownNumber = ({ numero, contract }: { numero?: number; contract?: { number?: string } }): string =>
+  contract?.number || String(numero ?? "");
+
 /** "Celular Samsung Galaxy A54" */
 export const objectOf = ({
   tipoObjetoNome,
