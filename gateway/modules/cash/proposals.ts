@@ -19,20 +19,25 @@ export interface Counterpart {
   day: number;
   /** Name of the person who paid or was paid. */
   person: string;
+  /** How it was paid, such as "PIX". */
+  way?: string;
   proposal: SugestaoJson;
 }
 
 const fold = (text: string) => text.normalize("NFD").replace(/[̀-ͯ]/g, "").toUpperCase();
 
-function confidenceOf(line: OpenLine, { kind, id, day, person }: Counterpart): number {
+function confidenceOf(line: OpenLine, { kind, id, day, person, way }: Counterpart): number {
   if (kind === "movement" && line.before === id) return 1;
   const apart = Math.abs(line.day - day);
   const [name = ""] = fold(person).split(" ");
   const isNamed = name.length > 2 && fold(line.text).includes(name);
+  const isItsWay = Boolean(way) && fold(line.text).includes(fold(way!));
   const start = kind === "movement" ? 0.96 : 0.86;
   return Math.max(
     0.1,
-    Math.round((start + (isNamed ? 0.09 : 0) - apart * (kind === "movement" ? 0.03 : 0.01)) * 100) / 100,
+    Math.round(
+      (start + (isNamed ? 0.09 : 0) + (isItsWay ? 0.02 : 0) - apart * (kind === "movement" ? 0.03 : 0.01)) * 100,
+    ) / 100,
   );
 }
 

@@ -336,6 +336,7 @@ function* movementsOf(
   const match = { caixa: caixaId, valor: amounts.map(fromCents) };
   for (const movement of context.records(MovimentoCaixaSchema).iterate({ match, conditions })) {
     const { id = "", valor, createdAt, descricao = "", pessoaNome: person = "", reversedById, reversesId } = movement;
+    const { tipoPagamento: way } = movement;
     if (reversedById || reversesId || linesOf(context, movement).length) continue;
     yield {
       kind: "movement",
@@ -343,6 +344,7 @@ function* movementsOf(
       amount: toCents(valor),
       day: dayNumber(createdAt),
       person,
+      way,
       proposal: { movimentoCaixaId: id, descricao, data: createdAt, valor },
     };
   }

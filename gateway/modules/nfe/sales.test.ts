@@ -21,9 +21,12 @@ import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import type { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { seal } from "../../core/vault.ts";
+import { orders } from "../orders/shared/orders.ts";
 import { bookPayment, cancelPayment } from "../titles/shared/titles.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
@@ -227,6 +230,23 @@ it("is printed with what each line was charged, and a whole price per litre", as
   ana.orgs.update(org.id!, { ...org, endEndereco: "Rua Nova" });
   expect(danfeData(ana, note).emitente).toEqual(emitente);
   ana.orgs.update(org.id!, org);
+});
+
+it("who looks after a consumer note hears that its sale was paid in another way after all", async () => {
+  settings({}, { nfceConfig: { csc: seal(shop.store, "settings", "SEGREDO"), cscId: "1" } });
+  const card = ana.records(PaymentMethodSchema).create({ nome: "Débito", tipoPagamento: "CARTAO DEBITO" }).id!;
+  const { id } = await sale([{ produtoId: product(10), quantidade: 1 }]);
+  const pay = (key: string, formaPagamentoId: string) =>
+    ask("POST", `/pedidos/${id}/payments`, { payments: [{ id: key, formaPagamentoId, valorPago: 10 }] });
+  const told = () =>
+    inboxOf(ana, ana.user.id!).filter(({ title }) => title!.includes("outra forma de pagamento")).length;
+  await pay("first", "cash");
+  await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfce" });
+  const first = orders(ana).get(id!).pagamentos![0]!.id;
+  await ask("POST", `/pedidos/${id}/payments/${first}/cancel`, { reason: "Foi no débito" });
+  expect(told()).toBe(0);
+  await pay("second", card);
+  expect([orders(ana).get(id!).situacao, told()]).toEqual(["FECHADO", 1]);
 });
 
 it("goods that were given away cost nothing on the note", async () => {

@@ -15,6 +15,7 @@ import { fromCents, proportion, round, share, sum, toCents, type Cents } from ".
 import { descricaoDoBico, ehItemDaPista } from "../../../../src/modules/forecourt/shared/itemDaPista.ts";
 import { carrierOf } from "../../../../src/modules/nfe/shared/carrier.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
+import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { unitsText } from "../../../../src/modules/nfe/shared/units.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
@@ -25,6 +26,7 @@ import { isOnCredit } from "../../../../src/modules/titles/shared/paymentTypes.t
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
+import { defineEvent, notifyKeeper } from "../../../core/notifications.ts";
 import { newId } from "../../../core/records.ts";
 import { cityCalled } from "../../cities/shared/cities.ts";
 import { orders } from "../../orders/shared/orders.ts";
@@ -497,11 +499,49 @@ function followed(context: Context, note: NfeJson, was: Content, is: Content): N
   return { ...note, ...changed, produtos: [...sold, ...itemsFor(produtos)] };
 }
 
+const paidOtherwise = defineEvent({
+  key: "fiscal.nota_pagamento",
+  name: "Nota com outra forma de pagamento",
+  description: "O pagamento de uma venda foi corrigido depois que a nota dela saiu",
+  group: "fiscal",
+  permission: "fiscal.nfce.consulta",
+});
+
+/** Whether the sale is now paid in a way that its consumer note does not say; tax offices compare card sales with notes. */
+function isPaidOtherwise(
+  note: NfeJson,
+  before: PedidoJson,
+  order: PedidoJson,
+  contentWith: (sale: PedidoJson) => Content,
+): boolean {
+  if (!noteKind(note.tipo).isConsumerNote || order.situacao !== "FECHADO") return false;
+  const waysOf = ({ pagamentos = [] }: Pick<NfeJson, "pagamentos">) =>
+    [...new Set(pagamentos.map(({ tipoPagamento }) => tipoPagamento))].sort().join();
+  const now = waysOf(contentWith(order));
+  const isNews = before.situacao !== "FECHADO" || waysOf(contentWith(before)) !== now;
+  return isNews && now !== waysOf(note);
+}
+
+function tellPaidOtherwise(context: Context, note: NfeJson, order: PedidoJson): void {
+  notifyKeeper(
+    context,
+    {
+      event: paidOtherwise,
+      title: `A ${labelOf(note)} diz outra forma de pagamento`,
+      body: `O pagamento de ${documentLabel(order)} mudou depois da emissão, e a nota continua como estava. Fale com o contador.`,
+      actionUrl: `/nfce?id=${note.id}`,
+      tag: note.id,
+    },
+    note.userId,
+  );
+}
+
 /**
  * Updates unsent notes after a change of their sale, once its goods have moved, which determines the batches. Goods and prices of a sale with a
  * sent note cannot change.
  */
 export function updateNotes(context: Context, order: PedidoJson, before: PedidoJson): () => void {
+  const otherwise: NfeJson[] = [];
   const open = [order.nfeId, order.nfceId].flatMap((id) => {
     const note = id ? notes(context).find(id) : undefined;
     if (!note?.produtos?.some(({ vendaItemId }) => vendaItemId)) return [];
@@ -515,7 +555,10 @@ export function updateNotes(context: Context, order: PedidoJson, before: PedidoJ
     if (replaced.has(note.situacao!)) return [];
     const hasSameGoods = isSame(goodsOf(before), goodsOf(order));
     const hasSameTerms = termsOf(before) === termsOf(order) || termsOf(asCharged(before)) === termsOf(asCharged(order));
-    if (hasSameGoods && hasSameTerms) return [];
+    if (hasSameGoods && hasSameTerms) {
+      if (isPaidOtherwise(note, before, order, contentWith)) otherwise.push(note);
+      return [];
+    }
     throw new Refusal(
       409,
       "NOTA_VALIDA",
@@ -523,6 +566,7 @@ export function updateNotes(context: Context, order: PedidoJson, before: PedidoJ
     );
   });
   return () => {
+    for (const note of otherwise) tellPaidOtherwise(context, note, order);
     for (const { id, was, contentWith } of open) {
       const is = contentWith(order);
       if (!isSame(was, is)) keepNote(context, computed(context, followed(context, notes(context).get(id), was, is)));
