@@ -483,12 +483,12 @@ export class Store {
       this.makeTable(kind);
       const desc = messages.get(kind);
       const data = JSON.stringify(desc ? withoutDefaults(desc, next.data) : next.data);
-      this.keepState(kind, org, next.id, data, !history);
+      const isKnown = this.keepState(kind, org, next.id, data, !history);
+      // All indexes are worked out for each attempt, so what is there already is not inserted first.
       const write = this.run(
-        `INSERT INTO ${quote(kind)} (org, id, live, data, deleted_at, deleted_by) VALUES (?, ?, ?, ?, ?, ?)
-         ON CONFLICT (org, id) DO UPDATE
-         SET live = excluded.live, data = excluded.data, deleted_at = excluded.deleted_at, deleted_by = excluded.deleted_by
-         RETURNING row`,
+        isKnown
+          ? `UPDATE ${quote(kind)} SET live = ?3, data = ?4, deleted_at = ?5, deleted_by = ?6 WHERE org = ?1 AND id = ?2 RETURNING row`
+          : `INSERT INTO ${quote(kind)} (org, id, live, data, deleted_at, deleted_by) VALUES (?1, ?2, ?3, ?4, ?5, ?6) RETURNING row`,
       );
       let row: number;
       try {
@@ -513,17 +513,18 @@ export class Store {
 
   /**
    * Stores the former state of a record as a difference in its newest version, before the record changes. Changes by rules
-   * in the transaction that made a version belong to that version, so the difference then goes into the one before.
+   * in the transaction that made a version belong to that version, so the difference then goes into the one before. Answers
+   * whether there was such a record.
    */
-  private keepState(kind: string, org: string, id: string, next: string, isCompletion = false): void {
+  private keepState(kind: string, org: string, id: string, next: string, isCompletion = false): boolean {
     const before = this.run(`SELECT data FROM ${quote(kind)} WHERE org = ? AND id = ?`).get(org, id)?.data as
       string | undefined;
-    if (before === undefined || before === next) return;
+    if (before === undefined || before === next) return before !== undefined;
     const made = isCompletion ? this.made.get(JSON.stringify([kind, org, id])) : undefined;
     const kept = this.run(
       "SELECT version, state FROM versions WHERE kind = ? AND org = ? AND id = ? AND version <> ? ORDER BY version DESC LIMIT 1",
     ).get(kind, org, id, made ?? 0) as { version: number; state: Uint8Array | null } | undefined;
-    if (!kept) return;
+    if (!kept) return true;
     const state = olderState(readState(kept.state, before), next);
     this.run("UPDATE versions SET state = ? WHERE kind = ? AND org = ? AND id = ? AND version = ?").run(
       state,
@@ -532,6 +533,7 @@ export class Store {
       id,
       kept.version,
     );
+    return true;
   }
 
   /** The next number: above all that were drawn and all in records, including deleted, imported and typed ones. */
