@@ -22,6 +22,7 @@ import { notesFromOrders } from "../nfse/shared/fromOrders.ts";
 import { openDocuments } from "../orders/billable.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
+import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { amountFor } from "../pos/shared/charging.ts";
 import { chargeLate } from "./late.ts";
 
@@ -390,6 +391,40 @@ it("a customer's contracts have numbers of their own, and the list shows the cyc
   ]);
   // Whoever looks for a cycle that lies behind finds it.
   expect(await list([{ fieldName: "situacao", value: "FECHADO" }])).toEqual([january.id]);
+});
+
+it("a cycle on credit keeps the contract's fine and interest, and is paid once its debt is", async () => {
+  at("2031-03-05");
+  ana.records(PersonSchema).create({ name: "Nilo" }, "nilo");
+  const parcelas = [{ id: "1", numeroParcela: 1, dias: 15 }];
+  ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Boleto 15 dias", tipoPagamento: "BOLETO", lancarContasReceber: true, parcelas }, "boleto15");
+  const terms = { startDate: startOf("2031-03-10"), multaPercentual: 2, jurosMesPercentual: 1 };
+  const cycle = await make(terms, { pessoa: { id: "nilo", nome: "Nilo" } });
+  await post(cycle, "payments", { payments: [{ formaPagamentoId: "boleto15", valorPago: cycle.valorTotal }] });
+  const [debt] = debtsOfSale(ana, now(cycle));
+  expect(debt).toMatchObject({ valor: 310, multaPercentual: 2, jurosMesPercentual: 1 });
+  const dashboard = async () => {
+    const { kpis, openCycles } = await shop.call<ContractDashboardResponseJson>(
+      ana,
+      "POST",
+      "/pedidos/painel-contratos",
+    );
+    return [kpis!.punctuality, openCycles!.map(({ key, value }) => [key, value])];
+  };
+  expect(await dashboard()).toEqual([{ paid: 0, onTime: 0 }, [["month", 310]]]);
+});
+
+it("another quantity for tomorrow leaves what is delivered today", async () => {
+  at("2031-04-05");
+  const bread = { id: "pao", servicoId: "manutencao", quantidade: 10, valorUnitario: 2 };
+  const today = await make({ startDate: startOf("2031-04-05"), recurrenceType: "DAILY" }, { servicos: [bread] });
+  const tomorrow = await renew(today);
+  const [line] = tomorrow.servicos!;
+  const service = { ...line, quantidade: 6 };
+  await shop.call(ana, "PUT", `/pedidos/${tomorrow.id}/servicos/${line!.id}`, { service, servico: service });
+  expect([now(today), now(tomorrow)].map(({ valorTotal }) => valorTotal)).toEqual([20, 12]);
 });
 
 it("merges contracts into one that goes on alone", async () => {

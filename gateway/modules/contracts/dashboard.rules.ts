@@ -1,14 +1,21 @@
 /** The dashboard of contracts: monthly recurring revenue (MRR), churn, and late payments. */
 import { ContractDashboardService, type ContractShareJson } from "#schema/pedido/contract_dashboard_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { ContractFactsSchema } from "#schema/pedido/contract_facts_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { LoteSchema } from "#schema/readjustmentplan/readjustmentplan_pb.js";
+import { isBusinessDay } from "../../../src/core/brazil/holidays.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
-import { addDays, addMonths, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
+import { addDays, addMonths, daysBetween, toBusinessDay, type Day } from "../../../src/core/money/dueDates.ts";
 import { asPercent, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { debtsOfSale } from "../orders/shared/saleTitles.ts";
+import { withSuccessors } from "../titles/shared/successors.ts";
 import { deadline, livesOf, movementOf, paidDay, type Run, sumOn, trendOf, valueOn, withCycle } from "./revenue.ts";
 import { firstIdOf } from "./shared/cycles.ts";
 
@@ -42,6 +49,8 @@ const dueGroups: [days: number, key: string, label: string][] = [
   [Infinity, "later", "Depois"],
 ];
 
+const placeOf = ({ key }: ContractShareJson) => dueGroups.findIndex(([, group]) => group === key);
+
 /** Reads payments and open amounts from all cycles. */
 function readCycles(context: Context, now: Day, isWithin: (day: Day) => boolean) {
   const runs = new Map<string, Run>();
@@ -52,12 +61,38 @@ function readCycles(context: Context, now: Day, isWithin: (day: Day) => boolean)
   /** Merged contracts that had been renewed before, and are no new sales. */
   const goingOn = new Set<string>();
 
+  function countOpenSince(cycle: PedidoJson, due: Day, value: Cents) {
+    const days = daysBetween(now, due);
+    if (days < 0) late.add(firstIdOf(cycle));
+    const [, key, label] = dueGroups.find(([most]) => days <= most)!;
+    open.push({ key, label, value });
+  }
+
+  function countPunctuality(day: Day, due: Day) {
+    if (!isWithin(day)) return;
+    punctuality.paid++;
+    if (day <= toBusinessDay(due, isBusinessDay)) punctuality.onTime++;
+  }
+
+  /** A cycle that was settled on credit, such as with a boleto, is paid once the customer has paid his debt. */
+  function countDebts(cycle: PedidoJson, debts: readonly ContasJson[]) {
+    const owed = debts.filter(({ valorAberto }) => toCents(valorAberto) > 0);
+    for (const { vencimento, valorAberto } of owed) countOpenSince(cycle, dayOf(vencimento!), toCents(valorAberto));
+    if (owed.length) return;
+    const last = debts.toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!)).at(-1)!;
+    const paidAt = last.pagamentos?.flatMap(({ situacao, dataHora }) => (situacao !== "CANCELADO" && dataHora) || []);
+    if (paidAt?.length) countPunctuality(dayOf(paidAt.toSorted().at(-1)!), dayOf(last.vencimento!));
+  }
+
   function countPaid(cycle: PedidoJson) {
-    const day = paidDay(cycle);
-    if (isWithin(day)) {
-      punctuality.paid++;
-      if (day <= deadline(cycle)) punctuality.onTime++;
-    }
+    const isCredit = cycle.pagamentos?.some((payment) => isEffective(payment) && isOnCredit(payment.tipoPagamento));
+    const debts = isCredit
+      ? withSuccessors(context, debtsOfSale(context, cycle)).filter(
+          ({ baixadoSistema, situacao, vencimento }) => !baixadoSistema && situacao !== "CANCELADO" && vencimento,
+        )
+      : [];
+    if (debts.length) countDebts(cycle, debts);
+    else countPunctuality(paidDay(cycle), deadline(cycle));
     const isRenewal = cycle.contract?.renewalNumber || goingOn.has(cycle.id!);
     if (isRenewal || !isWithin(dayOf(cycle.dataHoraFechamento ?? cycle.createdAt!))) return;
     sold.count++;
@@ -67,10 +102,7 @@ function readCycles(context: Context, now: Day, isWithin: (day: Day) => boolean)
   function countOpen(cycle: PedidoJson) {
     // A cycle paid by a credit owes nothing.
     if (!toCents(cycle.divida)) return;
-    const days = daysBetween(now, dayOf(cycle.contract?.dueDate ?? cycle.createdAt!));
-    if (days < 0) late.add(firstIdOf(cycle));
-    const [, key, label] = dueGroups.find(([most]) => days <= most)!;
-    open.push({ key, label, value: toCents(cycle.divida) });
+    countOpenSince(cycle, dayOf(cycle.contract?.dueDate ?? cycle.createdAt!), toCents(cycle.divida));
   }
 
   for (const cycle of orders(context).iterate({ match: { tipo: CONTRACT }, orderBy: [{ fieldName: "numero" }] })) {
@@ -81,6 +113,11 @@ function readCycles(context: Context, now: Day, isWithin: (day: Day) => boolean)
     if (cycle.situacao === "USADO EM MESCLAGEM" && cycle.contract?.renewalNumber) goingOn.add(cycle.mesclagemId!);
     const first = firstIdOf(cycle);
     runs.set(first, withCycle(runs.get(first), cycle, period));
+  }
+  for (const { id = "", stops = [] } of context.records(ContractFactsSchema).iterate()) {
+    const run = runs.get(id);
+    const pauses = stops.filter(({ kind, until }) => kind === "CONTRACT_STATUS_SUSPENDED" && until);
+    if (run && pauses.length) runs.set(id, { ...run, pauses });
   }
   return { all: [...runs.values()], open, late, punctuality, sold };
 }
@@ -172,6 +209,6 @@ rule(ContractDashboardService.method.get, (request, context) => {
     ]),
     contractStatus: shares(standing, now, ({ status }) => [status, captions[status] ?? status]),
     actions: actionsFor(context, all, active, late, now),
-    openCycles: collect(open),
+    openCycles: collect(open).toSorted((a, b) => placeOf(a) - placeOf(b)),
   };
 });

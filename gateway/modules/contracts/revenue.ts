@@ -34,6 +34,8 @@ export interface Run {
   end?: Day;
   /** Start of a suspension, during which the contract counts nothing. */
   pausedAt?: Day;
+  /** Suspensions that are over. */
+  pauses?: readonly { from?: Day; until?: Day }[];
   last: PedidoJson;
   status: string;
   /** The contract was merged into another one. */
@@ -57,11 +59,14 @@ export const deadline = ({ contract = {} }: PedidoJson): Day => {
   return due! > start! ? due! : start!;
 };
 
+const isPausedOn = ({ pausedAt, pauses = [] }: Run, day: Day): boolean =>
+  Boolean(pausedAt && pausedAt <= day) || pauses.some(({ from, until }) => from! <= day && day < until!);
+
 /** The monthly value on a day; 0 before the start, during a suspension, and after the end. */
-export const valueOn = ({ steps, start, end, pausedAt }: Run, day: Day): Cents =>
-  start > day || (end && end <= day) || (pausedAt && pausedAt <= day)
+export const valueOn = (run: Run, day: Day): Cents =>
+  run.start > day || (run.end && run.end <= day) || isPausedOn(run, day)
     ? 0
-    : (steps.findLast((step) => step.start <= day)?.value ?? steps[0]?.value ?? 0);
+    : (run.steps.findLast((step) => step.start <= day)?.value ?? run.steps[0]?.value ?? 0);
 
 const isLatest = ({ contract }: PedidoJson) => !contract?.recurrenceCreatedId;
 /** Whether the cycle was merged, and therefore counts in another contract. */
@@ -109,8 +114,8 @@ export function movementOf(runs: readonly Run[], from: Day, to: Day) {
     movement.before += before;
     movement.after += after;
     const difference = after - before;
-    if (!before) movement.gained += after;
-    else if (!after && !run.pausedAt) movement.lost += before;
+    if (!before && !isPausedOn(run, addDays(from, -1))) movement.gained += after;
+    else if (!after && !isPausedOn(run, to)) movement.lost += before;
     else if (difference > 0) movement.expansion += difference;
     else movement.contraction -= difference;
   }

@@ -39,6 +39,14 @@ import {
 import { joinSales } from "./shared/joining.ts";
 import { SALE, titleKey } from "./shared/saleTitles.ts";
 
+/** Fine and interest: those of the contract, which count for its open cycles too, else those of the payment method. */
+const termsOf = ({ contract = {} }: PedidoJson, method: PaymentMethodJson, instalment?: number) => {
+  const { multaPercentual, jurosMesPercentual } = contract;
+  return multaPercentual || jurosMesPercentual
+    ? { multaPercentual, jurosMesPercentual }
+    : lateCharges(method, instalment);
+};
+
 const changeKey = ({ id }: PedidoPagamentoJson) => `${id}:troco`;
 
 const holderOf = ({ pessoa = {} }: PedidoJson) => ({
@@ -169,7 +177,7 @@ function owe(
       {
         ...debtor,
         // Titles under an agreement have no late fees of their own; their invoice has.
-        ...(!byAcquirer && !agreement && lateCharges(method, part.numero)),
+        ...(!byAcquirer && !agreement && termsOf(order, method, part.numero)),
         key: titleKey(payment, part),
         descricao: `${documentLabel(order)} ${payment.formaPagamentoNome}`,
         valor: fromCents(valor),

@@ -21,7 +21,7 @@ import { invalid } from "../../../core/errors.ts";
 import { readMessage } from "../../../core/protoJson.ts";
 import { changeOrder, lessThanPaid } from "../../orders/shared/orders.ts";
 import { withCycle } from "../cycleDocument.ts";
-import { isSameLine, linesOf, newFacts, priceOf, withLines, type Since } from "../facts.ts";
+import { isSameLine, linesOf, newFacts, priceOf, rhythmOf, withLines, type Since } from "../facts.ts";
 import { cyclesOf, firstIdOf } from "./cycles.ts";
 
 const numberOf = ({ contract }: PedidoJson): number => contract?.renewalNumber ?? 0;
@@ -280,7 +280,9 @@ export function laidOut(context: Context, sent: PedidoJson, before: PedidoJson |
     const { rises, stops, settled, opening = order.contract!.proporcional } = facts;
     next = { ...begun(order), rises, stops, settled, opening };
   } else {
-    const since: Since = stored ? sinceOf(facts, shown) : { cycle: number };
+    // Goods of each day are handed over at once: another quantity for tomorrow leaves today's as it is.
+    const isDaily = rhythmOf(facts, number).type === "DAILY" && own.start > today();
+    const since: Since = stored && !isDaily ? sinceOf(facts, shown) : { cycle: number };
     next = withLines(facts, stored ? linesOf(stored) : own.lines, linesOf(order), number, since);
     if (next !== facts && stored) demandRunning(order, own);
   }
