@@ -1,4 +1,5 @@
 /** Cancels open signatures of a sale that was changed, cancelled or deleted. */
+import { LegalDocumentSchema } from "#schema/legaldocs/documents_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { RdoSchema } from "#schema/rdo/rdo_pb.js";
@@ -10,6 +11,7 @@ import { followRecords } from "../../core/records.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { withEvent } from "../orders/shared/orders.ts";
 import { cancelEnvelopesOf } from "./envelopes.ts";
+import { resolve, valuesFor } from "./texts.ts";
 
 /** The terms that a customer signs, without the payment. */
 const agreed = ({ produtos = [], servicos = [], valorFrete, acrescimoValor, contract }: PedidoJson): string =>
@@ -50,7 +52,32 @@ const reportsOf = (context: Context, pedidoId: string): string[] =>
     .list({ match: { pedidoId } })
     .map(({ id }) => id!);
 
+const amountsOf = ({ valorTotal, contract }: PedidoJson) => [valorTotal, contract?.fullPeriodTotal].map(toCents).join();
+
+/** Cancels what customers are to sign of texts that name the sale, and no longer say what was agreed on. */
+function endOutdatedTexts(context: Context, order: PedidoJson): void {
+  const texts = context
+    .records(LegalDocumentSchema)
+    .list({ match: { "source.id": order.id, status: "DOCUMENT_STATUS_APPROVED" } });
+  for (const { id = "", number, blocks = [], approvedValues = {}, source, values } of texts) {
+    const now = valuesFor(context, { sourceType: source?.type, recordId: source?.id }, values, true);
+    const said = (data: Record<string, string>) => JSON.stringify(resolve(blocks, data).lines);
+    const isSame = said(approvedValues) === said({ ...now, "geral.hoje": approvedValues["geral.hoje"] ?? "" });
+    if (isSame || !cancelEnvelopesOf(context, id, `${documentLabel(order)} mudou depois do envio`)) continue;
+    notify(context, {
+      event: changed,
+      title: `${documentLabel(order)} mudou enquanto o contrato gerado nº ${number} esperava a assinatura`,
+      body: "O link que o cliente recebeu não vale mais. Reabra o contrato gerado, aprove os valores de agora e envie de novo.",
+      actionUrl: documentPath(order),
+    });
+  }
+}
+
 joinSales("signatures", {
+  stored: (context, order, before) => {
+    if (before && (amountsOf(order) !== amountsOf(before) || agreed(order) !== agreed(before)))
+      endOutdatedTexts(context, order);
+  },
   complete: (context, order, before) => {
     if (!before) return order;
     const ended = order.situacao === before.situacao ? undefined : ends[order.situacao ?? ""];

@@ -385,6 +385,12 @@ it("fills a text from its record, names what is missing, and locks it when it is
   expect(await outcome(update({ value: 5 }))).toContain("não mudam mais");
   const [result] = await send([{ module: "ORIGIN_MODULE_LEGAL_DOCUMENT", recordId: made.id }]);
   expect(result!.error ?? "").toBe("");
+  // Nobody signs a price that is no longer agreed on.
+  await post(`/pedidos/${source.id}/servicos`, { service: { servicoId: "cafe", quantidade: 1 } });
+  expect(await outcome(get(`/public/esign/${tokenOf("rita@y.example")}`, visitor))).toContain(
+    "cancelado por quem o enviou",
+  );
+  await send([{ module: "ORIGIN_MODULE_LEGAL_DOCUMENT", recordId: made.id }]);
   // Reopened, nobody can sign the old text.
   await post(`/legaldocs/${made.id}/reopen`, { reason: "Corrigir" });
   expect(await outcome(get(`/public/esign/${tokenOf("rita@y.example")}`, visitor))).toContain(

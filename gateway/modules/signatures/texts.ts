@@ -85,18 +85,21 @@ export const formats: VariableFormatJson[] = [
 
 const rhythms: Record<string, string> = { DAILY: "diária", WEEKLY: "semanal", MONTHLY: "mensal", YEARLY: "anual" };
 
-/** Data of the record; empty if the user may not read it. */
+/** Data of the record; empty if the user may not read it. `isCheck`: they are only compared, and shown to nobody. */
 export function valuesFor(
   context: Context,
   { sourceType = "", recordId = "" }: { sourceType?: string; recordId?: string },
   typed: Values = {},
+  isCheck = false,
 ): Values {
   const org = context.orgs.find(context.orgId);
   const order = recordId && sourceType !== "pessoa" ? orders(context).find(recordId) : undefined;
-  const found = order && permittedTypes(context).includes(order.tipo ?? "") ? order : undefined;
+  const found = order && (isCheck || permittedTypes(context).includes(order.tipo ?? "")) ? order : undefined;
   const personId = sourceType === "pessoa" ? recordId : found?.pessoa?.id;
   const known =
-    personId && context.can("cadastros.pessoa.consulta") ? context.records(PersonSchema).find(personId) : undefined;
+    personId && (isCheck || context.can("cadastros.pessoa.consulta"))
+      ? context.records(PersonSchema).find(personId)
+      : undefined;
   const [address] = known?.address ?? [];
   const place = found?.pessoa?.endEndereco
     ? [

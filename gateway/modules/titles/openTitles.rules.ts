@@ -1,6 +1,9 @@
 /** A report with the open debts of a customer. */
 import { ContasSchema } from "#schema/contas/contas_pb.js";
-import { fromCents } from "../../../src/core/money/money.ts";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { owedToday } from "./shared/debt.ts";
 import { ownDebt } from "./shared/titles.ts";
 import { definePlanReport, letterOfAmounts } from "../reports/shared/planReports.ts";
@@ -16,15 +19,30 @@ definePlanReport({
       conditions: [ownDebt],
       orderBy: [{ fieldName: "vencimento" }],
     });
-    if (!open.length) return undefined;
-    return letterOfAmounts(context, customer, {
-      subject: "Suas contas em aberto",
-      intro: "Estas são as suas contas em aberto hoje:",
-      lines: open.map((title) => ({
+    // Cycles of contracts are no accounts while they are open, and are owed all the same.
+    const cycles = context
+      .records(PedidoSchema)
+      .list({ match: { "pessoa.id": customer.id, tipo: CONTRACT, situacao: "PENDENTE" } })
+      .filter(
+        ({ divida, origem, contract }) => toCents(divida) > 0 && (origem !== "portal" || contract?.renewalNumber),
+      );
+    const lines = [
+      ...open.map((title) => ({
         date: title.vencimento,
         text: title.descricao ?? "",
         amount: fromCents(owedToday(title)),
       })),
+      ...cycles.map((cycle) => ({
+        date: cycle.contract?.dueDate,
+        text: documentLabel(cycle),
+        amount: Number(cycle.divida),
+      })),
+    ].toSorted((a, b) => (a.date ?? "").localeCompare(b.date ?? ""));
+    if (!lines.length) return undefined;
+    return letterOfAmounts(context, customer, {
+      subject: "Suas contas em aberto",
+      intro: "Estas são as suas contas em aberto hoje:",
+      lines,
     });
   },
 });
