@@ -137,7 +137,9 @@ describe("car rentals", () => {
     const dayOf = (text: string) =>
       Date.UTC(Number(text.slice(6, 10)), Number(text.slice(3, 5)) - 1, Number(text.slice(0, 2)));
     assert.equal(dayOf(later) - dayOf(first), 86_400_000);
-    await page.getByRole("button", { name: /^Relançar 3 diárias/ }).waitFor();
+    // The new day is charged, at the price of the outside system.
+    await page.getByRole("tab", { name: /^Serviços/ }).click();
+    await page.getByText("(mais 1 diária)").first().waitFor();
   });
 
   it("fits a phone", async () => {

@@ -7,6 +7,7 @@ import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { FrentistaSchema } from "#schema/frentista/frentista_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { TanqueSchema } from "#schema/tanque/tanque_pb.js";
 import { fromCents, lineTotal, toCents } from "../../../src/core/money/money.ts";
 import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
@@ -306,7 +307,21 @@ rule(AbastecimentoService.method.delete, ({ id, hard }, context) =>
   }),
 );
 
-/** Completes earlier fill-ups of a nozzle that is registered now. */
+/** Waiting fuel whose nozzle was registered for another one than its tank held then, and has been put right since. */
+function misnamed(context: Context, nozzleId: string): AbastecimentoJson[] {
+  const { numero, numTanque, produtoId = "" } = context.records(BicoSchema).get(nozzleId);
+  const tanks = context.records(TanqueSchema);
+  const tank = tanks.first({ match: { numero: Number(numTanque) || -1 } });
+  if (tank?.produtoId !== produtoId) return [];
+  const held = tanks.versions(tank.id!).toSorted((a, b) => b.version - a.version);
+  /** Since when the tank holds this fuel. */
+  const since = held.find(({ data }, place) => held[place + 1]?.data.produtoId !== data.produtoId)?.at ?? "";
+  return fillUps(context)
+    .list({ match: { numBico: numero, situacao: "SITUACAO_PENDENTE" } })
+    .filter((one) => one.produtoId !== produtoId && Date.parse(one.dataHora!) >= Date.parse(since));
+}
+
+/** Completes earlier fill-ups of a nozzle that is registered now, or was put right. */
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName !== BicoSchema.typeName || !["CREATE", "UPDATE", "RESTORE"].includes(action)) return;
   const context = new Context(store, { orgId: org });
@@ -315,7 +330,8 @@ followRecords((store, { typeName }, { org, id, action }) => {
     match: { numBico: numero, situacao: "SITUACAO_PENDENTE" },
     conditions: [{ fieldName: "bloqueio", operator: "NOT_NULL" }],
   });
-  for (const fillUp of blocked) changeFillUp(context, fillUp, completed(context, fillUp));
+  for (const fillUp of [...blocked, ...misnamed(context, id)])
+    changeFillUp(context, fillUp, completed(context, fillUp));
 });
 
 // --- Into a sale

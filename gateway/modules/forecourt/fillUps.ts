@@ -6,7 +6,7 @@ import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { VeiculoSchema } from "#schema/veiculo/veiculo_pb.js";
-import { toCents } from "../../../src/core/money/money.ts";
+import { fromCents, share, toCents } from "../../../src/core/money/money.ts";
 import { tankNumber } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isForgotten, RESERVED_FOR } from "../../../src/modules/forecourt/shared/reservations.ts";
@@ -111,6 +111,16 @@ const idsIn = (order: PedidoJson | undefined): string[] =>
     ? (order.produtos ?? []).flatMap((line) => (isReturned(order, line) ? [] : (line.postoAbastecimentoIds ?? [])))
     : [];
 
+/** What the sale has brought for a fill-up, with its part of the discount; 0 if that is what the pump showed. */
+function soldFor(context: Context, { produtos = [] }: PedidoJson, { id = "", valorTotal }: AbastecimentoJson): number {
+  const line = produtos.find(({ postoAbastecimentoIds }) => postoAbastecimentoIds?.includes(id));
+  if (!line) return 0;
+  const ids = line.postoAbastecimentoIds!;
+  const shown = ids.map((one) => fillUps(context).find(one)?.valorTotal ?? 0);
+  const cents = share(toCents(line.valorTotal) - toCents(line.descontoRateado), shown)[ids.indexOf(id)]!;
+  return cents === toCents(valorTotal) ? 0 : fromCents(cents);
+}
+
 /** Updates fill-ups with their sale: reserved by its lines, sold when it is closed, and released when they are removed. */
 export function followSale(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const list = idsIn(order);
@@ -134,12 +144,8 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
         : error;
     }
     const { user } = context.caller;
-    const line = order.produtos?.find(
-      ({ postoAbastecimentoIds = [] }) => postoAbastecimentoIds.length === 1 && postoAbastecimentoIds[0] === id,
-    );
-    const isOwnAmount = !line || toCents(line.valorTotal) === toCents(fillUp.valorTotal);
     changeFillUp(context, fillUp, {
-      valorVendido: isOwnAmount ? 0 : line.valorTotal,
+      valorVendido: soldFor(context, order, fillUp),
       situacao,
       pedidoId: order.id,
       pedidoNumero: order.numero,

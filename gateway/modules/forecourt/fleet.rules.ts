@@ -9,7 +9,7 @@ import { isFuelLine, litres3 } from "../../../src/modules/forecourt/shared/fuel.
 import { limitesDoVeiculo } from "../../../src/modules/forecourt/shared/frotaPdv.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
-import { Refusal } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -24,6 +24,18 @@ rule(VeiculoService.method.autoriza, ({ pedidoId = "" }, context) => authorise(c
 const byAgreement = (context: Context, { pessoa }: PedidoJson, { formaPagamentoId }: PedidoPagamentoJson): boolean =>
   Boolean(formaPagamentoId) && agreementOf(context, pessoa?.id)?.formaPagamentoId === formaPagamentoId;
 
+/** Refuses fuel by an agreement that was deleted: its limits would be gone, and not its credit. */
+function demandAgreement(context: Context, order: PedidoJson, { formaPagamentoId }: PedidoPagamentoJson): void {
+  const { id: pessoaId, nome } = order.pessoa ?? {};
+  if (!pessoaId || !formaPagamentoId || order.importado || !order.produtos?.some(isFuelLine)) return;
+  if (agreementOf(context, pessoaId)) return;
+  if (context.records(ConvenioSchema).hidden({ match: { pessoaId, formaPagamentoId }, limit: 1 }).length)
+    throw invalid(
+      `O convênio de frota de ${nome} foi excluído. Cadastre-o de novo em Posto › Convênios de frota, ou receba de outra forma.`,
+      "formaPagamentoId",
+    );
+}
+
 joinSales("fleet", {
   /** Stores the agreement's terms in the sale when it is closed, for its fiscal note. */
   complete: (context, order, before) => {
@@ -37,8 +49,9 @@ joinSales("fleet", {
   },
   // Check the limits in the transaction that stores the payment, so that two tills cannot both use the rest.
   paid: (context, order, payment) => {
-    if (isEffective(payment) && order.situacao !== "FECHADO" && byAgreement(context, order, payment))
-      authorise(context, order);
+    if (!isEffective(payment)) return;
+    demandAgreement(context, order, payment);
+    if (order.situacao !== "FECHADO" && byAgreement(context, order, payment)) authorise(context, order);
   },
   changed: (context, order) => {
     if (

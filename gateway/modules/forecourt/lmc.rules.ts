@@ -320,6 +320,19 @@ rule(LmcService.method.list, (request, _, generic) => {
   });
 });
 
+/** Names the days without a sheet between a fuel's last one and this day: made later, theirs would have later numbers. */
+function forgottenDays(context: Context, produtoId: string, day: Day): string[] {
+  const last = sheets(context).first({
+    match: { produtoId },
+    conditions: [{ fieldName: "data", operator: "LT", value: day }],
+    orderBy: [{ fieldName: "data", direction: "DESC" }],
+  });
+  const [first, until] = [addDays(last?.data ?? addDays(day, -1), 1), addDays(day, -1)];
+  if (first > until) return [];
+  const days = first === until ? `a folha de ${dayText(first)}` : `as folhas de ${dayText(first)} a ${dayText(until)}`;
+  return [`${last!.produtoNome}: ${first === until ? "falta" : "faltam"} ${days}. Feche também esses dias`];
+}
+
 rule(LmcService.method.fechaDia, ({ data = "" }, context) => {
   const day = demandDay(data, "a fechar");
   if (day === today())
@@ -342,7 +355,7 @@ rule(LmcService.method.fechaDia, ({ data = "" }, context) => {
     const lmcs = inUse.map((produtoId) => {
       const known = sheets(context).first({ match: { produtoId, data: day } });
       const { lmc, avisos: told } = known ? closeAgain(context, known) : fill(context, day, produtoId);
-      avisos.push(...told);
+      avisos.push(...forgottenDays(context, produtoId, day), ...told);
       return known ? lmc : make(context, lmc);
     });
     if (!lmcs.length) avisos.push(`Nenhuma folha foi feita para ${dayText(day)}: cadastre os tanques e os bicos`);

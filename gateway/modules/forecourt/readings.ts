@@ -162,10 +162,19 @@ export function readNozzles(context: Context, numbers: readonly number[], from: 
   );
 }
 
-/** Nozzles whose fill-ups of an earlier period were reported or corrected after a moment. */
+/** Nozzles whose totalisers were set in a period, as their pumps say since a moment. */
+const nozzlesSet = (context: Context, from: string, until: string, since: string): number[] =>
+  context
+    .records(BombaSchema)
+    .list()
+    .filter(({ updatedAt = "" }) => Date.parse(updatedAt) >= Date.parse(since))
+    .flatMap((pump) => interventionsIn([pump], from, until).map(({ numBico }) => numBico));
+
+/** Nozzles whose fill-ups or interventions of an earlier period were reported or corrected after a moment. */
 export const nozzlesChanged = (context: Context, from: string, until: string, since: string): Set<number> =>
-  new Set(
-    fillUps(context)
+  new Set([
+    ...nozzlesSet(context, from, until, since),
+    ...fillUps(context)
       .list({
         conditions: [
           ...between(from, until),
@@ -173,7 +182,7 @@ export const nozzlesChanged = (context: Context, from: string, until: string, si
         ],
       })
       .map(({ numBico }) => numBico ?? 0),
-  );
+  ]);
 
 /** The reading of a nozzle at a moment, calculated from earlier fill-ups. */
 function readingAt(context: Context, numBico: number, at: string): number | undefined {

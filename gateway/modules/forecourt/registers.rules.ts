@@ -60,6 +60,8 @@ completeRegister<BicoJson>(BicoService, "bico", {
   show: (context, bico) => withPrice(named(context, bico)),
 });
 
+beforeRestoring(BicoSchema, (context, { produtoId }) => void demandFuel(context, produtoId));
+
 /** Updates the number of a pump or tank in its nozzles, after it was changed. */
 function renumberNozzles(context: Context, member: "numBomba" | "numTanque", before: unknown, now: unknown): void {
   const nozzles = context.records(BicoSchema);

@@ -460,6 +460,46 @@ it("two tills can't both take what is left of a limit, and a km is that of the l
   expect(await close(ana, unnamed)).toContain("O convênio de Vale Cargas está inativo");
 });
 
+it("a fleet's limits hold without a plate, once its vehicle is registered, and after its agreement has ended", async () => {
+  const customer = ana.records(PersonSchema).create({ name: "Rota Sul" });
+  const method = ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Frota", tipoPagamento: "CREDIARIO", lancarContasReceber: true, naoMovimentaCaixa: true });
+  const agreements = ana.records(ConvenioSchema);
+  const agreement = agreements.create({
+    pessoaId: customer.id,
+    pessoaNome: customer.name,
+    ativo: true,
+    formaPagamentoId: method.id,
+    limiteLitrosDia: 100,
+  });
+  const buy = async (litres: number, more: PedidoJson = {}) => {
+    const order = await sale(ana, { pessoa: { id: customer.id, nome: customer.name }, ...more });
+    const filled = await add(ana, order, await pump(1, litres, 5, litres * 5));
+    return outcome(pay(ana, filled, filled.valorTotal, method.id, "CREDIARIO"));
+  };
+  expect([await buy(60), await buy(60)]).toEqual(["done", expect.stringContaining("já abasteceu 60 L")]);
+  expect(await buy(70, { postoPlaca: "rot-1a11", postoKm: 5000 })).toBe("done");
+  const { veiculo } = await post<{ veiculo: { id: string; ultimoKm: number } }>(ana, "/posto/veiculos/create", {
+    veiculo: { placa: "ROT1A11", pessoaId: customer.id },
+  });
+  expect(veiculo.ultimoKm).toBe(5000);
+  expect(await buy(40, { postoPlaca: "ROT1A11", postoVeiculoId: veiculo.id })).toContain("já abasteceu 70 L");
+  agreements.hide(agreement.id!);
+  expect(await buy(5)).toContain("O convênio de frota de Rota Sul foi excluído");
+});
+
+it("fuel that waits is what its tank held, once its nozzle is put right", async () => {
+  await post(ana, "/posto/tanques/create", { tanque: { numero: 61, nome: "T61", produtoId: diesel } });
+  const { bico } = await post<{ bico: BicoJson }>(ana, "/bicos/create", {
+    bico: { numero: 61, numBomba: "61", numTanque: "61", produtoId: gasoline },
+  });
+  const fillUp = await pump(61, 10, 5.8, 58);
+  await station.call(ana, "PUT", "/bicos/update", { id: bico.id, bico: { ...bico, produtoId: diesel } });
+  const order = await add(ana, await sale(ana), { ...fillUp, produtoId: diesel });
+  expect(order.produtos![0]!.nome).toBe("Diesel S10");
+});
+
 it("what was paid at the attendant's card machine is sold, unless two could be meant", async () => {
   const configs = ana.records(ConfigSchema);
   const choose = (

@@ -1,5 +1,6 @@
 /** Vehicles with an agreement: their consumption and their remaining limits. */
 import { ConvenioSchema, type ConvenioJson } from "#schema/convenio/convenio_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { VeiculoSchema, type VeiculoJson } from "#schema/veiculo/veiculo_pb.js";
 import { formataDinheiro, quantityText, toNumber } from "../../../../src/core/format/numbers.ts";
@@ -9,6 +10,7 @@ import { dayInMonth, type Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { fuelLitres, isFuelLine, litres3 } from "../../../../src/modules/forecourt/shared/fuel.ts";
 import { limitesDoVeiculo, limitKeys, validaVinculo } from "../../../../src/modules/forecourt/shared/frotaPdv.ts";
+import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { isWholeBack, keptOf } from "../../nfe/shared/kept.ts";
@@ -43,9 +45,29 @@ const salesOf = (context: Context, vehicleIds: string[], period: Period = {}): P
         .filter(({ produtos }) => produtos?.length)
     : [];
 
+/** Sales of a customer to a typed plate, also from before its vehicle was registered. */
+const typedSales = (
+  context: Context,
+  pessoaId: string,
+  plate: string,
+  conditions: FilterConditionJson[],
+): PedidoJson[] =>
+  context
+    .records(PedidoSchema)
+    .list({
+      match: { "pessoa.id": pessoaId, situacao: "FECHADO", postoVeiculoId: undefined },
+      conditions,
+      orderBy: [{ fieldName: "dataHoraFechamento", direction: "DESC" }],
+    })
+    .filter((sale) => plateOf(sale.postoPlaca) === plate)
+    .map((sale) => keptOf(context, sale))
+    .filter(({ produtos }) => produtos?.length);
+
 /** The time of a sale that is being paid again, since the vehicle may have been back meanwhile; otherwise nothing. */
 const firstPaid = ({ pagamentos = [], createdAt }: PedidoJson): string | undefined =>
   pagamentos.some(({ situacao }) => situacao === "CANCELADO") ? createdAt : undefined;
+
+const hasKm = { fieldName: "postoKm", fieldType: "FLOAT", operator: "GT", value: "0" } as const;
 
 /** The odometer reading of the vehicle's last valid sale. */
 export function lastKm(context: Context, vehicleId: string, order: PedidoJson = {}): number {
@@ -55,7 +77,7 @@ export function lastKm(context: Context, vehicleId: string, order: PedidoJson = 
     .list({
       match: { postoVeiculoId: vehicleId, situacao: "FECHADO" },
       conditions: [
-        { fieldName: "postoKm", fieldType: "FLOAT", operator: "GT", value: "0" },
+        hasKm,
         ...(until
           ? [{ fieldName: "dataHoraFechamento", fieldType: "DATE_TIME", operator: "LTE", value: until } as const]
           : []),
@@ -64,7 +86,10 @@ export function lastKm(context: Context, vehicleId: string, order: PedidoJson = 
       limit: 10,
     })
     .find((other) => other.id !== order.id && !isWholeBack(context, other));
-  return Number(last?.postoKm ?? 0);
+  if (last || until) return Number(last?.postoKm ?? 0);
+  const { pessoaId = "", placa } = vehicles(context).find(vehicleId) ?? {};
+  const typed = pessoaId && placa ? typedSales(context, pessoaId, placa, [hasKm]) : [];
+  return Number(typed.find(({ id }) => id !== order.id)?.postoKm ?? 0);
 }
 
 export const withLastKm = (context: Context, vehicle: VeiculoJson): VeiculoJson => ({
@@ -185,28 +210,32 @@ export interface Consumption {
   litrosMes: number;
 }
 
-/** The vehicle's consumption on the day and in the month of a sale, without that sale. Unregistered vehicles are found by their plate. */
+/**
+ * The vehicle's consumption on the day and in the month of a sale, without that sale. Unregistered vehicles are found by their plate; what a
+ * customer took by his agreement without naming any counts together.
+ */
 export function consumptionOf(context: Context, order: PedidoJson): Consumption {
   const { id, postoVeiculoId, postoPlaca, pessoa } = order;
   const day = dayOf(firstPaid(order) ?? new Date());
   const period = { from: dayInMonth(day, 1), until: dayInMonth(day, 31) };
-  const plate = plateOf(postoPlaca);
-  const sales = postoVeiculoId
-    ? salesOf(context, [postoVeiculoId], period)
-    : plate && pessoa?.id
-      ? context
-          .records(PedidoSchema)
-          .list({ match: { "pessoa.id": pessoa.id, situacao: "FECHADO" }, conditions: within(period) })
-          .filter((sale) => plateOf(sale.postoPlaca) === plate)
-      : [];
+  const plate = plateOf(postoVeiculoId ? vehicles(context).find(postoVeiculoId)?.placa : postoPlaca);
+  const method = plate ? "" : agreementOf(context, pessoa?.id)?.formaPagamentoId;
+  const sales = [
+    ...(postoVeiculoId ? salesOf(context, [postoVeiculoId], period) : []),
+    ...(pessoa?.id ? typedSales(context, pessoa.id, plate, within(period)) : []).filter(
+      ({ pagamentos }) =>
+        plate || pagamentos?.some((payment) => isEffective(payment) && payment.formaPagamentoId === method),
+    ),
+  ];
   // Leave out sales to the vehicle's former owner.
   const others = sales.filter((sale) => sale.id !== id && sale.pessoa?.id === pessoa?.id);
   const sum = (list: PedidoJson[]) => litres3(list.reduce((total, sale) => total + fuelLitres(sale), 0));
   return { litrosDia: sum(others.filter((sale) => dayOf(saleTime(sale)) === day)), litrosMes: sum(others) };
 }
 
-/** Refuses a driver who is not on the vehicle's list, if it has one. */
-function demandDriver({ placa, motoristas = [] }: VeiculoJson, driver = ""): void {
+/** Refuses a driver who is not on the vehicle's list, if it has one. Nobody has to be named unless the agreement wants it. */
+function demandDriver({ placa, motoristas = [] }: VeiculoJson, driver = "", isAsked = false): void {
+  if (!driver.trim() && !isAsked) return;
   const names = motoristas.flatMap(({ nome }) => nome?.trim() || []);
   if (!names.length || names.some((name) => foldWords(name) === foldWords(driver))) return;
   const may = new Intl.ListFormat("pt-BR", { type: "disjunction" }).format(names);
@@ -271,6 +300,6 @@ export function authorise(context: Context, order: PedidoJson): Consumption & { 
   }
   demand(consumption.litrosDia, litres, limits.limiteLitrosDia, "por dia");
   demand(consumption.litrosMes, litres, limits.limiteLitrosMes, "por mês");
-  if (vehicle) demandDriver(vehicle, order.postoMotoristaNome);
+  if (vehicle) demandDriver(vehicle, order.postoMotoristaNome, agreement!.exigeMotorista);
   return { veiculo: vehicle, ...consumption };
 }
