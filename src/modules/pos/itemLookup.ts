@@ -10,6 +10,7 @@ import { useConfigStore } from "@/core/stores/config";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { pricingOf } from "@/modules/orders/shared/pricing";
 import { isEan13, isGtin } from "@/modules/products/shared/barcodes";
+import { isKit } from "@/modules/products/shared/composition";
 import { precoDeVenda } from "@/modules/products/shared/prices";
 import { activeVariations, variationLineName } from "@/modules/products/shared/variations";
 import { fromKilos } from "@/modules/products/shared/weight";
@@ -54,7 +55,8 @@ export function hitOf(product: ProdutoJson, list?: string): Hit {
     un: product.un,
     valorUnitario,
     valorUnitarioOriginal: valorUnitario,
-    estoque: Number(product.quantidadeEstoqueTotal ?? 0),
+    // What is put together at the sale has no stock of its own.
+    estoque: isKit(product) ? undefined : Number(product.quantidadeEstoqueTotal ?? 0),
     recompraDias: product.recompraDias,
     composto: product.composto,
     composicaoFixa: product.composicaoFixa,

@@ -433,6 +433,7 @@ export function recostStock(
         held.set(id, exactly(left - there));
         correctAverage(context, id, there, custoUnitario - open.custoUnitario!);
       }
+      correctLater(context, open, custoUnitario - open.custoUnitario!);
       const price = valorUnitario ?? open.valorUnitario;
       if (open.custoUnitario !== custoUnitario || open.valorUnitario !== price)
         context.records(MovimentoEstoqueSchema).update(open.id!, { ...open, custoUnitario, valorUnitario: price });
@@ -446,6 +447,25 @@ function correctAverage({ store, orgId }: Context, id: string, quantity: number,
   if (!stored || !quantity || !difference) return;
   const average = Math.max(0, round(custoMedio + (difference * quantity) / total, 6));
   store.put(ProdutoSchema.typeName, orgId, { ...stored, data: { ...stored.data, custoMedio: average } });
+}
+
+/** Later entries name the average before them, by which an inventory of the past knows what the goods had cost. */
+function correctLater(context: Context, movement: MovimentoEstoqueJson, difference: number): void {
+  if (!difference) return;
+  const { produtoId, estoqueId, createdAt = "", quantidade: own = 0 } = movement;
+  const movements = context.records(MovimentoEstoqueSchema);
+  const later = movements.list({
+    match: { produtoId, estoqueId, tipo: "ENTRADA" },
+    conditions: [{ fieldName: "createdAt", operator: "GT", value: createdAt }],
+    limit: 0,
+  });
+  for (const entry of later) {
+    const { custoMedioAnterior = 0, saldo = 0, quantidade = 0, estornoDeId } = entry;
+    const before = exactly(saldo - quantidade);
+    if (estornoDeId || !custoMedioAnterior || before <= 0) continue;
+    const average = round(custoMedioAnterior + (difference * Math.min(own, before)) / before, 6);
+    movements.update(entry.id!, { ...entry, custoMedioAnterior: Math.max(0, average) }, { version: false });
+  }
 }
 
 type BackFollower = (context: Context, parts: readonly MovimentoEstoqueJson[], id?: string) => void;
