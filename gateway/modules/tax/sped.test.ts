@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { CteSchema, type CteJson } from "#schema/cte/cte_pb.js";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -12,6 +13,7 @@ import {
   type SpedFiscalJson,
 } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { today } from "../../../src/core/money/days.ts";
+import { STATE } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import "../files/filemanager.rules.ts";
@@ -282,6 +284,46 @@ it("a month has the regime under which its notes were issued, whatever the compa
   expect(await textOf(spedFiscal)).toMatch(/\|E110\|18,00\|0,00\|0,00\|0,00\|18,00\|/);
   expect(avisos!.join()).not.toContain("Simples");
   expect((await generate(await create("2026-12"))).avisos!.join()).toContain("Simples");
+});
+
+it("a carrier's freights stand in its month, and owe what they charge", async () => {
+  const chave = "31261112345678000195570010000000081000000083";
+  const payer = { nome: "Ipê Comércio", documento: "98765432000198", cidadeCodigo: 3106200, uf: "MG" };
+  const freight = {
+    situacao: STATE.authorised,
+    serie: 1,
+    numero: 8,
+    chave,
+    dataEmissao: "2026-11-30T23:30:00-03:00",
+    cfop: "6353",
+    valorPrestacao: 1000,
+    icmsCst: "00",
+    icmsPIcms: 12,
+    icmsVBc: 1000,
+    icmsVIcms: 120,
+    municipioInicioCodigo: 3106200,
+    municipioFimCodigo: 3550308,
+    tomador: { servico: "TOMADOR_SERVICO_REMETENTE", ...payer },
+    remetente: payer,
+  } satisfies CteJson;
+  const freights = context.records(CteSchema);
+  freights.create(freight);
+  freights.create({ ...freight, numero: 9, icmsCst: "60" });
+  freights.create({ ...freight, numero: 10, situacao: STATE.cancelled });
+  freights.create({ ...freight, numero: 11, situacao: STATE.rejected });
+  const { spedFiscal, avisos } = await generate(await create("2026-11"));
+  const lines = (await textOf(spedFiscal)).split("\r\n").filter((line) => /^\|(0150|D1|E110)/.test(line));
+  const place = "||||3106200|3550308|".slice(2);
+  expect(lines).toEqual([
+    expect.stringContaining("|0150|98765432000198|Ipê Comércio|"),
+    `|D100|1|0|98765432000198|57|00|1||8|${chave}|30112026||0||1000,00|0,00|0|1000,00|1000,00|120,00|0,00|${place}`,
+    "|D190|000|6353|12,00|1000,00|1000,00|120,00|0,00||",
+    `|D100|1|0|98765432000198|57|00|1||9|${chave}|30112026||0||1000,00|0,00|0|1000,00|0,00|0,00|0,00|${place}`,
+    "|D190|060|6353|0,00|1000,00|0,00|0,00|0,00||",
+    `|D100|1|0||57|02|1||10|${chave}|${"|".repeat(15)}`,
+    expect.stringMatching(/^\|E110\|120,00\|/),
+  ]);
+  expect(avisos!.join()).not.toContain("sem movimento");
 });
 
 it("industries get their IPI book, and take off what they paid for materials", async () => {

@@ -1,22 +1,20 @@
 /** The ICMS and IPI books of a month (SPED Fiscal), made from its fiscal notes. */
 import { BicoSchema } from "#schema/bico/bico_pb.js";
-import { CteSchema } from "#schema/cte/cte_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
-import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { ownNotes } from "../../../src/modules/nfe/shared/noteKinds.ts";
-import { STATE } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import type { Context } from "../../core/context.ts";
 import { wasSimples } from "../nfe/shared/pastRegime.ts";
 import { isCancelledByIssuer } from "../nfe/shared/issuerCancelled.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { amount, fileDay, SpedFile } from "./spedFile.ts";
+import { addFreights } from "./spedFreights.ts";
 import { IpiBook, makesGoods } from "./spedIpi.ts";
 import { NoteBooks, situations } from "./spedNotes.ts";
 import { StateBooks } from "./spedStates.ts";
@@ -99,6 +97,12 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
     // Leave out entry notes that the supplier made for returned goods: they belong to his books.
     else if (note.tipoOperacao !== "e") books.add(note);
   }
+  const freights = addFreights(context, file, during("dataEmissao"), {
+    isSimples,
+    partner: (person) => books.partner(person),
+  });
+  books.debits += freights.debits;
+  books.notes += freights.count;
 
   addCompany(file, issuer, month, request, isIndustry);
   const withoutCity = addPartners(file, books.people);
@@ -114,18 +118,15 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
   // The third place says whether the company sells fuels.
   const sellsFuel = context.records(BicoSchema).exists();
   file.add("1010", "N", "N", sellsFuel ? "S" : "N", ...Array<string>(10).fill("N"));
-  const ofMonth = { match: { situacao: STATE.authorised }, conditions: during("dataEmissao") };
-  const ladings = context.records(CteSchema).count(ofMonth);
-  const ladingTax = context.records(CteSchema).sum("icmsVIcms", ofMonth);
 
   const avisos = [
     ...(isSimples
       ? ["Empresas do Simples Nacional em geral não entregam o SPED Fiscal. Confirme com o contador."]
       : []),
-    ...(books.notes || ladings ? [] : ["Não há notas neste mês: o arquivo sai sem movimento."]),
-    ...(ladings
+    ...(books.notes ? [] : ["Não há notas neste mês: o arquivo sai sem movimento."]),
+    ...(freights.substitutes.length
       ? [
-          `O arquivo não traz os fretes: ${countText(ladings, "CT-e autorizado", "CT-e autorizados")} neste mês, com ICMS de ${formataDinheiro(ladingTax)}. O contador os inclui no bloco D.`,
+          `CT-e de substituição neste mês: ${names(freights.substitutes.map(String))}. O ICMS dos CT-e substituídos também está no arquivo: o contador o estorna por um ajuste.`,
         ]
       : []),
     ...(sellsFuel

@@ -273,7 +273,8 @@ export class NoteBooks {
     );
   }
 
-  private partner(pessoa: NfePessoaJson = {}): string {
+  /** The partner's code in the file, which lists him. */
+  partner(pessoa: NfePessoaJson = {}): string {
     const document = onlyCpfCnpj(pessoa.cpfCnpj);
     if (!document && !pessoa.nome) return "";
     const code = document || (pessoa.id ?? "").slice(-12);
