@@ -1,6 +1,8 @@
 import "./zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { limits } from "#schema/api/options_pb.js";
+import { PurchaseOrderSchema } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { findPath } from "./filter.ts";
 import { copies } from "./names.ts";
 import { optionOf } from "./options.ts";
@@ -51,4 +53,18 @@ it("passes a new name on to all who bear it, and empties what would name a delet
     if (name && valueAt(nameAt).includes(`Depois ${place}`) !== !(empties || endsWithIt)) old.push(`${what}, its name`);
   }
   expect(old).toEqual([]);
+});
+
+it("leaves a chosen variation its own name when the product above it gets a new one", () => {
+  const context = shop.as("loja.admin");
+  const products = context.records(ProdutoSchema);
+  const product = products.create({ nome: "Camiseta", un: "UN" });
+  const items = [{ productId: product.id }, { productId: product.id, variationProductId: "P" }];
+  const orders = context.records(PurchaseOrderSchema);
+  const order = orders.create({
+    status: "PURCHASE_ORDER_STATUS_ISSUED",
+    items: items.map((item, place) => ({ ...item, productName: ["Camiseta", "Camiseta P"][place] })),
+  });
+  products.update(product.id!, { ...product, nome: "Camisa" });
+  expect(orders.get(order.id!).items?.map(({ productName }) => productName)).toEqual(["Camisa", "Camiseta P"]);
 });

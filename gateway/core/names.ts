@@ -27,6 +27,8 @@ interface Copy {
   at: string;
   /** The member beside it that holds the name, if one does. */
   name?: string;
+  /** A row in which this member is filled bears the name of that record instead, such as a variation's. */
+  unless?: string;
   /** Conditions for the records that follow, such as open documents. */
   only?: readonly FilterConditionJson[];
   /** Bears no name while the record is deleted, as what lay in a folder. Others go on showing the last one. */
@@ -63,8 +65,10 @@ function follow(
 }
 
 /** The bearer with the present name of the record, or without what goes with it. */
-function settled(data: JsonObject, { at, name, empties, endsWithIt }: Copy, id: string, present?: string): JsonObject {
+function settled(data: JsonObject, copy: Copy, id: string, present?: string): JsonObject {
+  const { at, name, unless = "", empties, endsWithIt } = copy;
   const change: Follow = (holder, key) => {
+    if (holder[unless]) return holder;
     const value = holder[key];
     if (present === undefined && empties) {
       if (Array.isArray(value)) return { ...holder, [key]: value.filter((one) => one !== id) };

@@ -16,6 +16,8 @@ for (const by of [ContasSchema, MovimentoCaixaSchema]) {
 bearsName({ of: CaixaSchema, by: PaymentMethodSchema, at: "caixaId", name: "caixaNome" });
 bearsName({ of: CaixaSchema, by: CarteiraSchema, at: "contaCaixaId", name: "contaCaixaNome" });
 bearsName({ of: CaixaSchema, by: ContasSchema, at: "formaPagamentoPadrao.caixaId", name: "caixaNome" });
+bearsName({ of: CaixaSchema, by: ContasSchema, at: "pagamentos[*].caixaId", name: "caixaNome" });
+bearsName({ of: CaixaSchema, by: MovimentoCaixaSchema, at: "caixa", name: "caixaNome" });
 bearsName({
   of: PaymentMethodSchema,
   by: ContasSchema,
