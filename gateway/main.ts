@@ -7,6 +7,7 @@ import { StartFailure } from "./core/errors.ts";
 import { giveBackAtRest } from "./core/memory.ts";
 import { startGateway } from "./gateway.ts";
 import { OUTBOX_PATH } from "./core/outbox.ts";
+import { readFuelIcms } from "./modules/tax/shared/fuels.ts";
 import { firstDayWithoutCbs, readCbs, readFuelRates } from "./modules/tax/shared/rates.ts";
 
 const {
@@ -16,6 +17,7 @@ const {
   ORBIVA_PASSWORD,
   ORBIVA_CBS,
   ORBIVA_COMBUSTIVEIS,
+  ORBIVA_ICMS_COMBUSTIVEIS,
   ORBIVA_DEV,
 } = process.env;
 
@@ -31,6 +33,10 @@ try {
   if (!readFuelRates())
     throw new StartFailure(
       `ORBIVA_COMBUSTIVEIS must be a year, the beginning of a fuel's code, and its IBS and CBS in reais, such as 2027:3201=0.05/0.45, not "${ORBIVA_COMBUSTIVEIS}".`,
+    );
+  if (!readFuelIcms())
+    throw new StartFailure(
+      `ORBIVA_ICMS_COMBUSTIVEIS must be a day and the ICMS of gasoline, diesel and bottled gas in reais from then on, such as 2027-01-01=1.60/1.20/1.50, not "${ORBIVA_ICMS_COMBUSTIVEIS}".`,
     );
   const { address, signIn, close } = await startGateway({
     port,

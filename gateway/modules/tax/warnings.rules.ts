@@ -1,14 +1,14 @@
-/** Warns users some days before the company can no longer issue notes, such as because its certificate expires. */
+/** Warns users some days before the company can no longer issue notes, such as because its certificate expires, or issues wrong ones. */
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { regimeOf } from "../../../src/modules/tax/shared/itemTaxes.ts";
-import { FUEL, missingCbs, missingFuel } from "../../../src/modules/tax/shared/reform.ts";
+import { FUEL, FUEL_PAID, missingCbs, missingFuel, missingFuelIcms } from "../../../src/modules/tax/shared/reform.ts";
 import { Context } from "../../core/context.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
-import { firstDayWithoutCbs, firstDayWithoutFuel } from "./shared/rates.ts";
+import { firstDayWithoutCbs, firstDayWithoutFuel, firstDayWithoutFuelIcms } from "./shared/rates.ts";
 
 const stopping = defineEvent({
   key: "fiscal.emissao",
@@ -44,12 +44,26 @@ function stopsOf(context: Context, day: Day): Record<string, Stop> {
         : "Renove e instale o novo antes disso para não parar de emitir notas.",
     actionUrl: "/configuracoes?aba=fiscal",
   };
-  if (regimeOf(regime) !== "NORMAL") return { certificate };
+  const profiles = context.records(TributacaoSchema);
+  const hasFuels = profiles.exists({ match: { classificacaoTributaria: [FUEL, FUEL_PAID] } });
+  const withoutIcms = hasFuels ? firstDayWithoutFuelIcms(day) : undefined;
+  const always = {
+    certificate,
+    ...(withoutIcms && {
+      fuelIcms: {
+        last: addDays(withoutIcms, -1),
+        title: `O ICMS fixo dos combustíveis de ${withoutIcms.slice(0, 4)} ainda não está no sistema`,
+        body: missingFuelIcms(withoutIcms),
+        actionUrl: "/tributacoes",
+      },
+    }),
+  };
+  if (regimeOf(regime) !== "NORMAL") return always;
   const withoutCbs = firstDayWithoutCbs(day);
-  const sellsFuel = context.records(TributacaoSchema).exists({ match: { classificacaoTributaria: FUEL } });
+  const sellsFuel = profiles.exists({ match: { classificacaoTributaria: FUEL } });
   const withoutFuel = sellsFuel ? firstDayWithoutFuel(day) : undefined;
   return {
-    certificate,
+    ...always,
     ...(withoutCbs && {
       cbs: {
         last: addDays(withoutCbs, -1),

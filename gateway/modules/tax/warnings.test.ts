@@ -5,6 +5,7 @@ import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { findRoute } from "../../core/routes.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeTestCompanies } from "../../core/testCompanies.ts";
+import { fuelsOn } from "./shared/fuels.ts";
 import { ratesOn } from "./shared/rates.ts";
 import { warnOfStops } from "./warnings.rules.ts";
 
@@ -56,10 +57,15 @@ it("with the rate there is nothing to tell, until the next year needs its own", 
 it("who sells fuels that are taxed by the unit is told that their amounts are missing", () => {
   vi.stubEnv("ORBIVA_CBS", "8,8");
   const text = "Sem IBS e CBS por unidade, combustíveis não saem em notas a partir de 01/01/2027";
-  expect(told(normal, "2026-12-29")).not.toContain(text);
+  const old = "O ICMS fixo dos combustíveis de 2027 ainda não está no sistema";
+  expect(told(normal, "2026-12-29").join()).not.toMatch(/combustíveis/);
   normal.records(TributacaoSchema).create({ nome: "Diesel", classificacaoTributaria: "620001" });
-  expect(told(normal, "2026-12-29")).toContain(text);
+  expect(told(normal, "2026-12-29")).toEqual([old, text]);
+  const diesel = (day: string) => fuelsOn(day).find(({ codigo }) => codigo === "820101034")!.icmsMonofasico;
+  expect(diesel("2027-01-01")).toBe(1.17);
   vi.stubEnv("ORBIVA_COMBUSTIVEIS", "2027:8201=0.05/0.45");
+  vi.stubEnv("ORBIVA_ICMS_COMBUSTIVEIS", "2027-01-01=1,60/1,20/1,50");
+  expect([diesel("2026-12-31"), diesel("2027-01-01")]).toEqual([1.17, 1.2]);
   expect(told(normal, "2027-01-01").join()).not.toContain("combustíveis");
 });
 

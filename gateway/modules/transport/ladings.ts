@@ -7,6 +7,7 @@ import {
   type TomadorJson,
 } from "#schema/cte/cte_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, percentOf, sum, toCents } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
@@ -23,6 +24,7 @@ import { invalid } from "../../core/errors.ts";
 import { pick } from "../../core/pick.ts";
 import { newId, type Records } from "../../core/records.ts";
 import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
+import { tellMonth, tellMoved } from "../tax/shared/changedBooks.ts";
 import { partyOfTaker } from "./ladingDocument.ts";
 
 export const ladings = (context: Context): Records<typeof CteSchema> => context.records(CteSchema);
@@ -203,8 +205,19 @@ export function withSuccessors(context: Context, list: readonly CteJson[]): CteJ
   });
 }
 
-export const keepLading = (context: Context, cte: CteJson, { version = false } = {}): CteJson =>
-  ladings(context).update(cte.id!, cte, { version });
+/** Month and state in which the freight is booked. */
+const bookedIn = ({ situacao, dataEmissao }: CteJson): string[] =>
+  (situacao === STATE.authorised || situacao === STATE.cancelled) && dataEmissao
+    ? [dayOf(dataEmissao).slice(0, 7), String(situacao)]
+    : [];
+
+/** Stores a bill of lading. What changes a month that the accountant has already is told. */
+export function keepLading(context: Context, cte: CteJson, { version = false } = {}): CteJson {
+  const before = ladings(context).get(cte.id!);
+  const kept = ladings(context).update(cte.id!, cte, { version });
+  tellMoved(bookedIn(before), bookedIn(kept), (month) => tellMonth(context, month));
+  return kept;
+}
 
 /** Changes a bill of lading that was not issued yet, and calculates it again. */
 export const changeLading = (

@@ -7,6 +7,8 @@ import {
   type ReformRates,
 } from "../../../../src/modules/tax/shared/reform.ts";
 
+import { hasFuelIcms } from "./fuels.ts";
+
 /** The first year without a rate in this version, and the default for a rate without a year. */
 const FIRST_YEAR = "2027";
 
@@ -46,6 +48,9 @@ export const firstDayWithoutFuel = (today: Day): Day | undefined =>
     today,
     (day) => day >= PIS_COFINS_END && !(readFuelRates() ?? []).some(({ year }) => year === day.slice(0, 4)),
   );
+
+/** The first day of a year for which the fixed ICMS of fuels is still that of the year before. */
+export const firstDayWithoutFuelIcms = (today: Day): Day | undefined => firstYear(today, (day) => !hasFuelIcms(day));
 
 /** Reads "2027:3201=0.05/0.45": IBS and CBS for each unit of fuels whose code begins like this; undefined if any part is invalid. */
 export function readFuelRates(

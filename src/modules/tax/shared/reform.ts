@@ -31,6 +31,9 @@ export interface FuelReform {
 export const missingFuel = (day: Day): string =>
   `As alíquotas de IBS e CBS por unidade de combustível em ${day.slice(0, 4)} ainda não estão no sistema. Informe-as no item, em "IBS e CBS", ou peça a quem cuida do servidor que as informe em ORBIVA_COMBUSTIVEIS.`;
 
+export const missingFuelIcms = (day: Day): string =>
+  `Até que alguém o informe, as notas de ${day.slice(0, 4)} levam o ICMS por litro ou quilo do ano anterior. Peça a quem cuida do servidor que atualize o sistema ou informe os valores em ORBIVA_ICMS_COMBUSTIVEIS.`;
+
 /** The selective tax has no rates of its own here: each kind of goods gets them by a law. */
 export const MISSING_SELECTIVE =
   'Um item paga Imposto Seletivo, e a alíquota dele falta. Informe-a no item, em "IBS e CBS".';
