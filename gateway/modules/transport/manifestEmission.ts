@@ -170,27 +170,22 @@ interface Place {
 const endOf = (
   context: Context,
   { descarregamentos = [], carregamentos = [] }: MdfeJson = {},
-  isBack = false,
+  { voltou: isBack, end }: Partial<Step> = {},
 ): Place => {
+  if (end) return end;
   const place = isBack ? carregamentos[0] : descarregamentos.at(-1);
   const { cidadeCodigo, uf } = issuerOf(context);
   return { city: place?.municipioCodigo || cidadeCodigo, state: place?.uf || uf };
 };
 
-function keepEvent(
-  context: Context,
-  type: string,
-  mdfe: MdfeJson,
-  verdict: Verdict,
-  { motivo: reason = "", voltou = false }: Partial<Step> = {},
-): void {
+function keepEvent(context: Context, type: string, mdfe: MdfeJson, verdict: Verdict, step: Partial<Step> = {}): void {
   const signer = proofSigner(context);
   if (!signer) return;
   const { chave = "", protocolo } = mdfe;
-  const { city, state } = endOf(context, mdfe, voltou);
+  const { city, state } = endOf(context, mdfe, step);
   const detail =
     type === CANCEL
-      ? { evCancMDFe: { descEvento: "Cancelamento", nProt: protocolo, xJust: reason } }
+      ? { evCancMDFe: { descEvento: "Cancelamento", nProt: protocolo, xJust: step.motivo ?? "" } }
       : {
           evEncMDFe: {
             descEvento: "Encerramento",
@@ -217,7 +212,13 @@ function keepEvent(
 const SILENT = "A SEFAZ não respondeu. Tente novamente em alguns instantes: nada é registrado duas vezes.";
 const HOUR = 3_600_000;
 
-type Step = { type: typeof CANCEL | typeof CLOSE; motivo: string; voltou?: boolean };
+type Step = {
+  type: typeof CANCEL | typeof CLOSE;
+  motivo: string;
+  voltou?: boolean;
+  /** The city in which the trip ended, where somebody has named it. */
+  end?: Place;
+};
 
 function demandOnTheRoad(mdfe: MdfeJson, type: string): void {
   const verb = type === CANCEL ? "cancelado" : "encerrado";
@@ -235,14 +236,15 @@ const steps = defineSteps<MdfeJson, Step, ManifestRequest, Verdict>({
   counterpart: manifestAuthority,
   find: (context, id) => manifests(context).get(id),
   idempotencyKeyOf: ({ chave }, { type }) => `${type} ${chave}`,
-  start(context, mdfe, { type, motivo, voltou }) {
+  start(context, mdfe, step) {
+    const { type, motivo } = step;
     demandOnTheRoad(mdfe, type);
     // Check the certificate before the authority is called.
     signerOf(context);
     const key = mdfe.chave!;
     return type === CANCEL
       ? { kind: "cancel", key, text: motivo }
-      : { kind: "close", key, ...endOf(context, mdfe, voltou) };
+      : { kind: "close", key, ...endOf(context, mdfe, step) };
   },
   settle(context, mdfe, step, verdict) {
     const { type, motivo } = step;
@@ -294,17 +296,20 @@ interface Closing {
   chave?: string;
   protocolo?: string;
   voltou?: boolean;
+  municipioCodigo?: string;
+  uf?: string;
 }
 
 export async function closeManifest(
   context: Context,
-  { id, chave, protocolo = "", voltou }: Closing,
+  { id, chave, protocolo = "", voltou, municipioCodigo: city = "", uf: state = "" }: Closing,
 ): Promise<MdfeJson> {
+  if (city && !/^\d{7}$/.test(city)) throw invalid("Escolha a cidade em que a viagem terminou.", "municipioCodigo");
   const key = id ? "" : ownKey(context, chave);
   const mdfe = id ? manifests(context).get(id) : manifests(context).first({ match: { chave: key } });
   if (mdfe) {
     if (mdfe.situacao === "ENCERRADO") return mdfe;
-    return steps.take(context, mdfe.id!, { type: CLOSE, motivo: "", voltou });
+    return steps.take(context, mdfe.id!, { type: CLOSE, motivo: "", voltou, ...(city && { end: { city, state } }) });
   }
   if (!/^\d{15}$/.test(protocolo.trim()))
     throw invalid("Informe o protocolo de autorização, com 15 dígitos.", "protocolo");

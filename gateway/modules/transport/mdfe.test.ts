@@ -134,11 +134,14 @@ describe("a manifest", () => {
     expect(mdfe.descarregamentos![0]!.nfes!.map(({ chave }) => chave)).toEqual([first, second]);
   });
 
-  it("ends where it was loaded, when the vehicle turned round", async () => {
-    const { mdfe } = await sent({ id: (await made("VOL1A23")).id });
-    await ask("POST", "/mdfe/encerrar", { id: mdfe.id, voltou: true });
+  it.each([
+    ["where it was loaded, when the vehicle turned round", "VOL1A23", { voltou: true }, "3106200"],
+    ["where it broke down", "VOL1A24", { municipioCodigo: "3143302", uf: "MG" }, "3143302"],
+  ])("ends %s", async (_, plate, end, city) => {
+    const { mdfe } = await sent({ id: (await made(plate)).id });
+    await ask("POST", "/mdfe/encerrar", { id: mdfe.id, ...end });
     const proof = readXmlFile(companies.store, "frota", "corrected", `${mdfe.chave}-encerramento`);
-    expect(proof).toContain("<cMun>3106200</cMun>");
+    expect(proof).toContain(`<cMun>${city}</cMun>`);
   });
 
   it("leaves with no document that was cancelled, waits for the authority, or has got another key since", async () => {

@@ -1,6 +1,7 @@
 import { MdfeService as calls } from "#schema/mdfe/service_calls.js";
 import type { MdfeJson, RodoviarioJson } from "#schema/mdfe/mdfe_pb.js";
 import type {
+  EncerrarRequestJson,
   EnviaEmailWhatsappRequestJson,
   EnviaEmailWhatsappResponseJson,
   ExplainRejectionResponseJson,
@@ -297,9 +298,13 @@ export class MdfeService extends BaseCrudService<MdfeJson> {
   }
 
   /** The open manifest; or one without a record here, by its key and protocol. */
-  async encerrar(other?: { chave: string; protocolo: string }, voltou = false): Promise<MdfeJson> {
+  /** Closes the open manifest, or one without a record. `end` says where the trip ended if not at its destination. */
+  async encerrar(
+    other?: { chave: string; protocolo: string },
+    end: Pick<EncerrarRequestJson, "voltou" | "municipioCodigo" | "uf"> = {},
+  ): Promise<MdfeJson> {
     const { id = "" } = other ? {} : this.record;
-    const { mdfe } = await this.surely(id, () => this.call(calls.encerrar, other ?? { id, voltou }, { timeout: LONG }));
+    const { mdfe } = await this.surely(id, () => this.call(calls.encerrar, other ?? { id, ...end }, { timeout: LONG }));
     if (mdfe?.situacao !== "ENCERRADO")
       throw errorRecord("O servidor não respondeu a tempo. Tente novamente: o encerramento não é feito duas vezes.");
     return this.take(mdfe);

@@ -61,6 +61,14 @@ export const mdfeCommands: Command<MdfeSubject>[] = [
     component: () => import("./MdfeEnviaModal.vue"),
     props: ({ service }) => ({ service }),
   },
+  {
+    cmd: "encerrarEmOutraCidade",
+    text: "Encerrar em outra cidade",
+    icon: "ri-map-pin-line",
+    when: ({ inDetail, manifestos, may }) => inDetail && manifestos[0]!.situacao === "AUTORIZADO" && may("emite"),
+    component: () => import("./MdfeOutraCidade.vue"),
+    props: ({ flows }) => ({ flows }),
+  },
   // About manifests that are not here, or not known to be out.
   {
     cmd: "recuperaProtocolo",

@@ -166,10 +166,13 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
       cancelButtonText: "Voltar",
       type: "info",
     }).catch(() => undefined);
-    if (!answer) return;
+    if (answer) await closeAt({ voltou: answer === "extra" });
+  }
+  /** Closes the open manifest where its trip ended. */
+  async function closeAt(end: Parameters<typeof service.encerrar>[1]): Promise<void> {
     try {
-      await service.encerrar(undefined, answer === "extra");
-      notice(title, "success", "MDF-e encerrado com sucesso");
+      await service.encerrar(undefined, end);
+      notice("Encerramento de MDFe", "success", "MDF-e encerrado com sucesso");
     } finally {
       await refresh();
       void screen()?.find();
@@ -240,6 +243,7 @@ export function useMdfe(service: MdfeService, screen: () => Screen, imprimir: (m
     newRecord,
     enviar,
     cancelar,
+    closeAt,
     encerrar,
     refresh,
     clonarMdfe,
