@@ -211,11 +211,11 @@ interface SoldPayment {
   payment: PedidoPagamentoJson;
 }
 
-/** Payments of orders that were closed on a day, by their ids. */
+/** Payments of orders that were closed on a day, or again after a correction, by their ids. */
 function soldOn(context: Context, day: Day): ReadonlyMap<string, SoldPayment> {
-  const orders = context
-    .records(PedidoSchema)
-    .list({ match: { situacao: "FECHADO" }, conditions: onDay(day, "dataHoraFechamento") });
+  const orders = (["dataHoraFechamento", "fechadoDeNovoEm"] as const).flatMap((moment) =>
+    context.records(PedidoSchema).list({ match: { situacao: "FECHADO" }, conditions: onDay(day, moment) }),
+  );
   return new Map(
     orders.flatMap((order) =>
       (order.pagamentos ?? []).filter(isEffective).map((payment) => [payment.id!, { order, payment }]),

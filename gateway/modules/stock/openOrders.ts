@@ -83,7 +83,7 @@ export function heldAt(
 ): { of: Map<string, number>; count: number } {
   const of = new Map<string, number>();
   let count = 0;
-  for (const order of mayBeThere(context, moment)) {
+  for (const order of mayBeThere(context, moment, moment)) {
     if ((handedOverAt(order) ?? moment) < moment) continue;
     const taken = movementsOf(context, estoqueId, order).filter(({ createdAt = "" }) => createdAt <= moment);
     const products = Map.groupBy(taken, ({ produtoId = "" }) => produtoId);
@@ -114,17 +114,18 @@ export const unitsOfMarked = (
   );
 
 /** Open sales, and those that were closed or paid in advance while goods may still have lain there. */
-function* mayBeThere(context: Context, since: string): Generator<PedidoJson> {
+function* mayBeThere(context: Context, since: string, until: string): Generator<PedidoJson> {
   const orders = context.records(PedidoSchema);
   const closed = (from: string) => ({ fieldName: "dataHoraFechamento", operator: "GTE" as const, value: from });
-  const recently = new Date(Date.now() - RECENTLY).toISOString();
+  const written = { fieldName: "createdAt", operator: "LTE" as const, value: until };
+  const recently = new Date(Date.parse(until) - RECENTLY).toISOString();
   const seen = new Set<string>();
   for (const query of [
-    { match: { situacao: "PENDENTE" } },
-    { match: { situacao: "FECHADO" }, conditions: [closed(since)] },
+    { match: { situacao: "PENDENTE" }, conditions: [written] },
+    { match: { situacao: "FECHADO" }, conditions: [written, closed(since)] },
     {
       match: { situacao: "FECHADO" },
-      conditions: [closed(recently), { fieldName: "previsaoEntrega", operator: "NOT_NULL" as const }],
+      conditions: [written, closed(recently), { fieldName: "previsaoEntrega", operator: "NOT_NULL" as const }],
     },
   ])
     for (const order of orders.iterate(query)) {
@@ -146,7 +147,7 @@ export function openOrdersOf(
     lines.map((line) => [line, isCounted(line) ? Number(line.diferenca ?? 0) + Number(line.emPedidos ?? 0) : 0]),
   );
   const found: PedidoEmAbertoJson[] = [];
-  for (const order of mayBeThere(context, since)) {
+  for (const order of mayBeThere(context, since, new Date().toISOString())) {
     const movements = movementsOf(context, estoqueId, order);
     const own = new Set(movements.map(({ produtoId = "" }) => produtoId));
     const goods = [...own].flatMap((id) =>

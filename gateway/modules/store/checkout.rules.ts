@@ -587,6 +587,11 @@ function tellCancelled(context: Context, order: PedidoJson, before: PedidoJson):
 }
 
 joinSales("store", {
+  // A deleted order does not come either; one that was cancelled before has been told of.
+  remove: (context, order) => {
+    if (isFromStore(order) && order.tipo !== "cart" && order.situacao === "PENDENTE")
+      tellCancelled(context, order, order);
+  },
   changed: (context, order, before) => {
     if (!isFromStore(order) || order.tipo === "cart") return;
     if (before && order.situacao === "CANCELADO") tellCancelled(context, order, before);

@@ -619,6 +619,15 @@ it("makes a customer of a guest who has paid, by his CPF alone", async () => {
   expect(mailsTo(shop.store, email).filter(({ subject }) => subject.includes("cancelado"))).toMatchObject([
     { text: expect.stringContaining("devolvido pelo mesmo meio") },
   ]);
+  const { id: cartId } = await add("vinho");
+  await shop.call(visitor, "POST", `/public/checkout/loja/${cartId}/progress`, {
+    deviceId: DEVICE,
+    ...pickup,
+    pessoa: { ...rita, email },
+  });
+  const { order } = await staff<{ order: PedidoJson }>("POST", "/cart/convert-to-order", { cartId });
+  await staff("DELETE", `/pedidos/${order.id}`);
+  expect(mailsTo(shop.store, email).filter(({ subject }) => subject.includes("cancelado"))).toHaveLength(2);
 });
 
 it("pays a part of a cart in three, and leaves the rest in it", async () => {

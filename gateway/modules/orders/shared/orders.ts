@@ -267,8 +267,14 @@ function withSituation(context: Context, order: PedidoJson): PedidoJson {
   const isSettled = isFree || toCents(order.valorAbatido) > 0 || Boolean(order.pagamentos?.some(isEffective));
   const isPaid = isCovered(order) && isSettled;
   if (order.situacao === "PENDENTE" && isPaid) {
-    const { primeiroFechamento: dataHoraFechamento = new Date().toISOString(), ...rest } = order;
-    const closed = { ...rest, situacao: "FECHADO", dataHoraFechamento };
+    const now = new Date().toISOString();
+    const { primeiroFechamento, ...rest } = order;
+    const closed: PedidoJson = {
+      ...rest,
+      situacao: "FECHADO",
+      dataHoraFechamento: primeiroFechamento ?? now,
+      ...(primeiroFechamento && { fechadoDeNovoEm: now }),
+    };
     return withEvent(
       context,
       closed,
