@@ -151,8 +151,8 @@ export const messageEvents: MessageEvent[] = [
     name: "Lembrete de recompra",
     group: "Vendas",
     variables: [["produto.nome", "Produto", "Café torrado 500 g"]],
-    subject: "Está na hora de repor?",
-    text: "Pelo seu último pedido, {{produto.nome}} deve estar acabando. Quer que a gente separe de novo?",
+    subject: "Está na hora de repetir?",
+    text: "Pelo seu último pedido, está na hora de repetir {{produto.nome}}. Quer que a gente prepare para você?",
   },
   {
     id: "financeiro.cobranca.link",

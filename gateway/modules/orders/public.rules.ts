@@ -10,6 +10,7 @@ import { PublicPedidoService, type DocumentoPublicoJson, type EventoPublicoJson 
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { documentLabel, documentType, objectOf } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isPastValidity, reminderDestinations } from "../../../src/modules/orders/shared/quoteReminders.ts";
+import { dealName, outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -18,6 +19,7 @@ import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { pick } from "../../core/pick.ts";
+import { findDeal } from "../crm/shared/deals.ts";
 import { automaticChannel } from "../messages/shared/sending.ts";
 import { trySending } from "./sending.rules.ts";
 import { openDocument } from "./links.ts";
@@ -236,7 +238,10 @@ rule(
           );
         context.afterwards(() => {
           const title = `${documentLabel(stored)}: o cliente ${kind.text}`;
-          const body = [stored.pessoa?.nome, details].filter(Boolean).join(" · ");
+          const deal = stored.origem === "crm.deal" ? findDeal(context, stored.origemId) : undefined;
+          const isLost = kind.stage === "APROVADO" && outcomeOf(deal?.dealData?.outcome) === "DEAL_OUTCOME_LOST";
+          const hint = isLost && `A oportunidade "${dealName(deal!.title)}" está marcada como perdida`;
+          const body = [stored.pessoa?.nome, details, hint].filter(Boolean).join(" · ");
           tellSeller(context, stored, { event: answered, title, body });
         });
         return hasStage ? inStage(context, told, { code: kind.stage }) : told;

@@ -91,6 +91,7 @@ rule(service.export, ({ format, filter = {}, ids = [], includeMetadata, includeF
     ? { ids, conditions: [listed] }
     : { ...rest, conditions: [...(filter.conditions ?? []), listed] };
   const count = casesOf(context).count(query);
+  if (!count) throw invalid("Nenhum atendimento neste período. Escolha outro.", "filter");
   if (count > MOST)
     throw invalid(
       `São ${countText(count, "atendimento", "atendimentos")}: um arquivo leva até 5.000. Escolha um período menor.`,

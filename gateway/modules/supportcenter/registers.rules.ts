@@ -186,6 +186,9 @@ rule(DepartmentService.method.get, (request, context, generic) => ({
   department: withOperators(context, generic(request).department!),
 }));
 rule(DepartmentService.method.delete, (request, context, generic) => {
+  const departments = context.records(DepartmentSchema);
+  if (departments.get(request.id!).isDefault && departments.count() > 1)
+    throw invalid("Este é o departamento de quem não escolhe nenhum. Marque antes outro como padrão.", "id");
   const match = { departmentId: request.id };
   const channel = context
     .records(SupportChannelSchema)
