@@ -2,6 +2,7 @@ import { reactive, type Ref } from "vue";
 import type { IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { $confirm, $showMessage } from "@/core/dialogs";
 import { agrees } from "@/core/dialogs/agrees";
+import { deletionText } from "../shared/deletion";
 import type { IntegrationsService } from "../shared/IntegrationsService";
 import type { ConnectedEvent } from "../shared/providerEntry";
 import type { Account, RuntimeState } from "./accounts";
@@ -99,7 +100,7 @@ export function useAccountActions({
 
   const remove = ({ id, alias }: Account) =>
     attempt("delete", "Erro ao excluir a conexão.", async () => {
-      const text = `Excluir a conexão "${alias}"? O que usa esta conta deixa de funcionar na hora.`;
+      const text = await deletionText(id, alias);
       const options = {
         title: "Excluir conexão",
         confirmButtonText: "Excluir",
