@@ -240,7 +240,12 @@ function callAbsent(context: Context, items: readonly CaseJson[]): void {
     store.put(UNTAKEN, orgId, { id: item.id!, data: { ...entry.data, toldOf: item.waitingSince as string } });
     return [{ item, userIds: userIds.filter((id) => !consoles.isOpen(orgId, id)) }];
   });
-  for (const group of Map.groupBy(news, ({ userIds }) => userIds.join()).values()) {
+  tellWaits(context, news);
+}
+
+/** Tells of customers who wait, in one notice where the same operators can take them. */
+function tellWaits(context: Context, waits: readonly { item: CaseJson; userIds: string[] }[]): void {
+  for (const group of Map.groupBy(waits, ({ userIds }) => userIds.join()).values()) {
     const [{ item, userIds }] = group;
     const isOne = group.length === 1;
     const name = item.visitorName || item.title || "Um cliente";
@@ -258,6 +263,34 @@ function callAbsent(context: Context, items: readonly CaseJson[]): void {
     );
   }
 }
+
+/** For so long, in business hours, only the operator of a case hears of its customer. */
+const LATE = 60 * 60_000;
+const LATE_TOLD = "supportcenter.LateTold";
+
+/** Tells colleagues of customers whose operator has not come to his console, such as because he is ill: once for each wait. */
+export function tellOfAbsent(context: Context, now = Date.now()): void {
+  const { store, orgId } = context;
+  if (!isWithinHours(context) || !isWithinHours(context, new Date(now - LATE))) return;
+  const late = casesOf(context).list({
+    match: { status: "CASE_STATUS_IN_SERVICE", mergedIntoCaseId: "" },
+    conditions: [
+      { fieldName: "waitingSince", fieldType: "DATE_TIME", operator: "LT", value: new Date(now - LATE).toISOString() },
+    ],
+    limit: 500,
+  });
+  const waits = late.flatMap((item) => {
+    const { id = "", operatorId = "", participantIds = [], waitingSince } = item;
+    const isThere = [operatorId, ...participantIds].some((userId) => consoles.isOpen(orgId, userId));
+    if (isThere || isQuiet(item) || store.get(LATE_TOLD, orgId, id)?.data.of === waitingSince) return [];
+    store.put(LATE_TOLD, orgId, { id, data: { of: waitingSince as string } });
+    return [
+      { item, userIds: concerned(context, item).flatMap(({ userId = "" }) => (userId === operatorId ? [] : userId)) },
+    ];
+  });
+  tellWaits(context, waits);
+}
+
 /** After this time a case may ring again for operators who did not accept it. */
 const RING_AGAIN = 30 * 60_000;
 

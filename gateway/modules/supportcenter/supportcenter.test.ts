@@ -157,6 +157,17 @@ it("tells operators who are at no console that a customer waits, once, and at ni
   expect(heard(camila)).toEqual(["Rita espera atendimento", "2 clientes esperam atendimento"]);
 });
 
+it("tells colleagues of a customer whose operator has not come for an hour", async () => {
+  const id = rita("A festa é hoje").case!.id!;
+  await act(camila, id, "assign", { operatorId: "camila" });
+  const before = heard(bruno).length;
+  for (const wait of [30, 31, 10]) {
+    later(wait * 60 * SECOND);
+    lookAfter(system);
+  }
+  expect(heard(bruno).slice(before)).toEqual(["Rita espera atendimento"]);
+});
+
 it("rings for others when the customer of an operator who was switched off writes", async () => {
   const id = rita("A festa é hoje").case!.id!;
   await act(camila, id, "assign", { operatorId: "camila" });

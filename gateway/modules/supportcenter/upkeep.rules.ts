@@ -6,7 +6,7 @@ import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { addLine, casesOf, changeCase, isQuiet, now, OPEN } from "./cases.ts";
 import { configOf } from "./config.ts";
-import { offerUntaken, rescue, silence, takeFromLeavers } from "./routing.ts";
+import { offerUntaken, rescue, silence, takeFromLeavers, tellOfAbsent } from "./routing.ts";
 
 leavesBehind((context, userId) => {
   const count = casesOf(context).count({ match: { status: OPEN, operatorId: userId, mergedIntoCaseId: "" } });
@@ -57,6 +57,7 @@ export function lookAfter(context: Context): void {
     }
     takeFromLeavers(context);
     offerUntaken(context);
+    tellOfAbsent(context);
     if (rescueMinutes) {
       const waiting = cases.list({
         match: { status: "CASE_STATUS_IN_SERVICE", mergedIntoCaseId: "", rescuing: false },

@@ -206,10 +206,9 @@ export const useTeamChat = defineStore("teamChat", () => {
     unsubscribe = subscribeRealtime("team-chat", {
       params: { org: id, user: myId() },
       onMessage: handleTeamChatEvent,
-      onReconnect: () => {
-        void refreshConversations();
-        tell({ type: "conversation" });
-      },
+      // What came between the list and the line is in neither.
+      onConnect: () => isLoaded.value && void refreshConversations(),
+      onReconnect: () => tell({ type: "conversation" }),
     });
     windows.open(id);
     void refreshConversations();
