@@ -222,3 +222,25 @@ it("settles no card sale as cash whose payment was made again by card", async ()
 });
 
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));
+
+it("finds the card of a corrected payment on its own day, though the sale keeps its month", async () => {
+  const day = "2027-02-10T15:00:00.000Z";
+  const payment = {
+    id: "card",
+    situacao: "EFETIVADO",
+    valorPago: 71.3,
+    tipoPagamento: "CARTAO CREDITO",
+    createdAt: now,
+  };
+  const sale = ana.records(PedidoSchema).create({
+    tipo: "ped",
+    numero: 71,
+    situacao: "FECHADO",
+    dataHoraFechamento: day,
+    fechadoDeNovoEm: now,
+    pagamentos: [{ ...payment, formaPagamentoId: credit }],
+  });
+  await call("importa", file(line("Crédito à vista", "71,30", "1,00", 1, "7130")));
+  const found = (await dayOfCards()).vendas!.find(({ nsu }) => nsu === "7130");
+  expect(found).toMatchObject({ situacao: "SITUACAO_CONCILIADA", pedidoId: sale.id });
+});
