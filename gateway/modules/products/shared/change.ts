@@ -6,9 +6,18 @@ import { sourcesWhere } from "../../../../src/modules/stock/shared/sources.ts";
 import type { Context } from "../../../core/context.ts";
 import { callRuleNow } from "../../../core/rules.ts";
 
-/** Changes only these members of the product. */
-export const changeProduct = (context: Context, id: string | undefined, produto: ProdutoJson) =>
+const changeOne = (context: Context, id: string | undefined, produto: ProdutoJson) =>
   callRuleNow(ProdutoService.method.update, { id, produto, updateMask: { paths: Object.keys(produto) } }, context);
+
+/** Changes only these members of the product. What a size or colour was bought for last is told of the whole product too. */
+export function changeProduct(context: Context, id: string | undefined, produto: ProdutoJson) {
+  const answer = changeOne(context, id, produto);
+  const { precoUltimaCompra } = produto;
+  const parentId = answer.produto?.variation?.parentId;
+  const parent = parentId && precoUltimaCompra ? context.records(ProdutoSchema).find(parentId) : undefined;
+  if (parent && parent.precoUltimaCompra !== precoUltimaCompra) changeOne(context, parentId, { precoUltimaCompra });
+  return answer;
+}
 
 /** Sets the last purchase price, from which the cost follows unless it was changed by hand. Free goods change nothing. */
 export function keepLastPrice(context: Context, id: string, precoUltimaCompra = 0): void {
