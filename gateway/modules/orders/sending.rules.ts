@@ -261,7 +261,7 @@ function charged(
     channel,
     messageId,
     value: order.divida,
-    dueDate: order.contract?.dueDate ?? order.createdAt,
+    dueDate: dueDateOf(order),
     paymentLink,
     contact: {
       id: order.pessoa?.id,

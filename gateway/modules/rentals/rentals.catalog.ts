@@ -5,6 +5,12 @@ import { orderFields } from "../orders/shared/filterFields.ts";
 import { ofType } from "../orders/shared/orders.ts";
 
 const text = { fieldType: "STRING", operator: "CONTAINS" } as const;
+const standing = {
+  fieldName: "situacao",
+  fieldType: "MULTI_SELECT",
+  operator: "IN",
+  value: "PENDENTE,FECHADO",
+} as const;
 const rental: FilterFieldJson[] = [
   { fieldName: "rentCar.startDate", label: "Retirada", fieldType: "DATE", operator: "BETWEEN", pin: true },
   { fieldName: "rentCar.endDate", label: "Devolução", fieldType: "DATE", operator: "BETWEEN", pin: true },
@@ -29,18 +35,21 @@ const catalog: Catalog = {
       conditions: [
         { fieldName: "rentCar.endDate", fieldType: "DATE", operator: "BETWEEN", value: "overdue" },
         { fieldName: "rentCar.finalOdometer", fieldType: "INT", operator: "LTE", value: "0" },
-        { fieldName: "situacao", fieldType: "MULTI_SELECT", operator: "IN", value: "PENDENTE,FECHADO" },
+        standing,
       ],
     },
     {
       id: "out",
       name: "Retiradas de hoje",
-      conditions: [{ fieldName: "rentCar.startDate", fieldType: "DATE", operator: "BETWEEN", value: "today" }],
+      conditions: [
+        { fieldName: "rentCar.startDate", fieldType: "DATE", operator: "BETWEEN", value: "today" },
+        standing,
+      ],
     },
     {
       id: "back",
       name: "Devoluções de hoje",
-      conditions: [{ fieldName: "rentCar.endDate", fieldType: "DATE", operator: "BETWEEN", value: "today" }],
+      conditions: [{ fieldName: "rentCar.endDate", fieldType: "DATE", operator: "BETWEEN", value: "today" }, standing],
     },
   ],
 };

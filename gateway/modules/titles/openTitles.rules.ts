@@ -3,7 +3,7 @@ import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { knownNumber } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { owedToday } from "./shared/debt.ts";
 import { ownDebt } from "./shared/titles.ts";
 import { definePlanReport, letterOfAmounts } from "../reports/shared/planReports.ts";
@@ -34,7 +34,7 @@ definePlanReport({
       })),
       ...cycles.map((cycle) => ({
         date: cycle.contract?.dueDate,
-        text: documentLabel(cycle),
+        text: `Contrato Nº ${knownNumber(cycle)}`,
         amount: Number(cycle.divida),
       })),
     ].toSorted((a, b) => (a.date ?? "").localeCompare(b.date ?? ""));

@@ -29,6 +29,8 @@ async function readImage(file: File): Promise<ReadImage> {
 interface AiLayoutOptions {
   report: () => ReportJson;
   data: () => string;
+  /** What was changed by hand since, and is not saved. */
+  designed?: () => string;
   /** The chosen AI connection; empty: the default one. */
   integrationId?: () => string;
   saved: (report: ReportJson) => void;
@@ -40,6 +42,7 @@ interface AiLayoutOptions {
 export function useAiLayout({
   report,
   data,
+  designed = () => "",
   integrationId = () => "",
   saved,
   service = new ReportService(),
@@ -77,7 +80,7 @@ export function useAiLayout({
     const ask = async () => {
       pending.value = await service.editLayoutWithAi({
         // A layout in another technology starts from nothing.
-        template: current.value.framework === framework.value ? (current.value.template ?? "") : "",
+        template: current.value.framework === framework.value ? designed() || (current.value.template ?? "") : "",
         framework: framework.value,
         instruction: instruction.value.trim(),
         ...(image.value && { image: image.value.imagem, mimeType: image.value.mimeType }),

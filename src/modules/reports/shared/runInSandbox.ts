@@ -17,6 +17,7 @@ const PATIENCE = 60_000;
 const REST = 1000;
 
 let first: string | undefined;
+let borrowed = "";
 const titles: symbol[] = [];
 
 /** Browsers offer the page's title as the file's name. Of prints that overlap, the last gives the first title back. */
@@ -24,10 +25,11 @@ function borrowTitle(title: string): () => void {
   const mine = Symbol(title);
   if (!titles.length) first = document.title;
   titles.push(mine);
-  document.title = title;
+  document.title = borrowed = title;
   return () => {
     titles.splice(titles.indexOf(mine), 1);
-    if (!titles.length && first !== undefined) document.title = first;
+    // Another page may have given itself its own title meanwhile.
+    if (!titles.length && first !== undefined && document.title === borrowed) document.title = first;
   };
 }
 

@@ -1,6 +1,7 @@
 const keys: Readonly<Record<string, string>> = {
   os: "store.checkout.serviceOrderNumber",
   TIPO_AUTHORIZATION: "store.checkout.authorizationNumber",
+  TIPO_RENT_CAR: "store.checkout.rentalNumber",
   TIPO_CONTRACT: "store.checkout.contractNumber",
   TIPO_CONTRACTSALES: "store.checkout.contractNumber",
 };

@@ -317,4 +317,5 @@ export default {
   "store.checkout.authorizationNumber": "Authorization no.",
   "store.checkout.contractNumber": "Contract no.",
   "store.checkout.orderNumber": "Order no.",
+  "store.checkout.rentalNumber": "Rental no.",
 } as Record<string, string>;

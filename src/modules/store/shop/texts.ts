@@ -12,6 +12,7 @@ const named: Readonly<Record<string, string>> = {
   "store.checkout.authorizationNumber": "Autorização Nº",
   "store.checkout.contractNumber": "Contrato Nº",
   "store.checkout.orderNumber": "Pedido Nº",
+  "store.checkout.rentalNumber": "Locação Nº",
 };
 
 /** "1,25" */
