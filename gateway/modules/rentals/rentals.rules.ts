@@ -12,7 +12,9 @@ import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.
 import { PRICE_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import {
   chargedDaysOf,
+  isChargedAtReturn,
   isRateLine,
+  LATE,
   rateCents,
   ratesFor,
   rentedDays,
@@ -339,6 +341,8 @@ function withRates(context: Context, order: PedidoJson): PedidoJson {
   const before = standing.length ? Number(rentCar.chargedDays ?? 0) : 0;
   const days = rentedDays(rentCar.startDate, rentCar.endDate);
   if (before && before === days) return order;
+  if (isChargedAtReturn(order))
+    throw invalid("As diárias que faltavam já foram cobradas na devolução. Exclua antes essa cobrança.");
   const charged = { ...order, rentCar: { ...rentCar, chargedDays: days } };
   const then = ratesFor(vehicle ?? {}, before);
   const isAsToday =
@@ -395,8 +399,6 @@ rule(method.cancelReservation, ({ id = "", reason = "" }, context) => {
   return { reservation: cancelOrder(context, id, reason) };
 });
 
-/** Id of the charge for additional days, of which a rental has at most one. */
-const LATE = "atraso";
 /** Number of days ahead for which other reservations of the car are checked. */
 const PROMISED_DAYS = 30;
 

@@ -56,6 +56,11 @@ export const isRateLine = (id = ""): boolean => /^(mensal|semanal|diaria(-\d+)?)
 
 type Rental = Pick<PedidoJson, "rentCar" | "servicos">;
 
+/** Id of the charge for days that were used and not charged before the return, of which a rental has at most one. */
+export const LATE = "atraso";
+export const isChargedAtReturn = ({ rentCar }: Rental): boolean =>
+  Boolean(rentCar?.charges?.some(({ id }) => id === LATE));
+
 /** For how many days the rental's lines stand. A price that was typed by hand is for all days agreed on. */
 export function chargedDaysOf({ rentCar = {}, servicos = [] }: Rental): number {
   const agreed = rentedDays(rentCar.startDate, rentCar.endDate);
