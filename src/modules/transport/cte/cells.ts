@@ -14,7 +14,12 @@ function numberCell(row: Row): string {
   const number = read(row, "numero");
   const series = read(row, "serie");
   const key = String(read(row, "chave") ?? "").slice(0, 44);
-  const words = [number && `Nº: ${escapeHtml(number)}`, series && `Série: ${escapeHtml(series)}`]
+  const successor = row.substituidoPor;
+  const words = [
+    number && `Nº: ${escapeHtml(number)}`,
+    series && `Série: ${escapeHtml(series)}`,
+    successor && `→ Nº: ${escapeHtml(successor)}`,
+  ]
     .filter(Boolean)
     .join(" ");
   return two(
@@ -36,8 +41,7 @@ function personCell(row: Row, name: string): string | undefined {
 function stateCell(row: Row): string | undefined {
   const key = String(read(row, "situacao") ?? "");
   if (!key) return undefined;
-  if (row.substituidoPor)
-    return statusBadgeHtml(`Substituído pelo ${row.substituidoPor}`, "warning", "ri-file-copy-2-line");
+  if (row.substituidoPor) return statusBadgeHtml("Substituído", "warning", "ri-file-copy-2-line");
   const state = stateOf(key);
   return state
     ? statusBadgeHtml(state.label, state.tone, state.icon)
