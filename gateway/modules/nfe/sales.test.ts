@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
@@ -20,6 +21,8 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import type { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
@@ -27,6 +30,7 @@ import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { seal } from "../../core/vault.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { closeAgreements } from "../titles/agreements.rules.ts";
 import { bookPayment, cancelPayment } from "../titles/shared/titles.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
@@ -247,6 +251,21 @@ it("who looks after a consumer note hears that its sale was paid in another way 
   expect(told()).toBe(0);
   await pay("second", card);
   expect([orders(ana).get(id!).situacao, told()]).toEqual(["FECHADO", 1]);
+});
+
+it("a monthly customer's note bears the day of its closing, though it leaves once that day is over", async () => {
+  settings({});
+  const yesterday = addDays(today(), -1);
+  const weekday = new Date(`${yesterday}T12:00:00`).getDay() || 7;
+  const { id: notaDoConvenioId } = ana
+    .records(ConvenioSchema)
+    .create({ pessoaId: "fleet", pessoaNome: "Frota", ativo: true, fechamento: 1, diaFechamento: weekday });
+  const { id = "" } = await sale([{ produtoId: product(10), quantidade: 1 }]);
+  await ask("POST", `/pedidos/${id}/payments`, { payments: [{ id: "p", formaPagamentoId: "cash", valorPago: 10 }] });
+  orders(ana).update(id, { ...orders(ana).get(id), notaDoConvenioId, dataHoraFechamento: `${yesterday}T12:00:00Z` });
+  await closeAgreements(ana);
+  const note = ana.records(NfeSchema).get(orders(ana).get(id).nfeId!);
+  expect([note.situacao, dayOf(note.dataHoraEmissao!)]).toEqual(["AUTORIZADA", yesterday]);
 });
 
 it("goods that were given away cost nothing on the note", async () => {
