@@ -1,7 +1,7 @@
 /** Updates glasses whenever they change their stage, by a button of the sale or on the board. */
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { LENTE_CONTATO } from "../../../src/modules/optics/shared/block.ts";
+import { LENTE_CONTATO, paresComTrocas } from "../../../src/modules/optics/shared/block.ts";
 import { resultadoConferencia } from "../../../src/modules/optics/shared/formula.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
@@ -43,7 +43,7 @@ function withReworkDone(order: PedidoJson): PedidoJson {
 const corrected = defineEvent({
   key: "vendas.otica.receita",
   name: "Receita mudou depois do envio",
-  description: "A receita ou a lente de um pedido mudou quando os óculos já estavam sendo feitos",
+  description: "A receita, a lente ou a armação de um pedido mudou quando os óculos já estavam sendo feitos",
   group: "vendas",
   permission: "vendas.otica.consulta",
   hasGroups: true,
@@ -59,10 +59,21 @@ const lensesOf = (order: PedidoJson): string => {
   ]);
 };
 
-/** Marks lenses whose prescription was corrected while they are being made: the laboratory must be told, and the lenses checked again. */
+const framesOf = (order: PedidoJson): string =>
+  JSON.stringify(laboratoryOrder(order).pares?.map(({ armacao }) => armacao));
+
+/** What is not as the laboratory knows it, in words. */
+function correctedPart(order: PedidoJson, before: PedidoJson): string {
+  if (lensesOf(order) !== lensesOf(before)) return "receita ou a lente";
+  return framesOf(order) === framesOf(before) ? "" : "armação";
+}
+
+/** Marks glasses that were corrected while they are being made: the laboratory must be told, and the lenses checked again. */
 function withCorrection(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const { name, code = "" } = before?.acompanhamento ?? {};
-  if (!before || isOver(order) || !laboratoryCodes.includes(code) || lensesOf(order) === lensesOf(before)) return order;
+  if (!before || isOver(order) || !laboratoryCodes.includes(code)) return order;
+  const part = correctedPart(order, before);
+  if (!part) return order;
   const former = new Map(before.otica?.pares?.map((par) => [par.id, par]));
   const pares = order.otica!.pares?.map((par) => {
     const was = former.get(par.id);
@@ -77,7 +88,7 @@ function withCorrection(context: Context, order: PedidoJson, before: PedidoJson 
   if (code !== "ENTREGUE")
     notify(context, {
       event: corrected,
-      title: `${documentLabel(order)}: a receita mudou com os óculos em "${name}"`,
+      title: `${documentLabel(order)}: a ${part} mudou com os óculos em "${name}"`,
       body: "As lentes foram pedidas com os dados de antes. Avise quem as faz e imprima a OS de novo.",
       actionUrl: documentPath(order),
     });
@@ -85,7 +96,7 @@ function withCorrection(context: Context, order: PedidoJson, before: PedidoJson 
     context,
     { ...order, otica: { ...order.otica, pares } },
     "PEDIDO_EVENT_TYPE_UNSPECIFIED",
-    `A receita ou a lente mudou com os óculos em "${name}"`,
+    `A ${part} mudou com os óculos em "${name}"`,
   );
 }
 
@@ -100,7 +111,8 @@ joinSales("laboratory", {
   },
   complete: (context, order, before) => {
     if (!order.otica?.receita?.tipo) return order;
-    const own = withCorrection(context, order, before);
+    const exchanged = before ? { ...order, otica: { ...order.otica, pares: paresComTrocas(order, before) } } : order;
+    const own = withCorrection(context, exchanged, before);
     return isNowReady(own, before) ? withReworkDone(own) : own;
   },
 });

@@ -5,6 +5,7 @@ import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.j
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { OticaJson } from "#schema/pedido/optics_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { Context } from "../../core/context.ts";
@@ -148,6 +149,25 @@ it("a prescription that is corrected too late is told, and the lenses have to be
   expect(await state()).toEqual([0, true]);
   await save(id, { od: { esferico: 1.5 } }, "od.esferico");
   expect(await state()).toEqual([1, false]);
+});
+
+it("a frame that is sold in place of another one stands in its pair, and the laboratory hears of it", async () => {
+  const [first, second, lens] = ["90031100", "90031910", "90015000"].map(
+    (ncm) => ana.records(ProdutoSchema).create({ nome: `Peça ${ncm}`, valorUnitario: 300, ncm, situacao: "ATIVO" }).id!,
+  );
+  const { id = "" } = await call(ana, "POST", "", {
+    pedido: {
+      tipo: "ped",
+      otica: { ...glasses, pares: [{ id: "a", uso: "LONGE", lenteProdutoId: lens, armacaoProdutoId: first }] },
+      produtos: [first, lens].map((produtoId) => ({ id: produtoId, produtoId, quantidade: 1 })),
+    },
+  });
+  await move(id, "NO_LABORATORIO");
+  await shop.call(ana, "DELETE", `/pedidos/${id}/produtos/${first}`);
+  await call(ana, "POST", `/${id}/produtos`, { productId: "new", product: { produtoId: second, quantidade: 1 } });
+  const { otica, events = [] } = await read(id);
+  expect(otica!.pares).toMatchObject([{ lenteProdutoId: lens, armacaoProdutoId: second }]);
+  expect(events.filter(({ description }) => description?.startsWith("A armação mudou"))).toHaveLength(1);
 });
 
 it("glasses that are merged with another sale stay where they are, and the customer hears of it once", async () => {

@@ -21,7 +21,7 @@ import {
   type Excess,
   type PriceLimits,
 } from "../../../src/modules/orders/shared/limits.ts";
-import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
@@ -226,7 +226,7 @@ function demandRefund(context: Context, order: PedidoJson, before: PedidoJson): 
 /** As `demandRefund`, for money that is not booked in the sale yet, such as a paid charge under review. */
 export function demandRefundOf(context: Context, order: PedidoJson, refunds: readonly PedidoPagamentoJson[]): void {
   if (!refunds.length || !context.caller.user || !salesSettings(context).estornoPagamentoExigeLiberacao) return;
-  const valor = fromCents(refunds.reduce((sum, { valorPago }) => sum + toCents(valorPago), 0));
+  const valor = fromCents(refunds.reduce((sum, payment) => sum + keptCents(order, payment), 0));
   const [{ id, formaPagamentoNome }, ...others] = refunds as [PedidoPagamentoJson];
   const what = others.length
     ? `os pagamentos, de ${formataDinheiro(valor)},`

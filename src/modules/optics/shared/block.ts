@@ -60,6 +60,23 @@ export function pecasVendidas({ produtos = [], otica }: PedidoJson): OticaParJso
   };
 }
 
+/** The pairs of a changed sale: what was sold in place of another lens or frame stands in the pair of that one. */
+export function paresComTrocas(order: PedidoJson, before: PedidoJson): OticaParJson[] {
+  const sold = ({ produtos = [] }: PedidoJson) => new Set(produtos.map(({ produtoId }) => produtoId));
+  const [now, then] = [sold(order), sold(before)];
+  const isExchanged = (id?: string, next?: string) => Boolean(id && next) && !now.has(id) && !then.has(next);
+  const pares = [...(order.otica?.pares ?? [])];
+  for (const [index, par] of pares.entries()) {
+    const { lenteProdutoId, lenteDescricao, ...frame } = pecasVendidas({ ...order, otica: { pares } });
+    pares[index] = {
+      ...par,
+      ...(isExchanged(par.lenteProdutoId, lenteProdutoId) && { lenteProdutoId, lenteDescricao }),
+      ...(isExchanged(par.armacaoProdutoId, frame.armacaoProdutoId) && frame),
+    };
+  }
+  return pares;
+}
+
 /** A number as the schema has it, or as a field holds it; blank is 0. */
 export const numero = (value: unknown): number => Number(value ?? 0) || 0;
 
