@@ -1,9 +1,10 @@
 import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
-import { PersonSchema, type AddressJson, type PersonJson } from "#schema/person/person_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { destinationOf, isInterstate } from "../../../src/modules/nfe/shared/redoneItems.ts";
 import type { Context } from "../../core/context.ts";
+import { formerAddress } from "../people/shared/formerAddress.ts";
 import { acrossBorder, withRatesOf } from "./otherState.ts";
 import { issuerOf } from "./shared/issuer.ts";
 
@@ -18,31 +19,18 @@ export function completedRecipient(context: Context, { pessoa = {} }: NfeJson): 
   return { ...pessoa, ...Object.fromEntries(Object.entries(known).filter(([name, value]) => value && isOpen(name))) };
 }
 
-/** Where the register said that he lives, and no longer does. An address that was typed for the note was never there. */
-function formerAddress(context: Context, person: PersonJson, pessoa: NfePessoaJson): AddressJson | undefined {
-  const placeOf = (zipCode = "", number = "") => `${zipCode.replace(/\D/g, "")} ${number.trim().toUpperCase()}`;
-  const place = placeOf(pessoa.endCep, pessoa.endNumero);
-  const within = ({ address = [] }: PersonJson) =>
-    address.find(({ zipCode, number }) => placeOf(zipCode, number) === place);
-  if (!pessoa.endCep || !person.address?.length || within(person)) return undefined;
-  for (const { data } of context.records(PersonSchema).versions(person.id!)) {
-    const former = within(data as PersonJson);
-    if (former) return former;
-  }
-  return undefined;
-}
-
 /** Sends the note to where its recipient has moved since; CFOP and taxes follow. */
 export function followingMove(context: Context, note: NfeJson): NfeJson {
   const { pessoa = {}, finalidadeEmissao = "nor" } = note;
   const person = pessoa.id ? context.records(PersonSchema).find(pessoa.id) : undefined;
-  const former = person && !noteKind(note.tipo).isConsumerNote && formerAddress(context, person, pessoa);
+  const place = { cep: pessoa.endCep, numero: pessoa.endNumero };
+  const former = person && !noteKind(note.tipo).isConsumerNote && formerAddress(context, person, place);
   if (!former) return note;
   const address = person.address!.find(({ id }) => id && id === former.id) ?? person.address![0]!;
   const known = recipientFrom({ ...person, address: [address] });
   const isPlace = (name: string) => name.startsWith("end") || name === "ie" || name === "isentoIe";
-  const place = Object.fromEntries(Object.entries(known).filter(([name]) => isPlace(name)));
-  const next: NfeJson = { ...note, pessoa: { ...pessoa, ...place } };
+  const present = Object.fromEntries(Object.entries(known).filter(([name]) => isPlace(name)));
+  const next: NfeJson = { ...note, pessoa: { ...pessoa, ...present } };
   const { uf } = issuerOf(context);
   const isOtherSide = isInterstate(next, uf) !== isInterstate(note, uf);
   const produtos = note.produtos?.map((item) => {

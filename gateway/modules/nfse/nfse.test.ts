@@ -205,6 +205,20 @@ describe("at the city hall", () => {
     expect((await emit(id)).situacao).toBe("SITUACAO_AUTORIZADA");
   });
 
+  it("a waiting note goes to where its customer has moved", async () => {
+    const people = companies.as("oficina.admin").records(PersonSchema);
+    const home = { address: "Rua da Bahia", number: "10", city: "Belo Horizonte", cityCode: "3106200", state: "MG" };
+    const { id = "" } = people.create({
+      name: "Lívia Bastos",
+      cpfCnpj: tomador.cpfCnpj,
+      address: [{ ...home, zipCode: "30160010" }],
+    });
+    const lives = { ...endereco, cep: "30160010", logradouro: "Rua da Bahia", numero: "10" };
+    const note = await typed([{ quantidade: 1, valorUnitario: 80 }], { tomador: { ...tomador, id, endereco: lives } });
+    people.update(id, { ...people.get(id), address: [{ ...home, address: "Rua Sergipe", zipCode: "30130170" }] });
+    expect((await emit(note)).tomador?.endereco).toMatchObject({ cep: "30130170", logradouro: "Rua Sergipe" });
+  });
+
   it("a rejected note is mended and keeps its declaration's number", async () => {
     const id = await typed([
       {

@@ -18,6 +18,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { issuerOf } from "../../nfe/shared/issuer.ts";
+import { formerAddress } from "../../people/shared/formerAddress.ts";
 import { tellMoved, tellXmls } from "../../tax/shared/changedBooks.ts";
 import { withTaxes } from "../taxes.ts";
 import { serviceCodeOf, serviceCodeTable } from "./codes.ts";
@@ -225,10 +226,15 @@ export function completedCustomer(context: Context, { tomador = {} }: NfseJson):
   const known = customerOf(person);
   const filled = <T extends object>(own: T, other: T): T =>
     ({ ...other, ...Object.fromEntries(Object.entries(own).filter(([, value]) => value)) }) as T;
+  const hasMoved = Boolean(tomador.endereco && formerAddress(context, person, tomador.endereco));
   const isHisAddress = !tomador.endereco?.logradouro || tomador.endereco.logradouro === known.endereco?.logradouro;
   return {
     ...filled(tomador, known),
-    endereco: isHisAddress ? filled(tomador.endereco ?? {}, known.endereco ?? {}) : tomador.endereco,
+    endereco: hasMoved
+      ? known.endereco
+      : isHisAddress
+        ? filled(tomador.endereco ?? {}, known.endereco ?? {})
+        : tomador.endereco,
   };
 }
 
