@@ -1,6 +1,7 @@
 import { computed, ref } from "vue";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { useWork } from "@/core/dialogs/useWork";
+import { useAppStore } from "@/core/stores/app";
 import { moveItem } from "@/modules/orders/itemOrder";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 
@@ -68,10 +69,13 @@ export function useOrderLines<Line extends PedidoProdutoJson | PedidoServicoJson
       stored,
     );
 
+  const app = useAppStore();
+  /** On a phone a touch opens the line, and its name has the button's room. */
+  const touch = ({ data }: { data: Line }) => void (app.isMobile && open(data));
   const actions = computed(() => [
-    { id: "edit", text: `Abrir ${noun.toLowerCase()}`, icon: "edit" },
+    ...(app.isMobile ? [] : [{ id: "edit", text: `Abrir ${noun.toLowerCase()}`, icon: "edit" }]),
     ...(readonly() ? [] : [{ id: "remove", text: `Excluir ${noun.toLowerCase()}`, icon: "ri-delete-bin-line" }]),
   ]);
 
-  return { isEditing, open, withCell, save, remove, move, actions };
+  return { isEditing, open, withCell, save, remove, move, touch, actions };
 }

@@ -35,8 +35,9 @@ const drawn = (html: (order: PedidoJson) => string): Pick<GridColumn, "cellTempl
 });
 
 const minutes = "dd/MM/yyyy HH:mm";
-/** On a small screen, what was sold would take the room of three more documents from each. */
-const hasRoom = () => !globalThis.matchMedia?.("(width < 1500px)").matches;
+/** On a small screen, what was sold takes the room of three further sales. Contracts are known by their services. */
+const hasRoom = (tipo: string) =>
+  !["ped", "orc", "os"].includes(tipo) || !globalThis.matchMedia?.("(width < 1500px)").matches;
 
 export const orderColumns = (tipo = ""): GridColumn[] => [
   ...gridColumns(documentFields, {
@@ -61,13 +62,13 @@ export const orderColumns = (tipo = ""): GridColumn[] => [
     produtos: {
       width: 176,
       allowSorting: false,
-      visible: !documentType(tipo).sellsServices && hasRoom(),
+      visible: !documentType(tipo).sellsServices && hasRoom(tipo),
       ...drawn(({ produtos }) => renderItemLinesHtml(produtos)),
     },
     servicos: {
       width: 176,
       allowSorting: false,
-      visible: documentType(tipo).sellsServices && hasRoom(),
+      visible: documentType(tipo).sellsServices && hasRoom(tipo),
       ...drawn(({ servicos }) => renderItemLinesHtml(servicos, ({ servicoNome }) => servicoNome)),
     },
     pagamentos: {
