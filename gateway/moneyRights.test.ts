@@ -15,6 +15,7 @@ import type { Context } from "./core/context.ts";
 import { guardedMoney } from "./core/guards.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 import { orders } from "./modules/orders/shared/orders.ts";
+import { provenAddress } from "./modules/people/shared/contacts.ts";
 
 let shop: TestCompanies;
 let boss: Context;
@@ -145,6 +146,47 @@ it("dearer parts raise the price of a service, also those that come later or hid
   expect(await totals([part, grinders])).toEqual([110, 110 + 3 * 689, 110]);
   const hidden = { id: "c", tipo: "SERVICO", itemId: "unknown", quantidade: 1, composicao: [grinders] };
   expect(await totals([part, hidden])).toEqual([110, 110 + 3 * 689, 110]);
+});
+
+/** Sells one thing, and pays what is asked for it, or `cash`. */
+const sellFor = async (sold: object, cash?: number, payment: object = {}) => {
+  const { pedido } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: { tipo: "os", ...sold } });
+  const valorPago = cash ?? pedido.valorTotal;
+  await post(salesman, `/pedidos/${pedido.id}/payments`, {
+    payments: [{ formaPagamentoId: "cash", valorPago, ...payment }],
+  });
+  return orders(boss).get(pedido.id!).situacao;
+};
+
+it("nothing leaves far below its price: neither a kit, nor goods within a service that is in no register", async () => {
+  const kit = (valorUnitario: number) => ({ produtos: [{ produtoId: "kit", quantidade: 1, valorUnitario }] });
+  expect([await sellFor(kit(70)), await outcome(sellFor(kit(1)))]).toEqual([
+    "FECHADO",
+    expect.stringMatching("APPROVAL_REQUIRED"),
+  ]);
+  const composicao = [{ tipo: "PRODUTO", itemId: "grinder", quantidade: 1 }];
+  const typed = (valorUnitario: number) => ({
+    servicos: [{ servicoNome: "Instalação", quantidade: 1, valorUnitario, composicao }],
+  });
+  expect([await sellFor(typed(700)), await outcome(sellFor(typed(1)))]).toEqual([
+    "FECHADO",
+    expect.stringMatching("APPROVAL_REQUIRED"),
+  ]);
+});
+
+it("a payment counts as what was paid, whatever interest the page says was in it", async () => {
+  const grinder = { produtos: [{ produtoId: "grinder", quantidade: 1, valorUnitario: 689 }] };
+  expect([await sellFor(grinder, 9, { encargosValor: -680 }), await sellFor(grinder)]).toEqual(["PENDENTE", "FECHADO"]);
+});
+
+it("nobody gives himself the name of a colleague, or that by which customers are known", async () => {
+  const name = (text: string) => post(salesman, "/users", { id: "bruno", user: { name: text } }, "PUT");
+  expect(await outcome(name("loja.admin"))).toMatch("outra pessoa da equipe");
+  await name("Bruno (portal)");
+  const person = boss.records(PersonSchema).create({ name: "Rita", contacts: [{ id: "1", email: "rita@x.example" }] });
+  const contacts = [{ id: "1", email: "bruno@x.example" }];
+  await post(shop.as("bruno"), "/pessoas", { id: person.id, person: { ...person, contacts } }, "PUT");
+  expect(provenAddress(boss, boss.records(PersonSchema).get(person.id!), "email")).toBe("rita@x.example");
 });
 
 it("lending asks for the right to custodies, and what was lent is followed", async () => {

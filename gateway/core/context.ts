@@ -45,8 +45,9 @@ export interface Caller {
 }
 
 const OF_PORTAL = " (portal)";
-/** Whether a customer wrote the record in his portal, by the name of its author. */
-export const isPortalAuthor = (userName = ""): boolean => userName.endsWith(OF_PORTAL);
+/** Whether a customer wrote the record in his portal. Users have an id, and may call themselves as they like. */
+export const isPortalAuthor = ({ userId, userName = "" }: { userId?: string; userName?: string }): boolean =>
+  !userId && userName.endsWith(OF_PORTAL);
 
 /** Key of the caller for rate limits: a person, or the IP address of a stranger. */
 export const senderOf = ({ user, customer, partner, ip = "" }: Caller): string =>

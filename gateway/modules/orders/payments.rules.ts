@@ -102,6 +102,15 @@ function exchanged(
   return { caixaId, caixaNome, moedaTipoRecebimento: currency, moedaCotacao: rate, valorTipoMoeda: fromCents(amount) };
 }
 
+/** What a payment gets from the gateway alone: a page that says how much of it was interest would pay less for the goods. */
+const notFromPages = {
+  encargosValor: undefined,
+  userUpdateId: undefined,
+  userUpdateNome: undefined,
+  motivoCancelamento: undefined,
+  dataHoraCancelamento: undefined,
+} satisfies PedidoPagamentoJson;
+
 /** The payment to store, with the terms of its method and not those that the page sent. */
 function storedPayment(
   context: Context,
@@ -139,6 +148,9 @@ function storedPayment(
   const fees = rated + toCents(method.taxaValorFixo);
   return {
     ...sent,
+    ...notFromPages,
+    // Cancelling it refunds the charge.
+    pagamentoOnlineId: isPaid ? sent.pagamentoOnlineId : undefined,
     id,
     situacao,
     userId: user?.id,

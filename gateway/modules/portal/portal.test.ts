@@ -384,18 +384,19 @@ describe("access", () => {
   });
 
   it.each([
-    ["goes on under a corrected address, and the former mailbox gets no new password", true],
-    ["stays where it is when somebody corrects the address who may not change it, and says so", false],
-  ])("with a password %s", async (_what, mayMove) => {
+    ["goes on under a corrected address, and the former mailbox gets no new password", true, "active"],
+    ["stays where it is when somebody corrects the address who may not change it, and says so", false, "active"],
+    ["does the same while it waits for its first password", false, "invited"],
+  ])("of a customer %s", async (_what, mayMove, status) => {
     const keeper = staff.user;
     const clerk = { ...keeper, id: "loja.clerk", orgs: { loja: { ...keeper.orgs!.loja, groupId: "clerks" } } };
-    if (!mayMove) world.system.users.create(clerk, clerk.id);
-    const [old, next] = [`velho${mayMove}@x.example`, `novo${mayMove}@x.example`];
+    if (!mayMove && !world.system.users.find(clerk.id)) world.system.users.create(clerk, clerk.id);
+    const [old, next] = [`velho${mayMove}${status}@x.example`, `novo${mayMove}${status}@x.example`];
     const person = staff
       .records(PersonSchema)
-      .create({ name: "Lara Dias", status: "PERSON_STATUS_ACTIVE", contacts: [{ id: "1", email: old }] });
-    const account = createAccount(staff, person, { status: "active" });
-    setPassword(staff, account.id!, await credentialOf(password));
+      .create({ name: `Lara ${old}`, status: "PERSON_STATUS_ACTIVE", contacts: [{ id: "1", email: old }] });
+    const account = createAccount(staff, person, { status });
+    if (status === "active") setPassword(staff, account.id!, await credentialOf(password));
     new Context(world.store, { orgId: "loja", user: mayMove ? keeper : clerk })
       .records(PersonSchema)
       .update(person.id!, { ...person, contacts: [{ id: "1", email: next }] });
@@ -408,7 +409,7 @@ describe("access", () => {
         ? [["Seu e-mail no portal mudou"], ["Nova senha no portal de Loja"]]
         : [["Nova senha no portal de Loja"], []],
     );
-    const told = inboxOf(staff, keeper.id!).filter(({ title }) => title?.includes("O e-mail de Lara Dias mudou"));
+    const told = inboxOf(staff, keeper.id!).filter(({ title }) => title?.includes(`O e-mail de Lara ${old} mudou`));
     expect(told).toHaveLength(mayMove ? 0 : 1);
   });
 

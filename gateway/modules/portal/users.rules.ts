@@ -119,14 +119,16 @@ function followEmail(context: Context, account: PortalUserJson, person: PersonJs
   // Skip accounts to which the staff has given an address of their own.
   if (!before || !hasEmail(before.data as PersonJson, account.email)) return;
   const isOpen = isPortalOpen(context.store, context.orgId);
-  if (account.status === "invited" && !hasPassword(context, id)) {
+  const { user } = context.caller;
+  // Without this right, somebody could take over the account by typing his own address, also one that waits for its first password.
+  const mayMove = Boolean(user) && context.can("sistema.portal.altera");
+  if ((mayMove || !user) && account.status === "invited" && !hasPassword(context, id)) {
     const corrected = accounts(context).update(id, { ...account, email, linkId: newId() });
     // Send no invitation if the portal is closed.
     if (account.invitedAt && isOpen) invite(context, corrected);
     return;
   }
-  // Without this right, somebody could take over the account by typing his own address.
-  if (context.caller.user && context.can("sistema.portal.altera")) return void moveEmail(context, account, email);
+  if (mayMove) return void moveEmail(context, account, email);
   if (isOpen)
     notify(context, {
       event: waits,

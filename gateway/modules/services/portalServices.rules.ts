@@ -82,7 +82,7 @@ const crewMember = ({
 });
 
 /** Whether a customer wrote the report himself; only reports of the company's people are billed. */
-const isOfCustomer = ({ fields: { userId, userName } = {} }: RdoJson): boolean => !userId && isPortalAuthor(userName);
+const isOfCustomer = ({ fields = {} }: RdoJson): boolean => isPortalAuthor(fields);
 
 const reportView = (context: Context, rdo: RdoJson): PortalDailyReportJson => {
   const {

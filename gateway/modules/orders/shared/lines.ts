@@ -408,13 +408,17 @@ export function serviceLine(
     : Number(agreed?.amount ?? service?.valorUnitario ?? line.valorUnitario ?? 0);
   const partsBefore = isSame ? Number(stored!.valorPartes ?? 0) : 0;
   const hasSameParts = isSame && partsKey(line.composicao ?? []) === partsKey(stored!.composicao ?? []);
-  const valorPartes =
-    hasSameParts || !service ? partsBefore : surplusOfParts(context, order, partsOfService(service), line.composicao);
+  // A service that is in no register costs what was typed, but hardly less than the goods that leave the stock with it.
+  const surplus = () =>
+    service
+      ? surplusOfParts(context, order, partsOfService(service), line.composicao)
+      : Math.max(0, round(worthOfParts(context, order, line.composicao ?? []) - (plain - partsBefore)));
+  const valorPartes = hasSameParts ? partsBefore : surplus();
   const more = valorPartes - partsBefore;
   const original = round(plain + more, 4);
   const sent = Number(line.valorUnitario ?? 0);
   // A price that nobody has typed rises with the parts.
-  const isUntouched = sent === Number(isSame ? stored!.valorUnitario : plain);
+  const isUntouched = isSame ? sent === Number(stored!.valorUnitario) : Boolean(service) && sent === plain;
   const price = (sent && isUntouched ? round(sent + more, 4) : sent) || (isSame || line.precoManual ? 0 : original);
   const days = daysOf(line, stored, service);
   const quantidade = Number(line.quantidade ?? 0) > 0 ? line.quantidade : stored ? stored.quantidade : 1;

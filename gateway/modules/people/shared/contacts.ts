@@ -53,12 +53,13 @@ export function provenAddress(context: Context, person: PersonJson, member: "ema
     contacts.some((contact) => contact[member] === address) &&
     !isBehind({ contacts }, member, (one) => one === address);
   const trusted = new Date(Date.now() - TRIAL_DAYS * 86_400_000).toISOString();
-  for (const [place, { at, userName, data }] of versions.entries()) {
+  for (const [place, version] of versions.entries()) {
+    const { at, data } = version;
     const address = addressOf(data as PersonJson);
     const before = versions[place + 1];
     if (!address || (before && addressOf(before.data as PersonJson) === address)) continue;
     if (!before && isTyped(data as PersonJson, address)) return isTyped(person, address) ? "" : address;
-    if (!before || at <= trusted || isPortalAuthor(userName)) return address;
+    if (!before || at <= trusted || isPortalAuthor(version)) return address;
   }
   const now = addressOf(person);
   return versions.length || isTyped(person, now) ? "" : now;
@@ -79,7 +80,7 @@ export function isProvenBy(
   const before = versions.findIndex(({ data }) => !isBehind(data as PersonJson, member, test));
   const since = versions[before - 1];
   const trusted = new Date(Date.now() - TRIAL_DAYS * 86_400_000).toISOString();
-  return !since || since.at <= trusted || isPortalAuthor(since.userName);
+  return !since || since.at <= trusted || isPortalAuthor(since);
 }
 
 /** Documents name the address that their customer had then: they are not sent to one that he gave up. */

@@ -34,7 +34,7 @@ it("lets prices move inside the variation, and checks only what is switched on",
     deviation(150),
     deviation(0, { comodato: true }),
     deviation(50, { composto: true }),
-  ]).toEqual([-10.01, 0, 0, 0, 0]);
+  ]).toEqual([-10.01, 0, 0, 0, -50]);
 });
 
 it("takes the seller's own limits before the company's", () => {

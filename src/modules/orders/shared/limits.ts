@@ -100,8 +100,7 @@ export function variacaoDePreco({
 
 /** By how many percent the price lies outside what is allowed; 0 inside. */
 export function desvioDePreco(line: PedidoProdutoJson, { abaixo, acima }: PriceLimits): number {
-  // A kit costs what its register says, until somebody puts dearer parts into it.
-  if (line.comodato || (line.composto && !Number(line.valorPartes))) return 0;
+  if (line.comodato) return 0;
   const deviation = variacaoDePreco(line);
   const limit = deviation > 0 ? acima : abaixo;
   return limit > 0 && Math.abs(deviation) > limit ? deviation : 0;
