@@ -212,6 +212,20 @@ it("a file brings neither prices nor commissions nor payments that its sender ma
     ),
   ).toMatch("APPROVAL_REQUIRED");
 
+  const refusals = async (numero: number, line: object) => {
+    const produtos = [{ produtoId: "grinder", quantidade: 1, valorUnitario: 689, ...line }];
+    const answer = await post<{ report: { htmlReport: string } }>(
+      salesman,
+      "/pedidos/importa",
+      file({ numero, situacao: "PENDENTE", produtos }),
+    );
+    const { id, valorTotal } = orders(boss).first({ match: { numero } }) ?? {};
+    const payments = [{ formaPagamentoId: "cash", valorPago: valorTotal }];
+    return id ? outcome(post(salesman, `/pedidos/${id}/payments`, { payments })) : answer.report.htmlReport;
+  };
+  expect(await refusals(9703, { comodato: true })).toMatch("não pode emprestar");
+  expect(await refusals(9704, { descontoValor: 600, descontoRegras: 600 })).toMatch("APPROVAL_REQUIRED");
+
   const pagamentos = [{ formaPagamentoId: "cash", valorPago: 10, situacao: "EFETIVADO" }];
   const paid = { numero: 9702, situacao: "FECHADO", produtos, pagamentos };
   const { report } = await post<{ report: { htmlReport: string } }>(salesman, "/pedidos/importa", file(paid));

@@ -71,14 +71,14 @@ function changeName(context: Context, before: UserJson, name = ""): void {
     invalid(`${text} Quem cuida dos usuários pode dar este nome ao seu acesso.`, "user.name");
   for (const orgId of Object.keys(before.orgs ?? {})) {
     const company = new Context(context.store, { orgId });
-    // Histories name their authors: nobody signs there as a colleague, or as the system.
-    const others = listedUsers(company).flatMap((user) => (user.id === before.id ? [] : (user.name ?? "")));
-    if (!mayAny && [...others, "Sistema"].some((other) => fold(other) === fold(name.trim())))
-      throw refuse(`"${name}" é o nome de outra pessoa da equipe.`);
     const isTaken = isSellersName(company, name);
     const [seller, ...namesakes] = sellersOf(company, before);
     const isOwn = isTaken && seller && fold(seller.name ?? "") === fold(name);
     if (isTaken && !isOwn && !mayAny) throw refuse(`"${name}" está no cadastro de vendedores.`);
+    // Histories name their authors: nobody signs there as a colleague, or as the system.
+    const others = listedUsers(company).flatMap((user) => (user.id === before.id ? [] : (user.name ?? "")));
+    if (!mayAny && [...others, "Sistema"].some((other) => fold(other) === fold(name.trim())))
+      throw refuse(`"${name}" é o nome de outra pessoa da equipe.`);
     if (namesakes.length && !mayAny && !namesakes.every(({ usuarioId }) => usuarioId === before.id))
       throw refuse(`Há ${namesakes.length + 1} vendedores com o nome "${before.name}" no cadastro.`);
     // Keep his seller's record linked to him, unless he got the name of another seller, as whom he sells from now on.

@@ -20,6 +20,7 @@ import { CONTRACT, firstCycle, isHalted } from "../../../src/modules/contracts/s
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
+import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { isCovered, isEffective, paidCents, settleOrder } from "../../../src/modules/orders/shared/totals.ts";
 import { hasRole, joinTags, type PersonRole } from "../../../src/modules/people/shared/roles.ts";
 import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -29,7 +30,7 @@ import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { sentNotes } from "./shared/cancel.ts";
 import { DISCOUNT } from "./releases.ts";
-import { numbered, productLine, serviceLine } from "./shared/lines.ts";
+import { demandPriceRight, numbered, productLine, serviceLine } from "./shared/lines.ts";
 import { changeOrder, demandLimits, demandOpen, money, orders, storeOrder, withEvent } from "./shared/orders.ts";
 import { firstStage } from "./shared/stages.ts";
 
@@ -137,6 +138,10 @@ const withOwnCommission = <L extends Line>(context: Context, line: L, stored?: L
         comissaoValor: stored?.comissaoValor,
       };
 
+/** What is still to be sold got its discounts from the seller, whatever part of them the file ascribes to rules and coupons. */
+const withOwnDiscount = <L extends Line>(context: Context, order: PedidoJson, line: L, stored?: L): L =>
+  keepsPrices(context, order) ? line : { ...line, descontoRegras: stored?.descontoRegras };
+
 function productFor(
   context: Context,
   order: PedidoJson,
@@ -164,14 +169,17 @@ function productFor(
     if (next !== product) product = products.update(product.id!, next);
   }
   const { variationProductId = "", serial, batch, composicao, stockDecreaseApplied = false } = stored ?? {};
+  demandPriceRight(context, order, line, stored);
   const own = {
-    ...line,
+    ...withOwnDiscount(context, order, line, stored),
     produtoId: stored?.produtoId ?? product?.id ?? "",
     variationProductId,
     serial,
     batch,
     composicao: composicao ?? line.composicao,
     stockDecreaseApplied,
+    // A file takes no fuel from the pump.
+    postoAbastecimentoIds: stored?.postoAbastecimentoIds,
     // Past sales do not move stock, unless the user wants it. Pending ones do when they are sold, and lines that exist keep their setting.
     skipStockDecrease: stored ? stored.skipStockDecrease : order.situacao !== "PENDENTE" && !options.baixaEstoque,
     // Send no reminders about old purchases.
@@ -181,6 +189,7 @@ function productFor(
   const settled = product
     ? { ...productLine(context, order, own, stored), skipStockDecrease: own.skipStockDecrease }
     : { ...own, pedidoId: order.id, custoUnitario: 0 };
+  if (isPumped(settled)) return settled;
   return {
     ...withOwnCommission(context, settled, stored),
     valorUnitario: line.valorUnitario,
@@ -211,7 +220,11 @@ function serviceFor(
   const settled = serviceLine(
     context,
     order,
-    { ...line, servicoId: service?.id ?? "", recompraDias: line.recompraDias ?? 0 },
+    {
+      ...withOwnDiscount(context, order, line, stored),
+      servicoId: service?.id ?? "",
+      recompraDias: line.recompraDias ?? 0,
+    },
     stored,
   );
   return {
