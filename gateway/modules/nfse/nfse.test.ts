@@ -796,6 +796,17 @@ describe("of services with two codes", () => {
     await make(id);
     expect((await totals(id)).map(([, total]) => total)).toEqual([450, 480, 150]);
   });
+
+  it("the discount of a sale stays on the notes that have it", async () => {
+    const id = await sold();
+    await ask("PUT", `/pedidos/${id}`, { id, pedido: { descontoValor: 78 }, updateMask: { paths: ["descontoValor"] } });
+    await make(id);
+    expect((await totals(id)).map(([, total]) => total)).toEqual([270, 432]);
+    const line = { servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 150 };
+    await ask("POST", `/pedidos/${id}/servicos`, { pedidoId: id, service: line, servico: line });
+    await make(id);
+    expect((await totals(id)).map(([, total]) => total)).toEqual([270, 432, 150]);
+  });
 });
 
 it("under a note that took another one's place, the sale may become what it says, and nothing else", async () => {

@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
-import { fromCents, lineTotal, round, share, sum, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, lineTotal, round, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { serviceNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
@@ -161,6 +161,32 @@ function unnoted(items: readonly ServicoItemJson[], living: readonly NfseJson[])
   return left;
 }
 
+const priceOf = ({ valorUnitario, quantidade }: ServicoItemJson): Cents => lineTotal(valorUnitario, quantidade);
+
+/**
+ * A discount on the whole sale is shared by all of its lines, so a new one would change what sent notes say of the others. They keep their part,
+ * and what was added has the rest; where that is no discount any more, the items stay as they are.
+ */
+function besideSent(items: readonly ServicoItemJson[], living: readonly NfseJson[]): ServicoItemJson[] {
+  const lines = living.filter((note) => !mayChange(note)).flatMap(({ servicos = [] }) => servicos);
+  const noted = new Map(lines.map((line) => [line.vendaItemId, toCents(line.descontoIncondicional)]));
+  let left = 0;
+  const own = items.map((item) => {
+    const discount = noted.get(item.vendaItemId);
+    if (discount === undefined) return item;
+    left += toCents(item.descontoIncondicional) - discount;
+    return { ...item, descontoIncondicional: fromCents(discount) };
+  });
+  const all = own.map((item) => {
+    if (!left || noted.has(item.vendaItemId)) return item;
+    const before = toCents(item.descontoIncondicional);
+    const discount = Math.min(priceOf(item), Math.max(0, before + left));
+    left -= discount - before;
+    return { ...item, descontoIncondicional: fromCents(discount) };
+  });
+  return left ? [...items] : all;
+}
+
 /** Moves items with another code than the first into notes of their own. */
 function withOneCode(context: Context, note: NfseJson): NfseJson {
   const [own, ...others] = byCode(note.servicos ?? []);
@@ -183,7 +209,10 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
         `Um dos pedidos já tem uma NFS-e, sem ${documentLabel(missing)}. Gere as notas em separado.`,
         "ids",
       );
-    const items = withLineKeys(sales).flatMap((order) => itemsOf(context, order));
+    const items = besideSent(
+      withLineKeys(sales).flatMap((order) => itemsOf(context, order)),
+      living,
+    );
     const due = unnoted(items, living);
     if (living.length && !due.length) return living;
     for (const order of sales) {
@@ -263,9 +292,12 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
   const sent = living.filter((note) => !mayChange(note));
   if (!living.length) return;
   const itemsWith = (own: PedidoJson) =>
-    withLineKeys(
-      [...new Set(living.flatMap(ordersOf))].map((id) => (id === order.id ? own : orders(context).get(id))),
-    ).flatMap((sale) => itemsOf(context, sale));
+    besideSent(
+      withLineKeys(
+        [...new Set(living.flatMap(ordersOf))].map((id) => (id === order.id ? own : orders(context).get(id))),
+      ).flatMap((sale) => itemsOf(context, sale)),
+      living,
+    );
   const [now, then] = [itemsWith(order), itemsWith(before)];
   const isOther = servicesOf(now) !== servicesOf(then);
   if (isOther && sent.length) {
