@@ -28,7 +28,9 @@ export function followingMove(context: Context, note: NfeJson): NfeJson {
   if (!former) return note;
   const address = person.address!.find(({ id }) => id && id === former.id) ?? person.address![0]!;
   const known = recipientFrom({ ...person, address: [address] });
-  const isPlace = (name: string) => name.startsWith("end") || name === "ie" || name === "isentoIe";
+  // A registration is of one state: another one asks for its own.
+  const hasOtherIe = Boolean(known.ie) || known.endUf !== pessoa.endUf;
+  const isPlace = (name: string) => name.startsWith("end") || (hasOtherIe && /^(ie|isentoIe)$/.test(name));
   const present = Object.fromEntries(Object.entries(known).filter(([name]) => isPlace(name)));
   const next: NfeJson = { ...note, pessoa: { ...pessoa, ...present } };
   const { uf } = issuerOf(context);
