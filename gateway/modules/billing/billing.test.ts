@@ -368,3 +368,22 @@ it("leaves out who has paid meanwhile, and charges the others", async () => {
   ]);
   expect(await outcome(charge(paid))).toContain("não tem valor a receber");
 });
+
+it("whoever changes what a boleto asks for hears that the customer needs another one, once", async () => {
+  const { carteira } = await post<{ carteira: { id: string } }>("/carteiras", {
+    carteira: { nome: "Boletos", banco: "341", agencia: "1", conta: "2", numero: "109" },
+  });
+  const [billed, plain] = [title("billed"), title("plain")].map(({ id }) => id!);
+  await post("/boletos/gerar", { carteiraId: carteira.id, contaIds: [billed] });
+  const change = async (alteracao: object) =>
+    (
+      await post<{ avisos?: string[] }>("/contas/alteracao-conjunta", {
+        tipo: "rec",
+        listContasRequest: { ids: [billed, plain] },
+        alteracao,
+      })
+    ).avisos;
+  expect(await change({ planoContaId: "p1" })).toEqual([]);
+  expect(await change({ valor: 90 })).toEqual([expect.stringContaining("1 boleto não vale mais")]);
+  expect(await change({ valor: 80 })).toEqual([]);
+});

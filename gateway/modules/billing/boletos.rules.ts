@@ -40,13 +40,12 @@ import {
 } from "../titles/shared/titles.ts";
 import { readRemittance, readReturn, remittance, returned, written, type ReturnLine } from "./bankFiles.ts";
 import { boletoFile, printBoletos } from "./shared/slips.ts";
+import { isRight, openStates as open, whyOutdated } from "./shared/validity.ts";
 
 const boletos = (context: Context) => context.records(BoletoSchema);
 const wallets = (context: Context) => context.records(CarteiraSchema);
 const files = (context: Context) => context.records(RemessaSchema);
 guardRecords(RemessaSchema, (context) => (context.demand("financeiro.boletos.consulta"), []));
-
-const open: BoletoSituacaoJson[] = ["EMITIDO", "REMESSA_GERADA", "REGISTRADO"];
 
 function inState(
   context: Context,
@@ -60,22 +59,6 @@ function inState(
     { dataHora: new Date().toISOString(), situacao, descricao, userName: context.caller.user?.name ?? "Banco" },
   ];
   return boletos(context).update(boleto.id!, { ...boleto, ...more, situacao, historico });
-}
-
-/** Whether the boleto's amount is still what the title owes on that day; after a partial payment it is too high. */
-const isRight = ({ valor, vencimento, cotacaoMoeda }: BoletoJson, title: ContasJson): boolean =>
-  toCents(valor) === exchange(debtOn(title, dayOf(vencimento!)).total, cotacaoMoeda || 1, 1);
-
-/** Why an issued boleto no longer matches its title; empty if it does. */
-function whyOutdated(boleto: BoletoJson, title: ContasJson): string {
-  const { vencimento, emissao, pessoaId } = boleto;
-  if (title.situacao === "QUITADO") return "A conta foi paga de outra forma";
-  if (title.situacao !== "PENDENTE") return "A conta foi cancelada";
-  if ((pessoaId ?? "") !== (title.pessoaId ?? "")) return "O cliente da conta mudou: emita outro boleto";
-  // If the title was overdue when the boleto was issued, the boleto was due on that day.
-  if (dayOf(vencimento!) !== [dayOf(title.vencimento!), dayOf(emissao!)].sort()[1])
-    return "O vencimento da conta mudou: emita outro boleto";
-  return isRight(boleto, title) ? "" : "O valor da conta mudou: emita outro boleto";
 }
 
 /** Marks a cancelled boleto to be reported to the bank, if the bank knows it. */

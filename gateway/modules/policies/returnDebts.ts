@@ -5,6 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
+import { withLostBoleto } from "../billing/shared/validity.ts";
 import { orders, storeOrder } from "../orders/shared/orders.ts";
 import { withFittingPlan } from "../orders/shared/plannedPayments.ts";
 import { followSale } from "../titles/shared/receivables.ts";
@@ -19,21 +20,23 @@ function lowerSale(context: Context, order: PedidoJson, record: DevolucaoJson, a
   return kept;
 }
 
-/** `hadBoleto`: it asks for another amount, and is no longer valid. */
-const owedText = ({ numero, valorAberto }: ContasJson, hadBoleto = false): string =>
-  toCents(valorAberto)
-    ? `A conta nº ${numero} agora tem ${formataDinheiro(valorAberto)} em aberto.${hadBoleto ? " Gere o boleto de novo." : ""}`
-    : `A conta nº ${numero} não tem mais nada em aberto.`;
+/** What a title asks for now, and whether its boleto asks for something else. */
+function owedText(context: Context, before: ContasJson, now: ContasJson): string {
+  const { numero, valorAberto } = now;
+  if (!toCents(valorAberto)) return `A conta nº ${numero} não tem mais nada em aberto.`;
+  const advice = withLostBoleto(context, [before], [now]).length ? " Gere o boleto de novo." : "";
+  return `A conta nº ${numero} agora tem ${formataDinheiro(valorAberto)} em aberto.${advice}`;
+}
 
 /** Brings back what a cancelled return had taken off, each debt into the title that has it by now. */
-function raiseDebts(context: Context, order: PedidoJson, record: DevolucaoJson): ContasJson[] {
+function raiseDebts(context: Context, order: PedidoJson, record: DevolucaoJson): string[] {
   const reason = `Devolução nº ${record.numero} cancelada`;
-  const raised = reductionsBy(context, order, record.id!).map(({ title, payment }) =>
-    raisePayable(context, title.id!, payment.id!, reason),
+  const told = reductionsBy(context, order, record.id!).map(({ title, payment }) =>
+    owedText(context, title, raisePayable(context, title.id!, payment.id!, reason)),
   );
   const off = toCents(record.valorAbatido);
   if (off) lowerSale(context, order, record, -off);
-  return raised;
+  return told;
 }
 
 /**
@@ -43,7 +46,7 @@ function raiseDebts(context: Context, order: PedidoJson, record: DevolucaoJson):
 export function settleReturnDebts(context: Context, record: DevolucaoJson): string[] {
   const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
   if (!order) return [];
-  if (record.situacao !== "FINALIZADA") return raiseDebts(context, order, record).map((title) => owedText(title));
+  if (record.situacao !== "FINALIZADA") return raiseDebts(context, order, record);
   const { owed, whole } = refundFor(context, record);
   const { debts, money, letter } = refundedBy(context, order, record);
   let left = Math.min(owed - debts, owed + whole - debts - money - letter);
@@ -65,6 +68,6 @@ export function settleReturnDebts(context: Context, record: DevolucaoJson): stri
     const reason = `Devolução nº ${record.numero}`;
     const lowered = lowerPayable(context, title.id!, { id: `${prefix}${++number}`, amount, reason });
     followSale(context, lowered);
-    return owedText(lowered, Boolean(title.boletoUrl));
+    return owedText(context, title, lowered);
   });
 }

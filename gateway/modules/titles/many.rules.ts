@@ -9,6 +9,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, naming, Refusal } from "../../core/errors.ts";
 import { inPieces, type Outcome } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
+import { withLostBoleto } from "../billing/shared/validity.ts";
 import { isPlanned } from "./daily.rules.ts";
 import { debtOn } from "./shared/debt.ts";
 import { contentsOf, demandOpen, gatherTitles, MERGE, renegotiateTitles } from "./shared/gather.ts";
@@ -106,8 +107,7 @@ const changeTitles = inPieces(
 /** Boletos that customers can't pay any more, and titles that stay open in spite of automatic settlement. */
 function leftToDo(context: Context, before: readonly ContasJson[], { baixaAutomatica }: ContasJson): string[] {
   const now = before.flatMap(({ id = "" }) => titles(context).find(id) ?? []);
-  const kept = new Set(now.flatMap(({ id, boletoUrl }) => (boletoUrl ? id : [])));
-  const boletos = before.filter(({ id, boletoUrl }) => boletoUrl && !kept.has(id)).length;
+  const boletos = withLostBoleto(context, before, now).length;
   const late = baixaAutomatica ? now.filter((title) => !title.baixaAutomatica).length : 0;
   const unplanned = baixaAutomatica ? now.filter((title) => title.baixaAutomatica && !isPlanned(title)).length : 0;
   return [

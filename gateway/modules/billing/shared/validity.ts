@@ -1,0 +1,45 @@
+/** Whether customers can still pay the boletos that they hold. */
+import { BoletoSchema, type BoletoJson, type BoletoSituacaoJson } from "#schema/boleto/boleto_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { exchange } from "../../../../src/core/money/currencies.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import { toCents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { debtOn } from "../../titles/shared/debt.ts";
+
+export const openStates: BoletoSituacaoJson[] = ["EMITIDO", "REMESSA_GERADA", "REGISTRADO"];
+
+/** Whether the boleto's amount is still what the title owes on that day; after a partial payment it is too high. */
+export const isRight = ({ valor, vencimento, cotacaoMoeda }: BoletoJson, title: ContasJson): boolean =>
+  toCents(valor) === exchange(debtOn(title, dayOf(vencimento!)).total, cotacaoMoeda || 1, 1);
+
+/** Why an issued boleto no longer matches its title; empty if it does. */
+export function whyOutdated(boleto: BoletoJson, title: ContasJson): string {
+  const { vencimento, emissao, pessoaId } = boleto;
+  if (title.situacao === "QUITADO") return "A conta foi paga de outra forma";
+  if (title.situacao !== "PENDENTE") return "A conta foi cancelada";
+  if ((pessoaId ?? "") !== (title.pessoaId ?? "")) return "O cliente da conta mudou: emita outro boleto";
+  // If the title was overdue when the boleto was issued, the boleto was due on that day.
+  if (dayOf(vencimento!) !== [dayOf(title.vencimento!), dayOf(emissao!)].sort()[1])
+    return "O vencimento da conta mudou: emita outro boleto";
+  return isRight(boleto, title) ? "" : "O valor da conta mudou: emita outro boleto";
+}
+
+/** The titles whose boletos, online or of a wallet, a change has made worthless: somebody has to send others. */
+export function withLostBoleto(
+  context: Context,
+  before: readonly ContasJson[],
+  now: readonly ContasJson[],
+): ContasJson[] {
+  const ids = before.map(({ id }) => id!);
+  const held = Map.groupBy(
+    ids.length ? context.records(BoletoSchema).list({ match: { contaId: ids, situacao: openStates } }) : [],
+    ({ contaId }) => contaId,
+  );
+  const changed = new Map(now.map((title) => [title.id, title]));
+  return before.filter((title) => {
+    const next = changed.get(title.id) ?? {};
+    if (title.boletoUrl && !next.boletoUrl) return true;
+    return held.get(title.id)?.some((boleto) => !whyOutdated(boleto, title) && whyOutdated(boleto, next));
+  });
+}
