@@ -1,4 +1,5 @@
 /** Receives messages of customers, and finds or creates their cases. */
+import { PersonSchema } from "#schema/person/person_pb.js";
 import type { SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
 import type {
   CaseAttachmentUploadJson,
@@ -140,10 +141,18 @@ function reopen(context: Context, item: CaseJson): CaseJson {
 /** Replies with which people unsubscribe from a mailing. */
 const LEAVES = /^\s*(sair|parar|descadastrar|cancelar inscri[cç][aã]o)\s*[.!]*\s*$/i;
 
-/** Unsubscribes somebody who writes such a word, whatever way the last mailing took. His message still reaches the team. */
-function leaveMailings(context: Context, address: string): void {
-  if (isEmailAddress(address) || isPhoneNumber(address))
-    setSubscription({ company: context, email: address }, false, "Pediu para sair");
+/**
+ * Unsubscribes somebody who writes such a word, whatever way the last mailing took: also by the other address that stands
+ * beside this one in the register. His message still reaches the team.
+ */
+function leaveMailings(context: Context, address: string, { personId = "" }: VisitorJson): void {
+  const isHis = (other = "") => other !== "" && addressKey(other) === addressKey(address);
+  const contacts = context.records(PersonSchema).find(personId)?.contacts ?? [];
+  const own = contacts.filter(({ email, phone }) => isHis(email) || isHis(phone));
+  const addresses = [address, ...own.flatMap(({ email, phone }) => [email, phone])].flatMap((one) => one || []);
+  for (const email of new Map(addresses.map((one) => [addressKey(one), one])).values())
+    if (isEmailAddress(email) || isPhoneNumber(email))
+      setSubscription({ company: context, email }, false, "Pediu para sair");
 }
 
 /** Whether the channel takes messages of this visitor. An inactive one starts no conversations, but continues open ones. */
@@ -181,7 +190,7 @@ export function receive(context: Context, inbound: Inbound): ReceiveCaseMessageR
     const visitor = visitorFor(context, { channel: channel.type!, address, name, avatarUrl });
     if (visitor.blocked) return {};
     noteWord(context, accountOf(channel), address);
-    if (LEAVES.test(content)) leaveMailings(context, address);
+    if (LEAVES.test(content)) leaveMailings(context, address, visitor);
     const writerId = ownerOf(context, channel.type!, address);
     const own = { ...facts, [ADDRESS]: addressKey(address) };
     return putInto(context, {

@@ -201,8 +201,11 @@ it("takes nobody for a customer whose number a colleague has changed to his own,
 });
 
 it("takes the word with which people leave mailings, whatever way the last one took", () => {
+  const contacts = [{ email: "rita@x.example", phone: "31991110001" }, { email: "financeiro@x.example" }];
+  system.records(PersonSchema).create({ name: "Rita", contacts });
   rita("SAIR");
-  expect(refusesMailings(system, "31991110001")).toBe(true);
+  const addresses = ["31991110001", "rita@x.example", "financeiro@x.example"];
+  expect(addresses.map((address) => refusesMailings(system, address))).toEqual([true, true, false]);
 });
 
 it("asks whether two contacts stay blocked, and gives each his own state back", async () => {
