@@ -267,6 +267,8 @@ function tellWaits(context: Context, waits: readonly { item: CaseJson; userIds: 
 /** For so long, in business hours, only the operator of a case hears of its customer. */
 const LATE = 60 * 60_000;
 const LATE_TOLD = "supportcenter.LateTold";
+export const noteLateTold = ({ store, orgId }: Context, { id = "", waitingSince = "" }: CaseJson): void =>
+  store.put(LATE_TOLD, orgId, { id, data: { of: waitingSince as string } });
 
 /** Tells colleagues of customers whose operator has not come to his console, such as because he is ill: once for each wait. */
 export function tellOfAbsent(context: Context, now = Date.now()): void {
@@ -283,7 +285,7 @@ export function tellOfAbsent(context: Context, now = Date.now()): void {
     const { id = "", operatorId = "", participantIds = [], waitingSince } = item;
     const isThere = [operatorId, ...participantIds].some((userId) => consoles.isOpen(orgId, userId));
     if (isThere || isQuiet(item) || store.get(LATE_TOLD, orgId, id)?.data.of === waitingSince) return [];
-    store.put(LATE_TOLD, orgId, { id, data: { of: waitingSince as string } });
+    noteLateTold(context, item);
     return [
       { item, userIds: concerned(context, item).flatMap(({ userId = "" }) => (userId === operatorId ? [] : userId)) },
     ];

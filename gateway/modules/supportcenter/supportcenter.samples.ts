@@ -22,6 +22,7 @@ import { saveConfig } from "./config.ts";
 import { copiesOf, kindOf, visitorFor, visitorsOf } from "./contacts.ts";
 import { addressOn, playedCustomers } from "./customers.ts";
 import { PROTOCOL } from "./inbound.ts";
+import { noteLateTold } from "./routing.ts";
 import { accountOf } from "./sending.ts";
 import { photos, voice } from "./sampleFiles.ts";
 import { quickReplies, talks, type Line } from "./sampleTalks.ts";
@@ -255,7 +256,7 @@ function tell(
   });
   noteWord(context, accountOf(channel), address, lastVisitor);
   const isOver = more.status === "CASE_STATUS_RESOLVED" || more.status === "CASE_STATUS_CLOSED";
-  return casesOf(context).update(
+  const stored = casesOf(context).update(
     item.id!,
     {
       ...item,
@@ -277,6 +278,9 @@ function tell(
     },
     { version: false },
   );
+  // The examples begin with their own notices, and get no more of them as the day goes on.
+  if (stored.waitingSince) noteLateTold(context, stored);
+  return stored;
 }
 
 /** Known customers with an address on the channel. */
