@@ -69,6 +69,15 @@ const calls: [what: string, path: string, body: () => object, who?: () => Contex
     () => ({ files: many(1500, (place) => ({ fileName: `${place}.txt`, base64Content: "YQ==" })) }),
   ],
   [
+    "a service with parts within parts",
+    "/pedidos",
+    () => {
+      const parts = (composicao?: object[]) =>
+        many(200, (place) => ({ itemId: `p${place}`, quantidade: 1, composicao }));
+      return { pedido: { tipo: "os", servicos: [{ servicoNome: "Revisão", composicao: parts(parts()) }] } };
+    },
+  ],
+  [
     "a customer's long list",
     "/pedidos/le-documento-ia",
     () => ({ texto: many(1000, (place) => `${place} x café torrado ${place} 32,90`).join("\n") }),
@@ -136,6 +145,6 @@ it.each(calls)("nobody waits for %s", { retry: 2 }, async (_, path, body, who = 
   const longest = await longestTurn(async () => {
     answer = await outcome(companies.call(who(), "POST", path, given));
   });
-  expect(answer).toMatch(/^done$|mais de 10000 itens/);
+  expect(answer).toMatch(/^done$|mais de 10000 itens|no máximo 1000 componentes/);
   expect(longest).toBeLessThan(200);
 });

@@ -1,6 +1,8 @@
 /** Nobody gives himself or others money that he may not give, whichever way he writes it: form, new record, file or call. */
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { ApprovalJson } from "#schema/approval/approval_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { CustodiaSchema } from "#schema/custodia/custodia_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
@@ -212,12 +214,12 @@ it("a file brings neither prices nor commissions nor payments that its sender ma
     ),
   ).toMatch("APPROVAL_REQUIRED");
 
-  const refusals = async (numero: number, line: object) => {
+  const refusals = async (numero: number, line: object, situacao = "PENDENTE") => {
     const produtos = [{ produtoId: "grinder", quantidade: 1, valorUnitario: 689, ...line }];
     const answer = await post<{ report: { htmlReport: string } }>(
       salesman,
       "/pedidos/importa",
-      file({ numero, situacao: "PENDENTE", produtos }),
+      file({ numero, situacao, produtos }),
     );
     const { id, valorTotal } = orders(boss).first({ match: { numero } }) ?? {};
     const payments = [{ formaPagamentoId: "cash", valorPago: valorTotal }];
@@ -225,6 +227,7 @@ it("a file brings neither prices nor commissions nor payments that its sender ma
   };
   expect(await refusals(9703, { comodato: true })).toMatch("não pode emprestar");
   expect(await refusals(9704, { descontoValor: 600, descontoRegras: 600 })).toMatch("APPROVAL_REQUIRED");
+  expect(await refusals(9705, { valorUnitario: 10 }, "fechado")).toMatch("Não existe a situação");
 
   const pagamentos = [{ formaPagamentoId: "cash", valorPago: 10, situacao: "EFETIVADO" }];
   const paid = { numero: 9702, situacao: "FECHADO", produtos, pagamentos };
@@ -233,6 +236,45 @@ it("a file brings neither prices nor commissions nor payments that its sender ma
     expect.stringMatching("permissão"),
     false,
   ]);
+});
+
+it("the cashier takes back no payment that she has received, where refunds ask for a release", async () => {
+  const user = { name: "Camila", email: "camila@x.example", username: "camila", defaultOrgId: "loja" };
+  const cashier = shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "cashier") } }, "camila");
+  const camila = shop.as(cashier.id!);
+  const { pessoaId, ...rita } = {
+    pessoaId: boss.records(PersonSchema).create({ name: "Rita" }).id,
+    pessoaNome: "Rita",
+  };
+  const contas = {
+    tipo: "rec",
+    descricao: "Fiado",
+    valor: 100,
+    vencimento: new Date().toISOString(),
+    pessoaId,
+    ...rita,
+  };
+  const { id } = (await post<{ contas: ContasJson }>(boss, "/contas", { contas })).contas;
+  const pagamento = { id: "paid", valor: 100, formaPagamentoId: "cash" };
+  await post(camila, "/contas/add-pagamento", { id, pagamento });
+  const ways = [
+    ["/contas/delete-pagamento", { id, pagamentoId: "paid" }],
+    [
+      "/contas/update-pagamento",
+      { id, pagamentoId: "paid", pagamento: { situacao: "CANCELADO", motivoCancelamento: "Engano" } },
+    ],
+  ] as const;
+  const config = boss.records(ConfigSchema).get("loja");
+  const vendas = { ...config.vendas, estornoPagamentoExigeLiberacao: true };
+  boss.records(ConfigSchema).update("loja", { ...config, vendas });
+  for (const [path, body] of ways) expect(await outcome(post(camila, path, body))).toMatch("APPROVAL_REQUIRED");
+  const type = "financeiro.contas_receber.estorno";
+  const { approval } = await post<{ approval: ApprovalJson }>(camila, "/approvals", {
+    approval: { type, recordId: id, scope: { valor: 100, parte: "paid" } },
+  });
+  await post(boss, `/approvals/${approval.id}/decide`, { approved: true });
+  expect(await outcome(post(camila, ...ways[0]))).toBe("done");
+  boss.records(ConfigSchema).update("loja", config);
 });
 
 it("a typed fiscal note without a sale asks for more than the right to issue notes of sales", async () => {

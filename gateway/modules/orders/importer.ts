@@ -483,6 +483,8 @@ function withPayments(context: Context, base: PedidoJson, file: PedidoJson, opti
   return order;
 }
 
+const states = new Set(["PENDENTE", "FECHADO", "CANCELADO", "USADO EM MESCLAGEM"]);
+
 export function importOrder(
   context: Context,
   file: PedidoJson,
@@ -490,6 +492,8 @@ export function importOrder(
   post: Post,
 ): "created" | "updated" | "unchanged" {
   const { tipo } = options;
+  // In a state of its own making, an order would be paid without being sold.
+  if (file.situacao && !states.has(file.situacao)) throw invalid(`Não existe a situação "${file.situacao}".`);
   const match = { tipo, numero: file.numero };
   const known = options.importPedido ? orders(context).first({ match }) : undefined;
   if (known && isAnother(known, file))

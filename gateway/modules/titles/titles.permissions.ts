@@ -13,7 +13,10 @@ const module: PermissionModule = {
   name: "Financeiro",
   resources: {
     "financeiro.contas_pagar": titles("Contas a pagar", "O que a empresa deve"),
-    "financeiro.contas_receber": titles("Contas a receber", "O que os clientes devem"),
+    "financeiro.contas_receber": {
+      ...titles("Contas a receber", "O que os clientes devem"),
+      further: { ...further, estorno: "Liberar estorno de pagamento" },
+    },
     "financeiro.recibo": { name: "Recibos" },
     "financeiro.carta_credito": {
       name: "Cartas de crédito",

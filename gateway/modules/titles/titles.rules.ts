@@ -27,6 +27,8 @@ import { rule } from "../../core/rules.ts";
 import { demandCentre, demandPostable, groupsOthers } from "../cash/shared/chart.ts";
 import { placesOf, usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { storeFile } from "../files/shared/contents.ts";
+import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
+import { salesSettings } from "../orders/shared/settings.ts";
 import { debtOn, isBooked, isReturn, settled } from "./shared/debt.ts";
 import { paymentOf } from "./shared/paymentIds.ts";
 import { titleFilter } from "./shared/queries.ts";
@@ -447,6 +449,40 @@ rule(ContasService.method.addPagamento, ({ id = "", pagamento = {} }, context) =
   });
 });
 
+const REFUND = "financeiro.contas_receber.estorno";
+
+/** Where refunds need approval, so does taking back a customer's payment: whoever had received it could keep the money. */
+function demandRefund(context: Context, title: ContasJson, paymentId: string): void {
+  const payment = paymentOf(title, paymentId);
+  if (title.tipo !== "rec" || !payment || !isBooked(payment)) return;
+  if (context.can(`${titleKinds.rec.permission}.altera`) || !salesSettings(context).estornoPagamentoExigeLiberacao)
+    return;
+  demandApproval(context, {
+    type: REFUND,
+    recordId: title.id!,
+    reason: `Estornar o pagamento de ${formataDinheiro(payment.valor, title.tipoMoeda)} da conta nº ${title.numero} precisa de liberação.`,
+    scope: { valor: Number(payment.valor), parte: payment.id },
+  });
+}
+
+defineApproval({
+  type: REFUND,
+  record: ContasSchema,
+  measured: true,
+  describe(id, context) {
+    const title = titles(context).get(id);
+    return {
+      recordLabel: `Conta nº ${title.numero}`,
+      recordRoute: `${titleKinds.rec.path}?id=${id}`,
+      recordFields: [
+        { label: "Cliente", value: title.pessoaNome ?? "" },
+        { label: "Descrição", value: title.descricao ?? "" },
+        { label: "Valor", value: formataDinheiro(title.valor, title.tipoMoeda) },
+      ],
+    };
+  },
+});
+
 function changePayment(
   context: Context,
   title: ContasJson,
@@ -478,6 +514,7 @@ rule(ContasService.method.updatePagamento, ({ id = "", pagamentoId = "", pagamen
       throw invalid(
         `"${payment.formaPagamentoNome || "Abatimento"}" não é um pagamento: veio de uma devolução ou de uma nota. Cancele-a, e a conta volta ao valor de antes.`,
       );
+    demandRefund(context, title, pagamentoId);
     return answer(cancelPayment(context, id, pagamentoId, reason));
   }
   // A booked payment can only change its notes and its proof.
@@ -495,6 +532,7 @@ rule(ContasService.method.deletePagamento, ({ id = "", pagamentoId = "" }, conte
   const payment = paymentOf(title, pagamentoId);
   if (payment && isBooked(payment) && payment.situacao !== "LANCADO")
     throw invalid("Este pagamento veio de uma venda ou do banco. Cancele-o, com o motivo.");
+  demandRefund(context, title, pagamentoId);
   return { contas: cancelPayment(context, id, pagamentoId, "Excluído", { remove: true }) };
 });
 

@@ -87,8 +87,16 @@ export function standardPlaces(context: Context): VendasJson {
   };
 }
 
-/** Until the owner decides otherwise, larger discounts and money that goes back need somebody who may release them. */
-const FIRST_LIMITS = { descontoMaximo: 10, estornoPagamentoExigeLiberacao: true };
+/**
+ * Until the owner decides otherwise, larger discounts and money that goes back need somebody who may release them. So do lower
+ * prices: typing one would be a discount that nobody asks about.
+ */
+const FIRST_LIMITS = {
+  descontoMaximo: 10,
+  variacaoPrecoExigeLiberacao: true,
+  limiteVariacaoPrecoMin: 10,
+  estornoPagamentoExigeLiberacao: true,
+};
 
 /** Prepares the books of a new company. */
 export function openBooks(context: Context): void {

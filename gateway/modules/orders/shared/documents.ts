@@ -20,7 +20,15 @@ import { demandUsualSurcharge } from "../releases.ts";
 import { customerNow } from "./customerNow.ts";
 import { stepsOf } from "./joining.ts";
 import { keptDiscounts, withDiscounts, withoutShare } from "./discounts.ts";
-import { demandPriceRight, listPrice, numbered, productLine, serviceLine, withTypedCommission } from "./lines.ts";
+import {
+  demandFewParts,
+  demandPriceRight,
+  listPrice,
+  numbered,
+  productLine,
+  serviceLine,
+  withTypedCommission,
+} from "./lines.ts";
 import { createOrder, demandRight, ENTERED, settled, tellPages, withAlteration } from "./orders.ts";
 import { salesSettings } from "./settings.ts";
 import { firstStage } from "./stages.ts";
@@ -131,6 +139,7 @@ export function prepared(context: Context, asked: PedidoJson, source?: PedidoJso
   if (sent.tipo && !isDocumentType(sent.tipo))
     throw invalid(`Não existe o tipo de documento "${sent.tipo}".`, "pedido.tipo");
   const id = newId();
+  if (!source) demandFewParts([...(sent.produtos ?? []), ...(sent.servicos ?? [])], 1000);
   let order = withWholeDay(withDefaults(context, { ...headerChanges({}, sent, []), id, tipo: sent.tipo || "ped" }));
   const produtos = (sent.produtos ?? []).map((line) =>
     productLine(context, order, { ...own(line), id: line.id || newId(), stockDecreaseApplied: false }),

@@ -94,6 +94,15 @@ function partsOf(product: ProdutoJson): ItemComposicaoJson[] {
 const partsOfService = ({ composicao = [] }: ServicoJson): ItemComposicaoJson[] =>
   composicao.map((part) => ({ ...part, id: newId() }));
 
+const countParts = (parts: readonly ItemComposicaoJson[] = []): number =>
+  parts.reduce((count, { composicao }) => count + 1 + countParts(composicao), 0);
+
+/** Refuses more parts than anybody sells at once: each is priced and moves stock, and meanwhile all others wait. */
+export function demandFewParts(lines: readonly (PedidoProdutoJson | PedidoServicoJson)[], most = 300): void {
+  if (lines.reduce((count, { composicao }) => count + countParts(composicao), 0) > most)
+    throw invalid(`São no máximo ${most} componentes de uma vez, com os que estão dentro de outros.`, "composicao");
+}
+
 /** What parts cost at list prices, with what was changed inside them. The work in them has no price of its own. */
 function worthOfParts(context: Context, order: PedidoJson, parts: readonly ItemComposicaoJson[]): number {
   return parts.reduce((sum, { produtoId, itemId, quantidade, composicao = [] }) => {
@@ -247,6 +256,7 @@ function registerLine(
 ): PedidoProdutoJson {
   const { user } = context.caller;
   demandLimits(PedidoProdutoSchema, line, stored);
+  demandFewParts([line]);
   const base: PedidoProdutoJson = {
     ...line,
     pedidoId: order.id,
@@ -399,6 +409,7 @@ export function serviceLine(
 ): PedidoServicoJson {
   const { user } = context.caller;
   demandLimits(PedidoServicoSchema, line, stored);
+  demandFewParts([line]);
   const service = line.servicoId ? context.records(ServicoSchema).find(line.servicoId) : undefined;
   const isSame = Boolean(stored) && stored!.servicoId === line.servicoId;
   if (!line.servicoNome?.trim() && !service) throw invalid("Informe o serviço.", "service.servicoNome");
