@@ -1,5 +1,6 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { cents, isHisOwn, keptLines, lettersOf, lettersOnPaper, openTitles, saleText, taxesOf } from "./sales.ts";
+import { TAXES } from "./paper.ts";
+import { cents, isHisOwn, lettersOf, lettersOnPaper, openTitles, saleText } from "./sales.ts";
 import { sentence } from "./story.ts";
 import { customers, type Customer, type Town } from "./town.ts";
 
@@ -38,10 +39,16 @@ export const paidAsAsked = sentence(
   },
 );
 
-/** A letter stays as it is when a note adds taxes for what was kept: they are a debt beside it. */
+/**
+ * Taxes of a note stand beside letters and instalments: those of a later note are a debt, and those of a cancelled one a letter
+ * that waits for the next note.
+ */
 const hasTaxesBeside = (town: Town, name: Customer) =>
-  [...town.returns.keys()].some(
-    (sale) => sale.customer === name && town.notes.has(sale) && taxesOf(keptLines(town, sale)) > 0,
+  town.sales.some(
+    (sale) =>
+      sale.customer === name &&
+      (town.returns.has(sale) || !town.notes.has(sale)) &&
+      town.paper.promises.some(({ deal, why }) => deal === sale && why === TAXES),
   );
 
 export const lettersArePaid = sentence(

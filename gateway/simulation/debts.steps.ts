@@ -1,3 +1,4 @@
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
 import { reais } from "./paper.ts";
 import { cents, isHisOwn, openTitles, payOldest, placeOf } from "./sales.ts";
@@ -23,8 +24,8 @@ export const receiveDebts = step<{ customer: Customer; way: Way; by: Colleague }
         pagamento: { formaPagamentoId: way, valor: divida },
       });
       if (way === "cash") town.openTills.add(by);
-      // Without a till it is in no count.
-      payOldest(town, customer, placeOf(way, by), cents(divida), town.openTills.has(by) ? by : "office");
+      // What the office gets by Pix is in no till's count.
+      payOldest(town, customer, placeOf(way, by), cents(divida), way === "cash" ? by : "office");
       town.tell(`${customer} pays ${reais(cents(divida))}.`);
     }
   },
@@ -66,5 +67,27 @@ export const payCommissions = step<{ seller: Seller }>({
       town.paper.pay("bank", seller, cents(divida), "Ana");
       town.tell(`She gets ${reais(cents(divida))}.`);
     }
+  },
+});
+
+/** Power, rent: a bill is entered, and paid from the bank. */
+export const payPowerBill = step<{ amount: number }>({
+  weight: 3,
+  draw: (choice, town) => {
+    const most = Math.floor(town.paper.lies("bank") / 100);
+    if (most < 1) throw new NotNow();
+    return { amount: 100 * choice.number(1, most) };
+  },
+  says: ({ amount }) => `Ana enters a bill of ${reais(amount)} for power and pays it from the bank.`,
+  take: async ({ amount }, town) => {
+    const { contas } = await town.call<{ contas: ContasJson }>("Ana", "POST", "/contas", {
+      contas: { tipo: "pag", descricao: "Energia", valor: amount / 100, vencimento: new Date().toISOString() },
+    });
+    await town.call("Ana", "POST", "/contas/add-pagamento", {
+      id: contas.id,
+      tipo: "pag",
+      pagamento: { formaPagamentoId: "pix", valor: amount / 100 },
+    });
+    town.paper.pay("bank", "power company", amount, "Ana");
   },
 });

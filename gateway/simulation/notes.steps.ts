@@ -1,5 +1,5 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { priceOf, reais } from "./paper.ts";
+import { priceOf, reais, TAXES } from "./paper.ts";
 import { isClosed, keptLines, saleText, taxesOf } from "./sales.ts";
 import { step } from "./story.ts";
 import { COMPANY, type Sale, type Town } from "./town.ts";
@@ -27,7 +27,7 @@ export const issueNote = step<{ sale: Sale }>({
     const taxes = taxesOf(keptLines(town, sale));
     town.onceAnswered(() => {
       if (!taxes) return;
-      town.paper.owe(sale.customer, COMPANY, taxes, "taxes of the note", sale);
+      town.paper.owe(sale.customer, COMPANY, taxes, TAXES, sale);
       town.tell(`The NF-e of ${saleText(town, sale)} adds ${reais(taxes)} of taxes.`);
       // Who had paid before could not know.
       town.settled.delete(sale);
@@ -44,7 +44,7 @@ export const cancelNote = step<{ sale: Sale }>({
       motivoCancelamento: "Endereço errado na nota",
     });
     town.notes.delete(sale);
-    town.paper.owe(sale.customer, COMPANY, -taxesOf(keptLines(town, sale)), "taxes of the cancelled note", sale);
+    town.paper.owe(sale.customer, COMPANY, -town.paper.taxes(sale), TAXES, sale);
   },
 });
 
@@ -53,10 +53,7 @@ export const printReceipt = step<{ sale: Sale }>({
   weight: 5,
   draw: (choice, town) => ({
     sale: choice.one(
-      town.sales.filter(
-        (sale) =>
-          isClosed(town, sale) && !town.notes.has(sale) && !town.receipts.has(sale) && keptLines(town, sale).length,
-      ),
+      town.sales.filter((sale) => isClosed(town, sale) && !town.notes.has(sale) && !town.receipts.has(sale)),
     ),
   }),
   says: ({ sale }, town) => `The till prints the NFC-e of ${saleText(town, sale)}.`,

@@ -65,6 +65,9 @@ export const priceOf = (lines: readonly Line[]): number =>
 export const reais = (cents: number): string =>
   (cents / 100).toLocaleString("pt-BR", { style: "currency", currency: "BRL" }).replace(/\s/g, " ");
 
+/** Why somebody owes what a note adds to the price. */
+export const TAXES = "taxes of the note";
+
 export class Paper {
   readonly promises: Owed[] = [];
   readonly money: Moved[] = [];
@@ -97,6 +100,13 @@ export class Paper {
       ({ from, to, cents }) => (from === who ? cents : 0) - (to === who ? cents : 0),
     );
     return promised + this.lies(who, about(this.money));
+  }
+  /** What valid notes add to a deal at present. */
+  taxes(deal: Deal): number {
+    return sum(
+      this.promises.filter((line) => line.deal === deal && line.why === TAXES),
+      ({ cents }) => cents,
+    );
   }
   /** How many pieces of a deal went from one place to the other. */
   carried(from: Place, to: Place, deal: Deal, product?: string): number {

@@ -1,5 +1,5 @@
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
-import { priceOf, reais, type Line } from "./paper.ts";
+import { priceOf, reais, TAXES, type Line } from "./paper.ts";
 import {
   cents,
   closeSale,
@@ -80,14 +80,17 @@ export const takeBack = step<Return>({
       devolverDinheiro: as === "cash",
       devolverComoPagou: as === "asPaid",
     });
-    const value = priceOf(lines) + (town.notes.has(sale) ? taxesOf(lines) : 0);
-    town.returns.set(sale, { id: devolucao.id!, lines, value });
-    town.paper.owe(sale.customer, COMPANY, -value, "goods that came back", sale);
+    const taxes = town.paper.taxes(sale) ? taxesOf(lines) : 0;
+    town.returns.set(sale, { id: devolucao.id!, lines, taxes });
+    town.paper.owe(sale.customer, COMPANY, -priceOf(lines), "goods that came back", sale);
+    town.paper.owe(sale.customer, COMPANY, -taxes, TAXES, sale);
     for (const { product, quantity } of lines) town.paper.carry(sale.customer, "shop", product, quantity, sale);
     if (sale.seller)
       town.paper.owe(COMPANY, sale.seller, -shareOf(sale, lines), "commission of goods that came back", sale);
     if (as !== "letter") {
-      const back = Math.max(0, -town.paper.owes(sale.customer, sale));
+      // What he had paid with a letter comes back as one.
+      const paid = -town.paper.lies(sale.customer, moneyFor(town, sale));
+      const back = Math.max(0, Math.min(paid, -town.paper.owes(sale.customer, sale)));
       const byPix = as === "asPaid" ? Math.min(back, inBank(town, sale)) : 0;
       town.paper.pay("bank", sale.customer, byPix, by, sale);
       town.payOut(by, sale.customer, back - byPix, sale);
@@ -95,7 +98,7 @@ export const takeBack = step<Return>({
     }
     if (withNote) {
       await town.call("Ana", "POST", `/devolucao/${devolucao.id}/nfe`);
-      town.returnNotes.push(value);
+      town.returnNotes.push(priceOf(lines) + taxes);
     }
   },
 });
@@ -114,7 +117,8 @@ export const undoReturn = step<{ sale: Sale }>({
     // Whoever had got money for it brings that back.
     const cash = paper.money.filter((line) => line.deal === sale && line.to === sale.customer);
     for (const { from, cents } of cash) paper.pay(sale.customer, from, cents, "Ana", sale);
-    paper.owe(sale.customer, COMPANY, done.value, "a return that was cancelled", sale);
+    paper.owe(sale.customer, COMPANY, priceOf(done.lines), "a return that was cancelled", sale);
+    paper.owe(sale.customer, COMPANY, done.taxes, TAXES, sale);
     for (const { product, quantity } of done.lines) paper.carry("shop", sale.customer, product, quantity, sale);
     if (sale.seller) paper.owe(COMPANY, sale.seller, shareOf(sale, done.lines), "commission again", sale);
   },

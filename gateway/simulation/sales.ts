@@ -3,6 +3,7 @@ import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js"
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../src/core/money/days.ts";
+import { newId } from "../core/records.ts";
 import { priceOf, reais, type Line, type Who } from "./paper.ts";
 import { NotNow, type Choice } from "./story.ts";
 import {
@@ -62,8 +63,7 @@ export const typedPrice = ({ product, price }: Line): { valorUnitario?: number }
 /** An open sale has other lines now: what they cost and what the customer has follow. */
 export function changeLines(town: Town, sale: Sale, lines: Line[]): void {
   const { customer, lines: before } = sale;
-  const taxes = town.notes.has(sale) ? taxesOf(lines) - taxesOf(before) : 0;
-  town.paper.owe(customer, COMPANY, priceOf(lines) - priceOf(before) + taxes, "changed lines", sale);
+  town.paper.owe(customer, COMPANY, priceOf(lines) - priceOf(before), "changed lines", sale);
   for (const { product, quantity } of before) town.paper.carry(customer, "shop", product, quantity, sale);
   for (const { product, quantity } of lines) town.paper.carry("shop", customer, product, quantity, sale);
   sale.lines = lines;
@@ -108,10 +108,12 @@ export async function receive(town: Town, sale: Sale, way: Way, by: Colleague): 
   if (asked <= 0) throw new NotNow();
   town.paper.ask(sale.customer, `“Receber” of ${saleText(town, sale)}`, asked, town.paper.owes(sale.customer, sale));
   town.tell(`${sale.customer} is asked for ${reais(asked)}.`);
+  const id = newId();
   await town.call(by, "POST", `/pedidos/${sale.id}/payments`, {
-    payments: [{ formaPagamentoId: way, valorPago: divida }],
+    payments: [{ id, formaPagamentoId: way, valorPago: divida }],
   });
   town.openTills.add(by);
+  town.payments.add({ id, sale, way, by, cents: asked, lines: town.paper.money.length });
   if (isOnCredit(way)) town.signed.push({ by, cents: asked, sale });
   else {
     town.paper.pay(sale.customer, placeOf(way, by), asked, by, sale);

@@ -130,6 +130,17 @@ export const stories: Story[] = [
     },
   },
   {
+    name: "what was paid by Pix goes back by Pix before the till is counted",
+    play: async () => {
+      const kept = await sell("Otto", [["vestido", 1, 22491]]);
+      await take(till.payAtTill, { sale: kept, way: "pix", by: "Bruna" });
+      const sale = await sell("Otto", [["pote", 1, 1001]]);
+      await take(till.payAtTill, { sale, way: "pix", by: "Bruna" });
+      await take(returns.takeBack, { sale, places: [0], by: "Bruna", as: "asPaid" });
+      await take(drawer.closeTill, { by: "Bruna" });
+    },
+  },
+  {
     name: "a boleto that fell due on a Saturday is paid on Monday",
     beginning: "2027-02-17T10:00",
     play: async () => {

@@ -1,5 +1,5 @@
 import { newId } from "../core/records.ts";
-import { priceOf, type Line } from "./paper.ts";
+import { priceOf, reais, TAXES, type Line } from "./paper.ts";
 import {
   changeLines,
   drawLine,
@@ -11,12 +11,11 @@ import {
   readSale,
   receive,
   saleText,
-  taxesOf,
   typedPrice,
   type Wish,
 } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
-import { COMPANY, staff, type Colleague, type Sale, type Seller, type Way } from "./town.ts";
+import { COMPANY, staff, type Colleague, type Payment, type Sale, type Seller, type Way } from "./town.ts";
 
 export const sell = step<Wish>({
   weight: 10,
@@ -39,6 +38,7 @@ export const payAtTill = step<{ sale: Sale; way: Way; by: Colleague }>({
   draw: (choice, town) => {
     const sale = choice.one(openSales(town));
     const ways: Way[] = sale.customer === "stranger" ? ["cash", "pix", "card"] : ["cash", "pix", "card", "credit"];
+    if (sale.customer === "Joana") ways.push("monthly");
     return { sale, way: choice.one(ways), by: choice.one(["Bruna", "Lia"]) };
   },
   says: ({ sale, way, by }, town) =>
@@ -127,10 +127,12 @@ export const payPart = step<{ sale: Sale; way: Way; by: Colleague }>({
   }),
   says: ({ sale, way, by }, town) => `${sale.customer} pays ${by} 5.00 of ${saleText(town, sale)} ${wayTexts[way]}.`,
   take: async ({ sale, way, by }, town) => {
+    const id = newId();
     await town.call(by, "POST", `/pedidos/${sale.id}/payments`, {
-      payments: [{ formaPagamentoId: way, valorPago: 5 }],
+      payments: [{ id, formaPagamentoId: way, valorPago: 5 }],
     });
     town.openTills.add(by);
+    town.payments.add({ id, sale, way, by, cents: 500, lines: town.paper.money.length });
     town.paper.pay(sale.customer, placeOf(way, by), 500, by, sale);
   },
 });
@@ -156,8 +158,8 @@ export const cancelSale = step<{ sale: Sale; by: Colleague }>({
   take: async ({ sale, by }, town) => {
     await town.call(by, "POST", `/pedidos/${sale.id}/cancel`, { reason: "Cliente desistiu" });
     const { paper } = town;
-    const taxes = town.notes.has(sale) ? taxesOf(sale.lines) : 0;
-    paper.owe(sale.customer, COMPANY, -priceOf(sale.lines) - taxes, "cancelled", sale);
+    paper.owe(sale.customer, COMPANY, -priceOf(sale.lines), "cancelled", sale);
+    paper.owe(sale.customer, COMPANY, -paper.taxes(sale), TAXES, sale);
     const own = paper.money.filter(({ deal }) => deal === sale);
     for (const place of new Set(own.map(({ to }) => to)))
       if (place === `drawer ${by}`) town.payOut(by, sale.customer, paper.lies(place, own), sale);
@@ -165,7 +167,38 @@ export const cancelSale = step<{ sale: Sale; by: Colleague }>({
     for (const { product, quantity } of sale.lines) paper.carry(sale.customer, "shop", product, quantity, sale);
     if (sale.seller) paper.owe(COMPANY, sale.seller, paper.owes(sale.seller, sale), "cancelled", sale);
     town.cancelled.add(sale);
+    for (const payment of town.payments) if (payment.sale === sale) town.payments.delete(payment);
     for (const list of [town.closed, town.settled, town.onAccount, town.notes, town.receipts, town.boletos])
       list.delete(sale);
+  },
+});
+
+/** The customer pays in another way after all, or later: his money goes back, and the sale is open again. */
+export const takeBackPayment = step<{ payment: Payment }>({
+  weight: 3,
+  draw: (choice, town) => ({
+    payment: choice.one(
+      [...town.payments].filter(
+        (payment) =>
+          !town.returns.has(payment.sale) &&
+          !town.isCounted(payment) &&
+          // What he had got on credit stays a debt of its own.
+          !town.signed.some(({ sale }) => sale === payment.sale) &&
+          ["cash", "pix"].includes(payment.way) &&
+          town.paper.lies(placeOf(payment.way, payment.by)) >= payment.cents,
+      ),
+    ),
+  }),
+  says: ({ payment: { sale, by, way, cents } }, town) =>
+    `${by} gives ${sale.customer} ${reais(cents)} back that he had paid ${wayTexts[way]} for ${saleText(town, sale)}.`,
+  take: async ({ payment }, town) => {
+    const { id, sale, way, by, cents } = payment;
+    await town.call(by, "POST", `/pedidos/${sale.id}/payments/${id}/cancel`, { reason: "Vai pagar de outro jeito" });
+    town.payments.delete(payment);
+    if (way === "cash") town.payOut(by, sale.customer, cents, sale);
+    else town.paper.pay("bank", sale.customer, cents, by, sale);
+    town.settled.delete(sale);
+    town.closed.delete(sale);
+    if (sale.seller) town.paper.owe(COMPANY, sale.seller, town.paper.owes(sale.seller, sale), "not sold yet", sale);
   },
 });

@@ -247,11 +247,11 @@ export class Town {
   readonly store: Store;
   /** What happened, a sentence for each step. */
   readonly story: string[] = [];
-  /** The names of the steps that were taken. */
-  readonly taken: string[] = [];
   /** Sales, in the order in which they were made. */
   readonly sales: Sale[] = [];
   readonly cancelled = new Set<Sale>();
+  /** Payments of sales, but for those that were taken back. */
+  readonly payments = new Set<Payment>();
   /** Sales that were paid, or whose customer got credit. */
   readonly closed = new Set<Sale>();
   /** Sales whose customers have paid what they were asked for. */
@@ -263,7 +263,7 @@ export class Town {
   readonly noted = new Map<string, { kind: "nfe" | "nfce"; cents: number }>();
   readonly receipts = new Map<Sale, string>();
   /** Sales of which something came back, and what the notes of returns have to say. */
-  readonly returns = new Map<Sale, { id: string; lines: Line[]; value: number; isOver?: boolean }>();
+  readonly returns = new Map<Sale, { id: string; lines: Line[]; taxes: number; isOver?: boolean }>();
   readonly returnNotes: number[] = [];
   /** Slips that customers have signed for sales on credit. */
   readonly signed: { by: Colleague; cents: number; sale: Sale }[] = [];
@@ -290,6 +290,11 @@ export class Town {
   constructor(store: Store) {
     this.store = store;
     for (const id of productIds) this.paper.carry("supplier", "shop", id, STOCK);
+  }
+
+  /** Whether a closing has counted the payment. */
+  isCounted({ by, lines }: Payment): boolean {
+    return this.closings.some((closing) => closing.by === by && closing.lines > lines);
   }
 
   waitingClosing(by: Colleague): Closing | undefined {
@@ -413,6 +418,15 @@ export interface Sale extends Deal {
   /** Her share in percent, where it was calculated anew. */
   rate?: number;
   lines: Line[];
+}
+
+export interface Payment extends Deal {
+  sale: Sale;
+  way: Way;
+  by: Colleague;
+  cents: number;
+  /** How many lines of money there were on paper by then. */
+  lines: number;
 }
 
 /** A till that was counted and closed. */

@@ -12,6 +12,7 @@ import { isEffective, keptCents } from "../../../src/modules/orders/shared/total
 import { givesChange, isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { findMovement, postMovement } from "../cash/shared/movements.ts";
+import { stillOpen } from "../cash/shared/turns.ts";
 import { usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { SALE, titleKey } from "../orders/shared/saleTitles.ts";
 import { refundCharge } from "../pos/shared/refunds.ts";
@@ -177,7 +178,8 @@ export function giveBack(context: Context, record: DevolucaoJson, way: Way): Est
     pessoaId: record.pessoa?.id,
     pessoaNome: record.pessoa?.nome,
     docNumber: String(record.numero),
-    ...(way.chargeId && { turnoId: "" }),
+    // Slips of a turn that was counted stay there; what goes back before is no longer among them, as with a cancelled payment.
+    ...(!isPaidInCash(way) && { turnoId: stillOpen(context, way.movement?.turnoId)?.id ?? "" }),
   };
   const parts = [
     // The acquirer's titles say that it is not earned any more.
