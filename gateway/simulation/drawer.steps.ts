@@ -32,16 +32,19 @@ function slips(town: Town, by: Colleague): { pix: number; card: number; credit: 
 }
 
 /** Who counts what lies in her drawer, and closes it. */
-export const closeTill = step<{ by: Colleague }>({
+export const closeTill = step<{ by: Colleague; lost?: number }>({
   weight: 5,
-  draw: (choice, town) => ({ by: choice.one(tills.filter((by) => drawer(town, by))) }),
-  says: ({ by }, town) => {
+  draw: (choice, town) => {
+    const by = choice.one(tills.filter((name) => drawer(town, name)));
+    return { by, lost: Math.min(drawer(town, by), choice.one([0, 0, 0, 500])) };
+  },
+  says: ({ by, lost = 0 }, town) => {
     const { pix, card, credit } = slips(town, by);
-    const counted = `${reais(drawer(town, by))} in her drawer, ${reais(pix)} by Pix, ${reais(card)} by card and ${reais(credit)} on credit`;
+    const counted = `${lost ? `${reais(lost)} less than there should be: ` : ""}${reais(drawer(town, by) - lost)} in her drawer, ${reais(pix)} by Pix, ${reais(card)} by card and ${reais(credit)} on credit`;
     return `${by} counts ${counted}, and closes her till.`;
   },
-  take: async ({ by }, town) => {
-    const counted = drawer(town, by);
+  take: async ({ by, lost = 0 }, town) => {
+    const counted = drawer(town, by) - lost;
     const { pix, card, credit } = slips(town, by);
     const last = town.closings.findLast((closing) => closing.by === by);
     const takenByOthers = town.paper.money
@@ -62,6 +65,7 @@ export const closeTill = step<{ by: Colleague }>({
         deAntes: (waiting?.found ?? 0) / 100,
       },
     );
+    town.paper.pay(`drawer ${by}`, "lost", lost, by);
     const seen = { lines: town.paper.money.length, signed: town.signed.length };
     if (waiting) waiting.counted = 0;
     town.openTills.delete(by);
@@ -71,7 +75,7 @@ export const closeTill = step<{ by: Colleague }>({
       found: counted,
       counted,
       ...seen,
-      difference: 0,
+      difference: -lost,
       takenByOthers,
       isAccepted: false,
     });
@@ -91,6 +95,7 @@ export const acceptTill = step<{ by: Colleague; to: "bank" | "safe" | "" }>({
     await town.call("Ana", "POST", "/fechamento-caixa/aceita", {
       id: closing.id,
       realizarSangria: Boolean(to),
+      lancaFalta: true,
       caixaDestinoId: to,
     });
     closing.isAccepted = true;

@@ -1,15 +1,18 @@
 import type { DreJson } from "#schema/financial/financial_pb.js";
+import { dayOf } from "../../src/core/money/days.ts";
 import { earningFaults } from "../checkMoney.ts";
 import { Context } from "../core/context.ts";
 import { cents } from "./sales.ts";
 import { sentence } from "./story.ts";
-import { ORG, staff, type Town } from "./town.ts";
+import { customers, ORG, perTown, staff, SUPPLIER, type Sale, type Town } from "./town.ts";
 
-/** The result of all months, as the owner reads it. */
-async function resultOf(town: Town, regime: string): Promise<number> {
+const ownPlaces = ["bank", "safe", ...Object.keys(staff).map((name) => `drawer ${name}`)];
+
+/** The result of all months, or some, as the owner reads it. */
+async function resultOf(town: Town, regime: string, from = "2026-01-01", until = "2030-12-31"): Promise<number> {
   const conditions = [
-    { fieldName: "periodo", operator: "GTE", value: "2026-01-01" },
-    { fieldName: "periodo", operator: "LTE", value: "2030-12-31" },
+    { fieldName: "periodo", operator: "GTE", value: from },
+    { fieldName: "periodo", operator: "LTE", value: until },
     { fieldName: "regime", value: regime },
   ];
   const report = { reportType: "REPORT_TYPE_DRE", filter: { conditions } };
@@ -19,9 +22,8 @@ async function resultOf(town: Town, regime: string): Promise<number> {
 export const resultByCash = sentence(
   "By cash the income statement says what came in and went out",
   async (town, compare) => {
-    const places = ["bank", "safe", ...Object.keys(staff).map((name) => `drawer ${name}`)];
-    const moved = places.reduce((sum, place) => sum + town.paper.lies(place), 0);
-    compare("result by cash", moved, await resultOf(town, "CAIXA"));
+    const moved = ownPlaces.reduce((sum, place) => sum + town.paper.lies(place), 0);
+    compare("result by cash", moved + town.missed, await resultOf(town, "CAIXA"));
   },
 );
 
@@ -32,3 +34,47 @@ export const bothViews = sentence(
     compare("income statement", "", earningFaults(context).join(" "));
   },
 );
+
+/** What an acquirer keeps of each sale. */
+const feeOf = (cents: number) => Math.round(cents * 0.03);
+
+export const resultByAccrual = sentence(
+  "By accrual the income statement says what was earned, whether it was paid or not",
+  async (town, compare) => {
+    const { paper } = town;
+    const sold = [...ownPlaces, "acquirer"].reduce((sum, place) => sum + paper.lies(place), 0);
+    const fees = paper.money
+      .filter(({ from, to }) => [from, to].includes("acquirer"))
+      .reduce((sum, { to, cents }) => sum + (to === "acquirer" ? feeOf(cents) : -feeOf(cents)), 0);
+    // An open sale without a note has earned no more than was paid of it.
+    const isEarned = (sale: Sale) => town.closed.has(sale) || town.notes.has(sale);
+    const open = town.sales.filter((sale) => !isEarned(sale));
+    const waiting = open.reduce((sum, sale) => sum + paper.owes(sale.customer, sale), 0);
+    // What a seller got too much is taken off her next commissions, and is no claim until then.
+    const people = ["stranger", ...Object.keys(customers), SUPPLIER];
+    const owed =
+      people.reduce((sum, name) => sum + paper.owes(name), 0) +
+      Object.keys(staff).reduce((sum, name) => sum + Math.min(0, paper.owes(name)), 0);
+    compare("result by accrual", sold - fees + owed - waiting + town.missed, await resultOf(town, "COMPETENCIA"));
+  },
+);
+
+/** What months that are over had come to when somebody first read them. */
+const known = perTown(() => new Map<string, number>());
+
+export const pastMonths = sentence("A month that is over does not change any more", async (town, compare) => {
+  const now = dayOf(new Date());
+  for (const [month, last] of [
+    ["2027-01", 31],
+    ["2027-02", 28],
+    ["2027-03", 31],
+  ] as const) {
+    if (month >= now.slice(0, 7)) continue;
+    for (const regime of ["CAIXA", "COMPETENCIA"]) {
+      const found = await resultOf(town, regime, `${month}-01`, `${month}-${last}`);
+      const key = `${month} (${regime})`;
+      if (!known(town).has(key)) known(town).set(key, found);
+      compare(key, known(town).get(key)!, found);
+    }
+  }
+});

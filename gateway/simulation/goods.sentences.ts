@@ -1,13 +1,14 @@
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { round } from "../../src/core/money/money.ts";
 import { outcome } from "../core/testCompanies.ts";
 import { saleText, toDeliver } from "./sales.ts";
 import { sentence } from "./story.ts";
 import { productIds, products } from "./town.ts";
 
 export const stillToDeliver = sentence(
-  "What was paid and not handed over can still be loaded",
+  "What was paid and not handed over can still be loaded, and nothing else",
   async (town, compare) => {
     const waiting = [...town.closed].filter((sale) => sale.isDelivered && toDeliver(town, sale) > 0);
     if (!waiting.length) return;
@@ -16,9 +17,14 @@ export const stillToDeliver = sentence(
     });
     for (const sale of waiting) {
       const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${sale.id}`);
-      const items = [{ orderId: sale.id, orderItemId: pedido.produtos![0]!.id, quantity: toDeliver(town, sale) }];
-      const found = await outcome(town.call("Ana", "POST", `/shipments/${shipment.id}/orders`, { items }));
-      compare(`${toDeliver(town, sale)} pieces of ${saleText(town, sale)} to load`, "done", found);
+      const load = (quantity: number) => {
+        const items = [{ orderId: sale.id, orderItemId: pedido.produtos![0]!.id, quantity }];
+        return outcome(town.call("Ana", "POST", `/shipments/${shipment.id}/orders`, { items }));
+      };
+      const left = toDeliver(town, sale);
+      compare(`${left} pieces of ${saleText(town, sale)} to load`, "done", await load(left));
+      const more = (await load(left + 1)).split(":")[0]!;
+      compare(`one more piece of ${saleText(town, sale)} to load`, "NOT_ENOUGH_LEFT", more);
     }
     await town.call("Ana", "POST", `/shipments/${shipment.id}/cancel`, { reason: "Engano" });
   },
@@ -34,7 +40,7 @@ export const stock = sentence("The shop has what came, less what left and what i
           .filter(({ product }) => product === id)
           .map(({ quantity }) => quantity - town.paper.carried("truck", sale.customer, sale, id)),
       );
-    const free = town.paper.has("shop", id) - waiting.reduce((sum, quantity) => sum + quantity, 0);
+    const free = round(town.paper.has("shop", id) - waiting.reduce((sum, quantity) => sum + quantity, 0), 6);
     const { quantidadeEstoqueTotal = 0 } = found.find((product) => product.id === id) ?? {};
     compare(`${products[id].name} that can be sold`, String(free), String(quantidadeEstoqueTotal));
   }

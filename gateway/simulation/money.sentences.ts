@@ -24,7 +24,7 @@ export const accounts = sentence("Drawers, safe and bank hold what lies there on
   const drawers = ["Ana", "Bruna", "Lia"].reduce((sum, name) => sum + town.paper.lies(`drawer ${name}`), 0);
   const isCash = ({ caixa = "", tipoPagamento }: MovimentoCaixaJson) =>
     !["bank", "safe"].includes(caixa) && tipoPagamento === "DINHEIRO";
-  compare("all drawers", drawers, found(isCash));
+  compare("all drawers", drawers + town.missed, found(isCash));
 });
 
 export const closingDifferences = sentence(

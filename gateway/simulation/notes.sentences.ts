@@ -5,7 +5,7 @@ import { readXmlFile } from "../modules/nfe/shared/xmlFiles.ts";
 import { cents } from "./sales.ts";
 import { reais } from "./paper.ts";
 import { sentence } from "./story.ts";
-import type { Town } from "./town.ts";
+import { CNPJ, type Town } from "./town.ts";
 
 interface Held {
   /** "55" for NF-e, "65" for NFC-e. */
@@ -16,9 +16,13 @@ interface Held {
   isReturn: boolean;
 }
 
-/** The notes that the authority holds, as it reads them. */
+/** A note's key names the company that has issued it. */
+const ownNotes = (store: Town["store"]) =>
+  store.live("gateway.SefazNote", "").filter(({ key }) => String(key).includes(CNPJ));
+
+/** The notes that the authority holds of the company, as it reads them. */
 const heldNotes = ({ store }: Town): Held[] =>
-  store.live("gateway.SefazNote", "").map(({ key, cstat }) => {
+  ownNotes(store).map(({ key, cstat }) => {
     const xml = readXmlFile(store, "", "authority", String(key));
     const read = (name: string) => new RegExp(`<${name}>([^<]*)`).exec(xml)?.[1] ?? "";
     return {

@@ -45,6 +45,8 @@ interface Carried {
   from: Place;
   to: Place;
   deal?: Deal;
+  /** What was paid for all of it, where it was bought. */
+  cost?: number;
 }
 
 /** What somebody was told to pay, beside what he owed at that moment. */
@@ -80,8 +82,8 @@ export class Paper {
   pay(from: Place, to: Place, cents: number, by: Who, deal?: Deal): void {
     if (cents) this.money.push({ from, to, cents, by, deal, at: Date.now() });
   }
-  carry(from: Place, to: Place, product: string, quantity: number, deal?: Deal): void {
-    if (quantity) this.goods.push({ from, to, product, quantity, deal });
+  carry(from: Place, to: Place, product: string, quantity: number, deal?: Deal, cost?: number): void {
+    if (quantity) this.goods.push({ from, to, product, quantity, deal, cost });
   }
   ask(who: Who, by: string, cents: number, owed: number): void {
     this.asked.push({ who, by, cents, owed });

@@ -15,18 +15,21 @@ import {
   toDeliver,
 } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
-import { COMPANY, type Colleague, type Customer, type Sale, type Town } from "./town.ts";
+import { COMPANY, products, type Colleague, type Customer, type ProductId, type Sale, type Town } from "./town.ts";
 
 interface Return {
   sale: Sale;
   /** The lines that come back whole. */
   places: number[];
+  /** Where not all of the only line comes back: how many pieces do. */
+  pieces?: number;
   by: Colleague;
   as: "letter" | "cash" | "asPaid";
   /** Whether the company issues its note for them. */
   withNote?: boolean;
 }
-const linesOf = ({ sale, places }: Return): Line[] => places.map((place) => sale.lines[place]!);
+const linesOf = ({ sale, places, pieces }: Return): Line[] =>
+  places.map((place) => ({ ...sale.lines[place]!, ...(pieces && { quantity: pieces }) }));
 
 const moneyFor = (town: Town, sale: Sale) => town.paper.money.filter(({ deal }) => deal === sale);
 const inBank = (town: Town, sale: Sale): number => town.paper.lies("bank", moneyFor(town, sale));
@@ -44,12 +47,16 @@ export const takeBack = step<Return>({
       ),
     );
     const places = choice.one([sale.lines.map((_, place) => place), [0]]);
+    const [{ product, quantity }] = sale.lines as [Line];
+    const isInPieces = products[product as ProductId].unit === "UN" && !taxesOf(sale.lines);
+    const pieces = places.length === 1 && isInPieces ? choice.number(1, quantity) : undefined;
     const by = choice.one(["Bruna", "Lia"] as const);
     // Nobody hands out more than lies in her drawer.
     const hasCash = town.paper.lies(`drawer ${by}`) >= priceOf(sale.lines) + taxesOf(sale.lines);
     return {
       sale,
       places,
+      pieces,
       by,
       as: choice.one(
         hasCash ? ["letter", "cash", ...(isPaidAtOnce(town, sale) ? ["asPaid" as const] : [])] : ["letter"],
@@ -81,7 +88,7 @@ export const takeBack = step<Return>({
       devolverComoPagou: as === "asPaid",
     });
     const taxes = town.paper.taxes(sale) ? taxesOf(lines) : 0;
-    town.returns.set(sale, { id: devolucao.id!, lines, taxes });
+    town.returns.set(sale, { id: devolucao.id!, lines: new Map(lines.map((line, index) => [sale.lines[places[index]!]!, line])), taxes });
     town.paper.owe(sale.customer, COMPANY, -priceOf(lines), "goods that came back", sale);
     town.paper.owe(sale.customer, COMPANY, -taxes, TAXES, sale);
     for (const { product, quantity } of lines) town.paper.carry(sale.customer, "shop", product, quantity, sale);
@@ -117,10 +124,11 @@ export const undoReturn = step<{ sale: Sale }>({
     // Whoever had got money for it brings that back.
     const cash = paper.money.filter((line) => line.deal === sale && line.to === sale.customer);
     for (const { from, cents } of cash) paper.pay(sale.customer, from, cents, "Ana", sale);
-    paper.owe(sale.customer, COMPANY, priceOf(done.lines), "a return that was cancelled", sale);
+    const lines = [...done.lines.values()];
+    paper.owe(sale.customer, COMPANY, priceOf(lines), "a return that was cancelled", sale);
     paper.owe(sale.customer, COMPANY, done.taxes, TAXES, sale);
-    for (const { product, quantity } of done.lines) paper.carry("shop", sale.customer, product, quantity, sale);
-    if (sale.seller) paper.owe(COMPANY, sale.seller, shareOf(sale, done.lines), "commission again", sale);
+    for (const { product, quantity } of lines) paper.carry("shop", sale.customer, product, quantity, sale);
+    if (sale.seller) paper.owe(COMPANY, sale.seller, shareOf(sale, lines), "commission again", sale);
   },
 });
 

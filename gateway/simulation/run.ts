@@ -5,6 +5,7 @@
  *   --cores 4     how many processes
  *   --seed 17     only the week with this number, such as one that went wrong
  *   --first 5000  the number of the first week
+ *   --steps sell,payAtTill  only weeks of these steps, such as new ones
  */
 import { fork, type ChildProcess } from "node:child_process";
 import { availableParallelism } from "node:os";
@@ -13,14 +14,15 @@ import { allSteps } from "./story.ts";
 import { playWeek, type Week } from "./weeks.ts";
 
 const [text, list] = [{ type: "string" }, { type: "boolean" }] as const;
-const { values } = parseArgs({ options: { weeks: text, cores: text, seed: text, first: text, worker: list } });
+const { values } = parseArgs({ options: { weeks: text, cores: text, seed: text, first: text, steps: text, worker: list } });
 const first = Number(values.seed ?? values.first ?? 1);
 const weeks = values.seed ? 1 : Number(values.weeks ?? 2000);
+const steps = values.steps?.split(",");
 const cores = Math.min(weeks, Number(values.cores ?? availableParallelism()));
 
 /** Plays the weeks whose numbers it gets, one by one. */
 function work(): void {
-  process.on("message", (seed: number) => void playWeek(seed).then((week) => process.send!(week)));
+  process.on("message", (seed: number) => void playWeek(seed, steps).then((week) => process.send!(week)));
   process.send!("ready");
 }
 
@@ -49,7 +51,7 @@ async function lead(): Promise<void> {
       });
       worker.on("exit", () => resolve());
     });
-  const workers = Array.from({ length: cores }, () => fork(import.meta.filename, ["--worker"]));
+  const workers = Array.from({ length: cores }, () => fork(import.meta.filename, ["--worker", ...(steps ? ["--steps", steps.join()] : [])]));
   process.on("SIGINT", () => workers.forEach((worker) => worker.kill()));
   await Promise.all(workers.map(play));
 

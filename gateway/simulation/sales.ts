@@ -33,16 +33,18 @@ export interface Wish {
 /** Now and then somebody gets a better price. */
 export function drawLine(choice: Choice): Line {
   const product = choice.one(productIds);
-  const { price } = products[product];
-  return { product, quantity: choice.number(1, 5), price: choice.one([price, price, price, Math.round(price * 0.9)]) };
+  const { price, unit } = products[product];
+  const quantity = choice.number(1, 5) + (unit === "KG" ? choice.one([0, 0.5, 0.345]) : 0);
+  return { product, quantity, price: choice.one([price, price, price, Math.round(price * 0.9)]) };
 }
 
 export function drawWish(choice: Choice): Wish {
   const isDelivered = choice.number(0, 4) === 4;
+  const lines = Array.from({ length: isDelivered ? 1 : choice.number(1, 2) }, () => drawLine(choice));
   return {
     by: choice.one(["Bruna", "Lia"]),
     customer: choice.one(["stranger", ...(Object.keys(customers) as Customer[])]),
-    lines: Array.from({ length: isDelivered ? 1 : choice.number(1, 2) }, () => drawLine(choice)),
+    lines: isDelivered ? lines.map((line) => ({ ...line, quantity: Math.ceil(line.quantity) })) : lines,
     isDelivered,
   };
 }
@@ -147,7 +149,9 @@ export const taxesOf = (lines: readonly Line[]): number =>
 /** What the customer has not brought back. */
 export const keptLines = (town: Town, sale: Sale): Line[] => {
   const back = town.returns.get(sale);
-  return back && !back.isOver ? sale.lines.filter((line) => !back.lines.includes(line)) : sale.lines;
+  if (!back || back.isOver) return sale.lines;
+  const pieces = (line: Line) => line.quantity - (back.lines.get(line)?.quantity ?? 0);
+  return sale.lines.map((line) => ({ ...line, quantity: pieces(line) })).filter(({ quantity }) => quantity > 0);
 };
 
 /** How many pieces of the first line are still to be delivered. */

@@ -1,4 +1,5 @@
 /** Short stories that went wrong once. In each, every sentence must be true in the evening. */
+import * as bank from "./bank.steps.ts";
 import * as cards from "./cards.steps.ts";
 import * as debts from "./debts.steps.ts";
 import * as drawer from "./drawer.steps.ts";
@@ -83,6 +84,15 @@ export const stories: Story[] = [
     },
   },
   {
+    name: "a sale with a note is paid, and its payment is taken back the same day",
+    play: async () => {
+      const sale = await sell("Rita", [["queijo", 2, 3890]]);
+      await take(notes.issueNote, { sale });
+      await take(till.payAtTill, { sale, way: "pix", by: "Bruna" });
+      await take(till.takeBackPayment, { payment: [...town.payments][0]! });
+    },
+  },
+  {
     name: "one product was sold at two prices, and the cheaper one comes back",
     play: async () => {
       const sale = await sell("Rita", [
@@ -138,6 +148,16 @@ export const stories: Story[] = [
       await take(till.payAtTill, { sale, way: "pix", by: "Bruna" });
       await take(returns.takeBack, { sale, places: [0], by: "Bruna", as: "asPaid" });
       await take(drawer.closeTill, { by: "Bruna" });
+    },
+  },
+  {
+    name: "a sale was paid by Pix, and is bought on credit after all, before the bank's statement is read",
+    play: async () => {
+      const sale = await sell("Otto", [["pote", 2, 1001]]);
+      await take(till.payAtTill, { sale, way: "pix", by: "Bruna" });
+      await take(till.takeBackPayment, { payment: [...town.payments][0]! });
+      await take(till.payAtTill, { sale, way: "credit", by: "Bruna" });
+      await take(bank.readStatement, {});
     },
   },
   {

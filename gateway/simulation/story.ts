@@ -76,6 +76,7 @@ export async function take<Facts>(town: Town, one: Step<Facts>, facts: Facts): P
     return "";
   } catch (error) {
     if (error instanceof Trouble) throw error;
+    if (error instanceof NotNow) return "there was nothing to do";
     const isRefused = error instanceof Refusal;
     if (isRefused && one.hasHappened)
       throw new Trouble(town, [

@@ -50,6 +50,11 @@ const BEGINNING = "2027-02-01T08:00";
 /** Before all weeks that begin with a copy of the company. */
 const FOUNDED = "2026-12-01T08:00";
 
+export const CNPJ = "12345678000195";
+/** The company that sells to this one. Pedro works there. */
+export const SUPPLIER = "fabrica";
+const SUPPLIER_CNPJ = "87654321000198";
+
 const home = {
   endCep: "30112010",
   endEndereco: "Rua Pernambuco",
@@ -85,17 +90,18 @@ export type Professional = keyof typeof professionals;
 
 export interface Product {
   name: string;
-  /** Cents. */
+  /** Cents for one: what customers pay, and what was paid for the first ones. */
   price: number;
+  cost: number;
   unit: string;
   /** Whether a note adds ICMS-ST to its price: 18 % of 140 % of it, less 18 % of it. */
   substituted?: boolean;
 }
 export const products = {
-  pote: { name: "Pote", price: 1001, unit: "UN" },
-  pacote: { name: "Pacote", price: 4410, unit: "UN", substituted: true },
-  queijo: { name: "Queijo", price: 3890, unit: "KG" },
-  vestido: { name: "Vestido", price: 22491, unit: "UN" },
+  pote: { name: "Pote", price: 1001, cost: 450, unit: "UN" },
+  pacote: { name: "Pacote", price: 4410, cost: 2000, unit: "UN", substituted: true },
+  queijo: { name: "Queijo", price: 3890, cost: 2150, unit: "KG" },
+  vestido: { name: "Vestido", price: 22491, cost: 9900, unit: "UN" },
 } satisfies Record<string, Product>;
 export type ProductId = keyof typeof products;
 export const productIds = Object.keys(products) as ProductId[];
@@ -137,6 +143,20 @@ function openClinic(context: Context): void {
     const resource = { name, type: "RESOURCE_TYPE_PROFESSIONAL", personId: id, scheduleId: "clinic" } as const;
     context.records(ResourceSchema).create(resource, id);
   }
+}
+
+/** What the supplier needs to issue his notes. */
+function openFactory(system: Context): void {
+  const company = { name: "Fábrica", cpfCnpj: SUPPLIER_CNPJ, ie: "0623079040081", simples: true, ...home };
+  createCompany(system, { id: SUPPLIER, ...company });
+  system.orgs.update(SUPPLIER, { ...system.orgs.get(SUPPLIER), ...company });
+  const orgs = { [SUPPLIER]: memberOf(SUPPLIER, "admin") };
+  const user = { name: "Pedro", email: "pedro@fabrica.example", username: "pedro", defaultOrgId: SUPPLIER, orgs };
+  const pedro = new Context(system.store, { user: system.users.create(user, "pedro"), orgId: SUPPLIER });
+  installCertificate(pedro, pack([issue({ name: `FABRICA:${SUPPLIER_CNPJ}` })]), "senha-a1");
+  const config = newConfig();
+  const dfe = { ...config.dfe, regimeTributario: "SIMPLES" };
+  pedro.records(ConfigSchema).create({ ...config, nome: "Fábrica", dfe }, SUPPLIER);
 }
 
 function furnish(context: Context): void {
@@ -222,13 +242,14 @@ async function makeModel(): Promise<string> {
   const folder = mkdtempSync(join(tmpdir(), "orbiva-town-"));
   const store = new Store(folder, noteCommit);
   const system = new Context(store);
-  const company = { name: "Loja", cpfCnpj: "12345678000195", ie: "0623079040081", simples: true, ...home };
+  const company = { name: "Loja", cpfCnpj: CNPJ, ie: "0623079040081", simples: true, ...home };
   createCompany(system, { id: ORG, ...company });
   system.orgs.update(ORG, { ...system.orgs.get(ORG), ...company });
   for (const [name, { id, group }] of Object.entries(staff)) {
     const orgs = { [ORG]: { ...memberOf(ORG, "admin"), groupId: group } };
     system.users.create({ name, email: `${id}@loja.example`, username: id, defaultOrgId: ORG, orgs }, id);
   }
+  openFactory(system);
   const context = new Context(store, { user: system.users.get("ana"), orgId: ORG });
   context.records(UserGroupSchema).create({ name: "Loja", permissions: tillRights(context) }, "till");
   furnish(context);
@@ -236,10 +257,19 @@ async function makeModel(): Promise<string> {
   moveStock(
     context,
     { origem: "MANUAL", origemId: "first" },
-    productIds.map((id) => ({ lineId: id, produtoId: id, quantidade: STOCK })),
+    productIds.map((id) => ({ lineId: id, produtoId: id, quantidade: STOCK, custoUnitario: products[id].cost / 100 })),
   );
   store.close();
   return folder;
+}
+
+/** What an area keeps of each town: `const bills = perTown((): Bill[] => []);`, and then `bills(town).push(…)`. */
+export function perTown<T>(make: () => T): (town: Town) => T {
+  const all = new WeakMap<Town, T>();
+  return (town) => {
+    if (!all.has(town)) all.set(town, make());
+    return all.get(town)!;
+  };
 }
 
 export class Town {
@@ -262,8 +292,8 @@ export class Town {
   /** What each note has to come to, by its id. */
   readonly noted = new Map<string, { kind: "nfe" | "nfce"; cents: number }>();
   readonly receipts = new Map<Sale, string>();
-  /** Sales of which something came back, and what the notes of returns have to say. */
-  readonly returns = new Map<Sale, { id: string; lines: Line[]; taxes: number; isOver?: boolean }>();
+  /** What came back of sales, by their lines. */
+  readonly returns = new Map<Sale, { id: string; lines: Map<Line, Line>; taxes: number; isOver?: boolean }>();
   readonly returnNotes: number[] = [];
   /** Slips that customers have signed for sales on credit. */
   readonly signed: { by: Colleague; cents: number; sale: Sale }[] = [];
@@ -289,7 +319,7 @@ export class Town {
 
   constructor(store: Store) {
     this.store = store;
-    for (const id of productIds) this.paper.carry("supplier", "shop", id, STOCK);
+    for (const id of productIds) this.paper.carry("supplier", "shop", id, STOCK, undefined, STOCK * products[id].cost);
   }
 
   /** Whether a closing has counted the payment. */
@@ -305,13 +335,23 @@ export class Town {
     return this.closings.findLast((closing) => closing.by === by && !closing.isAccepted);
   }
 
+  /** Cash that was missing at closings which nobody has accepted yet: until then it stands in the books. */
+  get missed(): number {
+    return this.closings.reduce((sum, { isAccepted, difference }) => sum - (isAccepted ? 0 : difference), 0);
+  }
+
   /**
    * What the system answers to somebody; a refusal is thrown. A refused call must not change anything, and one that is sent
    * again after its answer was lost is done once.
    */
-  async call<T = JsonObject>(who: Colleague | "stranger", verb: string, path: string, body: object = {}): Promise<T> {
+  async call<T = JsonObject>(who: Colleague | "Pedro" | "stranger", verb: string, path: string, body: object = {}): Promise<T> {
+    const { users } = new Context(this.store);
     const caller: Caller =
-      who === "stranger" ? {} : { user: new Context(this.store).users.get(staff[who].id), orgId: ORG };
+      who === "stranger"
+        ? {}
+        : who === "Pedro"
+          ? { user: users.get("pedro"), orgId: SUPPLIER }
+          : { user: users.get(staff[who].id), orgId: ORG };
     const isSentAgain = this.losesAnswers && verb !== "GET" && !path.endsWith("/list") && who !== "stranger";
     if (isSentAgain) caller.requestId = newId();
     const { route, parameters } = findRoute(verb, path)!;
@@ -439,7 +479,7 @@ interface Closing {
   /** What was counted, and what of it nobody has used since. */
   found: number;
   counted: number;
-  /** What was counted less what lay there. */
+  /** What was counted less what had to lie there. */
   difference: number;
   /** What others have paid out of this drawer since it was counted last. */
   takenByOthers: number;

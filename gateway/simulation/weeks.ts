@@ -102,10 +102,11 @@ export interface Week {
   fault?: string;
 }
 
-/** Plays the week of a seed; if something is wrong in it, looks for the shortest story that shows it. */
-export async function playWeek(seed: number): Promise<Week> {
+/** Plays the week of a seed, with all steps or some; if something is wrong in it, looks for the shortest story that shows it. */
+export async function playWeek(seed: number, some?: readonly string[]): Promise<Week> {
   const numbers = fc.array(fc.nat(999), { minLength: DRAWN, maxLength: DRAWN });
-  const steps = [...(await allSteps())].map(([name, step]) => ({
+  const known = [...(await allSteps())].filter(([name]) => some?.includes(name) ?? true);
+  const steps = known.map(([name, step]) => ({
     weight: step.weight,
     arbitrary: numbers.map((drawn): Drawn => ({ name, step, numbers: drawn })),
   }));

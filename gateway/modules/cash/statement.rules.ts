@@ -394,13 +394,26 @@ const openLine = ({ id = "", valor, data, descricao = "", movimentoCaixaId }: Ex
   before: movimentoCaixaId,
 });
 
-/** One counterpart for each line, and then sums for the lines that have none. */
+/**
+ * One counterpart for each line, and then sums for the lines that have none. Money that came and went back is in the books with
+ * both of its movements: it pays no title of the same amount.
+ */
 function proposalsFor(context: Context, caixaId: string, open: readonly ExtratoLancamentoJson[]): SugestaoJson[] {
-  const single = propose(open.map(openLine), [...counterparts(context, caixaId, open)]);
-  const known = new Set(single.map(({ lancamentoId }) => lancamentoId));
-  const used = new Set(single.map(({ movimentoCaixaId }) => movimentoCaixaId));
-  const others = open.filter(({ id }) => !known.has(id));
-  return [...single, ...choose(groupsOf(context, caixaId, others, used))];
+  const linesOf = (proposals: readonly SugestaoJson[]) => new Set(proposals.map(({ lancamentoId }) => lancamentoId));
+  const found = propose(open.map(openLine), [...counterparts(context, caixaId, open)]);
+  const byMovement = linesOf(found.filter(({ movimentoCaixaId }) => movimentoCaixaId));
+  const groups = groupsOf(
+    context,
+    caixaId,
+    open.filter(({ id }) => !byMovement.has(id)),
+    new Set(found.map(({ movimentoCaixaId }) => movimentoCaixaId)),
+  );
+  const wentBack = choose(groups.filter((group) => !toCents(sum(group.map(({ valor }) => valor)))));
+  const gone = linesOf(wentBack);
+  const single = found.filter(({ lancamentoId }) => !gone.has(lancamentoId));
+  const known = linesOf([...single, ...wentBack]);
+  const others = groups.filter((group) => !group.some(({ lancamentoId }) => known.has(lancamentoId)));
+  return [...single, ...wentBack, ...choose(others)];
 }
 
 /** What some lines may stand for together with others, or several movements together. */

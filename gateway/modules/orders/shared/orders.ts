@@ -40,7 +40,7 @@ import { publish } from "../../../core/realtime.ts";
 import { newId } from "../../../core/records.ts";
 import { demandLeast } from "../../stock/shared/whereabouts.ts";
 import { cityCalled } from "../../cities/shared/cities.ts";
-import { withNoteChanges } from "./notedSales.ts";
+import { withNoteChanges, withNoteDay } from "./notedSales.ts";
 import { stepsOf } from "./joining.ts";
 import { withOwnLines, type JoinedLines } from "./ownLines.ts";
 import { settleStock } from "./stock.ts";
@@ -394,7 +394,10 @@ export function storeOrder(
     );
     demandWorth(order, before);
     if (order.situacao !== "CANCELADO") checkOverpaid(order, before);
-    order = withNoteChanges(withSituation(context, order), before);
+    order = withSituation(context, order);
+    // A sale that opens again is owed on its note once more.
+    if (before?.situacao === "FECHADO") order = withNoteDay(order);
+    order = withNoteChanges(order, before);
     demandLeast(context, order, before);
     for (const check of stepsOf("check", order)) check(context, order, before);
     for (const complete of stepsOf("complete", order)) order = complete(context, order, before);

@@ -1,0 +1,140 @@
+/** What the company buys: the supplier issues his note, Ana accepts it, and pays his bills. */
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { reais } from "./paper.ts";
+import { billsOf, purchases, type Purchase } from "./purchases.ts";
+import { cents } from "./sales.ts";
+import { NotNow, step } from "./story.ts";
+import { CNPJ, COMPANY, productIds, products, SUPPLIER, type ProductId, type Town } from "./town.ts";
+
+const place = {
+  endCep: "30112010",
+  endEndereco: "Rua Pernambuco",
+  endNumero: "850",
+  endBairro: "Savassi",
+  endCidade: "Belo Horizonte",
+  endUf: "MG",
+  endCidadeCod: "3106200",
+};
+const taxes = { manual: true, icms: { origem: "0", cst: "102" }, pis: { cst: "49" }, cofins: { cst: "49" } };
+const DAY = 86_400_000;
+
+const arrive = (town: Town, purchase: Purchase) => {
+  const { boxes, each, price, product } = purchase;
+  town.paper.owe(COMPANY, SUPPLIER, boxes * price, "goods", purchase);
+  town.paper.carry(SUPPLIER, "shop", product, boxes * each, purchase, boxes * price);
+};
+const accept = (town: Town, { id }: { id?: string }) =>
+  town.call("Ana", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" });
+
+export const buy = step<{ product: ProductId; boxes: number; each: number; price: number }>({
+  weight: 3,
+  draw: (choice, town) => {
+    const product = choice.one(town.isSilent ? [] : productIds);
+    const each = choice.one([1, 12, 5]);
+    const price = Math.round(products[product].cost * each * choice.one([1, 1.1, 0.93]));
+    return { product, boxes: choice.number(1, 20), each, price };
+  },
+  says: ({ product, boxes, each, price }) =>
+    `Pedro sells the company ${boxes} boxes at ${reais(price)}, each with ${each} ${products[product].unit} of ${products[product].name}, and Ana accepts his note.`,
+  take: async ({ product, boxes, each, price }, town) => {
+    const total = boxes * price;
+    const half = Math.floor(total / 2);
+    const { nfe } = await town.call<{ nfe: NfeJson }>("Pedro", "POST", "/nfe", {
+      nfe: {
+        pessoa: { nome: "Loja", cpfCnpj: CNPJ, ...place },
+        naturezaOperacao: "VENDA",
+        produtos: [
+          {
+            ...{ codigo: `${product}-${each}`, produtoNomeNfe: products[product].name, un: "CX" },
+            ...{ quantidade: boxes, valorUnitario: price / 100, ncm: "04069020", cfop: "5102", impostos: taxes },
+          },
+        ],
+      },
+    });
+    for (const [index, valor] of [half, total - half].entries()) {
+      const vencimento = new Date(Date.now() + (index + 1) * 10 * DAY).toISOString();
+      await town.call("Pedro", "POST", "/nfe/duplicatas", { nfeId: nfe.id, duplicata: { valor: valor / 100, vencimento } });
+    }
+    const { nfe: sent } = await town.call<{ nfe: NfeJson }>("Pedro", "POST", `/nfe/${nfe.id}/emitir`);
+    const { nfe: note } = await town.call<{ nfe: NfeJson }>("Ana", "POST", "/nfe-entrada/importa-pela-chave", {
+      chave: sent.chave,
+    });
+    const [item] = note.produtos!;
+    await town.call("Ana", "PUT", `/nfe-entrada/produtos/${item!.id}`, {
+      nfeId: note.id,
+      id: item!.id,
+      produto: { ...item, produtoId: product, conversaoUn: products[product].unit, conversaoFator: each },
+    });
+    await accept(town, note);
+    const purchase: Purchase = { id: note.id!, key: sent.chave!, item: item!.id!, product, boxes, each, price, back: 0 };
+    purchases(town).push(purchase);
+    arrive(town, purchase);
+  },
+});
+
+const standing = (town: Town) => purchases(town).filter(({ isUndone }) => !isUndone);
+const text = ({ boxes, product }: Purchase) => `the ${boxes} boxes of ${products[product].name}`;
+
+export const payBillOfSupplier = step<object>({
+  weight: 3,
+  draw: (choice, town) => {
+    choice.one(standing(town));
+    return {};
+  },
+  says: () => "Ana pays the supplier's next bill by Pix.",
+  take: async (_, town) => {
+    const [bill] = await billsOf(town);
+    if (!bill) throw new NotNow();
+    await town.call("Ana", "POST", "/contas/add-pagamento", {
+      id: bill.id,
+      tipo: "pag",
+      pagamento: { formaPagamentoId: "pix", valor: bill.divida },
+    });
+    town.paper.pay("bank", SUPPLIER, cents(bill.divida), "Ana");
+    town.tell(`He gets ${reais(cents(bill.divida))}.`);
+  },
+});
+
+/** Some of the goods are not good: they go back with the company's note, and are no longer owed. */
+export const sendBack = step<{ purchase: Purchase; boxes: number }>({
+  weight: 1,
+  draw: (choice, town) => {
+    const purchase = choice.one(town.isSilent ? [] : standing(town).filter(({ boxes, back }) => boxes > back));
+    return { purchase, boxes: choice.number(1, purchase.boxes - purchase.back) };
+  },
+  says: ({ purchase, boxes }) => `Ana sends ${boxes} of ${text(purchase)} back to the supplier.`,
+  take: async ({ purchase, boxes }, town) => {
+    const { id, item, product, each, price } = purchase;
+    const { nfe } = await town.call<{ nfe: NfeJson }>("Ana", "POST", "/nfe-entrada/gerar-devolucao", {
+      ...{ ids: [id], force: true },
+      itensADevolver: [{ id: item, un: "CX", quantidadeDevolver: boxes }],
+    });
+    await town.call("Ana", "POST", `/nfe/${nfe.id}/emitir`);
+    purchase.back += boxes;
+    town.returnNotes.push(boxes * price);
+    town.paper.owe(COMPANY, SUPPLIER, -boxes * price, "goods that went back", purchase);
+    town.paper.carry("shop", SUPPLIER, product, boxes * each, purchase, boxes * price);
+  },
+});
+
+/** The note was accepted by mistake. Whether it counts again afterwards is up to Ana. */
+export const undoAcceptance = step<{ purchase: Purchase; isAcceptedAgain: boolean }>({
+  weight: 1,
+  draw: (choice, town) => ({
+    purchase: choice.one(standing(town).filter(({ back }) => !back)),
+    isAcceptedAgain: choice.one([true, false]),
+  }),
+  says: ({ purchase, isAcceptedAgain }) =>
+    `Ana takes back that she has accepted ${text(purchase)}${isAcceptedAgain ? ", and accepts them again" : ""}.`,
+  take: async ({ purchase, isAcceptedAgain }, town) => {
+    const { boxes, each, price, product } = purchase;
+    await town.call("Ana", "POST", `/nfe-entrada/${purchase.id}/desfazer-aceite`);
+    purchase.isUndone = true;
+    town.paper.owe(COMPANY, SUPPLIER, -boxes * price, "not accepted", purchase);
+    town.paper.carry("shop", SUPPLIER, product, boxes * each, purchase, boxes * price);
+    if (!isAcceptedAgain) return;
+    await accept(town, purchase);
+    purchase.isUndone = false;
+    arrive(town, purchase);
+  },
+});

@@ -1,0 +1,27 @@
+/** What the company has bought, for steps and sentences. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { openTitles } from "./sales.ts";
+import { perTown, type ProductId, type Town } from "./town.ts";
+
+export interface Purchase {
+  id: string;
+  /** Of the supplier's note. */
+  key: string;
+  item: string;
+  product: ProductId;
+  boxes: number;
+  /** Pieces in a box, and what a box costs. */
+  each: number;
+  price: number;
+  /** Boxes that went back. */
+  back: number;
+  isUndone?: boolean;
+}
+export const purchases = perTown((): Purchase[] => []);
+
+/** Bills of the supplier that are open, the earliest due first. */
+export const billsOf = async (town: Town): Promise<ContasJson[]> =>
+  (await openTitles(town, { tipo: "pag", origem: "NFE_ENTRADA" })).toSorted((a, b) =>
+    a.vencimento!.localeCompare(b.vencimento!),
+  );
+
