@@ -50,7 +50,7 @@ export const monthlyInvoice = step<{ customer: Customer }>({
 });
 
 export const payCommissions = step<{ seller: Seller }>({
-  weight: 1,
+  weight: 2,
   draw: (choice, town) => ({
     seller: choice.one((["Bruna", "Lia"] as const).filter((name) => town.paper.owes(name) < 0)),
   }),

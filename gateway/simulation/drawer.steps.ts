@@ -83,7 +83,7 @@ export const closeTill = step<{ by: Colleague; lost?: number }>({
 });
 
 export const acceptTill = step<{ by: Colleague; to: "bank" | "safe" | "" }>({
-  weight: 5,
+  weight: 10,
   draw: (choice, town) => ({
     by: choice.one(tills.filter((by) => town.waitingClosing(by))),
     to: choice.one(["", "bank", "safe"]),

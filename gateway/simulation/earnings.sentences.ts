@@ -47,7 +47,7 @@ export const resultByAccrual = sentence(
       .filter(({ from, to }) => [from, to].includes("acquirer"))
       .reduce((sum, { to, cents }) => sum + (to === "acquirer" ? feeOf(cents) : -feeOf(cents)), 0);
     // An open sale without a note has earned no more than was paid of it.
-    const isEarned = (sale: Sale) => town.closed.has(sale) || town.notes.has(sale);
+    const isEarned = (sale: Sale) => town.closed.has(sale) || town.notes.has(sale) || town.receipts.has(sale);
     const open = town.sales.filter((sale) => !isEarned(sale));
     const waiting = open.reduce((sum, sale) => sum + paper.owes(sale.customer, sale), 0);
     // What a seller got too much is taken off her next commissions, and is no claim until then.

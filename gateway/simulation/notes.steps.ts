@@ -36,7 +36,7 @@ export const issueNote = step<{ sale: Sale }>({
 });
 
 export const cancelNote = step<{ sale: Sale }>({
-  weight: 1,
+  weight: 4,
   draw: (choice, town) => ({ sale: choice.one(town.isSilent ? [] : withNote(town)) }),
   says: ({ sale }, town) => `Ana cancels the NF-e of ${saleText(town, sale)}.`,
   take: async ({ sale }, town) => {

@@ -29,7 +29,7 @@ interface Owed {
   deal?: Deal;
 }
 
-interface Moved {
+export interface Moved {
   cents: number;
   from: Place;
   to: Place;

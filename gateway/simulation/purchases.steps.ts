@@ -97,7 +97,7 @@ export const payBillOfSupplier = step<object>({
 
 /** Some of the goods are not good: they go back with the company's note, and are no longer owed. */
 export const sendBack = step<{ purchase: Purchase; boxes: number }>({
-  weight: 1,
+  weight: 2,
   draw: (choice, town) => {
     const purchase = choice.one(town.isSilent ? [] : standing(town).filter(({ boxes, back }) => boxes > back));
     return { purchase, boxes: choice.number(1, purchase.boxes - purchase.back) };

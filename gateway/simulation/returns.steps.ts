@@ -1,5 +1,5 @@
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
-import { priceOf, reais, TAXES, type Line } from "./paper.ts";
+import { priceOf, reais, TAXES, type Line, type Moved } from "./paper.ts";
 import {
   cents,
   closeSale,
@@ -39,11 +39,16 @@ const isPaidAtOnce = (town: Town, sale: Sale): boolean =>
   moneyFor(town, sale).every(({ to }) => to === "bank" || to.startsWith("drawer"));
 
 export const takeBack = step<Return>({
-  weight: 2,
+  weight: 6,
   draw: (choice, town) => {
     const sale = choice.one(
       [...town.closed].filter(
-        (one) => one.customer !== "stranger" && !town.returns.has(one) && !(one.isDelivered && toDeliver(town, one)),
+        (one) =>
+          one.customer !== "stranger" &&
+          !town.returns.has(one) &&
+          !(one.isDelivered && toDeliver(town, one)) &&
+          // Nobody knows yet what its note adds.
+          !(town.isSilent && town.notes.has(one)),
       ),
     );
     const places = choice.one([sale.lines.map((_, place) => place), [0]]);
@@ -88,19 +93,22 @@ export const takeBack = step<Return>({
       devolverComoPagou: as === "asPaid",
     });
     const taxes = town.paper.taxes(sale) ? taxesOf(lines) : 0;
-    town.returns.set(sale, { id: devolucao.id!, lines: new Map(lines.map((line, index) => [sale.lines[places[index]!]!, line])), taxes });
+    const money: Moved[] = [];
+    town.returns.set(sale, { money, id: devolucao.id!, lines: new Map(lines.map((line, index) => [sale.lines[places[index]!]!, line])), taxes });
     town.paper.owe(sale.customer, COMPANY, -priceOf(lines), "goods that came back", sale);
     town.paper.owe(sale.customer, COMPANY, -taxes, TAXES, sale);
     for (const { product, quantity } of lines) town.paper.carry(sale.customer, "shop", product, quantity, sale);
     if (sale.seller)
       town.paper.owe(COMPANY, sale.seller, -shareOf(sale, lines), "commission of goods that came back", sale);
     if (as !== "letter") {
+      const known = town.paper.money.length;
       // What he had paid with a letter comes back as one.
       const paid = -town.paper.lies(sale.customer, moneyFor(town, sale));
       const back = Math.max(0, Math.min(paid, -town.paper.owes(sale.customer, sale)));
       const byPix = as === "asPaid" ? Math.min(back, inBank(town, sale)) : 0;
       town.paper.pay("bank", sale.customer, byPix, by, sale);
       town.payOut(by, sale.customer, back - byPix, sale);
+      money.push(...town.paper.money.slice(known));
       town.tell(`${by} hands out ${reais(back - byPix)}${byPix ? `, and gives back ${reais(byPix)} by Pix` : ""}.`);
     }
     if (withNote) {
@@ -111,7 +119,7 @@ export const takeBack = step<Return>({
 });
 
 export const undoReturn = step<{ sale: Sale }>({
-  weight: 1,
+  weight: 3,
   draw: (choice, town) => ({
     sale: choice.one([...town.returns].filter(([, { isOver }]) => !isOver).map(([sale]) => sale)),
   }),
@@ -122,8 +130,7 @@ export const undoReturn = step<{ sale: Sale }>({
     done.isOver = true;
     const { paper } = town;
     // Whoever had got money for it brings that back.
-    const cash = paper.money.filter((line) => line.deal === sale && line.to === sale.customer);
-    for (const { from, cents } of cash) paper.pay(sale.customer, from, cents, "Ana", sale);
+    for (const { from, cents } of done.money) paper.pay(sale.customer, from, cents, "Ana", sale);
     const lines = [...done.lines.values()];
     paper.owe(sale.customer, COMPANY, priceOf(lines), "a return that was cancelled", sale);
     paper.owe(sale.customer, COMPANY, done.taxes, TAXES, sale);
@@ -134,7 +141,7 @@ export const undoReturn = step<{ sale: Sale }>({
 
 /** A customer pays a sale with what an earlier return has left him. */
 export const payWithLetter = step<{ sale: Sale; by: Colleague }>({
-  weight: 3,
+  weight: 10,
   draw: (choice, town) => ({
     sale: choice.one(
       openSales(town).filter((sale) => sale.customer !== "stranger" && lettersOnPaper(town, sale.customer) > 0),

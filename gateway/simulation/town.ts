@@ -40,7 +40,7 @@ import { installCertificate } from "../modules/settings/shared/installedCertific
 import { Changes } from "./changes.ts";
 import { moveStock } from "../modules/stock/shared/moveStock.ts";
 import { setClock, stopClock } from "./clock.ts";
-import { Paper, type Deal, type Line } from "./paper.ts";
+import { Paper, type Deal, type Line, type Moved } from "./paper.ts";
 
 export const ORG = "loja";
 export const COMPANY = "company";
@@ -292,8 +292,8 @@ export class Town {
   /** What each note has to come to, by its id. */
   readonly noted = new Map<string, { kind: "nfe" | "nfce"; cents: number }>();
   readonly receipts = new Map<Sale, string>();
-  /** What came back of sales, by their lines. */
-  readonly returns = new Map<Sale, { id: string; lines: Map<Line, Line>; taxes: number; isOver?: boolean }>();
+  /** What came back of sales, by their lines, and the money that was given for it. */
+  readonly returns = new Map<Sale, { id: string; lines: Map<Line, Line>; taxes: number; money: Moved[]; isOver?: boolean }>();
   readonly returnNotes: number[] = [];
   /** Slips that customers have signed for sales on credit. */
   readonly signed: { by: Colleague; cents: number; sale: Sale }[] = [];

@@ -6,7 +6,9 @@ import { evening } from "./time.steps.ts";
 import { openTown, type Town } from "./town.ts";
 
 /** How many steps are drawn for a week. Of some there is nothing to choose from at their time. */
-const WEEK = { minLength: 10, maxLength: 90 };
+const WEEK = { minLength: 20, maxLength: 140 };
+/** Some weeks end in another month. */
+const BEGINNINGS = ["2027-02-01T08:00", "2027-02-25T08:00"];
 /** Numbers from which a step draws its people, goods and amounts. */
 const DRAWN = 9;
 /** In one of so many steps the answers get lost. */
@@ -51,8 +53,8 @@ interface Played {
   fault?: string;
 }
 
-async function play(steps: readonly Drawn[]): Promise<Played> {
-  const town = await openTown();
+async function play(steps: readonly Drawn[], beginning: string): Promise<Played> {
+  const town = await openTown(beginning);
   const played: Played = { taken: [], names: [] };
   try {
     for (const one of [...steps, { name: "evening", step: evening as Step, numbers: [0, 0] }]) {
@@ -73,12 +75,12 @@ async function play(steps: readonly Drawn[]): Promise<Played> {
 }
 
 /** Leaves out steps, and then takes simpler ones, as long as the story still goes wrong. */
-async function shortest(first: Played): Promise<string> {
+async function shortest(first: Played, beginning: string): Promise<string> {
   const until = performance.now() + PATIENCE;
   let best = first;
   const isAsWrong = async (steps: readonly Drawn[]) => {
     if (performance.now() > until) return false;
-    const played = await play(steps);
+    const played = await play(steps, beginning);
     if (played.fault) best = played;
     return Boolean(played.fault);
   };
@@ -111,6 +113,7 @@ export async function playWeek(seed: number, some?: readonly string[]): Promise<
     arbitrary: numbers.map((drawn): Drawn => ({ name, step, numbers: drawn })),
   }));
   const [week = []] = fc.sample(fc.array(fc.oneof(...steps), { ...WEEK, size: "max" }), { seed, numRuns: 1 });
-  const played = await play(week);
-  return { taken: played.names, ...(played.fault && { fault: await shortest(played) }) };
+  const beginning = BEGINNINGS[seed % BEGINNINGS.length]!;
+  const played = await play(week, beginning);
+  return { taken: played.names, ...(played.fault && { fault: await shortest(played, beginning) }) };
 }

@@ -1,0 +1,49 @@
+/** What lies in the shop: it is counted, and some of it is used by the company itself. */
+import type { AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
+import { newId } from "../core/records.ts";
+import { step } from "./story.ts";
+import { productIds, products, type ProductId } from "./town.ts";
+
+const textOf = (product: ProductId, quantity: number) =>
+  `${quantity} ${products[product].unit} of ${products[product].name}`;
+
+/** Somebody buys while Ana counts: what he takes along is not missing. */
+export const countGoods = step<{ product: ProductId; missing: number }>({
+  weight: 3,
+  draw: (choice) => ({ product: choice.one(productIds), missing: choice.one([0, 0, 1, 3]) }),
+  says: ({ product, missing }, town) =>
+    `Ana counts ${textOf(product, town.paper.has("shop", product) - missing)}${missing ? `: ${missing} are gone` : ""}.`,
+  take: async ({ product, missing }, town) => {
+    const adjust = async (path: string, body: object) =>
+      (await town.call<{ ajusteEstoque: AjusteEstoqueJson }>("Ana", "POST", `/ajuste-estoque${path}`, body))
+        .ajusteEstoque;
+    const { id: ajusteId } = await adjust("", { ajusteEstoque: { motivo: "Contagem" } });
+    const quantidade = town.paper.has("shop", product) - missing;
+    await adjust("/produto", { ajusteId, produto: { id: newId(), produtoId: product, quantidade } });
+    await adjust("/finaliza", { ajusteId });
+    town.paper.carry("shop", "lost", product, missing);
+  },
+});
+
+/** Goods that leave without being sold. If it was a mistake, they come back. */
+export const useGoods = step<{ product: ProductId; quantity: number; isMistake: boolean }>({
+  weight: 2,
+  draw: (choice) => ({
+    product: choice.one(productIds),
+    quantity: choice.number(1, 4),
+    isMistake: choice.one([false, true]),
+  }),
+  says: ({ product, quantity, isMistake }) =>
+    `Ana takes ${textOf(product, quantity)} for the shop itself${isMistake ? ", and cancels that" : ""}.`,
+  take: async ({ product, quantity, isMistake }, town) => {
+    const move = async (path: string, body: object) =>
+      (await town.call<{ stockMovement: StockMovementJson }>("Ana", "POST", `/stock-movement${path}`, body))
+        .stockMovement;
+    const { id: movementId } = await move("", { stockMovement: { type: 1, motivo: "Uso próprio" } });
+    await move("/add-produto", { movementId, item: { id: "1", produtoId: product, quantidade: quantity } });
+    await move("/finaliza", { movementId });
+    if (isMistake) await move("/cancela", { movementId, motivo: "Engano" });
+    else town.paper.carry("shop", "used", product, quantity);
+  },
+});
