@@ -48,7 +48,7 @@ export const resultByAccrual = sentence(
       .reduce((sum, { to, cents }) => sum + (to === "acquirer" ? feeOf(cents) : -feeOf(cents)), 0);
     // An open sale without a note has earned no more than was paid of it.
     const isEarned = (sale: Sale) => town.closed.has(sale) || town.notes.has(sale) || town.receipts.has(sale);
-    const open = town.sales.filter((sale) => !isEarned(sale));
+    const open = town.sales.filter((sale) => !isEarned(sale) && !town.cancelled.has(sale));
     const waiting = open.reduce((sum, sale) => sum + paper.owes(sale.customer, sale), 0);
     // What a seller got too much is taken off her next commissions, and is no claim until then.
     const people = ["stranger", ...Object.keys(customers), SUPPLIER];

@@ -113,15 +113,19 @@ export const sendBack = step<{ purchase: Purchase; boxes: number }>({
     purchase.back += boxes;
     town.returnNotes.push(boxes * price);
     town.paper.owe(COMPANY, SUPPLIER, -boxes * price, "goods that went back", purchase);
-    town.paper.carry("shop", SUPPLIER, product, boxes * each, purchase, boxes * price);
+    town.paper.carry("shop", SUPPLIER, product, boxes * each, purchase);
   },
 });
+
+/** Whether a count has missed some of these goods: if they are said not to have come, that explains it. */
+const isCounted = (town: Town, { product }: Purchase) =>
+  town.paper.goods.some((line) => line.to === "lost" && line.product === product);
 
 /** The note was accepted by mistake. Whether it counts again afterwards is up to Ana. */
 export const undoAcceptance = step<{ purchase: Purchase; isAcceptedAgain: boolean }>({
   weight: 1,
   draw: (choice, town) => ({
-    purchase: choice.one(standing(town).filter(({ back }) => !back)),
+    purchase: choice.one(standing(town).filter((one) => !one.back && !isCounted(town, one))),
     isAcceptedAgain: choice.one([true, false]),
   }),
   says: ({ purchase, isAcceptedAgain }) =>

@@ -3,6 +3,7 @@ import { priceOf, reais, TAXES, type Line, type Moved } from "./paper.ts";
 import {
   cents,
   closeSale,
+  keptLines,
   lettersOf,
   lettersOnPaper,
   linesText,
@@ -37,6 +38,9 @@ const inBank = (town: Town, sale: Sale): number => town.paper.lies("bank", money
 const isPaidAtOnce = (town: Town, sale: Sale): boolean =>
   -town.paper.lies(sale.customer, moneyFor(town, sale)) >= priceOf(sale.lines) &&
   moneyFor(town, sale).every(({ to }) => to === "bank" || to.startsWith("drawer"));
+
+/** What the seller no longer gets of a sale, since she earns her share of what the customer keeps. */
+const shareLost = (town: Town, sale: Sale): number => shareOf(sale, keptLines(town, sale)) - shareOf(sale);
 
 export const takeBack = step<Return>({
   weight: 6,
@@ -99,7 +103,7 @@ export const takeBack = step<Return>({
     town.paper.owe(sale.customer, COMPANY, -taxes, TAXES, sale);
     for (const { product, quantity } of lines) town.paper.carry(sale.customer, "shop", product, quantity, sale);
     if (sale.seller)
-      town.paper.owe(COMPANY, sale.seller, -shareOf(sale, lines), "commission of goods that came back", sale);
+      town.paper.owe(COMPANY, sale.seller, shareLost(town, sale), "commission of goods that came back", sale);
     if (as !== "letter") {
       const known = town.paper.money.length;
       // What he had paid with a letter comes back as one.
@@ -126,6 +130,7 @@ export const undoReturn = step<{ sale: Sale }>({
   says: ({ sale }, town) => `Ana cancels the return of ${saleText(town, sale)}: the goods were never brought back.`,
   take: async ({ sale }, town) => {
     const done = town.returns.get(sale)!;
+    const lost = shareLost(town, sale);
     await town.call("Ana", "POST", `/devolucao/${done.id}/cancela`, { motivo: "Registrada por engano" });
     done.isOver = true;
     const { paper } = town;
@@ -135,7 +140,7 @@ export const undoReturn = step<{ sale: Sale }>({
     paper.owe(sale.customer, COMPANY, priceOf(lines), "a return that was cancelled", sale);
     paper.owe(sale.customer, COMPANY, done.taxes, TAXES, sale);
     for (const { product, quantity } of lines) paper.carry("shop", sale.customer, product, quantity, sale);
-    if (sale.seller) paper.owe(COMPANY, sale.seller, shareOf(sale, lines), "commission again", sale);
+    if (sale.seller) paper.owe(COMPANY, sale.seller, -lost, "commission again", sale);
   },
 });
 

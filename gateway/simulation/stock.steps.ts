@@ -2,13 +2,16 @@
 import type { AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
 import { newId } from "../core/records.ts";
+import { toDeliver } from "./sales.ts";
 import { step } from "./story.ts";
-import { productIds, products, type ProductId } from "./town.ts";
+import { productIds, products, type ProductId, type Sale, type Town } from "./town.ts";
 
 const textOf = (product: ProductId, quantity: number) =>
   `${quantity} ${products[product].unit} of ${products[product].name}`;
 
-/** Somebody buys while Ana counts: what he takes along is not missing. */
+const isWaiting = (town: Town, sale: Sale) =>
+  Boolean(sale.isDelivered) && !town.cancelled.has(sale) && toDeliver(town, sale) > 0;
+
 export const countGoods = step<{ product: ProductId; missing: number }>({
   weight: 3,
   draw: (choice) => ({ product: choice.one(productIds), missing: choice.one([0, 0, 1, 3]) }),
@@ -21,6 +24,9 @@ export const countGoods = step<{ product: ProductId; missing: number }>({
     const { id: ajusteId } = await adjust("", { ajusteEstoque: { motivo: "Contagem" } });
     const quantidade = town.paper.has("shop", product) - missing;
     await adjust("/produto", { ajusteId, produto: { id: newId(), produtoId: product, quantidade } });
+    // What was sold and waits for its truck lies there as well, and Ana says so.
+    const pedidos = town.sales.filter((sale) => isWaiting(town, sale)).map(({ id }) => id);
+    if (pedidos.length) await adjust("/pedidos", { ajusteId, pedidos });
     await adjust("/finaliza", { ajusteId });
     town.paper.carry("shop", "lost", product, missing);
   },

@@ -14,7 +14,7 @@ const DRAWN = 9;
 /** In one of so many steps the answers get lost. */
 const LOST = 6;
 /** Milliseconds for which a shorter story is looked for. */
-const PATIENCE = 60_000;
+const PATIENCE = 20_000;
 
 /** Takes the numbers one by one. 0 stands for the first of a list, so that stories become simpler with it. */
 function choiceOf(numbers: readonly number[]): Choice {
