@@ -53,7 +53,10 @@ export const buy = step<{ product: ProductId; boxes: number; each: number; price
     });
     for (const [index, valor] of [half, total - half].entries()) {
       const vencimento = new Date(Date.now() + (index + 1) * 10 * DAY).toISOString();
-      await town.call("Pedro", "POST", "/nfe/duplicatas", { nfeId: nfe.id, duplicata: { valor: valor / 100, vencimento } });
+      await town.call("Pedro", "POST", "/nfe/duplicatas", {
+        nfeId: nfe.id,
+        duplicata: { valor: valor / 100, vencimento },
+      });
     }
     const { nfe: sent } = await town.call<{ nfe: NfeJson }>("Pedro", "POST", `/nfe/${nfe.id}/emitir`);
     const { nfe: note } = await town.call<{ nfe: NfeJson }>("Ana", "POST", "/nfe-entrada/importa-pela-chave", {
@@ -66,7 +69,16 @@ export const buy = step<{ product: ProductId; boxes: number; each: number; price
       produto: { ...item, produtoId: product, conversaoUn: products[product].unit, conversaoFator: each },
     });
     await accept(town, note);
-    const purchase: Purchase = { id: note.id!, key: sent.chave!, item: item!.id!, product, boxes, each, price, back: 0 };
+    const purchase: Purchase = {
+      id: note.id!,
+      key: sent.chave!,
+      item: item!.id!,
+      product,
+      boxes,
+      each,
+      price,
+      back: 0,
+    };
     purchases(town).push(purchase);
     arrive(town, purchase);
   },

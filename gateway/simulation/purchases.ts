@@ -24,4 +24,3 @@ export const billsOf = async (town: Town): Promise<ContasJson[]> =>
   (await openTitles(town, { tipo: "pag", origem: "NFE_ENTRADA" })).toSorted((a, b) =>
     a.vencimento!.localeCompare(b.vencimento!),
   );
-

@@ -98,7 +98,12 @@ export const takeBack = step<Return>({
     });
     const taxes = town.paper.taxes(sale) ? taxesOf(lines) : 0;
     const money: Moved[] = [];
-    town.returns.set(sale, { money, id: devolucao.id!, lines: new Map(lines.map((line, index) => [sale.lines[places[index]!]!, line])), taxes });
+    town.returns.set(sale, {
+      money,
+      id: devolucao.id!,
+      lines: new Map(lines.map((line, index) => [sale.lines[places[index]!]!, line])),
+      taxes,
+    });
     town.paper.owe(sale.customer, COMPANY, -priceOf(lines), "goods that came back", sale);
     town.paper.owe(sale.customer, COMPANY, -taxes, TAXES, sale);
     for (const { product, quantity } of lines) town.paper.carry(sale.customer, "shop", product, quantity, sale);

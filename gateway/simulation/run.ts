@@ -14,7 +14,9 @@ import { allSteps } from "./story.ts";
 import { playWeek, type Week } from "./weeks.ts";
 
 const [text, list] = [{ type: "string" }, { type: "boolean" }] as const;
-const { values } = parseArgs({ options: { weeks: text, cores: text, seed: text, first: text, steps: text, worker: list } });
+const { values } = parseArgs({
+  options: { weeks: text, cores: text, seed: text, first: text, steps: text, worker: list },
+});
 const first = Number(values.seed ?? values.first ?? 1);
 const weeks = values.seed ? 1 : Number(values.weeks ?? 2000);
 const steps = values.steps?.split(",");
@@ -51,7 +53,9 @@ async function lead(): Promise<void> {
       });
       worker.on("exit", () => resolve());
     });
-  const workers = Array.from({ length: cores }, () => fork(import.meta.filename, ["--worker", ...(steps ? ["--steps", steps.join()] : [])]));
+  const workers = Array.from({ length: cores }, () =>
+    fork(import.meta.filename, ["--worker", ...(steps ? ["--steps", steps.join()] : [])]),
+  );
   process.on("SIGINT", () => workers.forEach((worker) => worker.kill()));
   await Promise.all(workers.map(play));
 

@@ -293,7 +293,10 @@ export class Town {
   readonly noted = new Map<string, { kind: "nfe" | "nfce"; cents: number }>();
   readonly receipts = new Map<Sale, string>();
   /** What came back of sales, by their lines, and the money that was given for it. */
-  readonly returns = new Map<Sale, { id: string; lines: Map<Line, Line>; taxes: number; money: Moved[]; isOver?: boolean }>();
+  readonly returns = new Map<
+    Sale,
+    { id: string; lines: Map<Line, Line>; taxes: number; money: Moved[]; isOver?: boolean }
+  >();
   readonly returnNotes: number[] = [];
   /** Slips that customers have signed for sales on credit. */
   readonly signed: { by: Colleague; cents: number; sale: Sale }[] = [];
@@ -344,7 +347,12 @@ export class Town {
    * What the system answers to somebody; a refusal is thrown. A refused call must not change anything, and one that is sent
    * again after its answer was lost is done once.
    */
-  async call<T = JsonObject>(who: Colleague | "Pedro" | "stranger", verb: string, path: string, body: object = {}): Promise<T> {
+  async call<T = JsonObject>(
+    who: Colleague | "Pedro" | "stranger",
+    verb: string,
+    path: string,
+    body: object = {},
+  ): Promise<T> {
     const { users } = new Context(this.store);
     const caller: Caller =
       who === "stranger"
