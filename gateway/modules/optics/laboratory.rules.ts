@@ -49,6 +49,31 @@ const corrected = defineEvent({
   hasGroups: true,
 });
 
+const abandoned = defineEvent({
+  key: "vendas.otica.sem_pedido",
+  name: "Óculos sem pedido",
+  description: "Um pedido foi cancelado ou excluído quando os óculos já estavam sendo feitos",
+  group: "vendas",
+  permission: "vendas.otica.consulta",
+  hasGroups: true,
+});
+
+/** Lenses that nobody will fetch cost money as long as nobody stops them. */
+function tellAbandoned(context: Context, order: PedidoJson): void {
+  const { name, code = "" } = order.acompanhamento ?? {};
+  if (!["NO_LABORATORIO", "MONTAGEM"].includes(code) || !order.otica?.receita?.tipo) return;
+  const makers = order.otica.pares?.flatMap(({ laboratorio: { pessoaNome, numeroOs } = {} }) =>
+    pessoaNome ? [numeroOs ? `${pessoaNome} (OS ${numeroOs})` : pessoaNome] : [],
+  );
+  notify(context, {
+    event: abandoned,
+    title: `${documentLabel(order)} acabou com os óculos em "${name}"`,
+    body: `O cliente não vai mais buscar. Avise ${makers?.length ? makers.join(" e ") : "quem faz as lentes"}.`,
+    actionUrl: documentPath(order),
+    priority: "PRIORITY_HIGH",
+  });
+}
+
 /** The data from which the lenses are made, as printed for the laboratory. */
 const lensesOf = (order: PedidoJson): string => {
   const { olhos, pares = [], lentes } = laboratoryOrder(order);
@@ -114,5 +139,11 @@ joinSales("laboratory", {
     const exchanged = before ? { ...order, otica: { ...order.otica, pares: paresComTrocas(order, before) } } : order;
     const own = withCorrection(context, exchanged, before);
     return isNowReady(own, before) ? withReworkDone(own) : own;
+  },
+  changed: (context, order, before) => {
+    if (before && order.situacao === "CANCELADO") tellAbandoned(context, before);
+  },
+  remove: (context, order) => {
+    if (!isOver(order)) tellAbandoned(context, order);
   },
 });

@@ -9,6 +9,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "../orders/shared/defaultPipelines.ts";
 
@@ -168,6 +169,18 @@ it("a frame that is sold in place of another one stands in its pair, and the lab
   const { otica, events = [] } = await read(id);
   expect(otica!.pares).toMatchObject([{ lenteProdutoId: lens, armacaoProdutoId: second }]);
   expect(events.filter(({ description }) => description?.startsWith("A armação mudou"))).toHaveLength(1);
+});
+
+it("who looks after glasses hears when their sale ends while they are being made", async () => {
+  const told = () =>
+    inboxOf(ana, ana.caller.user!.id!).filter(({ title = "" }) => title.includes("acabou com os óculos")).length;
+  const [cancelled, deleted, waiting] = [await sale(), await sale(), await sale()];
+  for (const id of [cancelled, deleted]) await move(id, "NO_LABORATORIO");
+  await shop.call(ana, "POST", `/pedidos/${cancelled}/cancel`, { reason: "Cliente desistiu" });
+  expect(told()).toBe(1);
+  await shop.call(ana, "DELETE", `/pedidos/${deleted}`);
+  await shop.call(ana, "POST", `/pedidos/${waiting}/cancel`, { reason: "Cliente desistiu" });
+  expect(told()).toBe(2);
 });
 
 it("glasses that are merged with another sale stay where they are, and the customer hears of it once", async () => {
