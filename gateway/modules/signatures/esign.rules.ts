@@ -79,6 +79,8 @@ function deliver(
   ]
     .filter(Boolean)
     .join("\n\n");
+  // Stored messages are read by colleagues, so the link with which one signs stands beside the text.
+  const link = () => ({ text: "Ler e assinar", path });
   if (channel === "CHANNEL_EMAIL") {
     send(
       context,
@@ -94,22 +96,25 @@ function deliver(
           documentId: envelope.recordId,
         },
       ],
-      () => ({ text: "Ler e assinar", path }),
+      link,
     );
     return "";
   }
-  const full = `${text}\n\n${publicAddress(path)}`;
-  if (whatsappIntegrationId === LOCAL) return full;
-  send(context, [
-    {
-      channel: whatsAppOf(context, whatsappIntegrationId) as ChannelJson,
-      type: "MESSAGE_TYPE_NOTICE",
-      participantIds: [signer.phone!],
-      content: full,
-      integrationId: whatsappIntegrationId,
-      documentId: envelope.recordId,
-    },
-  ]);
+  if (whatsappIntegrationId === LOCAL) return `${text}\n\n${publicAddress(path)}`;
+  send(
+    context,
+    [
+      {
+        channel: whatsAppOf(context, whatsappIntegrationId) as ChannelJson,
+        type: "MESSAGE_TYPE_NOTICE",
+        participantIds: [signer.phone!],
+        content: text,
+        integrationId: whatsappIntegrationId,
+        documentId: envelope.recordId,
+      },
+    ],
+    link,
+  );
   return "";
 }
 

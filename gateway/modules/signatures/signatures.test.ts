@@ -12,6 +12,7 @@ import type {
   SignResponseJson,
   VerifyResponseJson,
 } from "#schema/esign/esign_pb.js";
+import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { LegalDocumentSchema, type LegalDocumentJson } from "#schema/legaldocs/documents_pb.js";
 import type { ImportTextResponseJson, PreviewResponseJson } from "#schema/legaldocs/text_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -187,6 +188,20 @@ it("hands the user's own WhatsApp a message for each signer, with a link of his 
     ["João", "55999991111"],
   ]);
   expect(new Set(messages.map(({ text }) => /assinar\/(\S+)/.exec(text!)?.[1])).size).toBe(2);
+});
+
+it("tells no colleague the link with which a customer signs", async () => {
+  ana
+    .records(IntegrationSchema)
+    .create({ name: "Balcão", channel: "CHANNEL_WHATSAPP", status: "INTEGRATION_STATUS_CONNECTED" }, "zap");
+  const item = { module: "ORIGIN_MODULE_ORDER" as const, recordId: (await order()).id };
+  const signers = [{ ...signer("zap@x.example"), phone: "31988886666" }];
+  for (const way of [{ channel: "CHANNEL_WHATSAPP" as const, whatsappIntegrationId: "zap" }, {}])
+    await send([{ ...item, signers }], way);
+  const { messageList = [] } = await post<{ messageList?: { participantIds?: string[] }[] }>("/messages/list");
+  const told = messageList.filter(({ participantIds = [] }) => /88886666|zap@/.test(participantIds.join()));
+  expect([told.length, JSON.stringify(told)]).toEqual([2, expect.not.stringContaining("/assinar/")]);
+  expect(mailsTo(shop.store, "(31) 98888-6666")[0]?.action?.path).toMatch("/assinar/");
 });
 
 it("reminds who has not signed, at the company's interval, and nobody else", async () => {
