@@ -95,10 +95,11 @@ function abcCurve(context: Context, tipos: readonly string[], span: Span): Curva
   for (const back of takenBack(context, span.from, span.to))
     if (isBackFrom(back, tipos))
       for (const item of back.record.produtos ?? []) add(item, item.produtoNome, -toCents(item.total));
-  const total = [...sold.values()].reduce((all, { cents }) => all + cents, 0);
+  // Goods that came back from earlier months are no part of this one's curve.
+  const kept = [...sold.values()].filter(({ cents }) => cents > 0);
+  const total = kept.reduce((all, { cents }) => all + cents, 0);
   let before = 0;
-  return [...sold.values()]
-    .filter(({ cents }) => cents > 0)
+  return kept
     .toSorted((a, b) => b.cents - a.cents)
     .map(({ produtoId, nome, cents }) => {
       const reached = (before / total) * 100;
