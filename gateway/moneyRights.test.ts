@@ -18,6 +18,7 @@ import { guardedMoney } from "./core/guards.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 import { orders } from "./modules/orders/shared/orders.ts";
 import { provenAddress } from "./modules/people/shared/contacts.ts";
+import { issueLetter } from "./modules/titles/shared/creditLetters.ts";
 
 let shop: TestCompanies;
 let boss: Context;
@@ -173,6 +174,19 @@ it("nothing leaves far below its price: neither a kit, nor goods within a servic
   expect([await sellFor(typed(700)), await outcome(sellFor(typed(1)))]).toEqual([
     "FECHADO",
     expect.stringMatching("APPROVAL_REQUIRED"),
+  ]);
+});
+
+it("a salesman spends no customer's letter without the code that she has", async () => {
+  const { id, name: nome } = boss.records(PersonSchema).create({ name: "Rita" });
+  boss.records(PaymentMethodSchema).create({ nome: "Carta", tipoPagamento: "CARTA CREDITO" }, "letter");
+  const { codigo, numero } = issueLetter(boss, { pessoa: { id, nome }, valor: 689 });
+  const sold = { pessoa: { id, nome }, produtos: [{ produtoId: "grinder", quantidade: 1, valorUnitario: 689 }] };
+  const by = (cartaCreditoId: string) => outcome(sellFor(sold, 689, { formaPagamentoId: "letter", cartaCreditoId }));
+  expect([await by(""), await by(String(numero)), await by(codigo!)]).toEqual([
+    expect.stringMatching("Informe o código"),
+    expect.stringMatching("Informe o código"),
+    "done",
   ]);
 });
 

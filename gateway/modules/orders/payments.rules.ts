@@ -40,7 +40,7 @@ import { rule } from "../../core/rules.ts";
 import { findAccount } from "../cash/shared/accounts.ts";
 import { demandRate, rateNow } from "../cash/shared/rates.ts";
 import { returnInstead } from "../policies/shared/returns.ts";
-import { ownLetter } from "../titles/shared/creditLetters.ts";
+import { letterOf } from "../titles/shared/creditLetters.ts";
 import { methodAt } from "../titles/shared/titles.ts";
 import { ownPaymentId, paymentOf } from "../titles/shared/paymentIds.ts";
 import { changeOrder, demandOpen, findLine, money, readOrder, settled, withEvent } from "./shared/orders.ts";
@@ -271,9 +271,7 @@ function withPayments(
     );
     if (late) stored.encargosValor = fromCents(late);
     const isLetter = method.tipoPagamento === "CARTA CREDITO";
-    return isLetter
-      ? { ...stored, cartaCreditoId: stored.cartaCreditoId?.trim() || ownLetter(context, order.pessoa) }
-      : stored;
+    return isLetter ? { ...stored, cartaCreditoId: letterOf(context, order.pessoa, stored.cartaCreditoId) } : stored;
   });
   const paid: PedidoJson = {
     ...order,

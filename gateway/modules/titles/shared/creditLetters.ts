@@ -61,8 +61,21 @@ export function findLetter(context: Context, reference: string): CartaCreditoJso
   );
 }
 
-/** The letter to use if the payer names none: his only one with a balance. */
-export function ownLetter(context: Context, { id, nome = "O cliente" }: { id?: string; nome?: string } = {}): string {
+type Payer = { id?: string; nome?: string };
+
+/**
+ * The letter that pays: the one that was named, else the payer's only one with a balance. Who may not see letters needs the code
+ * that the customer brings with him: anybody could sell in her name, and numbers are easy to guess.
+ */
+export function letterOf(context: Context, payer: Payer | undefined, reference = ""): string {
+  const named = reference.trim();
+  const isSeen = !context.caller.user || context.can("financeiro.carta_credito.consulta");
+  if (!isSeen && (!named || findLetter(context, named)?.codigo !== named.toUpperCase()))
+    throw invalid("Informe o código da carta de crédito. Ele está na carta do cliente.", "cartaCreditoId");
+  return named || ownLetter(context, payer);
+}
+
+function ownLetter(context: Context, { id, nome = "O cliente" }: Payer = {}): string {
   if (!id) return "";
   const conditions = [
     { fieldName: "pessoa.id", value: id },

@@ -32,7 +32,7 @@ import { demandRate, noRate, rateNow } from "../../cash/shared/rates.ts";
 import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { isOtherCustomer } from "../../people/shared/otherCustomer.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
-import { demandUnspent, ownLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
+import { demandUnspent, letterOf, returnToLetter, spendLetter } from "./creditLetters.ts";
 import { followSale, forgetSale, holdSales, releaseSales, turnOfPayment } from "./receivables.ts";
 import { ownPaymentId, paymentOf } from "./paymentIds.ts";
 import { tellReopened } from "./reopened.ts";
@@ -686,7 +686,7 @@ function spendCredit(
   if (payment.cartaCreditoId || payment.tipoPagamento === "CARTA CREDITO") {
     if (title.tipo === "pag")
       throw invalid("Uma carta de crédito só paga contas a receber.", "pagamento.cartaCreditoId");
-    const reference = payment.cartaCreditoId || ownLetter(context, { id: title.pessoaId, nome: personName });
+    const reference = letterOf(context, { id: title.pessoaId, nome: personName }, payment.cartaCreditoId);
     const letter = spendLetter(context, {
       reference,
       amount: demandReais(title, amount),
