@@ -30,7 +30,7 @@ import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { sentNotes } from "./shared/cancel.ts";
 import { DISCOUNT } from "./releases.ts";
-import { demandPriceRight, numbered, productLine, serviceLine } from "./shared/lines.ts";
+import { demandFewParts, demandPriceRight, numbered, productLine, serviceLine } from "./shared/lines.ts";
 import { changeOrder, demandLimits, demandOpen, money, orders, storeOrder, withEvent } from "./shared/orders.ts";
 import { firstStage } from "./shared/stages.ts";
 
@@ -483,6 +483,8 @@ function withPayments(context: Context, base: PedidoJson, file: PedidoJson, opti
   return order;
 }
 
+/** As many as a call may bring. */
+const MOST_LINES = 500;
 const states = new Set(["PENDENTE", "FECHADO", "CANCELADO", "USADO EM MESCLAGEM"]);
 
 export function importOrder(
@@ -494,6 +496,9 @@ export function importOrder(
   const { tipo } = options;
   // In a state of its own making, an order would be paid without being sold.
   if (file.situacao && !states.has(file.situacao)) throw invalid(`Não existe a situação "${file.situacao}".`);
+  const lines = [...(file.produtos ?? []), ...(file.servicos ?? [])];
+  if (lines.length > MOST_LINES) throw invalid(`Tem ${lines.length} itens. Um documento leva no máximo ${MOST_LINES}.`);
+  demandFewParts(lines, 1000);
   const match = { tipo, numero: file.numero };
   const known = options.importPedido ? orders(context).first({ match }) : undefined;
   if (known && isAnother(known, file))

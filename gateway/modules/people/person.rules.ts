@@ -244,18 +244,28 @@ rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context
   return rest.then(() => answer);
 });
 
-rule(PersonService.method.batchUpdate, ({ filter, seller }, context) => {
+const giveSeller = inPieces<{ vendedorId: string; vendedorNome: string }, void>(
+  "customersSeller",
+  "Troca do vendedor de clientes",
+  (context, seller) => (id) => {
+    const people = context.records(PersonSchema);
+    const person = people.find(id);
+    if (person) people.update(id, { ...person, cliente: { ...person.cliente, ...seller } });
+  },
+);
+
+rule(PersonService.method.batchUpdate, async ({ filter, seller }, context) => {
   if (!filter?.ids?.length) throw invalid("Escolha as pessoas na lista.", "filter.ids");
   const records = context.records(PersonSchema);
   const chosen = records.get(seller?.id ?? "");
-  const { id: vendedorId, name: vendedorNome } = chosen;
+  const { id: vendedorId = "", name: vendedorNome = "" } = chosen;
   if (!hasRole(chosen, "salesman")) throw invalid(`${vendedorNome} não está no cadastro como vendedor.`, "seller.id");
-  const people = records.list({ ids: filter.ids });
-  context.transaction(() => {
-    for (const person of people) {
-      records.update(person.id!, { ...person, cliente: { ...person.cliente, vendedorId, vendedorNome } });
-    }
-  });
+  const people = [...records.parts(["id"], { ids: filter.ids })];
+  await giveSeller(
+    context,
+    people.map(({ id }) => id!),
+    { vendedorId, vendedorNome },
+  );
   return {
     updatedCount: people.length,
     status: [

@@ -4,6 +4,7 @@ import { besideColleagues } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { changed } from "../../core/registers.ts";
+import { mapInPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { demandLiving } from "../../core/uses.ts";
 import { resolvePrices, tablesOf } from "./shared/prices.ts";
@@ -37,7 +38,15 @@ rule(TabelaPrecoService.method.update, ({ id = "", tabelaPreco = {}, updateMask 
   return { tabelaPreco: records.update(stored.id!, settleTable(context, next, stored)) };
 });
 
-rule(TabelaPrecoService.method.resolvePrecos, (request, context) => ({ precos: resolvePrices(context, request) }));
+const AT_ONCE = 200;
+
+rule(TabelaPrecoService.method.resolvePrecos, async ({ produtos = [], ...sale }, context) => {
+  const parts = Array.from({ length: Math.ceil(produtos.length / AT_ONCE) }, (_, place) =>
+    produtos.slice(place * AT_ONCE, (place + 1) * AT_ONCE),
+  );
+  const found = await mapInPortions(parts, (part) => resolvePrices(context, { ...sale, produtos: part }));
+  return { precos: found.flat() };
+});
 
 rule(TabelaPrecoService.method.getTabelaDoCliente, ({ clienteId, canal }, context) => {
   const [table] = tablesOf(context, { clienteId, canal });
