@@ -264,14 +264,22 @@ it("gives the price back to whoever no longer buys on credit, but for a table th
   // A part that is recorded on credit keeps its price for the rest.
   props.pagamentos = [{ id: "x", formaPagamentoId: "CREDIARIO", situacao: "EFETIVADO", valorPago: 1 }];
   expect(await payment.trocaTabelaPelaForma()).toBe(false);
+  await payment.devolveTabela();
+  expect(props.tabelaPreco).toBe("aprazo");
   props.pagamentos = [];
   await finish(cash);
   expect([props.tabelaPreco, cash!.valor, paid]).toEqual(["", 69.9, []]);
+  // Nor does it stay when nothing is paid at all.
+  await finish(credit);
+  await payment.devolveTabela();
+  expect([props.tabelaPreco, paid]).toEqual(["", []]);
   await choose("avista");
   await choose("aprazo");
   await nextTick();
   await finish(cash);
   expect([props.tabelaPreco, paid]).toEqual(["aprazo", [94.37]]);
+  await payment.devolveTabela();
+  expect(props.tabelaPreco).toBe("aprazo");
   scope.stop();
   vi.useRealTimers();
 });

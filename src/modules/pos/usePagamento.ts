@@ -175,7 +175,14 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     await nextTick();
   }
 
-  const { trocaTabelaPelaForma } = usePriceSwitch({ props, formasPagamentos, done, open, withDiscount, money });
+  const { trocaTabelaPelaForma, devolveTabela } = usePriceSwitch({
+    props,
+    formasPagamentos,
+    done,
+    open,
+    withDiscount,
+    money,
+  });
 
   // --- Recording
 
@@ -347,6 +354,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     tefRealizaVenda,
     gravaOutrosPagamentos,
     trocaTabelaPelaForma,
+    devolveTabela,
     getFormasPagamentoDisponiveis,
     record,
   };

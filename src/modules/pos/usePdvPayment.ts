@@ -31,13 +31,13 @@ export function usePdvPayment({ service, form, state, finishing, settled }: Host
     void finishing.finalizaPedidoComNfce(methods);
   }
 
-  async function aplicaTabelaDaForma(table: string): Promise<void> {
+  async function aplicaTabela(table: string, isOfMethod: boolean): Promise<void> {
     const before = service.record.tabelaPreco;
     service.record.tabelaPreco = table;
     // A new sale stores the price table with its first item.
     if (!service.record.id) return service.syncBaseline();
     try {
-      await service.aplicaTabelaPreco(true);
+      await service.aplicaTabelaPreco(isOfMethod);
     } catch (failure) {
       service.record.tabelaPreco = before;
       throw Object.assign(new Error(getErrorMessage(failure, "Não foi possível aplicar a tabela de preço")), {
@@ -80,11 +80,11 @@ export function usePdvPayment({ service, form, state, finishing, settled }: Host
       if (service.record.situacao === "FECHADO" && form.state.mostraPagamento) finish(service.record);
     },
 
-    aplicaTabelaDaForma,
+    aplicaTabelaDaForma: (table: string) => aplicaTabela(table, true),
 
     /** Chosen by hand, and not by a payment. */
     async escolheTabela(table: string): Promise<void> {
-      if (await settled()) await useWork("Tabela de preço", "notice").run(() => aplicaTabelaDaForma(table));
+      if (await settled()) await useWork("Tabela de preço", "notice").run(() => aplicaTabela(table, false));
     },
   };
 }

@@ -61,5 +61,12 @@ export function usePriceSwitch({ props, formasPagamentos, done, open, withDiscou
     return true;
   }
 
-  return { trocaTabelaPelaForma };
+  /** Who leaves without paying by the method leaves its price as well: the sale is asked for elsewhere too, such as by link. */
+  async function devolveTabela(): Promise<void> {
+    const table = tableBefore();
+    if (table === undefined || !props.aplicaTabelaCallback || !withDiscount.value) return;
+    await useWork("Tabela de preço", "notice").run(() => props.aplicaTabelaCallback!(table));
+  }
+
+  return { trocaTabelaPelaForma, devolveTabela };
 }
