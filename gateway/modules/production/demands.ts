@@ -47,7 +47,10 @@ const servedOf = (orders: readonly ProductionOrderJson[], itemId: string | undef
 
 export const isWaiting = (sale: PedidoJson): boolean => !isOver(sale) && !documentType(sale.tipo).isOffer;
 
-export const hasLeft = (sale: PedidoJson): boolean => Boolean(handedOverAt(sale));
+export function hasLeft(sale: PedidoJson): boolean {
+  const at = handedOverAt(sale);
+  return at !== undefined && at <= new Date().toISOString();
+}
 
 const cycleOf = (sale: PedidoJson) => (sale.tipo === CONTRACT ? periodOf(sale) : undefined);
 

@@ -234,8 +234,19 @@ it("waits for what was paid in advance, and not for what has left or whose day i
   const pipeline = { id: "novo", code: "NOVO" };
   const paid = sell("Ana", 12, 19);
   const records = shop.records(PedidoSchema);
-  const closed = { situacao: "FECHADO", dataHoraFechamento: new Date().toISOString(), acompanhamento: pipeline };
-  records.update(paid.id!, { ...records.get(paid.id!), ...closed });
+  const closed = { situacao: "FECHADO", dataHoraFechamento: new Date().toISOString() };
+  records.update(paid.id!, { ...records.get(paid.id!), ...closed, acompanhamento: pipeline });
+  // Not every company has stages. What was promised for a day that is over has been handed over there.
+  const promised = sell("Noé", 4, 19);
+  records.update(promised.id!, { ...records.get(promised.id!), ...closed });
+  const fetched = sell("Lia", 4, 19);
+  const yesterday = new Date(Date.now() - 86_400_000).toISOString();
+  records.update(fetched.id!, {
+    ...records.get(fetched.id!),
+    ...closed,
+    dataHoraFechamento: yesterday,
+    previsaoEntrega: yesterday,
+  });
   const given = sell("Rui", 5, 19);
   records.update(given.id!, { ...records.get(given.id!), dataHoraEntrega: new Date().toISOString() });
   const ofContract = (customer: string, days: number) => {
@@ -254,7 +265,7 @@ it("waits for what was paid in advance, and not for what has left or whose day i
   const { demands } = await ask<{ demands: OpenDemandJson[] }>("POST", "/production/open-demands", {
     productId: jam.id,
   });
-  expect(demands.map(({ customerName }) => customerName).sort()).toEqual(["Ana", "Pousada, amanhã"]);
+  expect(demands.map(({ customerName }) => customerName).sort()).toEqual(["Ana", "Noé", "Pousada, amanhã"]);
   expect(demands.every(({ deliveryDate }) => deliveryDate)).toBe(true);
 });
 

@@ -141,7 +141,8 @@ export function openOrdersOf(
   { estoqueId = "", pedidosNoLocal = [] }: AjusteEstoqueJson,
   lines: readonly LineJson[],
 ): PedidoEmAbertoJson[] {
-  const since = lines.map(momentOf).toSorted()[0] ?? "";
+  const since = lines.map(momentOf).toSorted()[0];
+  if (!since) return [];
   const lineOf = Map.groupBy(lines, productIdOf);
   const surplus = new Map(
     lines.map((line) => [line, isCounted(line) ? Number(line.diferenca ?? 0) + Number(line.emPedidos ?? 0) : 0]),

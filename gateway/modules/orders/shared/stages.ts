@@ -6,6 +6,7 @@ import {
 } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { OrderAcompanhamentoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { EtapaPublicaJson } from "#schema/pedido/public_pb.js";
+import { endOfDay } from "../../../../src/core/format/dates.ts";
 import { documentType, pipelineTypeOf } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
@@ -66,10 +67,17 @@ export const makeStages = (maker: (typeof makers)[number]): void => void makers.
 export const isOver = ({ situacao }: PedidoJson): boolean =>
   situacao === "CANCELADO" || situacao === "USADO EM MESCLAGEM";
 
-/** When the goods went to the customer; nothing while they are in the house. Without stages, a paid sale counts as handed over. */
-export const handedOverAt = (order: PedidoJson): string | undefined =>
-  order.dataHoraEntrega ||
-  (order.situacao === "FECHADO" && !order.acompanhamento?.id ? order.dataHoraFechamento : undefined);
+/**
+ * When the goods go to the customer; nothing while nobody can tell. Without stages, a paid sale counts as handed over: at
+ * once, or with the end of the day for which it was promised.
+ */
+export function handedOverAt(order: PedidoJson): string | undefined {
+  const { dataHoraEntrega, dataHoraFechamento = "", previsaoEntrega, situacao, acompanhamento } = order;
+  if (dataHoraEntrega) return dataHoraEntrega;
+  if (situacao !== "FECHADO" || acompanhamento?.id) return undefined;
+  const promised = endOfDay(previsaoEntrega)?.toISOString() ?? "";
+  return (promised > dataHoraFechamento ? promised : dataHoraFechamento) || undefined;
+}
 
 /** Moves a document to another stage, given by id or code. A delivery stage also sets the delivery time. */
 export function inStage(
