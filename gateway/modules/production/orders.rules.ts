@@ -12,7 +12,7 @@ import { exactQuantity } from "../../../src/modules/production/shared/allocation
 import { CANCELLED, IN_PROGRESS, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import { followRecords } from "../../core/records.ts";
+import { followRecords, newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { livesOn } from "../../core/uses.ts";
@@ -208,9 +208,10 @@ rule(
         ...(outputStockName && { outputStockName }),
         inputs,
         // Pieces that are made at once cost what they cost in an order.
-        extraCosts:
-          order.extraCosts?.map((cost, index) => ({ ...cost, id: cost.id || String(index + 1) })) ??
-          standardCosts(context, madeProduct(context, order.productId), plannedQuantity),
+        extraCosts: [
+          ...standardCosts(context, madeProduct(context, order.productId), plannedQuantity),
+          ...(order.extraCosts ?? []).map((cost) => ({ ...cost, id: cost.id || newId() })),
+        ],
         plannedQuantity,
       });
       return answered(

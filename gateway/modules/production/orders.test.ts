@@ -470,7 +470,8 @@ it("produces at once, exactly once, and says how much the stock is enough for", 
       sameCall("quick"),
     );
   const [{ productionOrder: made }] = [await quick(), await quick()];
-  expect(made).toMatchObject({ status: "FINISHED", producedQuantity: 10, totalCost: 85, unitCost: 8.5 });
+  // With 0.25 for the label of each jar, as in any order.
+  expect(made).toMatchObject({ status: "FINISHED", producedQuantity: 10, totalCost: 87.5, unitCost: 8.75 });
   expect(stockOf(jam)).toBe(10);
 });
 
