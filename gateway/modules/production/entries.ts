@@ -387,7 +387,7 @@ function demandNothingMade(
   );
 }
 
-/** With entries, quantity and batch follow from them, whatever the page sends. */
+/** With entries, quantity and batch follow from them, whatever the page sends; only how long the batch keeps may still be missing. */
 function ended(context: Context, stored: ProductionOrderJson, ending: Ending): ProductionOrderJson {
   const { producedQuantity = 0, lostQuantity = 0, notes = "", serial, usedUnits, ...batch } = ending;
   if (stored.status === FINISHED) {
@@ -399,7 +399,10 @@ function ended(context: Context, stored: ProductionOrderJson, ending: Ending): P
   demandNothingMade(stored, ending);
   const given = Object.fromEntries(Object.entries(batch).filter(([, value]) => value));
   const made = { goodQuantity: producedQuantity, lostQuantity, serial, usedUnits };
-  const order = stored.entries?.length ? stored : withEntry(context, { ...stored, ...given }, made);
+  const { batchExpirationDate = ending.batchExpirationDate } = stored;
+  const order = stored.entries?.length
+    ? { ...stored, batchExpirationDate }
+    : withEntry(context, { ...stored, ...given }, made);
   const remark = notes.trim();
   const isNoted = !remark || order.notes?.includes(remark);
   const next = withFigures({

@@ -278,6 +278,11 @@ it("tells the batch which day was typed after its pieces were reported", async (
     quantity: 6,
     expirationDate: batchExpirationDate,
   });
+  // Nobody had typed one before the last step.
+  await make({ productId: jam.id, plannedQuantity: 4 });
+  await step("entries", { goodQuantity: 4 });
+  await step("finish", { batchExpirationDate });
+  expect(shop.records(BatchSchema).get(order.batchId!)).toMatchObject({ expirationDate: batchExpirationDate });
 });
 
 it("plans no more for a sale than it wants once what was made for it is taken back", async () => {

@@ -59,7 +59,6 @@ function demandOpenOrder(order: ProductionOrderJson): void {
     );
 }
 
-/** Changes an open order; if the change returns the same object, nothing is stored. */
 /** Days that are typed into an order after its pieces were reported belong to their batch too. */
 function tellBatch(context: Context, before: ProductionOrderJson, order: ProductionOrderJson): void {
   const days = {
@@ -72,6 +71,7 @@ function tellBatch(context: Context, before: ProductionOrderJson, order: Product
   if (batch && Object.keys(days).length) context.records(BatchSchema).update(batch.id!, settled({ ...batch, ...days }));
 }
 
+/** Changes an open order; if the change returns the same object, nothing is stored. */
 export function changeProductionOrder(
   context: Context,
   id: string | undefined,
