@@ -2,8 +2,11 @@
 import type { DatabaseSync, Session } from "node:sqlite";
 import type { Store } from "../core/store.ts";
 
-/** What may change with any call: answers that are kept for the next try, and what others keep of what they refused. */
-const free = /^gateway\.(once|Counterpart\..*)$/;
+/**
+ * What may change with any call: answers that are kept for the next try, what others keep of what they refused, and files of
+ * earlier calls, which reach the disk a little later.
+ */
+const free = /^(gateway\.(once|Counterpart\..*)|files_underway)$/;
 /** A note that can't go out stays as a draft, in which people mend what is wrong. */
 const draft = /^(versions|pedido\.Pedido|nfe\.Nfe)$/;
 

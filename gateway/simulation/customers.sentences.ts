@@ -2,7 +2,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { TAXES } from "./paper.ts";
 import { cents, isHisOwn, lettersOf, lettersOnPaper, openTitles, saleText } from "./sales.ts";
 import { sentence } from "./story.ts";
-import { customers, type Customer, type Town } from "./town.ts";
+import { customers, type Customer, type Sale, type Town } from "./town.ts";
 
 const total = <T>(list: readonly T[], amountOf: (one: T) => number | undefined): number =>
   list.reduce((sum, one) => sum + cents(amountOf(one)), 0);
@@ -44,11 +44,9 @@ export const paidAsAsked = sentence(
  * that waits for the next note.
  */
 const hasTaxesBeside = (town: Town, name: Customer) =>
-  town.sales.some(
-    (sale) =>
-      sale.customer === name &&
-      (town.returns.has(sale) || !town.notes.has(sale)) &&
-      town.paper.promises.some(({ deal, why }) => deal === sale && why === TAXES),
+  town.paper.promises.some(
+    ({ from, why, deal }) =>
+      from === name && why === TAXES && (town.returns.has(deal as Sale) || !town.notes.has(deal as Sale)),
   );
 
 export const lettersArePaid = sentence(

@@ -1,9 +1,9 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
 import { reais } from "./paper.ts";
-import { cents, isHisOwn, openTitles, payOldest, placeOf } from "./sales.ts";
+import { cents, isHisOwn, openTitles, payOldest, placeOf, saleText } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
-import { customers, staff, type Colleague, type Customer, type Seller, type Way } from "./town.ts";
+import { customers, staff, type Colleague, type Customer, type Payment, type Seller, type Way } from "./town.ts";
 
 /** The customer pays all that the office finds under his name. */
 export const receiveDebts = step<{ customer: Customer; way: Way; by: Colleague }>({
@@ -89,5 +89,26 @@ export const payPowerBill = step<{ amount: number }>({
       pagamento: { formaPagamentoId: "pix", valor: amount / 100 },
     });
     town.paper.pay("bank", "power company", amount, "Ana");
+  },
+});
+
+/** A customer pays some of what he has got on credit. */
+export const payPartOfDebt = step<{ payment: Payment }>({
+  weight: 4,
+  draw: (choice, town) => ({
+    payment: choice.one(
+      [...town.payments].filter(({ sale, way }) => way === "credit" && town.paper.owes(sale.customer, sale) > 500),
+    ),
+  }),
+  says: ({ payment: { sale } }, town) => `${sale.customer} pays 5.00 of his debt for ${saleText(town, sale)} by Pix.`,
+  take: async ({ payment: { id: payment, sale } }, town) => {
+    const [title] = await openTitles(town, { tipo: "rec", origemId: `${payment}-1` });
+    if (!title) throw new NotNow();
+    await town.call("Ana", "POST", "/contas/add-pagamento", {
+      id: title.id,
+      tipo: "rec",
+      pagamento: { formaPagamentoId: "pix", valor: 5 },
+    });
+    town.paper.pay(sale.customer, "bank", 500, "office", sale);
   },
 });

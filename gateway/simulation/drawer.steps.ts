@@ -32,18 +32,22 @@ function slips(town: Town, by: Colleague): { pix: number; card: number; credit: 
 }
 
 /** Who counts what lies in her drawer, and closes it. */
-export const closeTill = step<{ by: Colleague; lost?: number }>({
+export const closeTill = step<{ by: Colleague; lost?: number; forgetsSlips?: boolean }>({
   weight: 5,
   draw: (choice, town) => {
     const by = choice.one(tills.filter((name) => drawer(town, name)));
-    return { by, lost: Math.min(drawer(town, by), choice.one([0, 0, 0, 500])) };
+    return {
+      by,
+      lost: Math.min(drawer(town, by), choice.one([0, 0, 0, 500])),
+      forgetsSlips: choice.one([false, true]),
+    };
   },
-  says: ({ by, lost = 0 }, town) => {
+  says: ({ by, lost = 0, forgetsSlips }, town) => {
     const { pix, card, credit } = slips(town, by);
-    const counted = `${lost ? `${reais(lost)} less than there should be: ` : ""}${reais(drawer(town, by) - lost)} in her drawer, ${reais(pix)} by Pix, ${reais(card)} by card and ${reais(credit)} on credit`;
+    const counted = `${lost ? `${reais(lost)} less than there should be: ` : ""}${reais(drawer(town, by) - lost)} in her drawer, ${reais(pix)} by Pix, ${reais(card)} by card and ${reais(forgetsSlips ? 0 : credit)} on credit`;
     return `${by} counts ${counted}, and closes her till.`;
   },
-  take: async ({ by, lost = 0 }, town) => {
+  take: async ({ by, lost = 0, forgetsSlips }, town) => {
     const counted = drawer(town, by) - lost;
     const { pix, card, credit } = slips(town, by);
     const last = town.closings.findLast((closing) => closing.by === by);
@@ -61,7 +65,7 @@ export const closeTill = step<{ by: Colleague; lost?: number }>({
         dinheiro: counted / 100,
         pix: pix / 100,
         cartaoCredito: card / 100,
-        duplicata: credit / 100,
+        duplicata: forgetsSlips ? 0 : credit / 100,
         deAntes: (waiting?.found ?? 0) / 100,
       },
     );
@@ -75,7 +79,8 @@ export const closeTill = step<{ by: Colleague; lost?: number }>({
       found: counted,
       counted,
       ...seen,
-      difference: -lost,
+      difference: -lost - (forgetsSlips ? credit : 0),
+      lost,
       takenByOthers,
       isAccepted: false,
     });

@@ -59,9 +59,9 @@ export const printReceipt = step<{ sale: Sale }>({
   says: ({ sale }, town) => `The till prints the NFC-e of ${saleText(town, sale)}.`,
   take: async ({ sale }, town) => {
     town.receipts.set(sale, await issue(town, sale, "nfce"));
-    const paid = town.paper.money.filter(({ deal }) => deal === sale);
-    if (taxesOf(keptLines(town, sale)) && -town.paper.lies(sale.customer, paid) <= priceOf(sale.lines))
-      throw new Error("An NFC-e can't bear taxes that nobody has paid.");
+    // Who had an NF-e at first has paid them with it.
+    const hadNote = town.paper.promises.some(({ deal, why }) => deal === sale && why === TAXES);
+    if (taxesOf(keptLines(town, sale)) && !hadNote) throw new Error("An NFC-e can't bear taxes that nobody has paid.");
   },
 });
 

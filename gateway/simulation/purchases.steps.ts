@@ -2,7 +2,7 @@
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { reais } from "./paper.ts";
 import { billsOf, purchases, type Purchase } from "./purchases.ts";
-import { cents } from "./sales.ts";
+import { cents, isMissed } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import { CNPJ, COMPANY, productIds, products, SUPPLIER, type ProductId, type Town } from "./town.ts";
 
@@ -129,15 +129,11 @@ export const sendBack = step<{ purchase: Purchase; boxes: number }>({
   },
 });
 
-/** Whether a count has missed some of these goods: if they are said not to have come, that explains it. */
-const isCounted = (town: Town, { product }: Purchase) =>
-  town.paper.goods.some((line) => line.to === "lost" && line.product === product);
-
 /** The note was accepted by mistake. Whether it counts again afterwards is up to Ana. */
 export const undoAcceptance = step<{ purchase: Purchase; isAcceptedAgain: boolean }>({
   weight: 1,
   draw: (choice, town) => ({
-    purchase: choice.one(standing(town).filter((one) => !one.back && !isCounted(town, one))),
+    purchase: choice.one(standing(town).filter((one) => !one.back && !isMissed(town, one.product))),
     isAcceptedAgain: choice.one([true, false]),
   }),
   says: ({ purchase, isAcceptedAgain }) =>

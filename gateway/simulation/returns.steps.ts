@@ -3,7 +3,7 @@ import { priceOf, reais, TAXES, type Line, type Moved } from "./paper.ts";
 import {
   cents,
   closeSale,
-  keptLines,
+  isMissed,
   lettersOf,
   lettersOnPaper,
   linesText,
@@ -39,8 +39,12 @@ const isPaidAtOnce = (town: Town, sale: Sale): boolean =>
   -town.paper.lies(sale.customer, moneyFor(town, sale)) >= priceOf(sale.lines) &&
   moneyFor(town, sale).every(({ to }) => to === "bank" || to.startsWith("drawer"));
 
-/** What the seller no longer gets of a sale, since she earns her share of what the customer keeps. */
-const shareLost = (town: Town, sale: Sale): number => shareOf(sale, keptLines(town, sale)) - shareOf(sale);
+/** The seller loses as much of her share of a line as came back of it. */
+const shareLost = (town: Town, sale: Sale): number =>
+  -[...town.returns.get(sale)!.lines].reduce(
+    (sum, [line, { quantity }]) => sum + Math.round((shareOf(sale, [line]) * quantity) / line.quantity),
+    0,
+  );
 
 export const takeBack = step<Return>({
   weight: 6,
@@ -113,7 +117,7 @@ export const takeBack = step<Return>({
       const known = town.paper.money.length;
       // What he had paid with a letter comes back as one.
       const paid = -town.paper.lies(sale.customer, moneyFor(town, sale));
-      const back = Math.max(0, Math.min(paid, -town.paper.owes(sale.customer, sale)));
+      const back = Math.max(0, Math.min(paid, priceOf(lines) + taxes, -town.paper.owes(sale.customer, sale)));
       const byPix = as === "asPaid" ? Math.min(back, inBank(town, sale)) : 0;
       town.paper.pay("bank", sale.customer, byPix, by, sale);
       town.payOut(by, sale.customer, back - byPix, sale);
@@ -130,7 +134,11 @@ export const takeBack = step<Return>({
 export const undoReturn = step<{ sale: Sale }>({
   weight: 3,
   draw: (choice, town) => ({
-    sale: choice.one([...town.returns].filter(([, { isOver }]) => !isOver).map(([sale]) => sale)),
+    sale: choice.one(
+      [...town.returns]
+        .filter(([sale, { isOver }]) => !isOver && !sale.lines.some(({ product }) => isMissed(town, product)))
+        .map(([sale]) => sale),
+    ),
   }),
   says: ({ sale }, town) => `Ana cancels the return of ${saleText(town, sale)}: the goods were never brought back.`,
   take: async ({ sale }, town) => {
@@ -168,7 +176,7 @@ export const payWithLetter = step<{ sale: Sale; by: Colleague }>({
     await town.call(by, "POST", `/pedidos/${sale.id}/payments`, {
       payments: [{ formaPagamentoId: "letter", cartaCreditoId: letter.id, valorPago: amount / 100 }],
     });
-    spendLetters(town, customer, sale, amount);
+    spendLetters(town, customer, sale, amount, letter.origemId);
     town.tell(`The letter pays ${reais(amount)}.`);
     if (amount === cents(divida)) closeSale(town, sale);
   },

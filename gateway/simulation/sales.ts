@@ -179,10 +179,11 @@ const surplus = (town: Town, customer: Customer, sale: Sale) => Math.max(0, -tow
 export const lettersOnPaper = (town: Town, customer: Customer): number =>
   town.sales.reduce((sum, sale) => sum + surplus(town, customer, sale), 0);
 
-/** What somebody was owed for earlier sales pays this one. */
-export function spendLetters(town: Town, customer: Customer, sale: Sale, amount: number): void {
+/** What somebody was owed for earlier sales pays this one: first what the letter was given for. */
+export function spendLetters(town: Town, customer: Customer, sale: Sale, amount: number, returnId?: string): void {
   let left = amount;
-  for (const earlier of town.sales) {
+  const own = town.sales.filter((one) => town.returns.get(one)?.id === returnId);
+  for (const earlier of new Set([...own, ...town.sales])) {
     const part = Math.min(left, surplus(town, customer, earlier));
     town.paper.owe(customer, COMPANY, part, "spent letter", earlier);
     town.paper.owe(customer, COMPANY, -part, "paid with a letter", sale);
@@ -203,3 +204,7 @@ export const untold = (town: Town): BankLine[] =>
     if (to === "bank") return { day, text: `DE ${from}`, cents };
     return from === "bank" ? { day, text: `PARA ${to}`, cents: -cents } : [];
   });
+
+/** Whether a count has missed some of it. What is said not to have come after all explains that, and is not lost. */
+export const isMissed = (town: Town, product: string): boolean =>
+  town.paper.goods.some((line) => line.to === "lost" && line.product === product);

@@ -139,7 +139,7 @@ export const payPart = step<{ sale: Sale; way: Way; by: Colleague }>({
 
 /** All of it is taken back, and money goes back the way it came. */
 export const cancelSale = step<{ sale: Sale; by: Colleague }>({
-  weight: 2,
+  weight: 4,
   draw: (choice, town) => {
     const sale = choice.one(
       town.sales.filter((one) => !town.cancelled.has(one) && !town.returns.has(one) && !one.isDelivered),

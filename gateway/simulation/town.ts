@@ -165,7 +165,7 @@ function furnish(context: Context): void {
   };
   installCertificate(context, pack([issue()]), "senha-a1");
   create(context.records(TributacaoSchema), {
-    plain: { nome: "Simples", cfopSaida: "5102" },
+    plain: { nome: "Simples", cfopSaida: "5102", pisCofinsPorRegime: { SIMPLES: { cst: "49" } } },
     substituted: {
       nome: "Substituição",
       cfopSaida: "5401",
@@ -198,6 +198,8 @@ function furnish(context: Context): void {
     );
   people.create({ name: "João" }, "joao");
   context.records(ServicoSchema).create({ nome: "Plano anual", valorUnitario: 180 }, "plan");
+  const tributacao = { tributacaoId: "plain", codigoServicoCodigo: "1401", cnaeCodigo: "3314719" };
+  context.records(ServicoSchema).create({ nome: "Hora técnica", un: "UN", valorUnitario: 150, tributacao }, "hour");
   openClinic(context);
   create(
     context.records(ProdutoSchema),
@@ -221,12 +223,14 @@ function furnish(context: Context): void {
   for (const pipeline of defaultPipelines) context.records(AcompanhamentoSchema).create(pipeline, pipeline.id);
   const config = newConfig();
   const nfceConfig = { csc: seal(context.store, "settings", "SEGREDO"), cscId: "1" };
+  const nfseConfig = { ...config.dfe?.nfseConfig, iss: 5, regApTribSn: 1 };
   context.records(ConfigSchema).create(
     {
       ...config,
       nome: "Loja",
+      im: "1187420012",
       vendas: { ...config.vendas, caixaPorUsuario: true, geraComissaoProduto: true, geraComissaoServico: true },
-      dfe: { ...config.dfe, regimeTributario: "SIMPLES", tributacaoId: "plain", nfceConfig },
+      dfe: { ...config.dfe, regimeTributario: "SIMPLES", tributacaoId: "plain", nfceConfig, nfseConfig },
     },
     ORG,
   );
@@ -279,7 +283,7 @@ export class Town {
   readonly story: string[] = [];
   /** Sales, in the order in which they were made. */
   readonly sales: Sale[] = [];
-  readonly cancelled = new Set<Sale>();
+  readonly cancelled = new Set<Deal>();
   /** Payments of sales, but for those that were taken back. */
   readonly payments = new Set<Payment>();
   /** Sales that were paid, or whose customer got credit. */
@@ -299,7 +303,7 @@ export class Town {
   >();
   readonly returnNotes: number[] = [];
   /** Slips that customers have signed for sales on credit. */
-  readonly signed: { by: Colleague; cents: number; sale: Sale }[] = [];
+  readonly signed: { by: Colleague; cents: number; sale: Deal }[] = [];
   readonly closings: Closing[] = [];
   /** Whose tills are open: a till opens with the first sale that is paid there, or by hand. */
   readonly openTills = new Set<Colleague>();
@@ -340,7 +344,7 @@ export class Town {
 
   /** Cash that was missing at closings which nobody has accepted yet: until then it stands in the books. */
   get missed(): number {
-    return this.closings.reduce((sum, { isAccepted, difference }) => sum - (isAccepted ? 0 : difference), 0);
+    return this.closings.reduce((sum, { isAccepted, lost }) => sum + (isAccepted ? 0 : lost), 0);
   }
 
   /**
@@ -489,6 +493,8 @@ interface Closing {
   counted: number;
   /** What was counted less what had to lie there. */
   difference: number;
+  /** Cash that was missing. */
+  lost: number;
   /** What others have paid out of this drawer since it was counted last. */
   takenByOthers: number;
   isAccepted: boolean;

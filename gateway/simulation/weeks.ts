@@ -8,7 +8,7 @@ import { openTown, type Town } from "./town.ts";
 /** How many steps are drawn for a week. Of some there is nothing to choose from at their time. */
 const WEEK = { minLength: 20, maxLength: 140 };
 /** Some weeks end in another month. */
-const BEGINNINGS = ["2027-02-01T08:00", "2027-02-25T08:00"];
+const BEGINNINGS = ["2027-02-01T08:00", "2027-02-26T08:00"];
 /** Numbers from which a step draws its people, goods and amounts. */
 const DRAWN = 9;
 /** In one of so many steps the answers get lost. */

@@ -1,0 +1,107 @@
+/** Hours of work, and their notes. Rita's company keeps the ISS and pays it to the city itself. */
+import type { NfseJson } from "#schema/nfse/nfse_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { reais, TAXES, type Deal } from "./paper.ts";
+import { cents } from "./sales.ts";
+import { step } from "./story.ts";
+import { COMPANY, perTown, type Town } from "./town.ts";
+
+const HOUR = 15000;
+const ISS = 0.05;
+
+interface Job extends Deal {
+  hours: number;
+  /** Of its note. */
+  note?: string;
+  isPaid?: boolean;
+}
+const jobs = perTown((): Job[] => []);
+const withheldOf = ({ hours }: Job) => Math.round(hours * HOUR * ISS);
+const textOf = ({ hours }: Job) => `the ${hours} hours of work`;
+
+async function pay(town: Town, job: Job, isOnCredit = false): Promise<void> {
+  const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${job.id}`);
+  const asked = cents(pedido.divida);
+  town.paper.ask("Rita", `“Receber” of ${textOf(job)}`, asked, town.paper.owes("Rita", job));
+  // Credit is given at Bruna's till, and the office gets the money.
+  await town.call(isOnCredit ? "Bruna" : "Ana", "POST", `/pedidos/${job.id}/payments`, {
+    payments: [{ formaPagamentoId: isOnCredit ? "credit" : "pix", valorPago: pedido.divida }],
+  });
+  job.isPaid = true;
+  if (isOnCredit) {
+    town.openTills.add("Bruna");
+    town.signed.push({ by: "Bruna", cents: asked, sale: job });
+    return;
+  }
+  town.paper.pay("Rita", "bank", asked, "Ana", job);
+  town.tell(`She pays ${reais(asked)}.`);
+}
+
+async function issue(town: Town, job: Job): Promise<void> {
+  const request = { ids: [job.id], tipo: "nfse", apenasGerar: true };
+  const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos/gera-nf", request);
+  const path = `/nfse/${pedido.nfseId}`;
+  const { nfse } = await town.call<{ nfse: NfseJson }>("Ana", "GET", path);
+  const { fields: _, ...note } = nfse;
+  await town.call("Ana", "PUT", path, { nfse: { ...note, impostos: { ...note.impostos, issReter: true } } });
+  await town.call("Ana", "POST", "/nfse/emitir", { nfse: { id: pedido.nfseId } });
+  job.note = pedido.nfseId;
+  town.paper.owe("Rita", COMPANY, -withheldOf(job), TAXES, job);
+  town.tell(`Its note says that she keeps ${reais(withheldOf(job))}.`);
+}
+
+export const work = step<{ hours: number; isPaidFirst: boolean; isOnCredit: boolean }>({
+  weight: 3,
+  draw: (choice) => ({
+    hours: choice.number(1, 7),
+    isPaidFirst: choice.one([false, true]),
+    isOnCredit: choice.one([false, true]),
+  }),
+  says: ({ hours, isPaidFirst, isOnCredit }) =>
+    `Ana sells Rita ${hours} hours of work at ${reais(HOUR)}, and ${isPaidFirst ? (isOnCredit ? "gives her credit" : "gets the money") : "issues the note"}.`,
+  take: async ({ hours, isPaidFirst, isOnCredit }, town) => {
+    const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", {
+      pedido: {
+        tipo: "ped",
+        pessoa: { id: "rita", nome: "Rita" },
+        servicos: [{ servicoId: "hour", quantidade: hours }],
+      },
+    });
+    const job: Job = { id: pedido.id!, hours };
+    jobs(town).push(job);
+    town.paper.owe("Rita", COMPANY, hours * HOUR, "work", job);
+    await (isPaidFirst ? pay(town, job, isOnCredit) : issue(town, job));
+  },
+});
+
+export const payWork = step<{ job: Job; isOnCredit: boolean }>({
+  weight: 6,
+  draw: (choice, town) => ({
+    job: choice.one(jobs(town).filter(({ isPaid }) => !isPaid)),
+    isOnCredit: choice.one([false, true]),
+  }),
+  says: ({ job, isOnCredit }) => `Rita pays ${textOf(job)} ${isOnCredit ? "later, on credit" : "by Pix"}.`,
+  take: ({ job, isOnCredit }, town) => pay(town, job, isOnCredit),
+});
+
+export const noteWork = step<{ job: Job }>({
+  weight: 6,
+  draw: (choice, town) => ({ job: choice.one(jobs(town).filter(({ note }) => !note)) }),
+  says: ({ job }) => `Ana issues the note of ${textOf(job)}.`,
+  take: ({ job }, town) => issue(town, job),
+});
+
+export const cancelNoteOfWork = step<{ job: Job }>({
+  weight: 3,
+  draw: (choice, town) => ({ job: choice.one(jobs(town).filter(({ note, isPaid }) => note && isPaid)) }),
+  says: ({ job }) => `Ana cancels the note of ${textOf(job)}.`,
+  take: async ({ job }, town) => {
+    await town.call("Ana", "POST", "/nfse/cancelar", {
+      id: job.note,
+      codigoCancelamento: "CODIGO_CANCELAMENTO_OUTROS",
+      motivoCancelamento: "Emitida com o texto errado",
+    });
+    job.note = undefined;
+    town.paper.owe("Rita", COMPANY, withheldOf(job), TAXES, job);
+  },
+});
