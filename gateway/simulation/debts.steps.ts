@@ -97,7 +97,7 @@ export const payPartOfDebt = step<{ payment: Payment }>({
   weight: 4,
   draw: (choice, town) => ({
     payment: choice.one(
-      [...town.payments].filter(({ sale, way }) => way === "credit" && town.paper.owes(sale.customer, sale) > 500),
+      [...town.payments].filter(({ sale, way }) => way === "credit" && town.paper.owes(sale.customer, sale) > 1500),
     ),
   }),
   says: ({ payment: { sale } }, town) => `${sale.customer} pays 5.00 of his debt for ${saleText(town, sale)} by Pix.`,

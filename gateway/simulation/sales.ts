@@ -104,7 +104,7 @@ export const placeOf = (way: Way, by: Colleague): string =>
   (({ pix: "bank", boleto: "bank", card: "acquirer" }) as Partial<Record<Way, string>>)[way] ?? `drawer ${by}`;
 
 /** The customer pays what "Receber" asks for, and the sale is closed. */
-export async function receive(town: Town, sale: Sale, way: Way, by: Colleague): Promise<void> {
+export async function receive(town: Town, sale: Sale, way: Way, by: Colleague, instalments = 1): Promise<void> {
   const { divida = 0 } = await readSale(town, sale);
   const asked = cents(divida);
   if (asked <= 0) throw new NotNow();
@@ -112,7 +112,9 @@ export async function receive(town: Town, sale: Sale, way: Way, by: Colleague): 
   town.tell(`${sale.customer} is asked for ${reais(asked)}.`);
   const id = newId();
   await town.call(by, "POST", `/pedidos/${sale.id}/payments`, {
-    payments: [{ id, formaPagamentoId: way, valorPago: divida }],
+    payments: [
+      { id, formaPagamentoId: way, valorPago: divida, ...(instalments > 1 && { numeroParcelas: instalments }) },
+    ],
   });
   town.openTills.add(by);
   town.payments.add({ id, sale, way, by, cents: asked, lines: town.paper.money.length });

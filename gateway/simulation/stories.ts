@@ -161,6 +161,36 @@ export const stories: Story[] = [
     },
   },
   {
+    name: "a cashier forgets the slips of sales on credit",
+    play: async () => {
+      const onCredit = await sell("Rita", [["vestido", 1, 22491]]);
+      await take(till.payAtTill, { sale: onCredit, way: "credit", by: "Bruna" });
+      const sale = await sell("stranger", [["pote", 1, 1001]]);
+      await take(till.payAtTill, { sale, way: "cash", by: "Bruna" });
+      await take(drawer.closeTill, { by: "Bruna", forgetsSlips: true });
+      await take(drawer.acceptTill, { by: "Bruna", to: "" });
+    },
+  },
+  {
+    name: "all comes back after a part of the first instalment was paid",
+    play: async () => {
+      const sale = await sell("Otto", [["vestido", 1, 22491]]);
+      await take(till.payAtTill, { sale, way: "credit", by: "Bruna", instalments: 3 });
+      await take(debts.payPartOfDebt, { payment: [...town.payments][0]! });
+      await take(returns.takeBack, { sale, places: [0], by: "Bruna", as: "letter" });
+    },
+  },
+  {
+    name: "a sale by card is cancelled in the next month",
+    beginning: "2027-02-26T08:00",
+    play: async () => {
+      const sale = await sell("Otto", [["vestido", 1, 22491]]);
+      await take(till.payAtTill, { sale, way: "card", by: "Bruna" });
+      await town.waitUntil("2027-03-01T09:00");
+      await take(till.cancelSale, { sale, by: "Bruna" });
+    },
+  },
+  {
     name: "a boleto that fell due on a Saturday is paid on Monday",
     beginning: "2027-02-17T10:00",
     play: async () => {

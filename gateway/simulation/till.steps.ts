@@ -33,17 +33,18 @@ const wayTexts: Partial<Record<Way, string>> = {
   monthly: "later, with the monthly invoice",
 };
 
-export const payAtTill = step<{ sale: Sale; way: Way; by: Colleague }>({
+export const payAtTill = step<{ sale: Sale; way: Way; by: Colleague; instalments?: number }>({
   weight: 10,
   draw: (choice, town) => {
     const sale = choice.one(openSales(town));
     const ways: Way[] = sale.customer === "stranger" ? ["cash", "pix", "card"] : ["cash", "pix", "card", "credit"];
     if (sale.customer === "Joana") ways.push("monthly");
-    return { sale, way: choice.one(ways), by: choice.one(["Bruna", "Lia"]) };
+    const way = choice.one(ways);
+    return { sale, way, by: choice.one(["Bruna", "Lia"]), instalments: way === "credit" ? choice.number(1, 3) : 1 };
   },
-  says: ({ sale, way, by }, town) =>
-    `${by} takes the payment of ${saleText(town, sale)}: ${sale.customer} pays ${wayTexts[way]}.`,
-  take: ({ sale, way, by }, town) => receive(town, sale, way, by),
+  says: ({ sale, way, by, instalments = 1 }, town) =>
+    `${by} takes the payment of ${saleText(town, sale)}: ${sale.customer} pays ${wayTexts[way]}${instalments > 1 ? ` in ${instalments} parts` : ""}.`,
+  take: ({ sale, way, by, instalments }, town) => receive(town, sale, way, by, instalments),
 });
 
 export const chooseSeller = step<{ sale: Sale; seller: Seller; by: Colleague }>({

@@ -1,0 +1,88 @@
+/** Guests at a table, who pay a service fee of 10 %, and orders that become one. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { newId } from "../core/records.ts";
+import { priceOf, reais, type Deal, type Line } from "./paper.ts";
+import { cents, drawLine, linesText, openSales, saleText } from "./sales.ts";
+import { step } from "./story.ts";
+import { COMPANY, perTown, type Sale, type Town } from "./town.ts";
+
+/** How many tables were taken: each guest gets the next one. */
+const tables = perTown(() => ({ taken: 0 }));
+
+/** Two tables, which may be joined, and are paid by Pix. */
+export const eat = step<{ first: Line; second: Line; areJoined: boolean }>({
+  weight: 2,
+  draw: (choice) => ({ first: drawLine(choice), second: drawLine(choice), areJoined: choice.one([false, true]) }),
+  says: ({ first, second, areJoined }) =>
+    `Guests order ${linesText([first])} at one table and ${linesText([second])} at another. ${areJoined ? "They move together, and" : "They"} pay with the service fee.`,
+  take: async ({ first, second, areJoined }, town) => {
+    const sources: { number: number; orderId: string; line: Line }[] = [];
+    for (const line of [first, second]) {
+      const number = ++tables(town).taken;
+      const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", {
+        pedido: { tipo: "ped", consumptionControl: { type: "table", number, guestsCount: 2 }, acrescimoPercentual: 10 },
+      });
+      const product = { produtoId: line.product, quantidade: line.quantity, valorUnitario: line.price / 100 };
+      await town.call("Ana", "POST", `/pedidos/${pedido.id}/produtos`, { productId: newId(), product });
+      sources.push({ number, orderId: pedido.id!, line });
+    }
+    const bills = areJoined ? [[first, second]] : [[first], [second]];
+    if (areJoined)
+      await town.call("Ana", "POST", "/mesas/merge", {
+        sources: sources.map(({ number, orderId }) => ({ number, orderId })),
+        targetNumber: sources[0]!.number,
+      });
+    for (const [index, lines] of bills.entries()) await payTable(town, { id: sources[index]!.orderId }, lines);
+  },
+});
+
+async function payTable(town: Town, table: Deal, lines: readonly Line[]): Promise<void> {
+  const fee = lines.reduce((sum, line) => sum + Math.round(priceOf([line]) / 10), 0);
+  town.paper.owe("guest", COMPANY, priceOf(lines) + fee, "a meal", table);
+  for (const { product, quantity } of lines) town.paper.carry("shop", "guest", product, quantity, table);
+  const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${table.id}`);
+  const asked = cents(pedido.divida);
+  town.paper.ask("guest", "the bill of a table", asked, town.paper.owes("guest", table));
+  await town.call("Ana", "POST", `/pedidos/${table.id}/payments`, {
+    payments: [{ formaPagamentoId: "pix", valorPago: pedido.divida }],
+  });
+  town.paper.pay("guest", "bank", asked, "Ana", table);
+  town.tell(`They pay ${reais(asked)}.`);
+}
+
+const isUntouched = (town: Town, sale: Sale) =>
+  !sale.isDelivered &&
+  sale.customer !== "stranger" &&
+  ![town.notes, town.receipts, town.boletos].some((list) => list.has(sale)) &&
+  !town.paper.money.some(({ deal }) => deal === sale) &&
+  town.paper.owes(sale.customer, sale) === priceOf(sale.lines);
+
+/** Two open orders of a customer become one. */
+export const joinOrders = step<{ first: Sale; second: Sale }>({
+  weight: 4,
+  draw: (choice, town) => {
+    const open = openSales(town).filter((sale) => isUntouched(town, sale));
+    const first = choice.one(open);
+    const goods = new Set(first.lines.map(({ product }) => product));
+    const fits = ({ customer, seller, lines }: Sale) =>
+      customer === first.customer && seller === first.seller && !lines.some(({ product }) => goods.has(product));
+    return { first, second: choice.one(open.filter(fits)) };
+  },
+  says: ({ first, second }, town) => `Ana makes one order of ${saleText(town, first)} and ${saleText(town, second)}.`,
+  take: async ({ first, second }, town) => {
+    const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos/mescla", {
+      tipo: "ped",
+      ids: [first.id, second.id],
+    });
+    const joined: Sale = { ...first, id: pedido.id!, lines: [...first.lines, ...second.lines] };
+    for (const { from, to, sale, sign } of [
+      { from: "shop", to: first.customer, sale: joined, sign: 1 },
+      ...[first, second].map((one) => ({ from: first.customer, to: "shop", sale: one, sign: -1 })),
+    ]) {
+      town.paper.owe(sale.customer, COMPANY, sign * priceOf(sale.lines), "joined", sale);
+      for (const { product, quantity } of sale.lines) town.paper.carry(from, to, product, quantity, sale);
+    }
+    for (const one of [first, second]) town.cancelled.add(one);
+    town.sales.push(joined);
+  },
+});
