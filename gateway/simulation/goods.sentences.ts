@@ -5,7 +5,7 @@ import { round } from "../../src/core/money/money.ts";
 import { outcome } from "../core/testCompanies.ts";
 import { saleText, toDeliver } from "./sales.ts";
 import { sentence } from "./story.ts";
-import { productIds, products, type Town } from "./town.ts";
+import { productIds, products } from "./town.ts";
 
 export const stillToDeliver = sentence(
   "What was paid and not handed over can still be loaded, and nothing else",
@@ -46,25 +46,10 @@ export const stock = sentence("The shop has what came, less what left and what i
   }
 });
 
-/** What one piece has cost on average, from the first purchase on. What comes back has the cost at which it had left. */
-function costOnPaper(town: Town, id: string): number {
-  let [held, average] = [0, 0];
-  const left = new Map<unknown, number>();
-  for (const { product, quantity, from, to, deal, cost } of town.paper.goods) {
-    if (product !== id || (from !== "shop" && to !== "shop")) continue;
-    const sign = to === "shop" ? 1 : -1;
-    if (sign < 0) left.set(deal, average);
-    const worth = cost ?? quantity * (sign < 0 ? average : (left.get(deal) ?? average));
-    average = (held * average + sign * worth) / (held + sign * quantity);
-    held += sign * quantity;
-  }
-  return average;
-}
-
 export const costs = sentence("Stock is worth what was paid for what lies there", async (town, compare) => {
   const found = await town.list<ProdutoJson>("/produtos/list", {});
   for (const id of productIds) {
-    const [paid, told] = [costOnPaper(town, id), 100 * (found.find((one) => one.id === id)?.custoMedio ?? 0)];
+    const [paid, told] = [town.paper.costOf(id), 100 * (found.find((one) => one.id === id)?.custoMedio ?? 0)];
     // Goods that wait for their truck have left the system's average already.
     const isSame = Math.abs(paid - told) < Math.max(0.5, paid / 1000);
     compare(`cost of ${products[id].name}`, Math.round(paid), isSame ? Math.round(paid) : told);

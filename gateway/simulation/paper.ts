@@ -119,6 +119,20 @@ export class Paper {
       ({ quantity }) => quantity,
     );
   }
+  /** What one piece in the shop has cost on average. What comes back has the cost at which it had left. */
+  costOf(id: string): number {
+    let [held, average] = [0, 0];
+    const left = new Map<Deal | undefined, number>();
+    for (const { product, quantity, from, to, deal, cost } of this.goods) {
+      if (product !== id || (from !== "shop" && to !== "shop")) continue;
+      const sign = to === "shop" ? 1 : -1;
+      if (sign < 0) left.set(deal, average);
+      const worth = cost ?? quantity * (sign < 0 ? average : (left.get(deal) ?? average));
+      average = (held * average + sign * worth) / (held + sign * quantity);
+      held += sign * quantity;
+    }
+    return average;
+  }
   /** How many of a product lie in a place. */
   has(place: Place, product: string): number {
     const own = this.goods.filter((line) => line.product === product);

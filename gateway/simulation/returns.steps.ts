@@ -147,8 +147,11 @@ export const undoReturn = step<{ sale: Sale }>({
     await town.call("Ana", "POST", `/devolucao/${done.id}/cancela`, { motivo: "Registrada por engano" });
     done.isOver = true;
     const { paper } = town;
-    // Whoever had got money for it brings that back.
-    for (const { from, cents } of done.money) paper.pay(sale.customer, from, cents, "Ana", sale);
+    // Whoever had got money for it brings that back: cash to Ana, if she has a till.
+    for (const { from, cents } of done.money) {
+      const isHers = from.startsWith("drawer") && town.openTills.has("Ana");
+      paper.pay(sale.customer, isHers ? "drawer Ana" : from, cents, "Ana", sale);
+    }
     const lines = [...done.lines.values()];
     paper.owe(sale.customer, COMPANY, priceOf(lines), "a return that was cancelled", sale);
     paper.owe(sale.customer, COMPANY, done.taxes, TAXES, sale);

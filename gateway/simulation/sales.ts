@@ -116,7 +116,6 @@ export async function receive(town: Town, sale: Sale, way: Way, by: Colleague, i
       { id, formaPagamentoId: way, valorPago: divida, ...(instalments > 1 && { numeroParcelas: instalments }) },
     ],
   });
-  town.openTills.add(by);
   town.payments.add({ id, sale, way, by, cents: asked, lines: town.paper.money.length });
   if (isOnCredit(way)) town.signed.push({ by, cents: asked, sale });
   else {

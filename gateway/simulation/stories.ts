@@ -9,6 +9,7 @@ import * as people from "./people.steps.ts";
 import * as returns from "./returns.steps.ts";
 import type { Line } from "./paper.ts";
 import { faultsOf, take as takeStep, type Fault, type Step } from "./story.ts";
+import { evening } from "./time.steps.ts";
 import * as till from "./till.steps.ts";
 import { openTown, type ProductId, type Sale, type Town } from "./town.ts";
 import * as trucks from "./trucks.steps.ts";
@@ -187,6 +188,7 @@ export const stories: Story[] = [
       const sale = await sell("Otto", [["vestido", 1, 22491]]);
       await take(till.payAtTill, { sale, way: "card", by: "Bruna" });
       await town.waitUntil("2027-03-01T09:00");
+      await take(evening, {});
       await take(till.cancelSale, { sale, by: "Bruna" });
     },
   },

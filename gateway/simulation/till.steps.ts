@@ -132,7 +132,6 @@ export const payPart = step<{ sale: Sale; way: Way; by: Colleague }>({
     await town.call(by, "POST", `/pedidos/${sale.id}/payments`, {
       payments: [{ id, formaPagamentoId: way, valorPago: 5 }],
     });
-    town.openTills.add(by);
     town.payments.add({ id, sale, way, by, cents: 500, lines: town.paper.money.length });
     town.paper.pay(sale.customer, placeOf(way, by), 500, by, sale);
   },

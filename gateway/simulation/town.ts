@@ -101,8 +101,11 @@ export const products = {
   pote: { name: "Pote", price: 1001, cost: 450, unit: "UN" },
   pacote: { name: "Pacote", price: 4410, cost: 2000, unit: "UN", substituted: true },
   queijo: { name: "Queijo", price: 3890, cost: 2150, unit: "KG" },
+  cesta: { name: "Cesta", price: 9990, cost: 5000, unit: "UN" },
   vestido: { name: "Vestido", price: 22491, cost: 9900, unit: "UN" },
 } satisfies Record<string, Product>;
+/** What is put into a basket before it lies on the shelf. */
+export const basket = { queijo: 1.5, pote: 2 } as const;
 export type ProductId = keyof typeof products;
 export const productIds = Object.keys(products) as ProductId[];
 const STOCK = 1000;
@@ -201,6 +204,7 @@ function furnish(context: Context): void {
   const tributacao = { tributacaoId: "plain", codigoServicoCodigo: "1401", cnaeCodigo: "3314719" };
   context.records(ServicoSchema).create({ nome: "Hora técnica", un: "UN", valorUnitario: 150, tributacao }, "hour");
   openClinic(context);
+  const composicao = Object.entries(basket).map(([itemId, quantidade]) => ({ itemId, quantidade }));
   create(
     context.records(ProdutoSchema),
     Object.fromEntries(
@@ -214,6 +218,7 @@ function furnish(context: Context): void {
           situacao: "ATIVO",
           quantidadeEstoqueTotal: 0,
           ...(substituted && { tributacaoId: "substituted" }),
+          ...(id === "cesta" && { composto: true, composicaoFixa: true, rendimento: 1, composicao }),
         },
       ]),
     ),
@@ -375,6 +380,7 @@ export class Town {
     const changes = new Changes(this.store);
     try {
       const answer = await send();
+      if (who in staff && /^\/pedidos\/.*\/payments$/.test(path)) this.openTills.add(who as Colleague);
       if (isSentAgain) {
         changes.begin();
         const again = await send();

@@ -29,7 +29,6 @@ async function pay(town: Town, job: Job, isOnCredit = false): Promise<void> {
   });
   job.isPaid = true;
   if (isOnCredit) {
-    town.openTills.add("Bruna");
     town.signed.push({ by: "Bruna", cents: asked, sale: job });
     return;
   }
