@@ -4,8 +4,17 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
 import { ownCode } from "../products/shared/find.ts";
+import { isBottledGas } from "../tax/shared/fuels.ts";
 
 const isEmpty = (value: unknown) => value === undefined || value === null || value === "" || value === 0;
+
+/** The unit in which a product is taxed. Bottled gas is taxed by the kilo, also if nobody has said so: then its net weight counts. */
+function taxableUnit(product: ProdutoJson, variation?: ProdutoJson): NfeProdutoJson {
+  const { un = "UN", fatorConversaoUnidadeTrib } = product;
+  const unTrib = product.unTrib?.trim().toUpperCase();
+  if (!isBottledGas(product.codigoAnp) || (unTrib && unTrib !== un)) return { unTrib, fatorConversaoUnidadeTrib };
+  return { unTrib: "KG", fatorConversaoUnidadeTrib: variation?.pesoLiquido || product.pesoLiquido };
+}
 
 /** Data of a product. A variation has its own codes, and the fiscal data of its parent. */
 function dataOf(product: ProdutoJson, variation?: ProdutoJson, category?: CategoriaJson): NfeProdutoJson {
@@ -17,8 +26,7 @@ function dataOf(product: ProdutoJson, variation?: ProdutoJson, category?: Catego
     codigo: ownCode(own) || product.codigoProduto,
     codigoEan: /^\d{8,14}$/.test(own.codigoBarra ?? "") ? own.codigoBarra : "",
     un: own.un || product.un || "UN",
-    unTrib: product.unTrib?.trim().toUpperCase(),
-    fatorConversaoUnidadeTrib: product.fatorConversaoUnidadeTrib,
+    ...taxableUnit(product, variation),
     ncm: (product.ncm || category?.ncm || "").replace(/\D/g, "").slice(0, 8),
     codigoCest: (product.cest ?? "").replace(/\D/g, "").slice(0, 7),
     tributacaoId: product.tributacaoId,
@@ -87,11 +95,16 @@ export function priced(context: Context, item: NfeProdutoJson): NfeProdutoJson {
 export function corrected(context: Context, item: NfeProdutoJson): NfeProdutoJson {
   const known = registered(context, item);
   if (!known) return item;
-  const { impostos } = item;
+  const { impostos, un, unTrib } = item;
+  if (impostos?.manual) return following(item, known);
+  const { unTrib: ownUnit, fatorConversaoUnidadeTrib } = known;
+  const isUntold = un === known.un && (!unTrib || unTrib === un);
   return following(
-    impostos?.manual
-      ? item
-      : { ...item, impostos: { ...impostos, icms: { ...impostos?.icms, origem: known.impostos!.icms!.origem } } },
+    {
+      ...item,
+      ...(isUntold && { unTrib: ownUnit, fatorConversaoUnidadeTrib }),
+      impostos: { ...impostos, icms: { ...impostos?.icms, origem: known.impostos!.icms!.origem } },
+    },
     known,
   );
 }

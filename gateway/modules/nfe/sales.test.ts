@@ -106,6 +106,24 @@ async function noteOf(...sales: PedidoJson[]): Promise<NfeJson> {
   return (await ask<{ nfe: NfeJson }>("GET", `/nfe/${pedido.nfeId}`)).nfe;
 }
 
+it("bottled gas is taxed by its kilos, and not by its bottles", async () => {
+  settings({});
+  ana
+    .records(TributacaoSchema)
+    .create({ nome: "GLP", cfopSaida: "5656", icmsPorRegime: { SIMPLES: { cst: "61" } } }, "glp");
+  const bottle = { nome: "Gás P13", un: "UN", valorUnitario: 115, ncm: "27111910", situacao: "ATIVO" };
+  const products = ana.records(ProdutoSchema);
+  const { id = "" } = products.create({ ...bottle, codigoAnp: "210203001", tributacaoId: "glp" });
+  const sold = await sale([{ produtoId: id, quantidade: 6 }]);
+  expect(await outcome(noteOf(sold))).toContain("informe o peso líquido");
+  products.update(id, { ...products.get(id), pesoLiquido: 13 });
+  const { produtos, situacao } = await noteOf(sold);
+  expect(situacao).toBe("AUTORIZADA");
+  expect(produtos).toMatchObject([
+    { quantidade: 6, unTrib: "KG", quantidadeTrib: 78, impostos: { icms: { monofasicoQuantidade: 78 } } },
+  ]);
+});
+
 it("a note tells the sizes of a product apart by their own codes", async () => {
   settings({});
   const variations = Object.fromEntries(

@@ -6,15 +6,19 @@ import {
   LinhaSchema,
   type PedidosEmAbertoResponseJson,
 } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { Context } from "../../core/context.ts";
 import { addExamples, removeExamples } from "../../core/samples/examples.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { defaultPipelines } from "../orders/shared/defaultPipelines.ts";
 import { moveStock, reverseStock } from "./shared/moveStock.ts";
 import { setSerialStatus } from "./shared/serials.ts";
 
@@ -551,4 +555,25 @@ it("asks whoever counts whether the goods of open orders still lay there", async
   expect((await open()).pedidos!.map(({ id }) => id)).toContain(bread);
   await ask("/finaliza", { ajusteId });
   expect([stock("pao"), stock("bolo")]).toEqual([118, 8]);
+});
+
+it("asks for paid orders too while their goods wait for a truck, or came back with it", async () => {
+  product("galao", 20);
+  const send = <T>(path: string, body: object = {}) => shop.call<T>(ana, "POST", path, body);
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");
+  for (const pipeline of defaultPipelines) ana.records(AcompanhamentoSchema).create(pipeline, pipeline.id);
+  const { pedido } = await send<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: { tipo: "ped", produtos: [{ produtoId: "galao", quantidade: 4, valorUnitario: 15 }] },
+  });
+  await send(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "pix", valorPago: 60 }] });
+  const { shipment } = await send<{ shipment: { id: string } }>("/shipments", { shipment: {} });
+  await send(`/shipments/${shipment.id}/orders`, { ordersIds: [pedido.id] });
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  await ask("/produto", { ajusteId, produto: { produtoId: "galao", quantidade: 20 } });
+  const open = async () =>
+    (await send<PedidosEmAbertoResponseJson>("/ajuste-estoque/pedidos-em-aberto", { ajusteId })).pedidos ?? [];
+  expect((await open()).map(({ id, noLocal }) => [id, noLocal])).toEqual([[pedido.id, true]]);
+  await ask("/pedidos", { ajusteId, pedidos: [pedido.id] });
+  await ask("/finaliza", { ajusteId });
+  expect(stock("galao")).toBe(16);
 });

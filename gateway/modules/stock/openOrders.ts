@@ -9,10 +9,12 @@ import type {
 } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ShipmentSchema } from "#schema/shipment/shipment_pb.js";
 import { round } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
+import { saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import type { Context } from "../../core/context.ts";
 import { handedOverAt } from "../orders/shared/stages.ts";
 import { isCounted } from "./countLines.ts";
@@ -113,13 +115,21 @@ export const unitsOfMarked = (
     ),
   );
 
-/** Open sales, and those that were closed or paid in advance while goods may still have lain there. */
+/** Sales on recent shipments: whatever these have not delivered may still lie there. */
+function shippedSince(context: Context, moment: string): string[] {
+  const made = { fieldName: "fields.createdAt", operator: "GTE" as const, value: moment };
+  const trucks = context.records(ShipmentSchema).list({ conditions: [made], limit: 0 });
+  return [...new Set(trucks.flatMap(({ orders = [] }) => orders.map(saleOnTruck)))];
+}
+
+/** Open sales, and those that were closed, paid in advance or shipped while goods may still have lain there. */
 function* mayBeThere(context: Context, since: string, until: string): Generator<PedidoJson> {
   const orders = context.records(PedidoSchema);
   const closed = (from: string) => ({ fieldName: "dataHoraFechamento", operator: "GTE" as const, value: from });
   const written = { fieldName: "createdAt", operator: "LTE" as const, value: until };
   const recently = new Date(Date.parse(until) - RECENTLY).toISOString();
   const seen = new Set<string>();
+  const shipped = shippedSince(context, recently);
   for (const query of [
     { match: { situacao: "PENDENTE" }, conditions: [written] },
     { match: { situacao: "FECHADO" }, conditions: [written, closed(since)] },
@@ -127,9 +137,11 @@ function* mayBeThere(context: Context, since: string, until: string): Generator<
       match: { situacao: "FECHADO" },
       conditions: [written, closed(recently), { fieldName: "previsaoEntrega", operator: "NOT_NULL" as const }],
     },
+    ...(shipped.length ? [{ ids: shipped, match: { situacao: "FECHADO" }, conditions: [written] }] : []),
   ])
     for (const order of orders.iterate(query)) {
       if (seen.has(order.id!) || documentType(order.tipo).isOffer) continue;
+      if ((handedOverAt(order) ?? until) < since) continue;
       seen.add(order.id!);
       if (order.produtos?.some(({ stockDecreaseApplied }) => stockDecreaseApplied)) yield order;
     }

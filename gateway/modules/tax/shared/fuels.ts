@@ -30,6 +30,9 @@ const kinds: [group: RegExp, kind: Kind][] = [
 ];
 const kindOf = (codigo: string): Kind => kinds.find(([group]) => group.test(codigo))?.[1] ?? "outro";
 
+/** Taxed by the kilo, though it is sold by the bottle. */
+export const isBottledGas = (codigo = ""): boolean => kindOf(codigo) === "glp";
+
 const names = new Map(anpCodes);
 export const fuelName = (codigo: string): string | undefined => names.get(codigo);
 

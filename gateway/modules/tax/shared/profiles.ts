@@ -15,7 +15,7 @@ import {
 } from "../../../../src/modules/tax/shared/itemTaxes.ts";
 import { standardRate } from "../../../../src/modules/tax/shared/states.ts";
 import type { Context } from "../../../core/context.ts";
-import { fuelsOn } from "./fuels.ts";
+import { fuelsOn, isBottledGas } from "./fuels.ts";
 import { fuelReformOn, ratesOn } from "./rates.ts";
 import { ncmTable } from "./tables.ts";
 
@@ -134,10 +134,15 @@ export function taxesFor(
       ncm: ncm ? ncms.find(ncm) : undefined,
     });
     const name = item.produtoNomeNfe || item.produtoNome || product.nome || "sem nome";
+    const isInBottles = isBottledGas(codigoAnp) && (item.unTrib || item.un || "UN").toUpperCase() !== "KG";
+    const withoutWeight =
+      isInBottles && taxes.impostos.icms?.perfilMonofasico
+        ? [`O gás é tributado por quilo: informe o peso líquido do produto "${name}" no cadastro dele.`]
+        : [];
     const faltas = item.impostos?.manual
       ? taxes.faltas
       : profile
-        ? [...goneProfile(context, product, `produto "${name}"`), ...taxes.faltas]
+        ? [...goneProfile(context, product, `produto "${name}"`), ...withoutWeight, ...taxes.faltas]
         : [`O produto "${name}" não tem tributação, nem a categoria dele ou a empresa.`];
     return {
       ...taxes,

@@ -65,6 +65,7 @@ export interface TaxBuyer {
 type TaxedItem = Pick<
   NfeProdutoJson,
   | "quantidade"
+  | "quantidadeTrib"
   | "valorUnitario"
   | "descontoRateado"
   | "valorFrete"
@@ -250,6 +251,9 @@ const icmsResults = [
   "interestadualFcpValor",
 ] satisfies (keyof ImpostoIcmsJson)[];
 
+/** How much of it is charged by the unit: of bottled gas the kilos, and not the bottles. */
+const taxedUnits = ({ quantidadeTrib, quantidade }: TaxedItem): number => Number(quantidadeTrib || quantidade || 0);
+
 /** Fuels are charged once, in reais for each unit. */
 function fuelTaxOf(
   rules: ImpostoIcmsJson,
@@ -257,7 +261,7 @@ function fuelTaxOf(
   { item, fuelIcms }: TaxCase,
 ): ImpostoIcmsJson {
   const monofasicoAliquota = Number(rules.monofasicoAliquota || fuelIcms || 0);
-  const monofasicoQuantidade = Number(rules.monofasicoQuantidade || item.quantidade || 0);
+  const monofasicoQuantidade = Number(rules.monofasicoQuantidade || taxedUnits(item));
   return {
     ...rules,
     aliquota: 0,
@@ -413,8 +417,9 @@ function reformOf(
   rules: ImpostoIbsCbsJson,
   base: Cents,
   rates: ReformRates,
-  { item: { quantidade }, fuelReform }: TaxCase,
+  { item, fuelReform }: TaxCase,
 ): ImpostoIbsCbsJson {
+  const quantidade = taxedUnits(item);
   const { cClassTrib = "", aliquotasManuais, credPresIbs, credPresCbs, creditoPresumidoCodigo } = rules;
   if (cClassTrib === FUEL || cClassTrib === FUEL_PAID) return reformOfFuel(rules, fuelReform, quantidade);
   const cst = cClassTrib.slice(0, 3);
@@ -455,7 +460,7 @@ function reformOf(
 
 /** What goods that harm people or nature cost on top, in percent and by the unit. */
 function selectiveOf(is: ImpostoIsJson, base: Cents, item: TaxedItem): ImpostoIsJson {
-  const quantidadeTributada = Number(is.quantidadeTributada || item.quantidade || 0);
+  const quantidadeTributada = Number(is.quantidadeTributada || taxedUnits(item));
   const valor = percentOf(base, is.aliquota) + toCents(multiply(is.aliquotaEspecifica, quantidadeTributada));
   return { ...is, quantidadeTributada, baseValor: fromCents(base), valor: fromCents(valor) };
 }
