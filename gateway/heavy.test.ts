@@ -145,6 +145,6 @@ it.each(calls)("nobody waits for %s", { retry: 2 }, async (_, path, body, who = 
   const longest = await longestTurn(async () => {
     answer = await outcome(companies.call(who(), "POST", path, given));
   });
-  expect(answer).toMatch(/^done$|mais de 10000 itens|no máximo 1000 componentes/);
+  expect(answer).toMatch(/^done$|mais de 10000 itens|no máximo 500 componentes/);
   expect(longest).toBeLessThan(200);
 });

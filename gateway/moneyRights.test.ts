@@ -241,6 +241,9 @@ it("a file brings neither prices nor commissions nor payments that its sender ma
   };
   expect(await refusals(9703, { comodato: true })).toMatch("não pode emprestar");
   expect(await refusals(9704, { descontoValor: 600, descontoRegras: 600 })).toMatch("APPROVAL_REQUIRED");
+  expect(await refusals(9706, { produtoId: "", nome: "Moedor usado", valorUnitario: 1 })).toMatch(
+    "não está no cadastro",
+  );
   expect(await refusals(9705, { valorUnitario: 10 }, "fechado")).toMatch("Não existe a situação");
 
   const pagamentos = [{ formaPagamentoId: "cash", valorPago: 10, situacao: "EFETIVADO" }];

@@ -32,6 +32,7 @@ import { sentNotes } from "./shared/cancel.ts";
 import { DISCOUNT } from "./releases.ts";
 import { demandFewParts, demandPriceRight, numbered, productLine, serviceLine } from "./shared/lines.ts";
 import { changeOrder, demandLimits, demandOpen, money, orders, storeOrder, withEvent } from "./shared/orders.ts";
+import { salesSettings } from "./shared/settings.ts";
 import { firstStage } from "./shared/stages.ts";
 
 export type ImportOptions = Pick<
@@ -168,6 +169,8 @@ function productFor(
     const next = filledUp(product, price, true);
     if (next !== product) product = products.update(product.id!, next);
   }
+  if (!product && !stored && !keepsPrices(context, order) && !salesSettings(context).permiteProdutoAvulso)
+    throw invalid(`"${nome || codigo}" não está no cadastro de produtos.`);
   const { variationProductId = "", serial, batch, composicao, stockDecreaseApplied = false } = stored ?? {};
   demandPriceRight(context, order, line, stored);
   const own = {
@@ -498,7 +501,7 @@ export function importOrder(
   if (file.situacao && !states.has(file.situacao)) throw invalid(`Não existe a situação "${file.situacao}".`);
   const lines = [...(file.produtos ?? []), ...(file.servicos ?? [])];
   if (lines.length > MOST_LINES) throw invalid(`Tem ${lines.length} itens. Um documento leva no máximo ${MOST_LINES}.`);
-  demandFewParts(lines, 1000);
+  demandFewParts(lines, 500);
   const match = { tipo, numero: file.numero };
   const known = options.importPedido ? orders(context).first({ match }) : undefined;
   if (known && isAnother(known, file))

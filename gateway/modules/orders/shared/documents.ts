@@ -139,7 +139,7 @@ export function prepared(context: Context, asked: PedidoJson, source?: PedidoJso
   if (sent.tipo && !isDocumentType(sent.tipo))
     throw invalid(`Não existe o tipo de documento "${sent.tipo}".`, "pedido.tipo");
   const id = newId();
-  if (!source) demandFewParts([...(sent.produtos ?? []), ...(sent.servicos ?? [])], 1000);
+  if (!source) demandFewParts([...(sent.produtos ?? []), ...(sent.servicos ?? [])], 500);
   let order = withWholeDay(withDefaults(context, { ...headerChanges({}, sent, []), id, tipo: sent.tipo || "ped" }));
   const produtos = (sent.produtos ?? []).map((line) =>
     productLine(context, order, { ...own(line), id: line.id || newId(), stockDecreaseApplied: false }),
