@@ -188,6 +188,7 @@ it("a salesman spends no customer's letter without the code that she has", async
     expect.stringMatching("Informe o código"),
     "done",
   ]);
+  expect(JSON.stringify(orders(boss).list())).not.toMatch(codigo!);
 });
 
 it("a payment counts as what was paid, whatever interest the page says was in it", async () => {

@@ -69,10 +69,12 @@ type Payer = { id?: string; nome?: string };
  */
 export function letterOf(context: Context, payer: Payer | undefined, reference = ""): string {
   const named = reference.trim();
+  const letter = findLetter(context, named);
   const isSeen = !context.caller.user || context.can("financeiro.carta_credito.consulta");
-  if (!isSeen && (!named || findLetter(context, named)?.codigo !== named.toUpperCase()))
+  if (!isSeen && (!letter || letter.codigo !== named.toUpperCase()))
     throw invalid("Informe o código da carta de crédito. Ele está na carta do cliente.", "cartaCreditoId");
-  return named || ownLetter(context, payer);
+  // Others read the sale, so it does not hold the code.
+  return letter?.id || named || ownLetter(context, payer);
 }
 
 function ownLetter(context: Context, { id, nome = "O cliente" }: Payer = {}): string {
