@@ -25,10 +25,14 @@ let boss: Context;
 let salesman: Context;
 
 beforeAll(async () => {
-  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  shop = await makeWholeCompanies([
+    { id: "loja", name: "Loja" },
+    { id: "sua", name: "Empresa do Bruno" },
+  ]);
   boss = shop.as("loja.admin");
   const user = { name: "Bruno", email: "bruno@x.example", username: "bruno", defaultOrgId: "loja" };
-  shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "sales") } }, "bruno");
+  const orgs = { loja: memberOf("loja", "sales"), sua: memberOf("sua", "admin") };
+  shop.system.users.create({ ...user, orgs }, "bruno");
   salesman = shop.as("bruno");
   const config = newConfig();
   const vendas = {
@@ -197,8 +201,10 @@ it("a payment counts as what was paid, whatever interest the page says was in it
 });
 
 it("nobody gives himself the name of a colleague, or that by which customers are known", async () => {
-  const name = (text: string) => post(salesman, "/users", { id: "bruno", user: { name: text } }, "PUT");
-  expect(await outcome(name("loja.admin"))).toMatch("outra pessoa da equipe");
+  const name = (text: string, who = salesman) => post(who, "/users", { id: "bruno", user: { name: text } }, "PUT");
+  // Nor by way of a company of his own.
+  for (const who of [salesman, shop.as("bruno", "sua")])
+    expect(await outcome(name("loja.admin", who))).toMatch("outra pessoa da equipe");
   await name("Bruno (portal)");
   const person = boss.records(PersonSchema).create({ name: "Rita", contacts: [{ id: "1", email: "rita@x.example" }] });
   const contacts = [{ id: "1", email: "bruno@x.example" }];

@@ -66,11 +66,12 @@ const secrets = UserSchema.fields.filter(isSecret).map((field) => field.jsonName
  * a colleague's, and a renamed seller stays linked to his record.
  */
 function changeName(context: Context, before: UserJson, name = ""): void {
-  const mayAny = context.can("sistema.usuario.altera");
   const refuse = (text: string) =>
     invalid(`${text} Quem cuida dos usuários pode dar este nome ao seu acesso.`, "user.name");
   for (const orgId of Object.keys(before.orgs ?? {})) {
     const company = new Context(context.store, { orgId });
+    // The right counts where the name does: anybody can be the administrator of a company of his own.
+    const mayAny = new Context(context.store, { ...context.caller, orgId }).can("sistema.usuario.altera");
     const isTaken = isSellersName(company, name);
     const [seller, ...namesakes] = sellersOf(company, before);
     const isOwn = isTaken && seller && fold(seller.name ?? "") === fold(name);
