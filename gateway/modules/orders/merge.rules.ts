@@ -88,7 +88,7 @@ function machinesOf(sources: readonly PedidoJson[]): OrdemServicoJson | undefine
  * was promised.
  */
 function withOwnWarranties(sources: readonly PedidoJson[]): readonly PedidoJson[] {
-  const termsOf = ({ diasGarantia = 0, dataFimGarantia = "" }: PedidoJson) => ({ diasGarantia, dataFimGarantia });
+  const termsOf = ({ diasGarantia = 0, dataFimGarantia }: PedidoJson) => ({ diasGarantia, dataFimGarantia });
   if (new Set(sources.map((order) => JSON.stringify(termsOf(order)))).size < 2) return sources;
   return sources.map((order) => {
     const terms = termsOf(order);
@@ -97,7 +97,7 @@ function withOwnWarranties(sources: readonly PedidoJson[]): readonly PedidoJson[
     return {
       ...order,
       diasGarantia: 0,
-      dataFimGarantia: "",
+      dataFimGarantia: undefined,
       produtos: promised(order.produtos),
       servicos: promised(order.servicos),
     };

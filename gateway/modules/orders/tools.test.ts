@@ -85,6 +85,15 @@ it("merges what one customer ordered: goods leave stock once, and money is booke
   expect(stockOf("cafe")).toBe(before);
 });
 
+it("merges sales with different warranties: each item keeps what was promised", async () => {
+  const one = await sale(1, "joao", { diasGarantia: 30 });
+  const other = await sale(1, "joao", { produtos: [{ produtoId: "cafe", quantidade: 1, diasGarantia: 540 }] });
+  const { pedido } = await merge([one.id, other.id]);
+  expect([pedido.diasGarantia ?? 0, pedido.produtos!.map(({ diasGarantia }) => diasGarantia)]).toEqual([0, [30, 540]]);
+  await post(`/${pedido.id}/cancel`, { reason: "Engano" });
+  for (const { id } of [one, other]) await post(`/${id}/cancel`, { reason: "Desistiu" });
+});
+
 it("merges sales for which production works: it goes on for the new one", async () => {
   ana.records(ProdutoSchema).create(
     {
