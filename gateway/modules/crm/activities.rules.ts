@@ -3,27 +3,27 @@ import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { ActivityService } from "#schema/crm_activity/crm_activity_pb.js";
 import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
 import { ActivitySchema } from "#schema/crm_activity/crm_activity_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
+import { staffIdsOf } from "../people/shared/sellers.ts";
 import { activities, completed, createActivity, labelled } from "./shared/activities.ts";
 import { DEAL, followDeals } from "./shared/deals.ts";
 import { noteActivity } from "./timeline.rules.ts";
 
 leavesBehind((context, userId) => {
-  const own = context.records(PersonSchema).first({ match: { usuarioId: userId } });
-  const open = own ? activities(context).list({ match: { responsibleId: own.id! } }) : [];
+  const ids = staffIdsOf(context, context.users.get(userId));
+  const open = ids.length ? activities(context).list({ match: { responsibleId: ids } }) : [];
   const count = open.filter(({ completedAt }) => !completedAt).length;
   return count ? `${countText(count, "atividade do CRM", "atividades do CRM")} por fazer` : "";
 });
 
 leavesBehind((context, userId) => {
-  const own = context.records(PersonSchema).first({ match: { usuarioId: userId } });
-  const match = { type: DEAL, status: "STATUS_OPEN", "dealData.responsibleId": own?.id } as const;
-  const count = own ? context.records(MessageSchema).count({ match }) : 0;
+  const ids = staffIdsOf(context, context.users.get(userId));
+  const match = { type: DEAL, status: "STATUS_OPEN", "dealData.responsibleId": ids } as const;
+  const count = ids.length ? context.records(MessageSchema).count({ match }) : 0;
   return count ? countText(count, "oportunidade em aberto", "oportunidades em aberto") : "";
 });
 

@@ -3,7 +3,7 @@ import type { DealOutcomeJson, MessageJson } from "#schema/apps/message/message_
 import type { ActivityJson } from "#schema/crm_activity/crm_activity_pb.js";
 import type { ActionJson } from "#schema/crm_automation/crm_automation_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
+import { PersonSchema, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { dealName } from "../../../src/modules/crm/shared/outcomes.ts";
 import { activityTypeOrTask } from "../../../src/modules/crm/shared/activityTypes.ts";
@@ -18,9 +18,8 @@ import { sendTest } from "../messages/shared/sending.ts";
 import { usersOf } from "../people/shared/sellers.ts";
 import { greetingName } from "../people/shared/contacts.ts";
 import { refusalOf, refusesMailings } from "../privacy/shared/subscriptions.ts";
-import { createActivity } from "./shared/activities.ts";
+import { createActivity, dueIn } from "./shared/activities.ts";
 import { closeDeal, moveDeal } from "./shared/deals.ts";
-import { dueIn } from "./automationTimes.ts";
 import { writeToCustomer } from "./customerMail.ts";
 
 const notice = defineEvent({
@@ -44,6 +43,13 @@ export function parametersOf({ configuration = "" }: ActionJson): Parameters {
 }
 const textOf = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 
+/** The deal's customer, with the contact who has asked before the others. */
+function askerOf(context: Context, { dealData = {} }: MessageJson): PersonJson | undefined {
+  const person = context.records(PersonSchema).find(dealData.personId ?? "");
+  const isAsker = ({ id }: ContactJson) => Boolean(id) && id === dealData.contactId;
+  return person && { ...person, contacts: person.contacts?.toSorted((a, b) => Number(isAsker(b)) - Number(isAsker(a))) };
+}
+
 /** Values of variables such as "{{deal.title}}". */
 function valuesOf(context: Context, deal: MessageJson): Record<string, string> {
   const data = deal.dealData ?? {};
@@ -55,9 +61,7 @@ function valuesOf(context: Context, deal: MessageJson): Record<string, string> {
     "deal.responsible": data.responsibleName ?? "",
     "deal.amount": formataDinheiro(data.amount, data.currency),
     "person.name": data.personName ?? "",
-    "person.first_name": greetingName(
-      context.records(PersonSchema).find(data.personId ?? "") ?? { name: data.personName },
-    ),
+    "person.first_name": greetingName(askerOf(context, deal) ?? { name: data.personName }),
     "company.name": companyName(org),
   };
 }
@@ -98,7 +102,7 @@ function hasAskedSince(context: Context, address: string, { creatorId, createdAt
 }
 
 function sendEmail(context: Context, deal: MessageJson, parameters: Parameters): string {
-  const person = context.records(PersonSchema).find(deal.dealData?.personId ?? "");
+  const person = askerOf(context, deal);
   const address = person?.contacts?.find(({ email }) => email)?.email?.trim() ?? "";
   if (!isEmailAddress(address)) throw invalid("O cliente está sem e-mail.");
   if (refusesMailings(context, address) && !hasAskedSince(context, address, deal))

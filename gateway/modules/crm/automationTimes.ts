@@ -1,22 +1,11 @@
 /** Finds times at which an automation may send. */
 import type { SendWindowJson } from "#schema/crm_automation/crm_automation_pb.js";
 
-import { isBusinessDay } from "../../../src/core/brazil/holidays.ts";
-import { today } from "../../../src/core/money/days.ts";
-import { addDays, type Day, toBusinessDay } from "../../../src/core/money/dueDates.ts";
-
 const MINUTE = 60_000;
 const minutesOf = (time: string): number => {
   const [hours = 0, minutes = 0] = time.split(":").map(Number);
   return hours * 60 + minutes;
 };
-
-/** The end of the working day so many days ahead; of the next one if that is over or nobody works then. */
-export function dueIn(days: number): Date {
-  const endOf = (day: Day) => new Date(`${day}T18:00`);
-  const day = toBusinessDay(addDays(today(), days), isBusinessDay);
-  return endOf(day).getTime() > Date.now() ? endOf(day) : endOf(toBusinessDay(addDays(day, 1), isBusinessDay));
-}
 
 /** The next time that fits the rule's time of day and its window of days and hours; now, if that fits. */
 export function nextSend(

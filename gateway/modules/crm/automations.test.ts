@@ -73,6 +73,15 @@ it("answers who has asked since he left the mailings, and tells the seller of ev
   expect(ana.records(NotificationSchema).list()).toMatchObject([{ title: "Cestas: a automação não agiu" }]);
 });
 
+it("writes to the one of a company's contacts who has asked, by his name", async () => {
+  await save([{ stageId: "a", actions: [action("send_email", { subject: "Oi", body: "Olá, {{person.first_name}}" })] }]);
+  const contacts = ["Compras", "Renata"].map((name) => ({ id: name, name, email: `${name.toLowerCase()}@h.example` }));
+  ana.records(PersonSchema).create({ name: "Hotel", contacts }, "hotel");
+  createDeal(ana, { title: "Festa", dealData: { personId: "hotel", contactId: "Renata" } });
+  expect(mailsTo(ana.store, "renata@h.example")).toMatchObject([{ html: "Olá, Renata" }]);
+  expect(mailsTo(ana.store, "compras@h.example")).toEqual([]);
+});
+
 it("makes a task and writes to the customer when a deal enters a stage, and tells the seller after three days: each once", async () => {
   await save([
     {

@@ -86,6 +86,19 @@ it("takes who shares a telephone with a customer for somebody else, if he has an
   await post({ name: "Paulo Reis", email: "paulo@x.example", phone: "31988887777" });
   await post({ name: "Marta", email: "marta@x.example", phone: "31988887777" });
   expect(deals().map(({ dealData }) => dealData?.personName)).toEqual(["Marta Reis", "Paulo Reis"]);
+  // Who gives the telephone alone is found by his name; a stranger's name stands in the note at least.
+  await post({ name: "Paulo", phone: "31988887777" });
+  await post({ name: "Zélia", phone: "31988887777" });
+  const notes = deals().map(({ interactions = [] }) => interactions.map(({ content }) => content));
+  expect(notes.flat().filter((text) => text?.includes("Zélia"))).toHaveLength(1);
+  expect(notes.map((list) => list.length)).toEqual([1, 1]);
+});
+
+it("knows which of a company's contacts has asked", async () => {
+  const contacts = ["compras", "renata"].map((id) => ({ id, name: id, email: `${id}@hotel.example` }));
+  ana.records(PersonSchema).create({ name: "Hotel", contacts });
+  await (await webhook()).post({ name: "Renata", email: "Renata@hotel.example" });
+  expect(deals()).toMatchObject([{ dealData: { personName: "Hotel", contactId: "renata" } }]);
 });
 
 it("loses no lead when its funnel has no stages left", async () => {

@@ -4,7 +4,7 @@ import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { AudienceResponseJson, CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
-import { SegmentSchema, type ContactJson } from "#schema/marketing/segment/segment_pb.js";
+import { SegmentSchema, type ContactJson, type SegmentJson } from "#schema/marketing/segment/segment_pb.js";
 import type { AutomationJson } from "#schema/marketing_automation/marketing_automation_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { SocialPostSchema, type SocialPostJson } from "#schema/socialpost/socialpost_pb.js";
@@ -271,6 +271,20 @@ it("respects in all lists and segments what somebody has told the staff", async 
   later(1);
   await set({ status: "active", subscribedAt: new Date().toISOString() });
   expect(await reaches(elsewhere)).toBe(1);
+
+  // Back again by another list; its page, which was opened before, has changed nothing.
+  const other = ana.records(SegmentSchema).create({ name: "B", kind: "list", contacts: [{ ...contact, id: "r" }] });
+  const setThere = (changes: ContactJson) =>
+    call("PUT", "segments", { id: other.id, segment: { ...other, contacts: [{ ...contact, id: "r", ...changes }] } });
+  later(1);
+  await set({ status: "unsubscribed", unsubscribedAt: new Date().toISOString() });
+  await setThere({ status: "active" });
+  const present = async () =>
+    (await call<{ segment: SegmentJson }>("GET", `segments/${list.id}`)).segment.contacts!.map(({ status }) => status);
+  expect(await present()).toEqual(["unsubscribed"]);
+  later(1);
+  await setThere({ status: "active", subscribedAt: new Date().toISOString() });
+  expect(await present()).toEqual(["active"]);
 });
 
 it("tells who has written another text meanwhile, in place of replacing it unseen", async () => {

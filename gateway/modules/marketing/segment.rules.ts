@@ -68,7 +68,8 @@ function noteWishes(
   before: readonly ContactJson[],
   contacts: readonly ContactJson[],
 ): readonly ContactJson[] {
-  const earlier = new Map(before.map((contact) => [contact.id, contact]));
+  // As the page showed them: a contact may have been switched off in another list.
+  const earlier = new Map(before.map((contact) => [contact.id, asItStands(context, contact)]));
   const isChanged = (contact: ContactJson) => {
     const known = earlier.get(contact.id);
     return known !== undefined && isActive(known) !== isActive(contact);
@@ -86,9 +87,12 @@ function noteWishes(
     if (!isChanged(contact) || (!isOn && isTakenOut(contact))) return contact;
     const reason = contact.unsubscribeReason === ALL_AT_ONCE ? "" : contact.unsubscribeReason;
     const addresses = [contact.email, contact.phone].flatMap((address) => address || []);
-    for (const email of addresses)
-      if (!isOn || refusalOf(context, email)?.byStaff)
-        setSubscription({ company: context, email, byStaff: true }, isOn, isOn ? "" : reason);
+    for (const email of addresses) {
+      const { byStaff, at = "" } = refusalOf(context, email) ?? {};
+      // A page that was opened before still has him as he was.
+      const isBack = isOn && byStaff && (contact.subscribedAt ?? "") > at;
+      if (!isOn || isBack) setSubscription({ company: context, email, byStaff: true }, isOn, isOn ? "" : reason);
+    }
     const wish = isOn ? undefined : refusalOf(context, addresses[0] ?? "");
     return wish ? { ...contact, unsubscribedAt: wish.at, unsubscribeReason: reason } : contact;
   });

@@ -1,12 +1,11 @@
 /** Finds the user or person responsible for a document. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { type Notice, notifyKeeper } from "../../core/notifications.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
-import { sellersOf, usersOf } from "../people/shared/sellers.ts";
+import { sellersOf, staffIdsOf, usersOf } from "../people/shared/sellers.ts";
 import { orders } from "./shared/orders.ts";
 
 /** Tells the document's seller; while he is away whoever wrote it, else all who may see documents of its type. */
@@ -21,8 +20,7 @@ export function tellSeller(
 }
 
 leavesBehind((context, userId) => {
-  const sellers = context.records(PersonSchema).list({ match: { usuarioId: userId } });
-  const ids = sellers.map(({ id }) => id!);
+  const ids = staffIdsOf(context, context.users.get(userId));
   const match = { situacao: "PENDENTE", "vendedor.id": ids } as const;
   const count = ids.length ? orders(context).count({ match }) : 0;
   return count ? countText(count, "documento de venda em aberto", "documentos de venda em aberto") : "";

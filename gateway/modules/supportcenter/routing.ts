@@ -173,6 +173,8 @@ export function take(
 ): CaseJson {
   silence(context, item);
   clearAlarm(context, "triage", item.id!);
+  // If he gives it back unanswered, it is a wait of its own.
+  context.store.remove(UNTAKEN, context.orgId, item.id!);
   const department = item.pendingDepartmentId
     ? context.records(DepartmentSchema).find(item.pendingDepartmentId)
     : undefined;

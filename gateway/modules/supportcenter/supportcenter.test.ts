@@ -180,6 +180,16 @@ it("rings for others when the customer of an operator who was switched off write
   expect([operatorId, ringOperatorId]).toEqual([undefined, "bruno"]);
 });
 
+it("tells colleagues again of a customer whom somebody took, and who comes back to the queue unanswered", async () => {
+  const id = rita("A festa é hoje").case!.id!;
+  await act(camila, id, "assign", { operatorId: "camila" });
+  await companies.call(bruno, "PUT", "/supportcenter/operators/op-camila", {
+    operator: { ...system.records(OperatorSchema).get("op-camila"), active: false },
+  });
+  lookAfter(system);
+  expect(heard(bruno)).toEqual(["Rita espera atendimento", "Rita espera atendimento"]);
+});
+
 it("does not find the former owner of a number again, once an operator has taken him from the contact", async () => {
   system.records(PersonSchema).create({ name: "Dono antigo", contacts: [{ phone: "31991110001" }] }, "antigo");
   const { visitorId = "", personId } = rita("Oi").case!;

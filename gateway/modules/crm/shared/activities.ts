@@ -1,17 +1,28 @@
 import { ActivitySchema, type ActivityJson } from "#schema/crm_activity/crm_activity_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
+import { today } from "../../../../src/core/money/days.ts";
+import { addDays, type Day, toBusinessDay } from "../../../../src/core/money/dueDates.ts";
 import { dealName } from "../../../../src/modules/crm/shared/outcomes.ts";
 import type { Context } from "../../../core/context.ts";
+import { staffIdsOf } from "../../people/shared/sellers.ts";
 import { findDeal } from "./deals.ts";
 
 export const activities = (context: Context) => context.records(ActivitySchema);
+
+/** The end of the working day so many days ahead; of the next one if that is over or nobody works then. */
+export function dueIn(days: number): Date {
+  const endOf = (day: Day) => new Date(`${day}T18:00`);
+  const day = toBusinessDay(addDays(today(), days), isBusinessDay);
+  return endOf(day).getTime() > Date.now() ? endOf(day) : endOf(toBusinessDay(addDays(day, 1), isBusinessDay));
+}
 
 /** Fills in an activity's customer and seller from its deal; without a seller, its author is responsible. */
 export function completed(context: Context, activity: ActivityJson): ActivityJson {
   const data = findDeal(context, activity.dealId)?.dealData;
   const people = context.records(PersonSchema);
-  const own = context.caller.user?.id ? people.first({ match: { usuarioId: context.caller.user.id } }) : undefined;
-  const responsibleId = activity.responsibleId || data?.responsibleId || own?.id || "";
+  const { user } = context.caller;
+  const responsibleId = activity.responsibleId || data?.responsibleId || (user && staffIdsOf(context, user)[0]) || "";
   return {
     ...activity,
     title: activity.title?.trim(),

@@ -78,18 +78,21 @@ function knownPerson(context: Context, lead: Lead): PersonJson | undefined {
   // Families and companies share a telephone: whoever has another name and an e-mail of his own is somebody else.
   const isSame = (person: PersonJson) => mayBe(person) && (!isEmailAddress(address) || isCalledLike(person, lead));
   // Search by the last four digits, which stand together in every notation.
-  if (isPhoneNumber(phone))
-    return people
-      .list({ main: digits.slice(-4), limit: 2000 })
-      .find((person) => isSame(person) && person.contacts?.some((contact) => phoneDigits(contact.phone) === digits));
-  return undefined;
+  const found = isPhoneNumber(phone)
+    ? people
+        .list({ main: digits.slice(-4), limit: 2000 })
+        .filter((person) => isSame(person) && person.contacts?.some((contact) => phoneDigits(contact.phone) === digits))
+    : [];
+  return found.find((person) => isCalledLike(person, lead)) ?? found[0];
 }
 
 interface TakenLead {
   person: PersonJson;
   isNew: boolean;
-  /** Addresses of the lead that are not in the person's record. */
+  /** Name and addresses of the lead that are not in the person's record. */
   untold: string;
+  /** Who of the person's contacts has asked. */
+  contactId?: string;
 }
 
 /**
@@ -111,8 +114,10 @@ export function takeLead(context: Context, lead: Lead, { mayAdd = false } = {}):
     if (!mayAdd || (!isMore && withPeople(contacts, lead.people).length === contacts.length)) {
       const isKnown = (address: string) =>
         contacts.some((one) => one.email?.trim().toLowerCase() === address || phoneDigits(one.phone) === address);
-      const untold = [email.toLowerCase(), phone].filter((address) => address && !isKnown(address)).join(", ");
-      return { person: known, isNew: false, untold };
+      const stranger = lead.name && !isCalledLike(known, lead) ? lead.name.trim().slice(0, 120) : "";
+      const news = [email.toLowerCase(), phone].filter((address) => address && !isKnown(address));
+      const contactId = contacts.find((one) => email && one.email?.trim().toLowerCase() === email.toLowerCase())?.id;
+      return { person: known, isNew: false, untold: [stranger, ...news].filter(Boolean).join(", "), contactId };
     }
     const more = withPeople(isMore ? [...contacts, contactOf(lead)] : contacts, lead.people);
     const person = people.update(known.id!, { ...known, contacts: more });
@@ -140,6 +145,7 @@ interface DealWish {
   responsibleId?: string;
   responsibleName?: string;
   campaignName?: string;
+  contactId?: string;
 }
 
 /** Creates a deal for a lead; nothing if the person has an open one in the funnel. */

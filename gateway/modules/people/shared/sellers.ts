@@ -26,6 +26,12 @@ export function sellersOf(context: Context, { id = "", name = "" }: UserJson): P
   return own.length || !name ? own : withoutUser(context, name).filter(isActive);
 }
 
+/** Ids of the records by which documents, deals and activities name a user: those tied to him, else the seller of his name. */
+export function staffIdsOf(context: Context, user: UserJson): string[] {
+  const tied = context.records(PersonSchema).list({ match: { usuarioId: user.id } });
+  return (tied.length ? tied : sellersOf(context, user)).map(({ id }) => id!);
+}
+
 /** Whether a user with this name would be taken for a seller. */
 export const isSellersName = (context: Context, name: string): boolean => withoutUser(context, name).length > 0;
 
@@ -36,7 +42,7 @@ export function userSellingAs(context: Context, { id, name = "" }: PersonJson): 
   return sellers.length === 1 && sellers[0]!.id === id ? user : undefined;
 }
 
-/** The active users of a person of the staff: by the link in his record, else by his e-mail. Empty while he is away. */
+/** The active users of a person of the staff: by the link in his record, else by his e-mail or name. Empty while he is away. */
 export function usersOf(context: Context, personId = ""): string[] {
   const person = context.records(PersonSchema).find(personId);
   if (!person) return [];
@@ -44,7 +50,8 @@ export function usersOf(context: Context, personId = ""): string[] {
   const linked = staff.filter(({ id }) => id === person.usuarioId);
   const mails = new Set(person.contacts?.map(({ email }) => email?.toLowerCase()).filter(Boolean));
   const found = linked.length ? linked : staff.filter(({ email }) => mails.has(email?.toLowerCase()));
-  return found.map(({ id }) => id!);
+  const namesake = found.length ? undefined : userSellingAs(context, person);
+  return [...found, ...(namesake ? [namesake] : [])].map(({ id }) => id!);
 }
 
 /** Stores the user in the seller's record, so that both names can change. */

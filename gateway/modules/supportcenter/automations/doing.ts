@@ -1,5 +1,4 @@
 /** The actions of automations, one after the other. An action that cannot be done throws; the run records that and continues. */
-import { PersonSchema } from "#schema/person/person_pb.js";
 import type {
   AutomationActionJson,
   AutomationJson,
@@ -24,7 +23,8 @@ import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { members } from "../../../core/notifications.ts";
 import { sendMail } from "../../../core/outbox.ts";
-import { createActivity } from "../../crm/shared/activities.ts";
+import { createActivity, dueIn } from "../../crm/shared/activities.ts";
+import { staffIdsOf } from "../../people/shared/sellers.ts";
 import { tellVisitor } from "../calls/calls.ts";
 import { changeCase, isActive, isOpen, now, numberText, type Author } from "../cases.ts";
 import { visitorsOf } from "../contacts.ts";
@@ -42,7 +42,6 @@ export interface Subject {
   visitor?: VisitorJson;
 }
 
-const DAY = 86_400_000;
 const doer = ({ name }: AutomationJson) => ({ name: `A automação "${name}"` });
 
 function caseOf({ item }: Subject): CaseJson {
@@ -233,14 +232,13 @@ const doings: Partial<Record<ActionName, Doing>> = {
   },
   CREATE_TASK(context, subject, [title = "", due = ""]) {
     const { personId, operatorId = "", number, visitorName } = caseOf(subject);
-    const operator = operatorId ? context.records(PersonSchema).first({ match: { usuarioId: operatorId } }) : undefined;
-    const days = Number.parseInt(due, 10) || 0;
+    const operator = context.users.find(operatorId);
     createActivity(context, {
       type: "ACTIVITY_TYPE_TASK",
       title: title.trim().slice(0, 200),
       personId,
-      dueAt: new Date(Date.now() + days * DAY).toISOString(),
-      responsibleId: operator?.id,
+      dueAt: dueIn(Math.max(0, Number.parseInt(due, 10) || 0)).toISOString(),
+      responsibleId: operator && staffIdsOf(context, operator)[0],
       content: `Atendimento #${number}${visitorName ? ` com ${visitorName}` : ""}`,
     });
     return `Tarefa: ${title}`;
