@@ -47,7 +47,9 @@ const textOf = (value: unknown): string => (typeof value === "string" ? value.tr
 function askerOf(context: Context, { dealData = {} }: MessageJson): PersonJson | undefined {
   const person = context.records(PersonSchema).find(dealData.personId ?? "");
   const isAsker = ({ id }: ContactJson) => Boolean(id) && id === dealData.contactId;
-  return person && { ...person, contacts: person.contacts?.toSorted((a, b) => Number(isAsker(b)) - Number(isAsker(a))) };
+  return (
+    person && { ...person, contacts: person.contacts?.toSorted((a, b) => Number(isAsker(b)) - Number(isAsker(a))) }
+  );
 }
 
 /** Values of variables such as "{{deal.title}}". */

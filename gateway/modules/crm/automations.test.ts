@@ -74,7 +74,9 @@ it("answers who has asked since he left the mailings, and tells the seller of ev
 });
 
 it("writes to the one of a company's contacts who has asked, by his name", async () => {
-  await save([{ stageId: "a", actions: [action("send_email", { subject: "Oi", body: "Olá, {{person.first_name}}" })] }]);
+  await save([
+    { stageId: "a", actions: [action("send_email", { subject: "Oi", body: "Olá, {{person.first_name}}" })] },
+  ]);
   const contacts = ["Compras", "Renata"].map((name) => ({ id: name, name, email: `${name.toLowerCase()}@h.example` }));
   ana.records(PersonSchema).create({ name: "Hotel", contacts }, "hotel");
   createDeal(ana, { title: "Festa", dealData: { personId: "hotel", contactId: "Renata" } });

@@ -9,6 +9,7 @@ import type { GetOrgGroupResponseJson, OrgGroupJson, VerifyOrgGroupResponseJson 
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type DeleteResponseJson, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { createCompany, memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
@@ -174,13 +175,19 @@ describe("shared registers", () => {
   it("keep whoever has credit to spend or sells in another company", async () => {
     await save();
     const there = new Context(store, { orgId: "filial" });
-    const [owed, selling] = [await add({ name: "Marina" }), await add({ name: "Bia" })];
+    const [owed, selling, begun] = [
+      await add({ name: "Marina" }),
+      await add({ name: "Bia" }),
+      await add({ name: "Eva" }),
+    ];
     there.records(CartaCreditoSchema).create({ numero: 7, pessoa: { id: owed.id }, situacao: "ABERTA", saldo: 289 });
     const dataHoraFechamento = new Date().toISOString();
     there.records(PedidoSchema).create({ numero: 9, vendedor: { id: selling.id }, dataHoraFechamento });
+    there.records(PedidoSchema).create({ numero: 10, vendedor: { id: begun.id }, situacao: "PENDENTE" });
     for (const [{ id }, why] of [
       [owed, "a carta de crédito nº"],
       [selling, "a venda nº"],
+      [begun, "a venda nº"],
     ] as const)
       expect(await refusal(call("DELETE", `/pessoas/${id}`))).toContain(`em uso em Empresa filial: ${why}`);
   });
@@ -189,13 +196,18 @@ describe("shared registers", () => {
     await save({ sync: [{ collection: "ORG_GROUP_COLLECTION_PRODUTO" }] });
     const products = (orgId: string) => dono.records(ProdutoSchema, orgId);
     const variations = { p: { displayName: "P", quantity: 3 } };
+    const [ours, theirs] = ["loja", "filial"].map((orgId) =>
+      dono.records(TributacaoSchema, orgId).create({ nome: "Revenda" }),
+    );
     const { id = "" } = products("loja").create({
       nome: "Areia",
       codigoProduto: "2001",
       situacao: "ATIVO",
       variations,
+      tributacaoId: ours!.id,
+      tributacaoNome: "Revenda",
     });
-    expect(products("filial").get(id).situacao).toBe("ATIVO");
+    expect(products("filial").get(id)).toMatchObject({ situacao: "ATIVO", tributacaoId: theirs!.id });
     products("loja").update(id, { ...products("loja").get(id), nome: "Areia fina", situacao: "INATIVO" });
     expect(products("filial").get(id)).toMatchObject({ nome: "Areia fina", situacao: "ATIVO" });
     const verify = () => call<VerifyOrgGroupResponseJson>("POST", "/org-group/verify", { dryRun: false });

@@ -31,19 +31,22 @@ livesOn({
 });
 /** For so long after his last sale somebody counts as one of the sellers. */
 const SELLING_DAYS = 90;
-livesOn({
-  of: PersonSchema,
-  isElsewhere: true,
+const sellsElsewhere = {
+  ...elsewhere,
   by: PedidoSchema,
   at: "vendedor.id",
+  remedy: 'Escolha no grupo que a exclusão "Mantém nas outras"',
+} as const;
+livesOn({
+  ...sellsElsewhere,
   words: ["a venda nº", `vendas dos últimos ${SELLING_DAYS} dias`],
   get only() {
     const value = new Date(Date.now() - SELLING_DAYS * 86_400_000).toISOString();
     return [{ fieldName: "dataHoraFechamento", fieldType: "DATE_TIME", operator: "GTE", value } as const];
   },
-  remedy: 'Escolha no grupo que a exclusão "Mantém nas outras"',
 });
 const pending = { fieldName: "situacao", value: "PENDENTE" };
+livesOn({ ...sellsElsewhere, words: ["a venda nº", "vendas em aberto"], only: [pending] });
 livesOn({ ...elsewhere, by: ContasSchema, at: "pessoaId", words: ["a conta nº", "contas em aberto"], only: [pending] });
 livesOn({
   ...elsewhere,

@@ -2,6 +2,7 @@
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import type { DescMessage } from "@bufbuild/protobuf";
 import { fold } from "../../core/filter.ts";
 import type { Store } from "../../core/store.ts";
@@ -19,9 +20,16 @@ settleCopies(ProdutoSchema, (product: ProdutoJson, { store, orgId, source }) => 
   const variations = Object.entries(product.variations ?? {}).map(
     ([key, entry]) => [key, { ...entry, quantity: stockOf(entry.id) }] as const,
   );
+  const isNew = !store.get(ProdutoSchema.typeName, orgId, product.id!);
+  // Each company has its own tax profiles, and chooses among them once the product is there.
+  const tributacaoId = isNew
+    ? idByName(store, orgId, TributacaoSchema, source.tributacaoId, source.tributacaoNome)
+    : product.tributacaoId;
   return {
     ...product,
     situacao: product.situacao || source.situacao,
+    tributacaoId,
+    tributacaoNome: isNew && tributacaoId ? source.tributacaoNome : product.tributacaoNome,
     categoriaId: idByName(store, orgId, CategoriaSchema, product.categoriaId, product.categoriaNome),
     fabricanteId: idByName(store, orgId, FabricanteSchema, product.fabricanteId, product.fabricanteNome),
     variations: Object.fromEntries(variations),

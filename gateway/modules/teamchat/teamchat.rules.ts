@@ -322,14 +322,23 @@ function dropFiles(context: Context, { attachments = [] }: TeamMessageJson): voi
     if (context.records(FileSchema).find(fileId)) removeFile(context, fileId, true);
 }
 
+/** Replaces the text of a message where else it can be read: in notices, and in answers that quote it. */
+function replaceElsewhere(context: Context, talk: TeamTalkJson, { id }: TeamMessageJson, content: string): void {
+  const body = content || "Mensagem apagada";
+  changeNotices(context, participantIds(context, talk), ({ data }) => data?.messageId === id, { body });
+  for (const quoting of messagesOf(context).list({ match: { conversationId: talk.id, replyToMessageId: id } }))
+    changeMessage(context, talk, quoting, { replyPreview: { ...quoting.replyPreview, content } });
+}
+
 rule(method.editMessage, ({ conversationId, messageId, content = "" }, context) => {
   const { talk, message } = ownMessage(context, conversationId, messageId);
   if (message.deleted) throw invalid("Esta mensagem foi apagada.", "messageId");
   if (!content.trim()) throw invalid("Escreva a mensagem.", "content");
   return {
-    message: context.transaction(() =>
-      changeMessage(context, talk, message, { content: content.trim(), editedAt: now() }),
-    ),
+    message: context.transaction(() => {
+      replaceElsewhere(context, talk, message, content.trim());
+      return changeMessage(context, talk, message, { content: content.trim(), editedAt: now() });
+    }),
   };
 });
 
@@ -338,13 +347,7 @@ rule(method.deleteMessage, ({ conversationId, messageId }, context) => {
   return {
     message: context.transaction(() => {
       dropFiles(context, message);
-      changeNotices(context, participantIds(context, talk), ({ data }) => data?.messageId === message.id, {
-        body: "Mensagem apagada",
-      });
-      for (const quoting of messagesOf(context).list({
-        match: { conversationId: talk.id, replyToMessageId: message.id },
-      }))
-        changeMessage(context, talk, quoting, { replyPreview: { ...quoting.replyPreview, content: "" } });
+      replaceElsewhere(context, talk, message, "");
       return changeMessage(context, talk, message, {
         deleted: true,
         content: "",

@@ -153,10 +153,12 @@ it("opens no closed group when somebody saves its description, and keeps who is 
   expect((await list("ana")).conversations).toMatchObject([{ title: "Nós", description: "Folgas", memberCount: 3 }]);
 });
 
-it("takes a deleted message out of the notices too", async () => {
+it("takes a changed or deleted message out of the notices too", async () => {
   const id = await pair("ana", "bia");
   const message = await say("ana", id, "O salário dele é R$ 3.100");
   expect(inboxOf(people.bia, "bia").map(({ body }) => body)).toEqual([message.content]);
+  await ask("ana", "PUT", `/${id}/messages/${message.id}`, { content: "Falamos depois" });
+  expect(inboxOf(people.bia, "bia").map(({ body }) => body)).toEqual(["Falamos depois"]);
   await ask("ana", "DELETE", `/${id}/messages/${message.id}`);
   expect(inboxOf(people.bia, "bia")).toMatchObject([{ body: "Mensagem apagada", read: false }]);
   await ask("bia", "POST", `/${id}/read`);
