@@ -77,6 +77,10 @@ const takesAnswers = (order: PedidoJson) => order.tipo === "orc" && order.situac
 
 const publicAnswer = ({ versao: _1, ...answer }: RespostaClienteInfoJson): RespostaClienteInfoJson => answer;
 
+/** Who has paid a part of a sale reads what is left. */
+const leftToPay = ({ tipo, situacao, divida, valorTotal }: PedidoJson): number | undefined =>
+  tipo !== "orc" && situacao === "PENDENTE" && divida !== valorTotal ? divida : undefined;
+
 function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJson {
   const org = context.orgs.find(context.orgId);
   const stages = publicStages(context, order);
@@ -101,6 +105,7 @@ function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJs
     ]),
     obs: customerNotes(order),
     proporcional: order.contract?.proporcional,
+    faltaPagar: leftToPay(order),
     empresaNome: ownName(context),
     empresaTelefone: org?.telefone,
     empresaLogoUrl: org?.logoLink,

@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { PedidoSchema, type PedidoJson, type RespostaClienteInfoJson } from "#schema/pedido/pedido_pb.js";
@@ -75,6 +76,17 @@ it("shows a quote without what is nobody's business, and notes one visit however
   expect(JSON.stringify(document)).not.toMatch(/52998224725|31988887777|rita@x|custo|comissao|userId/);
   expect((await read(id)).events!.filter(({ type }) => type === "PEDIDO_EVENT_TYPE_CUSTOMER_VIEWED")).toHaveLength(1);
   expect(await outcome(see("guess"))).toMatch("Este link não vale mais");
+});
+
+it("tells who has made a down payment what is left to pay", async () => {
+  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  const { id, token } = await make("ped");
+  const left = [(await see(token)).faltaPagar];
+  for (const valorPago of [30, 50]) {
+    await shop.call(ana, "POST", `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
+    left.push((await see(token)).faltaPagar);
+  }
+  expect(left).toEqual([0, 50, 0]);
 });
 
 it("takes an approval once, moves the stage and tells the seller; a changed quote is answered again", async () => {
