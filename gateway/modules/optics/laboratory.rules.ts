@@ -52,7 +52,7 @@ const corrected = defineEvent({
 const abandoned = defineEvent({
   key: "vendas.otica.sem_pedido",
   name: "Óculos sem pedido",
-  description: "Um pedido foi cancelado ou excluído quando os óculos já estavam sendo feitos",
+  description: "Um pedido foi cancelado, excluído ou devolvido quando os óculos já estavam sendo feitos",
   group: "vendas",
   permission: "vendas.otica.consulta",
   hasGroups: true,
@@ -72,6 +72,13 @@ function tellAbandoned(context: Context, order: PedidoJson): void {
     actionUrl: documentPath(order),
     priority: "PRIORITY_HIGH",
   });
+}
+
+/** Whether the customer has given back the lenses, be they made or not. */
+function areBack({ otica, produtos = [], valorDevolvido = {} }: PedidoJson): boolean {
+  const ids = otica?.pares?.map(({ lenteProdutoId }) => lenteProdutoId) ?? [];
+  const lenses = produtos.filter(({ produtoId }) => produtoId && ids.includes(produtoId));
+  return lenses.length > 0 && lenses.every(({ id }) => valorDevolvido[id!] !== undefined);
 }
 
 /** The data from which the lenses are made, as printed for the laboratory. */
@@ -139,6 +146,9 @@ joinSales("laboratory", {
     const exchanged = before ? { ...order, otica: { ...order.otica, pares: paresComTrocas(order, before) } } : order;
     const own = withCorrection(context, exchanged, before);
     return isNowReady(own, before) ? withReworkDone(own) : own;
+  },
+  stored: (context, order, before) => {
+    if (before && areBack(order) && !areBack(before)) tellAbandoned(context, before);
   },
   changed: (context, order, before) => {
     if (before && order.situacao === "CANCELADO") tellAbandoned(context, before);

@@ -181,6 +181,25 @@ it("who looks after glasses hears when their sale ends while they are being made
   await shop.call(ana, "DELETE", `/pedidos/${deleted}`);
   await shop.call(ana, "POST", `/pedidos/${waiting}/cancel`, { reason: "Cliente desistiu" });
   expect(told()).toBe(2);
+  // Who has paid already gives the glasses back before they are made.
+  const { id: lens = "" } = ana.records(ProdutoSchema).create({ nome: "Lente", valorUnitario: 180, situacao: "ATIVO" });
+  const { id = "" } = await call(ana, "POST", "", {
+    pedido: {
+      tipo: "ped",
+      otica: { ...glasses, pares: [{ id: "a", uso: "LONGE", lenteProdutoId: lens }] },
+      produtos: [{ id: "l", produtoId: lens, quantidade: 1 }],
+    },
+  });
+  await shop.call(ana, "POST", `/pedidos/${id}/payments`, {
+    payments: [{ formaPagamentoId: "cash", valorPago: 180 }],
+  });
+  await move(id, "NO_LABORATORIO");
+  const { devolucao } = await shop.call<{ devolucao: { id: string } }>(ana, "POST", "/devolucao/gera-from-pedido", {
+    pedidoId: id,
+    itens: [{ vendaItemId: "l", quantidade: 1 }],
+  });
+  await shop.call(ana, "POST", `/devolucao/${devolucao.id}/finaliza`, { devolverDinheiro: true });
+  expect(told()).toBe(3);
 });
 
 it("glasses that are merged with another sale stay where they are, and the customer hears of it once", async () => {
