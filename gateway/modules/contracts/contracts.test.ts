@@ -924,6 +924,9 @@ it("has a note of services over what was charged", async () => {
     [37667, 18833],
     [11000],
   ]);
+  // Nobody pays for a scholarship, so nobody owes taxes on it.
+  const free = await make({ courtesy: true });
+  expect(() => noted(free)).toThrow("cortesia");
 });
 
 it("names the notes of periods that never begin to whoever cancels the contract", async () => {

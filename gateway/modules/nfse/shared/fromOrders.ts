@@ -76,9 +76,10 @@ function productOf(context: Context, line: PedidoProdutoJson, extra: number): Se
 
 /**
  * The services of a sale, with products that are legally services. The sale's freight and surcharge belong to its goods, if it has any; the
- * proportional amount of a contract's cycle is shared by both.
+ * proportional amount of a contract's cycle is shared by both. Nothing is charged for a courtesy, so nothing of it belongs on a note.
  */
 function itemsOf(context: Context, order: PedidoJson): ServicoItemJson[] {
+  if (order.contract?.courtesy) return [];
   const { servicos = [], acrescimoValor, valorFrete } = order;
   const { produtos = [] } = keptOf(context, order);
   const sold = servicos.filter(({ quantidade, total }) => Number(quantidade) > 0 && Number(total ?? 0) > 0);
@@ -218,6 +219,8 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
     for (const order of sales) {
       if (order.situacao === "CANCELADO" || documentType(order.tipo).isOffer)
         throw invalid(`${documentLabel(order)} não pode gerar uma nota.`, "ids");
+      if (order.contract?.courtesy)
+        throw invalid(`${documentLabel(order)} é cortesia e não é cobrado: não há nota a emitir.`, "ids");
       if (order.contract && !toCents(order.valorTotal))
         throw invalid(`${documentLabel(order)} não custa nada: um crédito o pagou, e não há nota a emitir.`, "ids");
     }
