@@ -13,7 +13,7 @@ import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, round, sum, toCents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
@@ -413,7 +413,18 @@ function bringBack(context: Context, custody: CustodiaJson): void {
   } else if (serialId) setSerialStatus(context, [serialId], "SERIAL_STATUS_AVAILABLE");
 }
 
-rule(method.devolver, ({ id = "", obs = "", condicaoDevolucao = "" }, context) =>
+/** Gives some of the pieces that share a record one of their own, since the customer keeps the others. */
+function apart(context: Context, custody: CustodiaJson, quantidade = 0): CustodiaJson {
+  const { id = "", ...rest } = custody;
+  const left = round(Number(custody.quantidade ?? 1) - quantidade, 6);
+  if (!quantidade || !left || custody.serialId) return custody;
+  if (left < 0)
+    throw invalid(`O cliente tem ${quantityText(custody.quantidade ?? 1)} de ${custody.produtoNome}.`, "quantidade");
+  custodies(context).update(id, { ...custody, quantidade: left });
+  return custodies(context).create({ ...rest, quantidade, numero: custodies(context).nextNumber("numero", {}) });
+}
+
+rule(method.devolver, ({ id = "", obs = "", condicaoDevolucao = "", quantidade }, context) =>
   context.transaction(() => {
     const custody = custodies(context).get(id);
     const isOver = ({ status }: CustodiaJson) => status === "CUSTODIA_STATUS_DEVOLVIDA";
@@ -424,9 +435,10 @@ rule(method.devolver, ({ id = "", obs = "", condicaoDevolucao = "" }, context) =
     demandActive(custody);
     if (condicaoDevolucao.trim().length < 3)
       throw invalid("Informe a condição do equipamento na devolução.", "condicaoDevolucao");
-    bringBack(context, custody);
+    const returned = apart(context, custody, quantidade);
+    bringBack(context, returned);
     return {
-      custodia: end(context, custody, "CUSTODIA_STATUS_DEVOLVIDA", {
+      custodia: end(context, returned, "CUSTODIA_STATUS_DEVOLVIDA", {
         condicaoDevolucao,
         obs: obs.trim() || custody.obs,
       }),
@@ -437,18 +449,21 @@ rule(method.devolver, ({ id = "", obs = "", condicaoDevolucao = "" }, context) =
 /** Writes a lost or broken piece off, and charges it, only once. */
 function writeOff(
   context: Context,
-  { id = "", motivo = "", gerarContasReceber = false, valorCobradoReposicao = 0 }: MarcarPerdidoRequestJson,
+  { id: askedId = "", motivo = "", quantidade, ...charge }: MarcarPerdidoRequestJson,
   status: "CUSTODIA_STATUS_PERDIDA" | "CUSTODIA_STATUS_DANIFICADA",
 ): CustodiaJson {
+  const { gerarContasReceber = false, valorCobradoReposicao = 0 } = charge;
   return context.transaction(() => {
-    const custody = custodies(context).get(id);
-    if (custody.status === status) return custody;
-    demandActive(custody);
+    const known = custodies(context).get(askedId);
+    if (known.status === status) return known;
+    demandActive(known);
     const isLost = status === "CUSTODIA_STATUS_PERDIDA";
     if (motivo.trim().length < 3)
       throw invalid(isLost ? "Informe o motivo da perda." : "Informe o motivo do dano.", "motivo");
     const cents = toCents(valorCobradoReposicao);
     if (gerarContasReceber && cents <= 0) throw invalid("Informe o valor a cobrar.", "valorCobradoReposicao");
+    const custody = apart(context, known, quantidade);
+    const { id = "" } = custody;
     const [title] = gerarContasReceber
       ? makeTitles(context, { tipo: "rec", origem: "CUSTODIA", origemId: id }, [
           {

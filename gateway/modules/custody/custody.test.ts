@@ -84,6 +84,36 @@ it("follows each lent piece through all cycles; a lost one is charged once, a re
   );
 });
 
+it("takes back or writes off some of the pieces that share a record", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Galão", un: "UN", valorUnitario: 25, situacao: "ATIVO" }, "galao");
+  const stock = () => Number(ana.records(ProdutoSchema).get("galao").quantidadeEstoqueTotal ?? 0);
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: {
+      ...{ tipo: "ped", pessoa: { id: "cafe", nome: "Café da Esquina" } },
+      produtos: [{ produtoId: "galao", quantidade: 60, comodato: true }],
+    },
+  });
+  const held = () =>
+    ana
+      .records(CustodiaSchema)
+      .list({ match: { contratoId: pedido.id }, orderBy: [{ fieldName: "numero" }] })
+      .map(({ quantidade, status = "" }) => [quantidade, status.replace("CUSTODIA_STATUS_", "")]);
+  const [{ id = "" } = {}] = ana.records(CustodiaSchema).list({ match: { contratoId: pedido.id } });
+  const giveBack = (quantidade: number) =>
+    outcome(post(`/custodias/${id}/devolver`, { condicaoDevolucao: "Boa", quantidade }));
+  expect([await giveBack(61), await giveBack(20)]).toEqual([expect.stringContaining("O cliente tem 60"), "done"]);
+  await post(`/custodias/${id}/perdido`, { motivo: "Sumiram", quantidade: 2 });
+  expect([held(), stock()]).toEqual([
+    [
+      [38, "ATIVA"],
+      [20, "DEVOLVIDA"],
+      [2, "PERDIDA"],
+    ],
+    -40,
+  ]);
+  expect([await giveBack(0), held()[0], stock()]).toEqual(["done", [38, "DEVOLVIDA"], -2]);
+});
+
 it.each(["cancelled", "deleted"])("leaves with the customer what he was lent when a cycle is %s", async (end) => {
   const stock = () => Number(ana.records(ProdutoSchema).get("maquina").quantidadeEstoqueTotal ?? 0);
   const before = stock();

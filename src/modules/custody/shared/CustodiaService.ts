@@ -54,22 +54,35 @@ export class CustodiaService extends BaseCrudService<CustodiaJson> {
     return { quantidade: 1, valorReposicao: 0 };
   }
 
-  devolver(id: string, obs: string, condicaoDevolucao: string) {
-    return this.call(calls.devolver, { id, obs, condicaoDevolucao }, { once: this.keys.of("back", id) });
+  /** `quantidade`: how many of the pieces in the record; without it, all. */
+  devolver(id: string, obs: string, condicaoDevolucao: string, quantidade = 0) {
+    return this.call(calls.devolver, { id, obs, condicaoDevolucao, quantidade }, { once: this.keys.of("back", id) });
   }
 
-  marcarPerdido(id: string, motivo: string, gerarContasReceber: boolean, valorCobradoReposicao: number) {
+  marcarPerdido(
+    id: string,
+    motivo: string,
+    gerarContasReceber: boolean,
+    valorCobradoReposicao: number,
+    quantidade = 0,
+  ) {
     return this.call(
       calls.marcarPerdido,
-      { id, motivo, gerarContasReceber, valorCobradoReposicao },
+      { id, motivo, gerarContasReceber, valorCobradoReposicao, quantidade },
       { once: this.keys.of("lost", id) },
     );
   }
 
-  marcarDanificado(id: string, motivo: string, gerarContasReceber: boolean, valorCobradoReposicao: number) {
+  marcarDanificado(
+    id: string,
+    motivo: string,
+    gerarContasReceber: boolean,
+    valorCobradoReposicao: number,
+    quantidade = 0,
+  ) {
     return this.call(
       calls.marcarDanificado,
-      { id, motivo, gerarContasReceber, valorCobradoReposicao },
+      { id, motivo, gerarContasReceber, valorCobradoReposicao, quantidade },
       { once: this.keys.of("broken", id) },
     );
   }
