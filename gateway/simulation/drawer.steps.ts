@@ -1,5 +1,5 @@
 import type { FechamentoCaixaJson, SituacaoCaixaResponseJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
-import { reais } from "./paper.ts";
+import { reais, type Moved } from "./paper.ts";
 import { step } from "./story.ts";
 import type { Colleague, Town } from "./town.ts";
 
@@ -18,10 +18,9 @@ function slips(town: Town, by: Colleague): { pix: number; card: number; credit: 
   const last = town.closings.findLast((closing) => closing.by === by);
   // Not what she has brought there herself, nor what went back to the customer since.
   const own = town.paper.money.slice(last?.lines).filter((line) => line.by === by && !isHere(line.from));
-  const deals = new Set(own.map(({ deal }) => deal));
-  const received = town.paper.money.filter(
-    (line) => own.includes(line) || (isHere(line.from) && line.deal && deals.has(line.deal)),
-  );
+  const isOfHers = (line: Moved) =>
+    own.some(({ deal, to, at }) => deal && deal === line.deal && to === line.from && at <= line.at);
+  const received = town.paper.money.filter((line) => own.includes(line) || isOfHers(line));
   // Who cancels a sale gives the slip back.
   const signed = town.signed.slice(last?.signed).filter((slip) => slip.by === by && !town.cancelled.has(slip.sale));
   return {

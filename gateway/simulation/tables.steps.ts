@@ -74,7 +74,7 @@ export const joinOrders = step<{ first: Sale; second: Sale }>({
       tipo: "ped",
       ids: [first.id, second.id],
     });
-    const joined: Sale = { ...first, id: pedido.id!, lines: [...first.lines, ...second.lines] };
+    const joined: Sale = { ...first, id: pedido.id!, lines: [...first.lines, ...second.lines], parts: [first, second] };
     for (const { from, to, sale, sign } of [
       { from: "shop", to: first.customer, sale: joined, sign: 1 },
       ...[first, second].map((one) => ({ from: first.customer, to: "shop", sale: one, sign: -1 })),

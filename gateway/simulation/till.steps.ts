@@ -151,7 +151,12 @@ export const cancelSale = step<{ sale: Sale; by: Colleague }>({
         town.paper.money.filter(({ deal }) => deal === sale),
       );
     const holders = (["Bruna", "Lia", "Ana"] as const).filter((by) => cash(by));
-    if (holders.length > 1 || holders.some((by) => cash(by) > town.paper.lies(`drawer ${by}`))) throw new NotNow();
+    // Taken back later, its money or slip may explain what was missing at a closing.
+    const explains = [...town.payments].some(
+      (payment) => payment.sale === sale && town.closings.some(({ by, difference }) => by === payment.by && difference),
+    );
+    if (explains || holders.length > 1 || holders.some((by) => cash(by) > town.paper.lies(`drawer ${by}`)))
+      throw new NotNow();
     return { sale, by: holders[0] ?? "Ana" };
   },
   says: ({ sale, by }, town) => `${by} cancels ${saleText(town, sale)}.`,
@@ -167,6 +172,12 @@ export const cancelSale = step<{ sale: Sale; by: Colleague }>({
     for (const { product, quantity } of sale.lines) paper.carry(sale.customer, "shop", product, quantity, sale);
     if (sale.seller) paper.owe(COMPANY, sale.seller, paper.owes(sale.seller, sale), "cancelled", sale);
     town.cancelled.add(sale);
+    // The orders of which it was made are open again.
+    for (const part of sale.parts ?? []) {
+      town.cancelled.delete(part);
+      paper.owe(part.customer, COMPANY, priceOf(part.lines), "open again", part);
+      for (const { product, quantity } of part.lines) paper.carry("shop", part.customer, product, quantity, part);
+    }
     for (const payment of town.payments) if (payment.sale === sale) town.payments.delete(payment);
     for (const list of [town.closed, town.settled, town.onAccount, town.notes, town.receipts, town.boletos])
       list.delete(sale);

@@ -476,6 +476,8 @@ export interface Sale extends Deal {
   /** Her share in percent, where it was calculated anew. */
   rate?: number;
   lines: Line[];
+  /** The orders of which it was made. */
+  parts?: Sale[];
 }
 
 export interface Payment extends Deal {
