@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
-import { mount } from "@vue/test-utils";
+import { flushPromises, mount } from "@vue/test-utils";
 import { defineComponent, h, nextTick, ref } from "vue";
 import { describe, expect, it, vi } from "vitest";
+import Dialog from "../dialog/Dialog.vue";
 import CheckboxField from "../fields/CheckboxField.vue";
 import TextArea from "../fields/TextArea.vue";
 import TextBox from "../fields/TextBox.vue";
@@ -104,6 +105,26 @@ describe("fields", () => {
     await nextTick();
     expect(input.element.disabled).toBe(true);
     expect(box.vm.methods.validate()).toEqual([]);
+  });
+
+  it("are all disabled with their form, and none of a dialog in it", async () => {
+    const form = mount(FormView, {
+      props: { disabled: true },
+      slots: {
+        default: () => [
+          h(TextBox, { validations: required }),
+          h(Dialog, { modelValue: true, title: "Outro" }, () => h(TextBox, { "data-field": "own" })),
+        ],
+      },
+      attachTo: document.body,
+    });
+    await flushPromises();
+    expect(form.find("input").element.disabled).toBe(true);
+    expect(form.vm.validate()).toMatchObject({ isValid: true });
+    expect(document.querySelector<HTMLInputElement>("[data-field=own]")!.disabled).toBe(false);
+    await form.setProps({ disabled: false });
+    expect(form.find("input").element.disabled).toBe(false);
+    form.unmount();
   });
 
   it("keep their new value where the owner takes none", async () => {

@@ -22,6 +22,9 @@ export const whenAnswered = (answer: Promise<unknown> | undefined): Promise<void
     () => {},
   );
 
+/** Whether the form around a field is disabled, and all its fields with it. */
+export const FORM_DISABLED: InjectionKey<Readonly<Ref<boolean>>> = Symbol("formDisabled");
+
 /** Whether the dialog around a field is open. */
 export const DIALOG_OPEN: InjectionKey<Readonly<Ref<boolean>>> = Symbol("dialogOpen");
 

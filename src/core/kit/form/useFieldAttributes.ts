@@ -7,12 +7,13 @@ import { entriesOf } from "./validation";
 interface Shown {
   data: FieldData;
   isReadOnly: Ref<boolean>;
+  isDisabled: Ref<boolean>;
   isWrong: Ref<boolean>;
   keys: { keyup: (event: KeyboardEvent) => void; keypress: (event: KeyboardEvent) => void };
 }
 
 /** Attributes for the frame around an editor, and for the editor itself. */
-export function useFieldAttributes(props: FieldProps, { data, isReadOnly, isWrong, keys }: Shown) {
+export function useFieldAttributes(props: FieldProps, { data, isReadOnly, isDisabled, isWrong, keys }: Shown) {
   const attrs = useAttrs();
   const isRequired = computed(() =>
     entriesOf(props.validations).some((rule) => rule.required || rule.type === "required"),
@@ -44,7 +45,7 @@ export function useFieldAttributes(props: FieldProps, { data, isReadOnly, isWron
       return {
         ...others,
         id: data.id,
-        disabled: props.disabled,
+        disabled: isDisabled.value,
         readonly: isReadOnly.value,
         "aria-description": props.helpMessage,
         "aria-required": isRequired.value || undefined,

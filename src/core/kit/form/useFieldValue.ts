@@ -1,5 +1,5 @@
 import { computed, inject, ref, unref, watch, type Ref } from "vue";
-import { DIALOG_OPEN } from "./formFields";
+import { DIALOG_OPEN, FORM_DISABLED } from "./formFields";
 import type { FieldProps } from "./useFormField";
 import { buildValidationRules, checkRules, firstMessages } from "./validation";
 
@@ -38,7 +38,9 @@ export function useFieldValue<Value>(
   // Provided by the view around the field: false locks all fields of a read-only record.
   const isViewEditing = inject<Ref<boolean> | boolean>("formViewEditing", true);
   const isReadOnly = computed(() => Boolean(props.readonly || props.readOnly || unref(isViewEditing) === false));
-  const isLocked = computed(() => Boolean(props.disabled || isReadOnly.value));
+  const isFormDisabled = inject(FORM_DISABLED, undefined);
+  const isDisabled = computed(() => Boolean(props.disabled || isFormDisabled?.value));
+  const isLocked = computed(() => isDisabled.value || isReadOnly.value);
   const isDialogOpen = inject(DIALOG_OPEN, undefined);
   const isExempt = () => isLocked.value || props.visible === false || isDialogOpen?.value === false;
   const validationRules = computed(() => buildValidationRules(props.validations, props.caption));
@@ -96,6 +98,7 @@ export function useFieldValue<Value>(
   return {
     current,
     isReadOnly,
+    isDisabled,
     isLocked,
     isWrong,
     validationRules,
