@@ -235,6 +235,8 @@ rule(
           serviceId,
           serviceName,
           location: replaced?.location,
+          description: replaced?.description,
+          color: replaced?.color,
           notes: [replaced?.notes, notes.trim()].filter(Boolean).join("\n"),
           reminders: replaced?.reminders ?? [{ minutesBefore: 24 * 60 }],
         },
