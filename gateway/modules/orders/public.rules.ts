@@ -8,7 +8,12 @@ import {
 } from "#schema/pedido/pedido_pb.js";
 import { PublicPedidoService, type DocumentoPublicoJson, type EventoPublicoJson } from "#schema/pedido/public_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
-import { documentLabel, documentType, objectOf } from "../../../src/modules/orders/shared/documentTypes.ts";
+import {
+  documentLabel,
+  documentType,
+  knownNumber,
+  objectOf,
+} from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isPastValidity, reminderDestinations } from "../../../src/modules/orders/shared/quoteReminders.ts";
 import { dealName, outcomeOf } from "../../../src/modules/crm/shared/outcomes.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
@@ -104,6 +109,7 @@ function publicDocument(context: Context, order: PedidoJson): DocumentoPublicoJs
       "valorTotal",
     ]),
     obs: customerNotes(order),
+    numeroConhecido: knownNumber(order),
     proporcional: order.contract?.proporcional,
     faltaPagar: leftToPay(order),
     empresaNome: ownName(context),
