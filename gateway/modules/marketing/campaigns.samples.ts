@@ -2,9 +2,9 @@
 import { CampaignSchema, type CampaignJson } from "#schema/marketing/campaign/campaign_pb.js";
 import { CreativeSchema, type CreativeJson } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema, type ContactJson, type SegmentJson } from "#schema/marketing/segment/segment_pb.js";
-import { UserSchema } from "#schema/user/user_pb.js";
 import { variablesIn } from "../../../src/modules/messages/shared/variables.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
+import { members } from "../../core/notifications.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { accept, followUp } from "../messages/shared/sending.ts";
 import { audienceOf } from "./audience.ts";
@@ -173,7 +173,10 @@ function send(context: Context, plan: Plan, user: { id?: string; name?: string }
 
 const sample: Sample = (context, size) => {
   if (size !== "full") return;
-  const [user = {}] = context.records(UserSchema, "").list({ limit: 1 });
+  // One who may send campaigns, or the scheduled one could not leave.
+  const { store, orgId } = context;
+  const user =
+    members(context).find((one) => new Context(store, { user: one, orgId }).canKey("marketing.campanha.cria")) ?? {};
   const segments = context.records(SegmentSchema);
   const made = creatives.map((creative) =>
     context.records(CreativeSchema).create({
