@@ -40,7 +40,9 @@ export const payAtTill = step<{ sale: Sale; way: Way; by: Colleague; instalments
     const ways: Way[] = sale.customer === "stranger" ? ["cash", "pix", "card"] : ["cash", "pix", "card", "credit"];
     if (sale.customer === "Joana") ways.push("monthly");
     const way = choice.one(ways);
-    return { sale, way, by: choice.one(["Bruna", "Lia"]), instalments: way === "credit" ? choice.number(1, 3) : 1 };
+    const anybody = choice.one(["Bruna", "Lia"] as const);
+    const by = (way === "cash" && town.paidBefore.get(sale)) || anybody;
+    return { sale, way, by, instalments: way === "credit" ? choice.number(1, 3) : 1 };
   },
   says: ({ sale, way, by, instalments = 1 }, town) =>
     `${by} takes the payment of ${saleText(town, sale)}: ${sale.customer} pays ${wayTexts[way]}${instalments > 1 ? ` in ${instalments} parts` : ""}.`,
@@ -206,8 +208,10 @@ export const takeBackPayment = step<{ payment: Payment }>({
     const { id, sale, way, by, cents } = payment;
     await town.call(by, "POST", `/pedidos/${sale.id}/payments/${id}/cancel`, { reason: "Vai pagar de outro jeito" });
     town.payments.delete(payment);
-    if (way === "cash") town.payOut(by, sale.customer, cents, sale);
-    else town.paper.pay("bank", sale.customer, cents, by, sale);
+    if (way === "cash") {
+      town.paidBefore.set(sale, by);
+      town.payOut(by, sale.customer, cents, sale);
+    } else town.paper.pay("bank", sale.customer, cents, by, sale);
     town.settled.delete(sale);
     town.closed.delete(sale);
     // It earns the usual rate of the day on which it is closed again.

@@ -291,6 +291,8 @@ export class Town {
   readonly cancelled = new Set<Deal>();
   /** Payments of sales, but for those that were taken back. */
   readonly payments = new Set<Payment>();
+  /** At whose till cash for a sale was taken back: if it is entered again, it lies there, for no cash has moved. */
+  readonly paidBefore = new Map<Sale, Colleague>();
   /** Sales that were paid, or whose customer got credit. */
   readonly closed = new Set<Sale>();
   /** Sales whose customers have paid what they were asked for. */
