@@ -858,6 +858,7 @@ it.each([
   ["102", false, "90"],
   ["20", false, "20"],
   ["101", true, "101"],
+  ["61", true, "61"],
 ])("what came or went under %s goes back from a company (Simples: %s) under %s", (cst, isSimples, back) =>
   expect(situationBack(cst, isSimples)).toBe(back),
 );

@@ -117,11 +117,25 @@ it("bottled gas is taxed by its kilos, and not by its bottles", async () => {
   const sold = await sale([{ produtoId: id, quantidade: 6 }]);
   expect(await outcome(noteOf(sold))).toContain("informe o peso líquido");
   products.update(id, { ...products.get(id), pesoLiquido: 13 });
-  const { produtos, situacao } = await noteOf(sold);
-  expect(situacao).toBe("AUTORIZADA");
-  expect(produtos).toMatchObject([
+  const note = await noteOf(sold);
+  expect(note.situacao).toBe("AUTORIZADA");
+  expect(note.produtos).toMatchObject([
     { quantidade: 6, unTrib: "KG", quantidadeTrib: 78, impostos: { icms: { monofasicoQuantidade: 78 } } },
   ]);
+  // One of them comes back, as the fuel that it is.
+  await ask("POST", `/pedidos/${sold.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 690 }] });
+  const itens = [{ vendaItemId: sold.produtos![0]!.id, quantidade: 1 }];
+  const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+    pedidoId: sold.id,
+    itens,
+  });
+  await ask("POST", `/devolucao/${devolucao.id}/finaliza`);
+  await ask("POST", `/devolucao/${devolucao.id}/nfe`);
+  const back = ana.records(NfeSchema).first({ match: { finalidadeEmissao: "dev", "produtos[*].produtoId": id } });
+  expect(back).toMatchObject({
+    situacao: "AUTORIZADA",
+    produtos: [{ cfop: "1662", quantidadeTrib: 13, impostos: { icms: { cst: "61", monofasicoValor: 19.11 } } }],
+  });
 });
 
 it("a note tells the sizes of a product apart by their own codes", async () => {

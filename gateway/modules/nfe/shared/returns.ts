@@ -8,7 +8,7 @@ import { fromCents, lineTotal, round, sum, toCents, type Cents } from "../../../
 import { motivoSemEstoque } from "../../../../src/modules/nfe/shared/codes.ts";
 import { leftToReturn } from "../../../../src/modules/nfe/shared/leftToReturn.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
-import { withheld } from "../../../../src/modules/tax/shared/itemTaxes.ts";
+import { isFuelCode, withheld } from "../../../../src/modules/tax/shared/itemTaxes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
@@ -167,13 +167,16 @@ const cameIn = (note: NfeJson): boolean => isIncoming(note) || note.tipoOperacao
 
 /** CFOP of a return, in the opposite direction of the original. */
 function returnCfop(cfop = "", isLeaving: boolean): string {
-  const isSubstituted = /^.(40\d|65\d)$/.test(cfop);
+  const isSubstituted = /^.40\d$/.test(cfop);
   // Own products, or material for production, have CFOPs of their own.
   const isIndustry = (isLeaving ? /^[123](101|116|120|401)$/ : /^.(101|103|105|109|401)$/).test(cfop);
   const direction: Record<string, string> = isLeaving
     ? { "1": "5", "2": "6", "3": "7" }
     : { "5": "1", "6": "2", "7": "3" };
   const first = direction[cfop[0] ?? ""] ?? cfop[0] ?? (isLeaving ? "5" : "1");
+  // Fuels have CFOPs of their own: for use in production, to sell on, and for consumers.
+  const [, fuel] = /^.65([1-6])$/.exec(cfop) ?? [];
+  if (fuel) return `${first}66${(Number(fuel) - 1) % 3}`;
   if (isSubstituted) return `${first}${isIndustry ? "410" : "411"}`;
   return `${first}${isIndustry ? "201" : "202"}`;
 }
@@ -195,12 +198,12 @@ function inProportion<T>(value: T, part: number): T {
 const onlySubstituted = new Set(["30", "201", "202", "203"]);
 
 /**
- * Converts the tax situation to the company's current regime. Withheld ICMS, and that charged for others, stays; all else becomes "others", which
- * allows the same taxes.
+ * Converts the tax situation to the company's current regime. Withheld ICMS, that charged for others, and that of fuels stays; all else becomes
+ * "others", which allows the same taxes.
  */
 export function situationBack(cst = "", isSimples: boolean): string {
   const isOfSimples = cst.length === 3;
-  if (!cst || isOfSimples === isSimples) return cst;
+  if (!cst || isOfSimples === isSimples || isFuelCode(cst)) return cst;
   const [simples, normal] = withheld.has(cst)
     ? ["500", "60"]
     : onlySubstituted.has(cst)

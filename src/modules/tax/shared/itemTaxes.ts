@@ -146,6 +146,9 @@ const fuelCodes: Record<string, PerfilMonofasicoJson> = {
   "53": "PERFIL_MONOFASICO_DIFERIMENTO",
   "61": "PERFIL_MONOFASICO_SUBSTITUIDO",
 };
+/** Whether fuel is charged once under this code, by companies of every regime. */
+export const isFuelCode = (cst = ""): boolean => cst in fuelCodes;
+
 type FuelProfile = Pick<ImpostoIcmsJson, "cst" | "perfilMonofasico">;
 const NO_PROFILE = "PERFIL_MONOFASICO_UNSPECIFIED";
 
