@@ -2,6 +2,10 @@
 import { EventSchema, type EventJson } from "#schema/agenda/event/event_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
+import { Context } from "../../core/context.ts";
+import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
+import { followRecords } from "../../core/records.ts";
 import { livesOn } from "../../core/uses.ts";
 
 const isToCome = ({ status, startTime = "", recurrenceRule, seriesEnd, cancelledFrom }: EventJson): boolean =>
@@ -24,4 +28,31 @@ livesOn({
   at: "personId",
   words: ["o recurso da agenda", "recursos da agenda"],
   remedy: "Exclua o recurso",
+});
+
+const inactive = defineEvent({
+  key: "agenda.cliente_inativo",
+  name: "Horários de clientes inativos",
+  description: "Um cliente ficou inativo, e ainda tem horários marcados",
+  group: "atendimento",
+  permission: "agenda.evento.consulta",
+});
+
+/** Tells whoever has switched a customer off that he keeps his times, of which he is reminded. */
+followRecords((store, { typeName }, { org, id, action, author }) => {
+  if (typeName !== PersonSchema.typeName || action !== "UPDATE") return;
+  const context = new Context(store, { orgId: org });
+  const people = context.records(PersonSchema);
+  const person = people.find(id);
+  if (person?.status !== "PERSON_STATUS_INACTIVE") return;
+  const [, before] = people.versions(id);
+  if (before?.data.status === "PERSON_STATUS_INACTIVE") return;
+  const { length } = context
+    .records(EventSchema)
+    .list({ match: { customerId: id } })
+    .filter(isToCome);
+  if (!length) return;
+  const title = `${person.name} está inativo e tem ${countText(length, "horário marcado", "horários marcados")}`;
+  const body = "O horário continua ocupado, e o cliente é lembrado dele. Cancele na agenda o que não vale mais.";
+  notifyKeeper(context, { event: inactive, title, body, actionUrl: "/agenda" }, author?.id);
 });

@@ -282,14 +282,18 @@ it.each<Example>([
     "90, 40; 95, 42",
   ],
   [
-    "a customer is not deleted while he has times to come",
+    "a customer is not deleted while he has times to come, and whoever switches him off hears of them",
     async (clinic) => {
-      const remove = () => outcome(clinic.call("DELETE", `/pessoas/${clinic.nair.id}`));
+      const { id = "" } = clinic.nair;
+      const person = { ...system.records(PersonSchema).get(id), status: "PERSON_STATUS_INACTIVE" };
+      for (const obs of ["", "Mudou-se"]) await clinic.call("PUT", "/pessoas", { id, person: { ...person, obs } });
+      const told = inboxOf(system, "loja.admin").filter(({ title }) => title?.includes("está inativo e tem 1 horário"));
+      const remove = () => outcome(clinic.call("DELETE", `/pessoas/${id}`));
       const refused = await remove();
       await clinic.cancel();
-      return [refused, await remove()];
+      return [told.length, refused, await remove()];
     },
-    [expect.stringContaining("Cancele na agenda o que ainda vem"), "done"],
+    [1, expect.stringContaining("Cancele na agenda o que ainda vem"), "done"],
   ],
   [
     "a document names one day, never the series",
