@@ -5,6 +5,7 @@ import { RecompraService, type RepurchaseJson } from "#schema/pedido/repurchase_
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
+import { CAUGHT_UP_DAYS } from "../../../src/modules/policies/shared/repurchase.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
@@ -312,12 +313,17 @@ const STAFF_TOLD = "Equipe avisada";
 /** The company did not remind its customers yet: they hear of it once it does. */
 const ONLY_STAFF = "O lembrete ao cliente ainda não saiu";
 
-/** Whether the staff was notified; after a postponement they are notified again on the new day. */
-const isTold = ({ history = [], remindAt = "" }: RepurchaseJson, tellsCustomers: boolean) =>
-  history.some(
+/**
+ * Whether the staff was notified; after a postponement they are notified again on the new day. Once the company begins to
+ * remind its customers, they hear of what fell due lately, and not of a year's purchases in one morning.
+ */
+function isTold({ history = [], remindAt = "" }: RepurchaseJson, tellsCustomers: boolean): boolean {
+  const isLate = tellsCustomers && Date.now() - Date.parse(remindAt) <= CAUGHT_UP_DAYS * 86_400_000;
+  return history.some(
     ({ title, detail, at = "" }) =>
-      title === STAFF_TOLD && dayOf(at) >= dayOf(remindAt) && !(tellsCustomers && detail === ONLY_STAFF),
+      title === STAFF_TOLD && dayOf(at) >= dayOf(remindAt) && !(isLate && detail === ONLY_STAFF),
   );
+}
 
 /** Whether the company still sells the product or service. Otherwise customers get no automatic reminder. */
 function isSold(context: Context, { itemId = "", service }: RepurchaseJson): boolean {

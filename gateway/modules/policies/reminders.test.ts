@@ -260,3 +260,21 @@ it("suggests how long an item lasts from the third purchase on", async () => {
   }
   expect(await ask()).toEqual({ days: 90, perQuantity: true, daysPerUnit: 30 });
 });
+
+it("reminds customers of what fell due lately once the company begins to, and not of last year's purchases", async () => {
+  const configs = ana.records(ConfigSchema);
+  const tells = (recompraLembreteCliente: boolean) =>
+    configs.update("loja", { ...configs.get("loja"), vendas: { recompraLembreteCliente } });
+  tells(false);
+  at("2026-01-05T13:00:00Z");
+  const early = await sell("caio");
+  at("2026-02-05T13:00:00Z");
+  await remindCustomers(ana);
+  const late = await sell("bia");
+  at("2026-03-08T13:00:00Z");
+  await remindCustomers(ana);
+  tells(true);
+  at("2026-03-09T13:00:00Z");
+  await remindCustomers(ana);
+  expect([early, late].map((id) => of(id)[0]!.status)).toEqual(["REPURCHASE_STATUS_PENDING", "REPURCHASE_STATUS_SENT"]);
+});

@@ -3,6 +3,7 @@ import type { RepurchaseJson, RepurchaseStatusJson } from "#schema/pedido/repurc
 import { formatDatetime, toDayDate } from "@/core/format/dates";
 import { countText, formataDinheiro } from "@/core/format/numbers";
 import { formatPhone, onlyNumber } from "@/core/format/text";
+import { CAUGHT_UP_DAYS } from "./shared/repurchase";
 
 export const statuses = {
   REPURCHASE_STATUS_PENDING: { key: "aenviar", label: "A enviar", kind: "info" },
@@ -55,6 +56,7 @@ export function toRow(reminder: RepurchaseJson, now = new Date(), tellsCustomers
     if (st.key === "aenviar") {
       if (!isReachable) return "Só a equipe será avisada";
       if (!whats) return "Vai por e-mail";
+      if (dias < -CAUGHT_UP_DAYS) return "Só a equipe foi avisada";
       return dias <= 0 ? "Na fila de hoje" : "";
     }
     if (st.key === "enviado" && reminder.handledAt)

@@ -1,10 +1,13 @@
 /** When a customer may want something again: words beside an order's line, and the rows of the reminders' list. */
-import { countText } from "@/core/format/numbers";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formatDatetime } from "../../../core/format/dates.ts";
+import { countText } from "../../../core/format/numbers.ts";
 
 const day = (value: Date | string) => formatDatetime(value, "DD/MM/YYYY");
+
+/** Reminders that only the staff heard of go to the customers too for so long, once the company writes to them. */
+export const CAUGHT_UP_DAYS = 30;
 
 /** "(recompra em 30 dias, 05/04/2026)" */
 export function textoRecompra(
