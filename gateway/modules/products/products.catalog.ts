@@ -3,7 +3,7 @@ import { filterFields } from "../../../src/core/fields/filters.ts";
 import { productFields } from "../../../src/modules/products/shared/fields.ts";
 import type { Catalog } from "../../core/catalogs.ts";
 import { speaksOf } from "../../core/filter.ts";
-import { kitMeaning } from "./kits.ts";
+import { productMeaning } from "./meaning.ts";
 
 const units = ["UN", "KG", "CX", "LT", "M", "M2", "M3", "ML", "CM"];
 
@@ -58,10 +58,7 @@ const catalog: Catalog = {
     },
   ],
   // Variations are found through their parent.
-  meaning: (condition) =>
-    condition.fieldName === "semNcm"
-      ? [{ fieldName: "ncm", operator: condition.value === "true" ? "NULL" : "NOT_NULL" }]
-      : kitMeaning(condition),
+  meaning: productMeaning,
   where: (_context, filter) => ({
     conditions: [
       { fieldName: "variation.hiddenFromProductSearch", value: "true", not: true },

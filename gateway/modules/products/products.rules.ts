@@ -20,7 +20,7 @@ import { bookCounted, COUNT_STOCK } from "../stock/shared/openCounts.ts";
 import { settleFamily } from "./family.ts";
 import { demandOwnCodes, settleProduct } from "./settle.ts";
 import { findByCode } from "./shared/find.ts";
-import { kitMeaning } from "./kits.ts";
+import { productMeaning } from "./meaning.ts";
 import { parentOf } from "./shared/prices.ts";
 import { storeProduct } from "./storing.ts";
 
@@ -91,7 +91,7 @@ function testsOf({
 
 export function listProducts(context: Context, request: ListProdutoRequestJson): ProdutoJson[] {
   const { includeVariationChildren, parentProductId, ignoreSituacaoPadrao, situacao, orderByDirection } = request;
-  const filter = understood(request.filter ?? {}, kitMeaning);
+  const filter = understood(request.filter ?? {}, productMeaning);
   const records = context.records(ProdutoSchema);
   const { includeDeleted } = request;
   const read = (query: FilterJson) => (includeDeleted ? records.listWithHidden(query) : records.list(query));

@@ -413,6 +413,13 @@ it("out of stock is what can have stock: no kit, but what is made by a recipe", 
   expect(await ask("true")).toEqual(["Teste kit"]);
 });
 
+it("finds the products that no note takes, as the fiscal check counts them", async () => {
+  await create({ nome: "Guia coleira" });
+  await create({ nome: "Guia vela", ncm: "34060000" });
+  const conditions = [{ fieldName: "semNcm", value: "true" }];
+  expect(await list({ filter: { main: "guia", conditions } })).toEqual(["Guia coleira"]);
+});
+
 describe("variations", () => {
   const entry = (color: string, size: string, more: VariationEntryJson = {}): VariationEntryJson => ({
     attributes: { Cor: color, Tamanho: size },

@@ -1,9 +1,12 @@
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 
-/** Condition for kits, which are composed at the sale and have no stock. Products made by a recipe have. */
-export function kitMeaning(condition: FilterConditionJson): FilterConditionJson[] {
+/** What the list's own conditions ask of the records. */
+export function productMeaning(condition: FilterConditionJson): FilterConditionJson[] {
+  const isWanted = condition.value === "true";
+  if (condition.fieldName === "semNcm") return [{ fieldName: "ncm", operator: isWanted ? "NULL" : "NOT_NULL" }];
   if (condition.fieldName !== "kit") return [condition];
-  if (condition.value === "true")
+  // Kits are composed at the sale and have no stock. Products made by a recipe have.
+  if (isWanted)
     return [
       { fieldName: "composto", value: "true" },
       { fieldName: "composicaoFixa", value: "false" },
