@@ -180,6 +180,16 @@ describe("lookup", () => {
     expect(field.find(".f-field__error").text()).toBe("");
   });
 
+  it("takes a free text with Enter", async () => {
+    const { field, input } = open({ disableInternalValidation: true, disableDetailPage: true });
+    input.element.focus();
+    await input.setValue("42010090");
+    await input.trigger("keydown", { key: "Enter" });
+    await flushPromises();
+    expect(field.emitted("update:modelValue")).toEqual([["42010090"]]);
+    field.unmount();
+  });
+
   it("lets go of the chosen record before it hands over a free text, and of none where there was none", async () => {
     const order: unknown[] = [];
     const { leave } = open({
