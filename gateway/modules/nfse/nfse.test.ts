@@ -795,6 +795,12 @@ describe("of services with two codes", () => {
     await ask("POST", `/pedidos/${id}/servicos`, { pedidoId: id, service: line, servico: line });
     await make(id);
     expect((await totals(id)).map(([, total]) => total)).toEqual([450, 480, 150]);
+    // Whoever takes it off again reads which note to cancel.
+    const { servicos = [] } = (await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${id}`)).pedido;
+    const last = (await noted(id)).at(-1)!;
+    expect(await outcome(ask("DELETE", `/pedidos/${id}/servicos/${servicos.at(-1)!.id}`))).toContain(
+      `NFS-e ${last.numero} `,
+    );
   });
 
   it("the discount of a sale stays on the notes that have it", async () => {

@@ -36,9 +36,9 @@ rule(CheckoutService.method.pix, ({ paymentMethodId = "", originId = "", value =
   const known = context.records(PaymentMethodSchema).find(paymentMethodId);
   const method = known && demandConnection(context, known);
   const amount = toCents(value);
-  const { code, txid, expiration } = pixFor(context, method, amount);
   if (amount <= 0 || amount > owedCents(order, { withEntered: true }))
     throw invalid("O valor da cobrança não confere com o que falta pagar.", "value");
+  const { code, txid, expiration } = pixFor(context, method, amount);
   // Dry run of the payment: whatever would refuse it must refuse the Pix code.
   receivePayments(context, order, [{ formaPagamentoId: paymentMethodId, valorPago: amountOf(value) }]);
   const { user } = context.caller;

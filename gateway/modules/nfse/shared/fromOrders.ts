@@ -314,12 +314,17 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
     const [charged, wasCharged] = [order, before].map((own) =>
       servicesOf(under(itemsWith({ ...asCharged(own), valorDevolvido: {} }))),
     );
-    if (charged !== wasCharged && amountsOf(under(now)) !== amountsOf(noted))
+    if (charged !== wasCharged && amountsOf(under(now)) !== amountsOf(noted)) {
+      const lineOf = (items: ServicoItemJson[], id?: string) =>
+        servicesOf(items.filter(({ vendaItemId }) => vendaItemId === id));
+      const changes = ({ vendaItemId: id }: ServicoItemJson) => lineOf(now, id) !== lineOf(then, id);
+      const bearer = sent.find(({ servicos = [] }) => servicos.some(changes)) ?? sent[0]!;
       throw new Refusal(
         409,
         "NOTA_VALIDA",
-        `Os serviços não podem mais mudar: ${documentLabel(order)} tem a ${labelOf(sent[0]!)} emitida. Cancele ou substitua a nota antes.`,
+        `Os serviços não podem mais mudar: ${documentLabel(order)} tem a ${labelOf(bearer)} emitida. Cancele ou substitua a nota antes.`,
       );
+    }
   }
   const isOtherCustomer = JSON.stringify(order.pessoa) !== JSON.stringify(before.pessoa);
   const added = unnoted(now, living).map((item) => completed(context, item));
