@@ -114,7 +114,9 @@ function leftToDo(context: Context, before: readonly ContasJson[], { baixaAutoma
     ...(boletos
       ? [`${countText(boletos, "boleto não vale", "boletos não valem")} mais: gere e envie outros aos clientes.`]
       : []),
-    ...(late ? [`${countText(late, "conta já venceu e não terá", "contas já venceram e não terão")} baixa automática.`] : []),
+    ...(late
+      ? [`${countText(late, "conta já venceu e não terá", "contas já venceram e não terão")} baixa automática.`]
+      : []),
     ...(unplanned
       ? [
           `${countText(unplanned, "conta ainda não tem", "contas ainda não têm")} forma de pagamento nem caixa previstos, e sem eles a baixa automática não acontece. Informe-os em cada conta.`,
