@@ -4,6 +4,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { LENTE_CONTATO, paresComTrocas } from "../../../src/modules/optics/shared/block.ts";
 import { resultadoConferencia } from "../../../src/modules/optics/shared/formula.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { mergedParts } from "../../../src/modules/orders/shared/merge.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { closeMember } from "../../core/guards.ts";
@@ -150,10 +151,11 @@ joinSales("laboratory", {
   stored: (context, order, before) => {
     if (before && areBack(order) && !areBack(before)) tellAbandoned(context, before);
   },
+  // Merged documents go on by themselves when the one that they had become ends.
   changed: (context, order, before) => {
-    if (before && order.situacao === "CANCELADO") tellAbandoned(context, before);
+    if (before && order.situacao === "CANCELADO" && !mergedParts(order).length) tellAbandoned(context, before);
   },
   remove: (context, order) => {
-    if (!isOver(order)) tellAbandoned(context, order);
+    if (!isOver(order) && !mergedParts(order).length) tellAbandoned(context, order);
   },
 });

@@ -200,6 +200,12 @@ it("who looks after glasses hears when their sale ends while they are being made
   });
   await shop.call(ana, "POST", `/devolucao/${devolucao.id}/finaliza`, { devolverDinheiro: true });
   expect(told()).toBe(3);
+  // Of a merged sale, those that it was made of go on.
+  const parts = [await sale(), await sale({})];
+  await move(parts[0]!, "NO_LABORATORIO");
+  const merged = await call(ana, "POST", "/mescla", { tipo: "ped", ids: parts });
+  await shop.call(ana, "POST", `/pedidos/${merged.id}/cancel`, { reason: "Engano" });
+  expect([(await read(parts[0]!)).situacao, told()]).toEqual(["PENDENTE", 3]);
 });
 
 it("glasses that are merged with another sale stay where they are, and the customer hears of it once", async () => {
