@@ -117,7 +117,10 @@ export const takeBack = step<Return>({
       const known = town.paper.money.length;
       // What he had paid with a letter comes back as one.
       const paid = -town.paper.lies(sale.customer, moneyFor(town, sale));
-      const back = Math.max(0, Math.min(paid, priceOf(lines) + taxes, -town.paper.owes(sale.customer, sale)));
+      // So do taxes that he owes or has paid with it, and that no note bears any more.
+      const inLetter = Math.max(0, (sale.taxed ?? 0) - taxes - town.paper.taxes(sale));
+      const held = -town.paper.owes(sale.customer, sale) - inLetter;
+      const back = Math.max(0, Math.min(paid, priceOf(lines) + taxes, held));
       const byPix = as === "asPaid" ? Math.min(back, inBank(town, sale)) : 0;
       town.paper.pay("bank", sale.customer, byPix, by, sale);
       town.payOut(by, sale.customer, back - byPix, sale);

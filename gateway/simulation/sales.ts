@@ -129,6 +129,7 @@ export async function receive(town: Town, sale: Sale, way: Way, by: Colleague, i
 /** The sale is over, and its seller has earned his share. */
 export function closeSale(town: Town, sale: Sale): void {
   town.closed.add(sale);
+  sale.taxed = town.paper.taxes(sale);
   if (sale.seller) town.paper.owe(COMPANY, sale.seller, shareOf(sale), "commission", sale);
 }
 

@@ -478,6 +478,8 @@ export interface Sale extends Deal {
   /** Her share in percent, where it was calculated anew. */
   rate?: number;
   lines: Line[];
+  /** What its note had added when it was closed. */
+  taxed?: number;
   /** The orders of which it was made. */
   parts?: Sale[];
 }
