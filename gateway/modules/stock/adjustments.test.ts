@@ -557,23 +557,33 @@ it("asks whoever counts whether the goods of open orders still lay there", async
   expect([stock("pao"), stock("bolo")]).toEqual([118, 8]);
 });
 
-it("asks for paid orders too while their goods wait for a truck, or came back with it", async () => {
+it("asks for paid orders too while their goods wait for a truck or for their buyer", async () => {
   product("galao", 20);
   const send = <T>(path: string, body: object = {}) => shop.call<T>(ana, "POST", path, body);
   ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");
   for (const pipeline of defaultPipelines) ana.records(AcompanhamentoSchema).create(pipeline, pipeline.id);
-  const { pedido } = await send<{ pedido: PedidoJson }>("/pedidos", {
-    pedido: { tipo: "ped", produtos: [{ produtoId: "galao", quantidade: 4, valorUnitario: 15 }] },
-  });
-  await send(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "pix", valorPago: 60 }] });
+  const sell = async (quantidade: number, more: PedidoJson = {}) => {
+    const produtos = [{ produtoId: "galao", quantidade, valorUnitario: 15 }];
+    const { pedido } = await send<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", produtos, ...more } });
+    const payments = [{ formaPagamentoId: "pix", valorPago: pedido.valorTotal }];
+    await send(`/pedidos/${pedido.id}/payments`, { payments });
+    return pedido;
+  };
+  const pedido = await sell(4);
+  const fetched = await sell(2, { delivery: { deliveryMethod: "DELIVERY_METHOD_PICKUP" } });
   const { shipment } = await send<{ shipment: { id: string } }>("/shipments", { shipment: {} });
   await send(`/shipments/${shipment.id}/orders`, { ordersIds: [pedido.id] });
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
   await ask("/produto", { ajusteId, produto: { produtoId: "galao", quantidade: 20 } });
   const open = async () =>
     (await send<PedidosEmAbertoResponseJson>("/ajuste-estoque/pedidos-em-aberto", { ajusteId })).pedidos ?? [];
-  expect((await open()).map(({ id, noLocal }) => [id, noLocal])).toEqual([[pedido.id, true]]);
-  await ask("/pedidos", { ajusteId, pedidos: [pedido.id] });
+  expect((await open()).map(({ id, noLocal }) => [id, noLocal])).toEqual(
+    expect.arrayContaining([
+      [pedido.id, true],
+      [fetched.id, true],
+    ]),
+  );
+  await ask("/pedidos", { ajusteId, pedidos: [pedido.id, fetched.id] });
   await ask("/finaliza", { ajusteId });
-  expect(stock("galao")).toBe(16);
+  expect(stock("galao")).toBe(14);
 });

@@ -122,8 +122,16 @@ function shippedSince(context: Context, moment: string): string[] {
   return [...new Set(trucks.flatMap(({ orders = [] }) => orders.map(saleOnTruck)))];
 }
 
-/** Open sales, and those that were closed, paid in advance or shipped while goods may still have lain there. */
-function* mayBeThere(context: Context, since: string, until: string): Generator<PedidoJson> {
+/**
+ * Open sales, and those that were closed, paid in advance or shipped while goods may still have lain there. `promisedBy`: what a sale has that was
+ * paid before it was handed over.
+ */
+function* mayBeThere(
+  context: Context,
+  since: string,
+  until: string,
+  promisedBy: readonly string[] = ["previsaoEntrega"],
+): Generator<PedidoJson> {
   const orders = context.records(PedidoSchema);
   const closed = (from: string) => ({ fieldName: "dataHoraFechamento", operator: "GTE" as const, value: from });
   const written = { fieldName: "createdAt", operator: "LTE" as const, value: until };
@@ -133,10 +141,10 @@ function* mayBeThere(context: Context, since: string, until: string): Generator<
   for (const query of [
     { match: { situacao: "PENDENTE" }, conditions: [written] },
     { match: { situacao: "FECHADO" }, conditions: [written, closed(since)] },
-    {
+    ...promisedBy.map((fieldName) => ({
       match: { situacao: "FECHADO" },
-      conditions: [written, closed(recently), { fieldName: "previsaoEntrega", operator: "NOT_NULL" as const }],
-    },
+      conditions: [written, closed(recently), { fieldName, operator: "NOT_NULL" as const }],
+    })),
     ...(shipped.length ? [{ ids: shipped, match: { situacao: "FECHADO" }, conditions: [written] }] : []),
   ])
     for (const order of orders.iterate(query)) {
@@ -160,7 +168,9 @@ export function openOrdersOf(
     lines.map((line) => [line, isCounted(line) ? Number(line.diferenca ?? 0) + Number(line.emPedidos ?? 0) : 0]),
   );
   const found: PedidoEmAbertoJson[] = [];
-  for (const order of mayBeThere(context, since, new Date().toISOString())) {
+  // What the store has sold may wait for its buyer, or be with the post: whoever counts sees which.
+  const promisedBy = ["previsaoEntrega", "delivery.deliveryMethod"];
+  for (const order of mayBeThere(context, since, new Date().toISOString(), promisedBy)) {
     const movements = movementsOf(context, estoqueId, order);
     const own = new Set(movements.map(({ produtoId = "" }) => produtoId));
     const goods = [...own].flatMap((id) =>
