@@ -695,6 +695,19 @@ it("a purchase by itself raises prices only, a typed one counts, and an undone a
   }
 });
 
+it("five kilos are 5000 grams, also when another program links the product", async () => {
+  const products = companies.as("shop.admin").records(ProdutoSchema);
+  const yeast = products.create({ nome: "Fermento", un: "G", valorUnitario: 0.1, situacao: "ATIVO" });
+  const goods = [{ codigo: "F5", produtoNomeNfe: "Fermento", un: "KG", quantidade: 5, valorUnitario: 36.8 }];
+  const { chave } = await sendNote(goods, [184]);
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  const [item] = nfe.produtos!;
+  const produto = { ...item, produtoId: yeast.id };
+  await ask("shop", "PUT", `/nfe-entrada/produtos/${item!.id}`, { nfeId: nfe.id, id: item!.id, produto });
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id: nfe.id, naturezaOperacao: "Compra para revenda" });
+  expect(products.get(yeast.id!)).toMatchObject({ quantidadeEstoqueTotal: 5000, custoMedio: 0.0368 });
+});
+
 it("knows a box by the barcode of the pieces in it, and how many they are", async () => {
   const shop = companies.as("shop.admin");
   const piece = shop

@@ -9,11 +9,13 @@ import {
   type ListNfeRequestJson,
   type TributacaoItensJson,
 } from "#schema/nfe/service_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { isOwnNote, noteKinds, type TipoDocumento } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { redoesItems } from "../../../src/modules/nfe/shared/redoneItems.ts";
+import { stockFactor } from "../../../src/modules/nfe/shared/stockUnits.ts";
 import { withFreshCosts } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { withFuelProfile } from "../../../src/modules/tax/shared/itemTaxes.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -69,6 +71,13 @@ const ofIssuer = [
   "quantidadeTribNfe",
   "impostos",
 ] as const satisfies (keyof NfeProdutoJson)[];
+
+/** Other programs link a product without a word on units: five kilos are 5000 of a product that is kept in grams. */
+function inStockUnit(context: Context, item: NfeProdutoJson, before: NfeProdutoJson): NfeProdutoJson {
+  if (!item.produtoId || item.produtoId === before.produtoId || item.conversaoUn || item.conversaoFator) return item;
+  const un = context.records(ProdutoSchema).find(item.produtoId)?.un;
+  return un ? { ...item, conversaoUn: un, conversaoFator: stockFactor(item, un) } : item;
+}
 
 const incomingItem = (sent: NfeProdutoJson, before: NfeProdutoJson): NfeProdutoJson =>
   withFreshCosts({ ...sent, ...Object.fromEntries(ofIssuer.map((name) => [name, before[name]])) }, before);
@@ -379,7 +388,7 @@ function serve(
       const produto = updateMask?.paths?.length ? changed(NfeProdutoSchema, before, sent, updateMask) : sent;
       const typed = withTypedTaxes(produto, before);
       const own = before.un === typed.un ? typed : inOtherUnit(context, typed);
-      const item = isIncoming(note) ? incomingItem(produto, before) : own;
+      const item = isIncoming(note) ? incomingItem(inStockUnit(context, produto, before), before) : own;
       return { ...note, produtos: replaced(rows, id, item) };
     });
     return { nfe, produto: nfe.produtos!.find((item) => item.id === id) };
