@@ -3,9 +3,10 @@ import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { round } from "../../src/core/money/money.ts";
 import { outcome } from "../core/testCompanies.ts";
+import { inDepot } from "./places.ts";
 import { saleText, toDeliver } from "./sales.ts";
 import { sentence } from "./story.ts";
-import { productIds, products } from "./town.ts";
+import { DEPOT, productIds, products } from "./town.ts";
 
 export const stillToDeliver = sentence(
   "What was paid and not handed over can still be loaded, and nothing else",
@@ -43,6 +44,14 @@ export const stock = sentence("The shop has what came, less what left and what i
     const free = round(town.paper.has("shop", id) - waiting.reduce((sum, quantity) => sum + quantity, 0), 6);
     const { quantidadeEstoqueTotal = 0 } = found.find((product) => product.id === id) ?? {};
     compare(`${products[id].name} that can be sold`, String(free), String(quantidadeEstoqueTotal));
+  }
+});
+
+export const places = sentence("The depot has what was brought there, and nothing else", async (town, compare) => {
+  const found = await town.list<ProdutoJson>("/produtos/list", {});
+  for (const id of productIds) {
+    const held = found.find((product) => product.id === id)?.estoques?.[DEPOT]?.quantidade ?? 0;
+    compare(`${products[id].name} in the depot`, String(inDepot(town).get(id) ?? 0), String(held));
   }
 });
 

@@ -4,7 +4,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../src/core/money/days.ts";
 import { newId } from "../core/records.ts";
-import { priceOf, reais, type Line, type Who } from "./paper.ts";
+import { priceOf, reais, type Deal, type Line, type Who } from "./paper.ts";
 import { NotNow, type Choice } from "./story.ts";
 import {
   COMPANY,
@@ -176,16 +176,17 @@ export function payOldest(town: Town, customer: Customer, to: string, amount: nu
 export const lettersOf = (town: Town, name: Customer): Promise<CartaCreditoJson[]> =>
   town.list("/cartas-credito/list", { "pessoa.id": customers[name].id, situacao: "ABERTA" });
 
-const surplus = (town: Town, customer: Customer, sale: Sale) => Math.max(0, -town.paper.owes(customer, sale));
+const surplus = (town: Town, customer: Customer, deal: Deal) => Math.max(0, -town.paper.owes(customer, deal));
 /** What the company owes somebody for goods that he had paid and brought back: his letters hold it. */
 export const lettersOnPaper = (town: Town, customer: Customer): number =>
   town.sales.reduce((sum, sale) => sum + surplus(town, customer, sale), 0);
 
-/** What somebody was owed for earlier sales pays this one: first what the letter was given for. */
-export function spendLetters(town: Town, customer: Customer, sale: Sale, amount: number, returnId?: string): void {
+/** What somebody was owed for earlier deals pays this one: first what the letter was given for, a return or a note's taxes. */
+export function spendLetters(town: Town, customer: Customer, sale: Sale, amount: number, reasonId?: string): void {
   let left = amount;
-  const own = town.sales.filter((one) => town.returns.get(one)?.id === returnId);
-  for (const earlier of new Set([...own, ...town.sales])) {
+  const deals = town.paper.promises.flatMap(({ from, deal }) => (from === customer && deal ? deal : []));
+  const own = deals.filter((deal) => [deal.id, town.returns.get(deal as Sale)?.id].includes(reasonId));
+  for (const earlier of new Set([...own, ...deals])) {
     const part = Math.min(left, surplus(town, customer, earlier));
     town.paper.owe(customer, COMPANY, part, "spent letter", earlier);
     town.paper.owe(customer, COMPANY, -part, "paid with a letter", sale);

@@ -2,6 +2,7 @@
 import type { AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
 import { newId } from "../core/records.ts";
+import { inDepot } from "./places.ts";
 import { toDeliver } from "./sales.ts";
 import { step } from "./story.ts";
 import { productIds, products, type ProductId, type Sale, type Town } from "./town.ts";
@@ -12,17 +13,20 @@ const textOf = (product: ProductId, quantity: number) =>
 const isWaiting = (town: Town, sale: Sale) =>
   Boolean(sale.isDelivered) && !town.cancelled.has(sale) && toDeliver(town, sale) > 0;
 
+/** What is counted in the shop: the depot is another place. */
+const onShelf = (town: Town, product: ProductId) => town.paper.has("shop", product) - (inDepot(town).get(product) ?? 0);
+
 export const countGoods = step<{ product: ProductId; missing: number }>({
   weight: 3,
   draw: (choice) => ({ product: choice.one(productIds), missing: choice.one([0, 0, 1, 3]) }),
   says: ({ product, missing }, town) =>
-    `Ana counts ${textOf(product, town.paper.has("shop", product) - missing)}${missing ? `: ${missing} are gone` : ""}.`,
+    `Ana counts ${textOf(product, onShelf(town, product) - missing)}${missing ? `: ${missing} are gone` : ""}.`,
   take: async ({ product, missing }, town) => {
     const adjust = async (path: string, body: object) =>
       (await town.call<{ ajusteEstoque: AjusteEstoqueJson }>("Ana", "POST", `/ajuste-estoque${path}`, body))
         .ajusteEstoque;
     const { id: ajusteId } = await adjust("", { ajusteEstoque: { motivo: "Contagem" } });
-    const quantidade = town.paper.has("shop", product) - missing;
+    const quantidade = onShelf(town, product) - missing;
     await adjust("/produto", { ajusteId, produto: { id: newId(), produtoId: product, quantidade } });
     // What was sold and waits for its truck lies there as well, and Ana says so.
     const pedidos = town.sales.filter((sale) => isWaiting(town, sale)).map(({ id }) => id);

@@ -12,6 +12,7 @@ import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PartnershipSchema } from "#schema/partnership/partnership_pb.js";
@@ -51,6 +52,9 @@ const BEGINNING = "2027-02-01T08:00";
 const FOUNDED = "2026-12-01T08:00";
 
 export const CNPJ = "12345678000195";
+/** Where goods lie that are for sale, and those that find no room there. */
+export const SHELF = "shelf";
+export const DEPOT = "depot";
 /** The company that sells to this one. Pedro works there. */
 export const SUPPLIER = "fabrica";
 const SUPPLIER_CNPJ = "87654321000198";
@@ -113,7 +117,14 @@ const STOCK = 1000;
 /** Ways to pay, and where their money arrives. */
 export const ways = {
   cash: { nome: "Dinheiro", tipoPagamento: "DINHEIRO" },
-  pix: { nome: "Pix", tipoPagamento: "PIX", caixaId: "bank", caixaNome: "Banco" },
+  pix: {
+    nome: "Pix",
+    tipoPagamento: "PIX",
+    caixaId: "bank",
+    caixaNome: "Banco",
+    disponivelCheckout: true,
+    integration: { gatewayPix: { chavePix: CNPJ } },
+  },
   card: { nome: "Cartão", tipoPagamento: "CARTAO CREDITO", lancarContasReceber: true, taxaAdm: 3 },
   credit: { nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true },
   monthly: { nome: "Convênio", tipoPagamento: "CREDIARIO", lancarContasReceber: true },
@@ -201,6 +212,8 @@ function furnish(context: Context): void {
     );
   people.create({ name: "João" }, "joao");
   context.records(ServicoSchema).create({ nome: "Plano anual", valorUnitario: 180 }, "plan");
+  context.records(ServicoSchema).create({ nome: "Manutenção", valorUnitario: 303.8 }, "care");
+  create(context.records(EstoqueSchema), { [SHELF]: { nome: "PADRAO" }, [DEPOT]: { nome: "DEPÓSITO" } });
   const tributacao = { tributacaoId: "plain", codigoServicoCodigo: "1401", cnaeCodigo: "3314719" };
   context.records(ServicoSchema).create({ nome: "Hora técnica", un: "UN", valorUnitario: 150, tributacao }, "hour");
   openClinic(context);
@@ -217,6 +230,7 @@ function furnish(context: Context): void {
           ncm: "04069020",
           situacao: "ATIVO",
           quantidadeEstoqueTotal: 0,
+          ecommerce: { availableOnline: true },
           ...(substituted && { tributacaoId: "substituted" }),
           ...(id === "cesta" && { composto: true, composicaoFixa: true, rendimento: 1, composicao }),
         },

@@ -1,0 +1,81 @@
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf, startOf } from "../../src/core/money/days.ts";
+import { beginOf, contracts, dayAfter, monthsOf, owedFor, type Contract } from "./contracts.ts";
+import { reais } from "./paper.ts";
+import { cents } from "./sales.ts";
+import { NotNow, step } from "./story.ts";
+import { COMPANY, customers, type Customer } from "./town.ts";
+
+/** Cents for a month. A day of it is worth whole cents, whether it has 28 or 31. */
+const PRICE = 28 * 31 * 35;
+const nameOf = ({ customer, start }: Contract) => `${customer}'s contract of ${start}`;
+
+export const beginContract = step<{ customer: Customer; daysAgo: number }>({
+  weight: 2,
+  draw: (choice) => {
+    const daysAgo = choice.one([0, 20]);
+    // Not every month has a 29th.
+    if (dayAfter(dayOf(new Date()), -daysAgo).slice(8) > "28") throw new NotNow();
+    return { customer: choice.one(Object.keys(customers) as Customer[]), daysAgo };
+  },
+  says: ({ customer, daysAgo }) =>
+    `Ana enters a contract with ${customer}: care for ${reais(PRICE)} a month, ${daysAgo ? `since ${daysAgo} days ago` : "from today on"}.`,
+  take: async ({ customer, daysAgo }, town) => {
+    const start = dayAfter(dayOf(new Date()), -daysAgo);
+    const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", {
+      pedido: {
+        tipo: "TIPO_CONTRACT",
+        pessoa: { id: customers[customer].id, nome: customer },
+        servicos: [{ servicoId: "care", quantidade: 1, valorUnitario: PRICE / 100 }],
+        contract: {
+          type: "CONTRACT_TYPE_PRE_PAID",
+          recurrenceType: "MONTHLY",
+          recurrenceIncrement: 1,
+          startDate: startOf(start),
+        },
+      },
+    });
+    contracts(town).push({ id: pedido.id!, customer, start, prices: [{ since: start, price: PRICE }], paid: [] });
+  },
+});
+
+/** The customer pays the next month that is open. */
+export const payContract = step<{ contract: Contract }>({
+  weight: 5,
+  draw: (choice, town) => ({ contract: choice.one(contracts(town)) }),
+  says: ({ contract }) => `${contract.customer} pays the next month of ${nameOf(contract)} by Pix.`,
+  take: async ({ contract }, town) => {
+    const { customer, paid } = contract;
+    const month = (await monthsOf(town, contract))[paid.length];
+    if (!month) throw new NotNow();
+    const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${month.id}`);
+    const [asked, owed] = [cents(pedido.divida), owedFor(contract, paid.length + 1)];
+    town.paper.ask(customer, nameOf(contract), asked, owed);
+    await town.call("Ana", "POST", `/pedidos/${month.id}/payments`, {
+      payments: [{ formaPagamentoId: "pix", valorPago: pedido.divida }],
+    });
+    town.tell(`${customer} pays ${reais(asked)}.`);
+    paid.push(asked);
+    town.paper.owe(customer, COMPANY, owed, "a month of the contract", contract);
+    town.paper.pay(customer, "bank", asked, "Ana", contract);
+  },
+});
+
+/** Another price from today on. What was paid for coming days is settled with the next month. */
+export const changePrice = step<{ contract: Contract; price: number }>({
+  weight: 1,
+  draw: (choice, town) => ({
+    contract: choice.one(contracts(town).filter(({ prices }) => prices.length === 1)),
+    price: choice.one([40, 30]) * 28 * 31,
+  }),
+  says: ({ contract, price }) => `From today on, ${nameOf(contract)} costs ${reais(price)} a month.`,
+  take: async ({ contract, price }, town) => {
+    const today = dayOf(new Date());
+    const months = await monthsOf(town, contract);
+    const running = months.findLast((_, place) => beginOf(contract, place) <= today)!;
+    await town.call("Ana", "POST", `/pedidos/${running.id}/contract-services`, {
+      services: [{ servicoId: "care", quantidade: 1, valorUnitario: price / 100 }],
+    });
+    contract.prices.push({ since: today, price });
+  },
+});

@@ -1,0 +1,52 @@
+/** Contracts for monthly care: what each month costs, as people have agreed on it. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { perTown, type Customer, type Town } from "./town.ts";
+
+/** Days as "2027-02-01". */
+type Day = string;
+
+export interface Contract {
+  /** Of its first month. */
+  id: string;
+  customer: Customer;
+  start: Day;
+  /** Cents for a month, each from a day on. */
+  prices: { since: Day; price: number }[];
+  /** What was paid for each month, in order. */
+  paid: number[];
+}
+export const contracts = perTown((): Contract[] => []);
+
+const DAY = 24 * 60 * 60_000;
+const noon = (day: Day) => new Date(`${day}T12:00:00Z`);
+export const dayAfter = (day: Day, days: number): Day =>
+  new Date(noon(day).getTime() + days * DAY).toISOString().slice(0, 10);
+/** The day on which a month of the contract begins; the first one is 0. */
+export const beginOf = ({ start }: Contract, month: number): Day => {
+  const day = noon(start);
+  day.setUTCMonth(day.getUTCMonth() + month);
+  return day.toISOString().slice(0, 10);
+};
+
+/** Each day costs its share of the price that counts on it. */
+function worthOf(contract: Contract, month: number): number {
+  const [begin, end] = [beginOf(contract, month), beginOf(contract, month + 1)];
+  const days = Math.round((noon(end).getTime() - noon(begin).getTime()) / DAY);
+  let sum = 0;
+  for (let day = begin; day < end; day = dayAfter(day, 1))
+    sum += contract.prices.findLast(({ since }) => since <= day)!.price;
+  return Math.round(sum / days);
+}
+
+/** What is to be paid for the first months, less what was paid. */
+export const owedFor = (contract: Contract, months: number): number =>
+  Array.from({ length: months }, (_, month) => worthOf(contract, month) - (contract.paid[month] ?? 0)).reduce(
+    (sum, cents) => sum + cents,
+    0,
+  );
+
+/** The sales of a contract's months, in order. */
+export const monthsOf = async (town: Town, { id }: Contract): Promise<PedidoJson[]> =>
+  (await town.list<PedidoJson>("/pedidos/list", { tipo: "TIPO_CONTRACT" }))
+    .filter(({ contract }) => contract?.firstId === id)
+    .toSorted((a, b) => a.contract!.recurrenceDueDate!.localeCompare(b.contract!.recurrenceDueDate!));
