@@ -76,7 +76,10 @@ export async function enterSale(town: Town, { by, customer, lines, isDelivered }
   const pessoa = customer === "stranger" ? undefined : { id: customers[customer].id, nome: customer };
   const produtos = lines.map((line) => ({ produtoId: line.product, quantidade: line.quantity, ...typedPrice(line) }));
   const { pedido } = await town.call<{ pedido: PedidoJson }>(by, "POST", "/pedidos", {
-    pedido: { tipo: "ped", pessoa, produtos },
+    pedido: {
+      ...{ tipo: "ped", pessoa, produtos },
+      ...(isDelivered && { delivery: { deliveryMethod: "DELIVERY_METHOD_STANDARD" } }),
+    },
   });
   const sale: Sale = { id: pedido.id!, customer, seller: by === "Ana" ? "" : by, lines, isDelivered };
   town.sales.push(sale);

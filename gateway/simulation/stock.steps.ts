@@ -1,5 +1,5 @@
 /** What lies in the shop: it is counted, and some of it is used by the company itself. */
-import type { AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import type { AjusteEstoqueJson, PedidosEmAbertoResponseJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
 import { newId } from "../core/records.ts";
 import { inDepot } from "./places.ts";
@@ -28,8 +28,16 @@ export const countGoods = step<{ product: ProductId; missing: number }>({
     const { id: ajusteId } = await adjust("", { ajusteEstoque: { motivo: "Contagem" } });
     const quantidade = onShelf(town, product) - missing;
     await adjust("/produto", { ajusteId, produto: { id: newId(), produtoId: product, quantidade } });
-    // What was sold and waits for its truck lies there as well, and Ana says so.
-    const pedidos = town.sales.filter((sale) => isWaiting(town, sale)).map(({ id }) => id);
+    // What was sold and waits for its truck lies there as well, and Ana says so of each order that she is asked for.
+    const { pedidos: told = [] } = await town.call<PedidosEmAbertoResponseJson>(
+      "Ana",
+      "POST",
+      "/ajuste-estoque/pedidos-em-aberto",
+      { ajusteId },
+    );
+    const pedidos = told.flatMap(({ id }) =>
+      town.sales.some((sale) => sale.id === id && isWaiting(town, sale)) ? id! : [],
+    );
     if (pedidos.length) await adjust("/pedidos", { ajusteId, pedidos });
     await adjust("/finaliza", { ajusteId });
     town.paper.carry("shop", "lost", product, missing);
