@@ -383,6 +383,8 @@ it("tells a customer once that he has his goods, whether the driver or the offic
   const config = { notifyRecipient: true, notificationChannels: ["EMAIL"], notifyOnStatus: ["DELIVERED"] };
   const save = (more = {}) => shop.call(ana, "PUT", "/shipment-config", { config: { ...config, ...more } });
   expect(await outcome(save({ templateEmailDelivered: "Olá {{cliente.nom}}" }))).toContain("{{cliente.nom}}");
+  // The page was open while somebody deleted the carrier.
+  expect(await save({ defaultCarrierPersonId: "excluida" })).toMatchObject({ config: { defaultCarrierPersonId: "" } });
   await save();
   const sold = [await sell(1), await sell(1), await sell(1)];
   for (const order of sold)

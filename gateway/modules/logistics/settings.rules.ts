@@ -1,4 +1,5 @@
 /** Settings for deliveries: messages to customers, and the required proofs. */
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ShipmentConfigSchema, ShipmentService } from "#schema/shipment/shipment_pb.js";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -30,6 +31,8 @@ rule(ShipmentService.method.updateShipmentConfig, ({ config = {}, updateMask }, 
   const address = config.publicTrackingUrl?.trim() ?? "";
   if (address && !(URL.canParse(address) && /^https?:$/.test(new URL(address).protocol)))
     throw invalid("O endereço de rastreio precisa começar com http:// ou https://.", "config.publicTrackingUrl");
-  const clean = { ...config, publicTrackingUrl: address };
+  // An open page still names a carrier that was deleted meanwhile.
+  const carrier = context.records(PersonSchema).find(config.defaultCarrierPersonId ?? "");
+  const clean = { ...config, publicTrackingUrl: address, defaultCarrierPersonId: carrier?.id ?? "" };
   return { config: context.transaction(() => keepSettings(context, ShipmentConfigSchema, CONFIG, clean, updateMask)) };
 });

@@ -1,9 +1,19 @@
 /** Confirmation that goods or work have arrived, by the staff, the customer's link, or the portal. */
 import type { ConfirmationOrderReceiptJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { Context } from "../../../core/context.ts";
+import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { defineEvent } from "../../../core/notifications.ts";
 import { isByTruck } from "../../stock/shared/whereabouts.ts";
+import { tellSeller } from "../seller.ts";
 import { withEvent } from "./orders.ts";
 import { movedOn } from "./stages.ts";
+
+const confirmedEarly = defineEvent({
+  key: "vendas.recebimento.antes_da_saida",
+  name: "Recebimento confirmado antes da saída",
+  description: "Um cliente confirmou que recebeu um pedido que ainda não tinha saído para entrega",
+  group: "vendas",
+});
 
 /** Records the confirmation; further ones change nothing. */
 export function withReceipt(
@@ -22,5 +32,15 @@ export function withReceipt(
   // Glasses are handed over only when they are paid.
   if (order.otica && Number(order.divida ?? 0) > 0) return confirmed;
   // His word counts for what has left: the order is delivered once trucks have brought all of it.
-  return isByTruck(context, order) ? confirmed : movedOn(context, confirmed, "ENTREGUE");
+  if (isByTruck(context, order)) return confirmed;
+  const delivered = movedOn(context, confirmed, "ENTREGUE");
+  // Nobody would send any more what a customer has confirmed too early.
+  const isEarly = order.tipo === "ped" && order.acompanhamento?.code !== "EM_ROTA";
+  if (!receipt.userId && isEarly && delivered !== confirmed)
+    tellSeller(context, delivered, {
+      event: confirmedEarly,
+      title: `${documentLabel(order)}: o cliente confirmou o recebimento`,
+      body: `Estava em "${order.acompanhamento?.name ?? ""}" e passou a entregue. Se ainda não saiu, volte a etapa.`,
+    });
+  return delivered;
 }
