@@ -46,7 +46,7 @@ const textOf = (value: unknown): string => (typeof value === "string" ? value.tr
 /** The deal's customer, with the contact who has asked before the others. */
 function askerOf(context: Context, { dealData = {} }: MessageJson): PersonJson | undefined {
   const person = context.records(PersonSchema).find(dealData.personId ?? "");
-  const isAsker = ({ id }: ContactJson) => Boolean(id) && id === dealData.contactId;
+  const isAsker = ({ email }: ContactJson) => Boolean(email) && email?.trim().toLowerCase() === dealData.contactEmail;
   return (
     person && { ...person, contacts: person.contacts?.toSorted((a, b) => Number(isAsker(b)) - Number(isAsker(a))) }
   );

@@ -77,9 +77,9 @@ it("writes to the one of a company's contacts who has asked, by his name", async
   await save([
     { stageId: "a", actions: [action("send_email", { subject: "Oi", body: "Olá, {{person.first_name}}" })] },
   ]);
-  const contacts = ["Compras", "Renata"].map((name) => ({ id: name, name, email: `${name.toLowerCase()}@h.example` }));
+  const contacts = ["Compras", "Renata"].map((name) => ({ name, email: `${name.toLowerCase()}@h.example` }));
   ana.records(PersonSchema).create({ name: "Hotel", contacts }, "hotel");
-  createDeal(ana, { title: "Festa", dealData: { personId: "hotel", contactId: "Renata" } });
+  createDeal(ana, { title: "Festa", dealData: { personId: "hotel", contactEmail: "renata@h.example" } });
   expect(mailsTo(ana.store, "renata@h.example")).toMatchObject([{ html: "Olá, Renata" }]);
   expect(mailsTo(ana.store, "compras@h.example")).toEqual([]);
 });

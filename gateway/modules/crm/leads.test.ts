@@ -95,10 +95,10 @@ it("takes who shares a telephone with a customer for somebody else, if he has an
 });
 
 it("knows which of a company's contacts has asked", async () => {
-  const contacts = ["compras", "renata"].map((id) => ({ id, name: id, email: `${id}@hotel.example` }));
+  const contacts = ["compras", "renata"].map((name) => ({ name, email: `${name}@hotel.example` }));
   ana.records(PersonSchema).create({ name: "Hotel", contacts });
   await (await webhook()).post({ name: "Renata", email: "Renata@hotel.example" });
-  expect(deals()).toMatchObject([{ dealData: { personName: "Hotel", contactId: "renata" } }]);
+  expect(deals()).toMatchObject([{ dealData: { personName: "Hotel", contactEmail: "renata@hotel.example" } }]);
 });
 
 it("loses no lead when its funnel has no stages left", async () => {

@@ -120,7 +120,7 @@ const TRIES = 3 * 86_400_000;
 
 /** Creates a deal for the lead; if the person has an open one, notes there that he wrote again. */
 function enter(context: Context, webhook: LeadWebhookJson, lead: PostedLead): void {
-  const { person, untold, contactId } = takeLead(context, lead);
+  const { person, untold, contactEmail } = takeLead(context, lead);
   const told = untold && `Contato informado, que não está no cadastro: ${untold}`;
   // If the funnel was deleted or has no stages left, use the default one, so that no lead is lost.
   const own = pipelines(context).find(webhook.pipelineId ?? "");
@@ -130,7 +130,7 @@ function enter(context: Context, webhook: LeadWebhookJson, lead: PostedLead): vo
     title: lead.companyName || lead.name || person.name,
     content: [lead.message, told].filter(Boolean).join("\n\n"),
     campaignName: lead.campaign,
-    contactId,
+    contactEmail,
   });
   const deal = openDealsOf(context, person.id!).find(({ dealData }) => dealData?.pipelineId === pipeline.id);
   if (!isNew && deal) {

@@ -91,8 +91,8 @@ interface TakenLead {
   isNew: boolean;
   /** Name and addresses of the lead that are not in the person's record. */
   untold: string;
-  /** Who of the person's contacts has asked. */
-  contactId?: string;
+  /** The known address from which the lead came. */
+  contactEmail?: string;
 }
 
 /**
@@ -116,8 +116,8 @@ export function takeLead(context: Context, lead: Lead, { mayAdd = false } = {}):
         contacts.some((one) => one.email?.trim().toLowerCase() === address || phoneDigits(one.phone) === address);
       const stranger = lead.name && !isCalledLike(known, lead) ? lead.name.trim().slice(0, 120) : "";
       const news = [email.toLowerCase(), phone].filter((address) => address && !isKnown(address));
-      const contactId = contacts.find((one) => email && one.email?.trim().toLowerCase() === email.toLowerCase())?.id;
-      return { person: known, isNew: false, untold: [stranger, ...news].filter(Boolean).join(", "), contactId };
+      const contactEmail = email && isKnown(email.toLowerCase()) ? email.toLowerCase() : undefined;
+      return { person: known, isNew: false, untold: [stranger, ...news].filter(Boolean).join(", "), contactEmail };
     }
     const more = withPeople(isMore ? [...contacts, contactOf(lead)] : contacts, lead.people);
     const person = people.update(known.id!, { ...known, contacts: more });
@@ -145,7 +145,7 @@ interface DealWish {
   responsibleId?: string;
   responsibleName?: string;
   campaignName?: string;
-  contactId?: string;
+  contactEmail?: string;
 }
 
 /** Creates a deal for a lead; nothing if the person has an open one in the funnel. */
