@@ -2,7 +2,7 @@
  * Adds up again everything that money has done in a company: accounts, titles, letters, cashback, tills, statements and
  * cards must tell the same. For tests, and by hand for the data of a system: `node gateway/checkMoney.ts <folder>`.
  */
-import { cpSync, existsSync, mkdtempSync, rmSync } from "node:fs";
+import { cpSync, existsSync, mkdtempSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
@@ -392,11 +392,16 @@ export function earningFaults(context: Context): string[] {
 const isStoreCredit = (context: Context, { cartaCreditoId, formaPagamentoId }: PagamentoJson) =>
   Boolean(cartaCreditoId || methodOf(context, formaPagamentoId)?.usarCarteiraCashback);
 
-/** Copies the data first, since a running system locks its file. */
+/** Copies the data first, since a running system locks its file; anew when it has written meanwhile. */
 function checkFolder(folder: string): number {
   const copy = mkdtempSync(join(tmpdir(), "orbiva-money-"));
-  for (const name of ["orbiva.db", "orbiva.db-wal"])
-    if (existsSync(join(folder, name))) cpSync(join(folder, name), join(copy, name));
+  const files = ["orbiva.db", "orbiva.db-wal"].filter((name) => existsSync(join(folder, name)));
+  const written = () => files.map((name) => statSync(join(folder, name)).mtimeMs).join();
+  let before: string;
+  do {
+    before = written();
+    for (const name of files) cpSync(join(folder, name), join(copy, name));
+  } while (written() !== before);
   const store = new Store(copy);
   let count = 0;
   for (const { id: orgId = "", name } of new Context(store).orgs.list()) {
