@@ -14,6 +14,11 @@ it.each<[what: string, order: PedidoJson, shown: string[]]>([
   ],
   ["a delivery that has come", { situacao: "PENDENTE", previsaoEntrega: yesterday, dataHoraEntrega: yesterday }, ["—"]],
   ["its note", { situacao: "FECHADO", nfceId: "n1", nfceNumero: 77, nfceSituacao: "AUTORIZADA" }, ["NFC-e 77"]],
+  [
+    "a note that was refused",
+    { situacao: "FECHADO", nfceId: "n1", nfceSituacao: "INCONSISTENTE" },
+    ["NFC-e não emitida"],
+  ],
 ])("tells of %s", (_what, order, shown) => {
   const cell = document.createElement("p");
   cell.innerHTML = infoHtml(order);

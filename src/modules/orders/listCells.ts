@@ -53,7 +53,11 @@ function chipsOf(order: PedidoJson): Chip[] {
   if (warranty.status === "active" && situacao === "FECHADO")
     list.push({ text: `Garantia até ${warranty.dataFim}`, hint: warranty.statusLabel });
   for (const { label, numero, situacao: state } of notasEmitidas(order))
-    list.push({ text: `${label} ${numero}`.trim(), hint: state });
+    list.push(
+      state === "INCONSISTENTE"
+        ? { text: `${label} não emitida`, hint: "Há algo a corrigir antes de enviar a nota de novo", isWarning: true }
+        : { text: `${label} ${numero}`.trim(), hint: state },
+    );
   return list;
 }
 
