@@ -148,7 +148,9 @@ const LEAVES = /^\s*(sair|parar|descadastrar|cancelar inscri[cç][aã]o)\s*[.!]*
 function leaveMailings(context: Context, address: string, { personId = "" }: VisitorJson): void {
   const isHis = (other = "") => other !== "" && addressKey(other) === addressKey(address);
   const contacts = context.records(PersonSchema).find(personId)?.contacts ?? [];
-  const own = contacts.filter(({ email, phone }) => isHis(email) || isHis(phone));
+  // A user name, such as on Instagram, stands in no record: it is the customer's whose conversation this is.
+  const hasName = !isEmailAddress(address) && !isPhoneNumber(address) && contacts.length === 1;
+  const own = contacts.filter(({ email, phone }) => hasName || isHis(email) || isHis(phone));
   const addresses = [address, ...own.flatMap(({ email, phone }) => [email, phone])].flatMap((one) => one || []);
   for (const email of new Map(addresses.map((one) => [addressKey(one), one])).values())
     if (isEmailAddress(email) || isPhoneNumber(email))

@@ -216,6 +216,15 @@ it("takes the word with which people leave mailings, whatever way the last one t
   rita("SAIR");
   const addresses = ["31991110001", "rita@x.example", "financeiro@x.example"];
   expect(addresses.map((address) => refusesMailings(system, address))).toEqual([true, true, false]);
+
+  const { id: personId } = system
+    .records(PersonSchema)
+    .create({ name: "Caio", contacts: [{ email: "caio@x.example" }] });
+  const caio = (content: string) => receive(system, { channelId: "insta", address: "caio_b", name: "Caio", content });
+  const visitorId = caio("Oi").case!.visitorId!;
+  visitorsOf(system).update(visitorId, { ...visitorsOf(system).get(visitorId), personId });
+  caio("Sair.");
+  expect(refusesMailings(system, "caio@x.example")).toBe(true);
 });
 
 it("asks whether two contacts stay blocked, and gives each his own state back", async () => {
