@@ -1,0 +1,61 @@
+/** What people read about money and goods, all at once: for what must not change anything. */
+import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
+import type { DreJson } from "#schema/financial/financial_pb.js";
+import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
+import { reais } from "./paper.ts";
+import { cents, openTitles } from "./sales.ts";
+import { Trouble } from "./story.ts";
+import type { Town } from "./town.ts";
+
+/** Amounts by what they are called; those that are 0 are left out. */
+async function look(town: Town): Promise<Map<string, number>> {
+  const seen = new Map<string, number>();
+  const add = (what: string, amount: number) => {
+    const sum = (seen.get(what) ?? 0) + amount;
+    if (sum) seen.set(what, sum);
+    else seen.delete(what);
+  };
+  for (const { caixa = "", valor } of await town.list<MovimentoCaixaJson>("/movimento-caixa/list", {}))
+    // Whoever gives cash back may have another drawer than the one into which it came.
+    add(`money in ${["bank", "safe"].includes(caixa) ? caixa : "all drawers"}`, cents(valor));
+  for (const { tipo, pessoaNome, divida } of await openTitles(town, {}))
+    add(`${tipo === "pag" ? "owed to" : "owed by"} ${pessoaNome}`, cents(divida));
+  for (const { pessoa, divida } of await town.list<PedidoJson>("/pedidos/list", { situacao: "PENDENTE" }))
+    add(`open sales of ${pessoa?.nome}`, cents(divida));
+  for (const { pessoa, saldo } of await town.list<CartaCreditoJson>("/cartas-credito/list", { situacao: "ABERTA" }))
+    add(`letters of ${pessoa?.nome}`, cents(saldo));
+  for (const { nome, quantidadeEstoqueTotal = 0, custoMedio } of await town.list<ProdutoJson>("/produtos/list", {})) {
+    add(`hundredths of ${nome} in stock`, Math.round(100 * quantidadeEstoqueTotal));
+    add(`cost of ${nome}`, cents(custoMedio));
+  }
+  for (const regime of ["CAIXA", "COMPETENCIA"]) {
+    const conditions = [
+      { fieldName: "periodo", operator: "GTE", value: "2026-01-01" },
+      { fieldName: "periodo", operator: "LTE", value: "2030-12-31" },
+      { fieldName: "regime", value: regime },
+    ];
+    const report = { reportType: "REPORT_TYPE_DRE", filter: { conditions } };
+    const { dre } = await town.call<{ dre: DreJson }>("Ana", "POST", "/financial/report", report);
+    for (const { group, chartOfAccountName, realized } of dre.items ?? [])
+      if (!group) add(`“${chartOfAccountName}” in the income statement (${regime})`, cents(realized));
+  }
+  return seen;
+}
+
+/** Does what must leave everything as it was. If it answers false, something stays of it. */
+export async function leavesAll(town: Town, work: () => Promise<boolean>): Promise<void> {
+  const before = await look(town);
+  if (!(await work())) return;
+  const after = await look(town);
+  // An average may be rounded otherwise.
+  const slack = (what: string) => (what.startsWith("cost") ? 1 : 0);
+  const faults = [...new Set([...before.keys(), ...after.keys()])]
+    .filter((what) => Math.abs((before.get(what) ?? 0) - (after.get(what) ?? 0)) > slack(what))
+    .map((what) => ({
+      name: "leavesAll",
+      text: `Nothing must be different now.\n   ${what}: before ${reais(before.get(what) ?? 0)}, now ${reais(after.get(what) ?? 0)}`,
+    }));
+  if (faults.length) throw new Trouble(town, faults);
+}

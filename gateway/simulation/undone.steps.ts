@@ -1,0 +1,64 @@
+/** What is undone at once leaves everything as it was, whatever it is. */
+import * as notes from "./notes.steps.ts";
+import * as purchases from "./purchases.steps.ts";
+import * as returns from "./returns.steps.ts";
+import { leavesAll } from "./seen.ts";
+import { NotNow, step, take, type Choice, type Step } from "./story.ts";
+import * as till from "./till.steps.ts";
+import type { Town, Way } from "./town.ts";
+import * as workshop from "./workshop.steps.ts";
+
+/** Does something and undoes it. Answers whether both were possible. */
+type Whim = (town: Town) => Promise<boolean>;
+
+const whim =
+  <Done, Undone>(done: Step<Done>, undone: Step<Undone>, factsOf: (facts: Done, town: Town) => NoInfer<Undone>) =>
+  (choice: Choice, town: Town): Whim => {
+    const facts = done.draw(choice, town);
+    return async () => !(await take(town, done, facts)) && !(await take(town, undone, factsOf(facts, town)));
+  };
+
+/** A step that is taken only with some facts. */
+const only = <Facts>(one: Step<Facts>, isMeant: (facts: Facts) => boolean): Step<Facts> => ({
+  ...one,
+  draw: (choice, town) => {
+    const facts = one.draw(choice, town);
+    if (!isMeant(facts)) throw new NotNow();
+    return facts;
+  },
+});
+const isMoney = ({ way }: { way: Way }) => way === "cash" || way === "pix";
+const lastPayment = (_: unknown, town: Town) => ({ payment: [...town.payments].at(-1)! });
+
+const whims = [
+  whim(
+    only(till.sell, ({ isDelivered }) => !isDelivered),
+    till.cancelSale,
+    (_, town) => ({ sale: town.sales.at(-1)!, by: "Ana" as const }),
+  ),
+  whim(only(till.payAtTill, isMoney), till.takeBackPayment, lastPayment),
+  whim(only(till.payPart, isMoney), till.takeBackPayment, lastPayment),
+  whim(notes.issueNote, notes.cancelNote, ({ sale }) => ({ sale })),
+  whim(
+    { ...returns.takeBack, draw: (choice, town) => ({ ...returns.takeBack.draw(choice, town), withNote: false }) },
+    returns.undoReturn,
+    ({ sale }) => ({ sale }),
+  ),
+  whim(workshop.noteWork, workshop.cancelNoteOfWork, ({ job }) => ({ job })),
+  (choice: Choice, town: Town): Whim => {
+    const { purchase } = purchases.undoAcceptance.draw(choice, town);
+    return async () => !(await take(town, purchases.undoAcceptance, { purchase, isAcceptedAgain: true }));
+  },
+];
+
+export const changeMind = step<{ whim: Whim }>({
+  hasHappened: true,
+  weight: 6,
+  draw: (choice, town) => {
+    // What nobody has answered yet can't be undone.
+    if (town.isSilent) throw new NotNow();
+    return { whim: choice.one(whims)(choice, town) };
+  },
+  says: () => "Somebody does something, and takes it back at once:",
+  take: ({ whim }, town) => leavesAll(town, () => whim(town)),
+});
