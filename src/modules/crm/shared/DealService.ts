@@ -49,6 +49,7 @@ const emptyData = (): Required<Omit<DealDataJson, "closeForecast" | "stageEntere
   Pick<DealDataJson, "closeForecast"> => ({
   personId: "",
   personName: "",
+  contactEmail: "",
   pipelineId: "",
   pipelineName: "",
   stageId: "",
