@@ -79,8 +79,13 @@ it("writes to the one of a company's contacts who has asked, by his name", async
   ]);
   const contacts = ["Compras", "Renata"].map((name) => ({ name, email: `${name.toLowerCase()}@h.example` }));
   ana.records(PersonSchema).create({ name: "Hotel", contacts }, "hotel");
-  createDeal(ana, { title: "Festa", dealData: { personId: "hotel", contactEmail: "renata@h.example" } });
+  const { id = "" } = createDeal(ana, {
+    title: "Festa",
+    dealData: { personId: "hotel", contactEmail: "renata@h.example" },
+  });
   expect(mailsTo(ana.store, "renata@h.example")).toMatchObject([{ html: "Olá, Renata" }]);
+  await call("PUT", `/crm/deals/${id}`, { deal: { title: "Festa", dealData: { personId: "hotel" } } });
+  expect(getDeal(ana, id).dealData!.contactEmail).toBe("renata@h.example");
   expect(mailsTo(ana.store, "compras@h.example")).toEqual([]);
 });
 

@@ -158,12 +158,12 @@ export function updateDeal(context: Context, id: string, merge: (deal: MessageJs
   const stored = getDeal(context, id);
   const merged = merge(stored);
   checkForm(merged);
-  const { outcome, sequence, lossReasonId, lossReasonName, stageEnteredAt } = stored.dealData ?? {};
+  const { outcome, sequence, lossReasonId, lossReasonName, stageEnteredAt, contactEmail } = stored.dealData ?? {};
   const isMoved =
     merged.dealData?.stageId !== stored.dealData?.stageId ||
     merged.dealData?.pipelineId !== stored.dealData?.pipelineId;
   if (isMoved) demandOpenDeal(stored, "mudar de etapa");
-  const own = { outcome, sequence, lossReasonId, lossReasonName, stageEnteredAt };
+  const own = { outcome, sequence, lossReasonId, lossReasonName, stageEnteredAt, contactEmail };
   const { type, status, interactions, resolvedAt, creatorId, creatorName, createdAt } = stored;
   return change(
     context,
