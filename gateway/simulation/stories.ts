@@ -106,6 +106,22 @@ export const stories: Story[] = [
     },
   },
   {
+    name: "goods come back while a refused note waits, and then they had not",
+    play: async () => {
+      for (const places of [[0], [0, 1]]) {
+        const sale = await sell("Otto", [
+          ["pacote", 1, 4410],
+          ["pote", 1, 1001],
+        ]);
+        await take(till.payAtTill, { sale, way: "cash", by: "Bruna" });
+        await take(notes.printReceipt, { sale });
+        await take(returns.takeBack, { sale, places, by: "Bruna", as: "letter" });
+        await take(returns.undoReturn, { sale });
+        await take(notes.printReceipt, { sale });
+      }
+    },
+  },
+  {
     name: "a cashier enters a colleague's sale",
     play: async () => {
       const sale = await sell("stranger", [["vestido", 1, 22491]]);

@@ -544,7 +544,9 @@ export function updateNotes(context: Context, order: PedidoJson, before: PedidoJ
   const otherwise: NfeJson[] = [];
   const open = [order.nfeId, order.nfceId].flatMap((id) => {
     const note = id ? notes(context).find(id) : undefined;
-    if (!note?.produtos?.some(({ vendaItemId }) => vendaItemId)) return [];
+    // A draft is empty after all of the sale came back, which may be undone.
+    const { produtos = [] } = note ?? {};
+    if (!note || (produtos.length && !produtos.some(({ vendaItemId }) => vendaItemId))) return [];
     const contentWith = (sale: PedidoJson) =>
       contentOf(
         context,

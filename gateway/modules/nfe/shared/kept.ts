@@ -8,11 +8,17 @@ import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import type { Context } from "../../../core/context.ts";
 import { movementOf } from "../../stock/shared/moveStock.ts";
 
-/** Returned items of the sale, by line. Those of a return that the sale does not know yet do not count. */
-function backOf(context: Context, { id, valorDevolvido = {} }: PedidoJson) {
+/**
+ * Returned items of the sale, by line. Those of a return that the sale does not know yet do not count; its latest one does
+ * until the sale knows that it was cancelled.
+ */
+function backOf(context: Context, { id, devolucaoId, valorDevolvido = {} }: PedidoJson) {
   const known = Object.keys(valorDevolvido).length > 0;
   const returns = known
-    ? context.records(DevolucaoSchema).list({ match: { vendaId: id, situacao: "FINALIZADA" } })
+    ? context
+        .records(DevolucaoSchema)
+        .list({ match: { vendaId: id } })
+        .filter((one) => one.situacao === "FINALIZADA" || one.id === devolucaoId)
     : [];
   const items = returns.flatMap(({ id: returnId = "", produtos = [] }) =>
     produtos.map((item) => ({ ...item, returnId })),
