@@ -45,7 +45,7 @@ export interface DealInteraction extends Omit<InteractionJson, "createdAt" | "up
   isInternal: boolean;
 }
 
-const emptyData = (): Required<Omit<DealDataJson, "closeForecast" | "stageEnteredAt" | "contactEmail">> &
+const emptyData = (): Required<Omit<DealDataJson, "closeForecast" | "stageEnteredAt">> &
   Pick<DealDataJson, "closeForecast"> => ({
   personId: "",
   personName: "",
