@@ -1,11 +1,13 @@
 /** Nobody gives himself or others money that he may not give, whichever way he writes it: form, new record, file or call. */
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { ApprovalJson } from "#schema/approval/approval_pb.js";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { CustodiaSchema } from "#schema/custodia/custodia_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -15,9 +17,11 @@ import { newConfig } from "../src/core/config/model.ts";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
 import { guardedMoney } from "./core/guards.ts";
+import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 import { orders } from "./modules/orders/shared/orders.ts";
 import { provenAddress } from "./modules/people/shared/contacts.ts";
+import { creditCashback } from "./modules/titles/shared/cashback.ts";
 import { issueLetter } from "./modules/titles/shared/creditLetters.ts";
 
 let shop: TestCompanies;
@@ -42,7 +46,9 @@ beforeAll(async () => {
     limiteVariacaoPrecoMin: 10,
   };
   boss.records(ConfigSchema).create({ ...config, nome: "Loja", vendas } as ConfigJson, "loja");
-  boss.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  boss
+    .records(PaymentMethodSchema)
+    .create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true }, "cash");
   boss.records(GrupoPessoaSchema).create({ nome: "Amigos" }, "friends");
   boss.records(DescontoSchema).create({ nome: "Amigos", grupoId: "friends" });
   const products = boss.records(ProdutoSchema);
@@ -183,7 +189,9 @@ it("nothing leaves far below its price: neither a kit, nor goods within a servic
 
 it("a salesman spends no customer's letter without the code that she has", async () => {
   const { id, name: nome } = boss.records(PersonSchema).create({ name: "Rita" });
-  boss.records(PaymentMethodSchema).create({ nome: "Carta", tipoPagamento: "CARTA CREDITO" }, "letter");
+  boss
+    .records(PaymentMethodSchema)
+    .create({ nome: "Carta", tipoPagamento: "CARTA CREDITO", disponivelVenda: true }, "letter");
   const { codigo, numero } = issueLetter(boss, { pessoa: { id, nome }, valor: 689 });
   const sold = { pessoa: { id, nome }, produtos: [{ produtoId: "grinder", quantidade: 1, valorUnitario: 689 }] };
   const by = (cartaCreditoId: string) => outcome(sellFor(sold, 689, { formaPagamentoId: "letter", cartaCreditoId }));
@@ -193,6 +201,22 @@ it("a salesman spends no customer's letter without the code that she has", async
     "done",
   ]);
   expect(JSON.stringify(orders(boss).list())).not.toMatch(codigo!);
+});
+
+it("a customer hears when somebody of the staff pays with her credit", async () => {
+  const contacts = [{ id: "1", email: "lia@x.example" }];
+  const { id: personId = "", name: nome } = boss.records(PersonSchema).create({ name: "Lia Prado", contacts });
+  const wallet = { nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true, disponivelVenda: true };
+  boss.records(PaymentMethodSchema).create(wallet, "wallet");
+  creditCashback(boss, { personId }, { originId: "earlier", amount: 5000, isReturned: true });
+  const sold = {
+    pessoa: { id: personId, nome },
+    produtos: [{ produtoId: "coffee", quantidade: 1, valorUnitario: 40 }],
+  };
+  await sellFor(sold, 40, { formaPagamentoId: "wallet" });
+  expect(mailsTo(shop.store, "lia@x.example").map(({ text }) => text)).toEqual([
+    expect.stringMatching(/usou R\$\s40,00 do seu cashback. Restam R\$\s10,00/),
+  ]);
 });
 
 it("a payment counts as what was paid, whatever interest the page says was in it", async () => {
@@ -262,23 +286,57 @@ it("a file brings neither prices nor commissions nor payments that its sender ma
   ]);
 });
 
-it("the cashier takes back no payment that she has received, where refunds ask for a release", async () => {
+it("a sale is paid with what the company offers in sales, and not with its other methods", async () => {
+  const grinder = { produtos: [{ produtoId: "grinder", quantidade: 1, valorUnitario: 689 }] };
+  const methods = boss.records(PaymentMethodSchema);
+  methods.create({ nome: "Permuta da diretoria", tipoPagamento: "OUTROS", naoMovimentaCaixa: true }, "barter");
+  expect(await outcome(sellFor(grinder, 689, { formaPagamentoId: "barter" }))).toMatch("não é oferecida nas vendas");
+});
+
+it("what goes on to a professional is agreed with him, and a variation is one of its own product", async () => {
+  const servicos = [{ servicoNome: "Entrega", quantidade: 1, valorUnitario: 10, repasseValor: 5000 }];
+  const produtos = [{ produtoId: "grinder", variationProductId: "coffee", quantidade: 1, valorUnitario: 40 }];
+  const { pedido } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: { servicos, produtos } });
+  expect([pedido.servicos![0]!.repasseValor ?? 0, pedido.produtos![0]!.produtoId]).toEqual([0, "coffee"]);
+});
+
+const makeCashier = () => {
   const user = { name: "Camila", email: "camila@x.example", username: "camila", defaultOrgId: "loja" };
-  const cashier = shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "cashier") } }, "camila");
-  const camila = shop.as(cashier.id!);
-  const { pessoaId, ...rita } = {
-    pessoaId: boss.records(PersonSchema).create({ name: "Rita" }).id,
-    pessoaNome: "Rita",
-  };
-  const contas = {
-    tipo: "rec",
-    descricao: "Fiado",
-    valor: 100,
-    vencimento: new Date().toISOString(),
-    pessoaId,
-    ...rita,
-  };
-  const { id } = (await post<{ contas: ContasJson }>(boss, "/contas", { contas })).contas;
+  shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "cashier") } }, "camila");
+  return shop.as("camila");
+};
+
+const makeDebt = async (): Promise<string> => {
+  const { id: pessoaId, name: pessoaNome } = boss.records(PersonSchema).create({ name: "Rita" });
+  const vencimento = new Date().toISOString();
+  const contas = { tipo: "rec", descricao: "Fiado", valor: 100, vencimento, pessoaId, pessoaNome };
+  return (await post<{ contas: ContasJson }>(boss, "/contas", { contas })).contas.id!;
+};
+
+it("cash that the cashier takes lies in her drawer, whatever account or day her call names", async () => {
+  const camila = makeCashier();
+  boss.records(CaixaSchema).create({ nome: "Cofre", tipo: "TIPO_CAIXA_DINHEIRO" }, "safe");
+  const cash = { formaPagamentoId: "cash", caixaId: "safe" };
+  const { pedido } = await post<{ pedido: PedidoJson }>(camila, "/pedidos", {
+    pedido: { produtos: [{ produtoId: "coffee", quantidade: 1, valorUnitario: 40 }] },
+  });
+  await post(camila, `/pedidos/${pedido.id}/payments`, { payments: [{ ...cash, valorPago: 40 }] });
+  await post(camila, "/contas/add-pagamento", { id: await makeDebt(), pagamento: { ...cash, valor: 100 } });
+  await post(camila, "/contas/faturamento-conjunto", { ids: [await makeDebt()], ...cash });
+  const taken = boss.records(MovimentoCaixaSchema).list({ match: { userId: "camila" } });
+  expect(taken.map(({ caixaNome, turnoId }) => [caixaNome, Boolean(turnoId)])).toEqual(
+    Array.from({ length: 3 }, () => ["VENDAS", true]),
+  );
+  const dataHora = new Date(Date.now() - 86_400_000).toISOString();
+  const pagamento = { formaPagamentoId: "cash", valor: 100, dataHora };
+  expect(await outcome(post(camila, "/contas/add-pagamento", { id: await makeDebt(), pagamento }))).toMatch(
+    "com a data de hoje",
+  );
+});
+
+it("the cashier takes back no payment that she has received, where refunds ask for a release", async () => {
+  const camila = shop.as("camila");
+  const id = await makeDebt();
   const pagamento = { id: "paid", valor: 100, formaPagamentoId: "cash" };
   await post(camila, "/contas/add-pagamento", { id, pagamento });
   const ways = [

@@ -44,12 +44,13 @@ beforeAll(async () => {
   ana.records(ProdutoSchema).create({ nome: "Relógio", un: "UN", valorUnitario: 200, situacao: "ATIVO" }, "clock");
   ana.records(ServicoSchema).create({ nome: "Conserto", valorUnitario: 80 }, "repair");
   const methods = ana.records(PaymentMethodSchema);
-  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
-  methods.create({ nome: "Crédito", tipoPagamento: "CARTAO CREDITO" }, "credit");
+  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true }, "cash");
+  methods.create({ nome: "Crédito", tipoPagamento: "CARTAO CREDITO", disponivelVenda: true }, "credit");
   methods.create(
     {
       nome: "Crediário",
       tipoPagamento: "CREDIARIO",
+      disponivelVenda: true,
       parcelas: [30, 60, 90].map((dias, index) => ({ id: String(index), numeroParcela: index + 1, dias })),
     },
     "house",

@@ -58,7 +58,7 @@ beforeAll(async () => {
   products.create({ nome: "Café", un: "UN", valorUnitario: 18.9, situacao: "ATIVO" }, "cafe");
   products.create({ nome: "Queijo", un: "KG", valorUnitario: 64, situacao: "ATIVO" }, "queijo");
   const methods = ana.records(PaymentMethodSchema);
-  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true }, "cash");
   methods.create({ nome: "Débito", tipoPagamento: "CARTAO DEBITO" }, "debit");
   methods.create({ nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5 }, "pix");
   const parcelas = [30, 60, 90].map((dias, index) => ({ id: String(index), numeroParcela: index + 1, dias }));

@@ -37,7 +37,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { findAccount } from "../cash/shared/accounts.ts";
+import { findAccount, staysInDrawer } from "../cash/shared/accounts.ts";
 import { demandRate, rateNow } from "../cash/shared/rates.ts";
 import { returnInstead } from "../policies/shared/returns.ts";
 import { letterOf } from "../titles/shared/creditLetters.ts";
@@ -55,6 +55,8 @@ import { SALE } from "./shared/saleTitles.ts";
 const isAgreed = (payment: PedidoPagamentoJson, isPaid: boolean): boolean =>
   isPaid && payment.descontoValor !== undefined;
 
+const METHODS_RIGHT = "cadastros.formapagamento.altera";
+
 function methodOf(context: Context, payment: PedidoPagamentoJson, isPaid = false): PaymentMethodJson {
   const { formaPagamentoId = "", formaPagamentoNome, tipoPagamento } = payment;
   const methods = context.records(PaymentMethodSchema);
@@ -68,6 +70,10 @@ function methodOf(context: Context, payment: PedidoPagamentoJson, isPaid = false
       `A forma de pagamento ${formaPagamentoNome ? `"${formaPagamentoNome}" ` : ""}não está mais no cadastro. Escolha outra.`,
       "payments.formaPagamentoId",
     );
+  // Some bring no money, or ask for no credit: they are for whoever looks after the methods.
+  const isOffered = isPaid || method.disponivelVenda || !context.caller.user || context.can(METHODS_RIGHT);
+  if (!isOffered)
+    throw invalid(`${method.nome} não é oferecida nas vendas. Escolha outra forma.`, "payments.formaPagamentoId");
   return method;
 }
 
@@ -132,7 +138,8 @@ function storedPayment(
   ];
   if (count > most)
     throw invalid(`${method.nome} vai até ${most} ${most === 1 ? "parcela" : "parcelas"}.`, "payments.numeroParcelas");
-  const received = exchanged(context, sent, method, paid, isPaid);
+  const named = staysInDrawer(context, method.tipoPagamento) ? { ...sent, caixaId: "", caixaNome: "" } : sent;
+  const received = exchanged(context, named, method, paid, isPaid);
   const plan = instalmentsOf(paid, Number(sent.numeroParcelas || 1), today(), method, due);
   const amounts = share(
     toCents(received.valorTipoMoeda),

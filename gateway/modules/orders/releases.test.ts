@@ -51,8 +51,13 @@ beforeAll(async () => {
   products.create({ nome: "Chaveiro", un: "UN", valorUnitario: 10, situacao: "ATIVO" }, "ring");
   products.create({ nome: "Armário", un: "UN", valorUnitario: 5000, situacao: "ATIVO" }, "cabinet");
   const methods = ana.records(PaymentMethodSchema);
-  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
-  const pix = { nome: "Pix", tipoPagamento: "PIX", integration: { gatewayPix: { chavePix: "12345678000195" } } };
+  methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true }, "cash");
+  const pix = {
+    nome: "Pix",
+    tipoPagamento: "PIX",
+    disponivelVenda: true,
+    integration: { gatewayPix: { chavePix: "12345678000195" } },
+  };
   methods.create(pix, "pix");
   methods.create({ ...pix, manualReviewPolicy: { enabled: true } }, "held");
   ana.records(ConfigSchema).create({ nome: "Loja" }, "loja");

@@ -172,7 +172,9 @@ beforeAll(async () => {
   );
   products.create({ nome: "Mel", un: "UN", valorUnitario: 27.5, situacao: "ATIVO" }, "mel");
   products.create({ nome: "Cesta", un: "UN", valorUnitario: 200, situacao: "ATIVO" }, "cesta");
-  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true }, "cash");
   for (const name of ["rita", "saulo"]) ana.records(PersonSchema).create({ name }, name);
 });
 afterEach(() => {

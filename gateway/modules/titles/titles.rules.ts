@@ -16,6 +16,7 @@ import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { daysBetween, dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
 import { titleKinds } from "../../../src/modules/titles/shared/kinds.ts";
+import { givesChange } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -412,13 +413,20 @@ function typed({
 
 /**
  * Refuses an earlier day for money that is handed over now, if less would be owed on that day: fine and interest would be left
- * to whoever receives it. Money that came by the bank has the bank's day.
+ * to whoever receives it. Cash has today's date in any case: drawers of other days are counted, and none would miss it. Money
+ * that came by the bank has the bank's day.
  */
 function demandTodaysDebt(context: Context, title: ContasJson, { formaPagamentoId, dataHora }: PagamentoJson): void {
   const day = dayOf(dataHora ?? new Date());
-  const isHandedOver = !["PIX", "BOLETO"].includes(methodOf(context, formaPagamentoId)?.tipoPagamento ?? "");
-  if (title.tipo !== "rec" || !isHandedOver || debtOn(title, day).total >= debtOn(title).total) return;
-  if (context.can(`${titleKinds.rec.permission}.altera`)) return;
+  const { tipoPagamento = "" } = methodOf(context, formaPagamentoId) ?? {};
+  if (title.tipo !== "rec" || context.can(`${titleKinds.rec.permission}.altera`)) return;
+  if (givesChange(tipoPagamento) && day < today())
+    throw forbidden(
+      "Dinheiro entra no caixa com a data de hoje. Para lançar o de outro dia, peça a quem altera contas a receber.",
+      `${titleKinds.rec.permission}.altera`,
+    );
+  const isHandedOver = !["PIX", "BOLETO"].includes(tipoPagamento);
+  if (!isHandedOver || debtOn(title, day).total >= debtOn(title).total) return;
   throw forbidden(
     `Hoje a dívida é de ${formataDinheiro(fromCents(debtOn(title).total), title.tipoMoeda)}, com multa e juros. Receba com a data de hoje, ou peça a quem altera contas a receber.`,
     `${titleKinds.rec.permission}.altera`,

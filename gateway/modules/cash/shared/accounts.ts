@@ -2,6 +2,7 @@
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
+import { givesChange } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 
@@ -32,6 +33,13 @@ export function accountOf(context: Context, idOrName = "", otherwise?: typeof SA
 export function demandActive({ inativo, nome }: CaixaJson, field = "caixaId"): void {
   if (inativo) throw invalid(`A conta "${nome}" está inativa. Escolha outra.`, field);
 }
+
+/**
+ * Whether money that the user takes in lies in his drawer, whatever account his call names: cash of somebody who may not see the
+ * accounts would be missed by no count if he could book it elsewhere.
+ */
+export const staysInDrawer = (context: Context, tipoPagamento?: string): boolean =>
+  Boolean(context.caller.user) && givesChange(tipoPagamento) && !context.can("financeiro.caixa.consulta");
 
 /**
  * The account for a sale that is not paid yet: not a bank, nor an account in another currency, which get the money only when

@@ -317,6 +317,8 @@ function registerLine(
   );
   return {
     ...base,
+    // A variation says itself what it is one of.
+    ...(line.variationProductId && !isSame && { produtoId: product.variation?.parentId || product.id }),
     recompraDias: days,
     nome: line.nome || product.nome,
     un: line.un || product.un,
@@ -446,7 +448,8 @@ export function serviceLine(
     un: line.un || service?.un || "UN",
     codigo: line.codigo || service?.codigo,
     quantidade,
-    repasseValor: share === undefined ? line.repasseValor : fromCents(Math.round(share * Number(quantidade))),
+    // What goes on to a professional is agreed with him, and not typed.
+    repasseValor: fromCents(Math.round((share ?? 0) * Number(quantidade))),
     composto: service ? service.composto : line.composto,
     valorPartes,
     composicao: (line.composicao?.length || isSame || !service?.composto

@@ -14,6 +14,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { daySpan } from "../../../core/zone.ts";
+import { tellCreditUsed } from "./creditUse.ts";
 
 export interface Holder {
   personId: string;
@@ -219,7 +220,9 @@ export function spendCashback(
       return { ...credit, balance: fromCents(balance), status: balance ? credit.status : "UTILIZADO" };
     });
     const from = [...taken].map(([creditId, part]) => ({ creditId, value: fromCents(part) }));
-    return keep(context, withUse(context, { ...account, credits }, { originId, amount, description }, from));
+    const kept = keep(context, withUse(context, { ...account, credits }, { originId, amount, description }, from));
+    if (originId) tellCreditUsed(context, holder.personId, "do seu cashback", amount, kept.balance);
+    return kept;
   });
 }
 

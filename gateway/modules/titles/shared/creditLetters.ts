@@ -7,6 +7,7 @@ import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
+import { tellCreditUsed } from "./creditUse.ts";
 
 // Characters of a letter's code, without those that look alike.
 const SIGNS = "ABCDEFGHJKLMNPQRSTUVWXYZ23456789";
@@ -123,6 +124,8 @@ export function spendLetter(
         `A carta de crédito nº ${letter.numero} tem ${formataDinheiro(letter.saldo)} de saldo.`,
         "cartaCreditoId",
       );
+    const credit = `da sua carta de crédito nº ${letter.numero}`;
+    if (personId) tellCreditUsed(context, personId, credit, amount, fromCents(left));
     return keep(context, letter, left, { id: key, valorUtilizado: fromCents(amount) });
   });
 }

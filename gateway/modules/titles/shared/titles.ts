@@ -25,7 +25,14 @@ import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId, type Records } from "../../../core/records.ts";
-import { accountOf, accountUntilPaid, demandActive, findAccount, SALES_ACCOUNT } from "../../cash/shared/accounts.ts";
+import {
+  accountOf,
+  accountUntilPaid,
+  demandActive,
+  findAccount,
+  SALES_ACCOUNT,
+  staysInDrawer,
+} from "../../cash/shared/accounts.ts";
 import { groupsOthers } from "../../cash/shared/chart.ts";
 import { findMovement, placeMovements, postFee, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { demandRate, noRate, rateNow } from "../../cash/shared/rates.ts";
@@ -717,7 +724,10 @@ function moveMoney(
   if (method?.naoMovimentaCaixa) return { ...payment, ...noAccount };
 
   // The title's proposed account may be deleted by now: payments that have arrived are then booked in the default account.
-  const place = payment.caixaId || method?.caixaId || findAccount(context, title.formaPagamentoPadrao?.caixaId)?.id;
+  const place =
+    title.tipo === "rec" && staysInDrawer(context, method?.tipoPagamento)
+      ? method?.caixaId
+      : payment.caixaId || method?.caixaId || findAccount(context, title.formaPagamentoPadrao?.caixaId)?.id;
   const otherwise = payment.situacao === "EFETIVADO" ? SALES_ACCOUNT : undefined;
   const aReceber = isOwedByAcquirer(title, payment, method);
   const account = aReceber ? accountUntilPaid(context, place, otherwise) : accountOf(context, place, otherwise);
