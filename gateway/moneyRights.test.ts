@@ -8,6 +8,7 @@ import { CustodiaSchema } from "#schema/custodia/custodia_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -291,6 +292,15 @@ it("a sale is paid with what the company offers in sales, and not with its other
   const methods = boss.records(PaymentMethodSchema);
   methods.create({ nome: "Permuta da diretoria", tipoPagamento: "OUTROS", naoMovimentaCaixa: true }, "barter");
   expect(await outcome(sellFor(grinder, 689, { formaPagamentoId: "barter" }))).toMatch("não é oferecida nas vendas");
+});
+
+it("only an authorization has the prices of an agreement", async () => {
+  const { id: serviceId = "" } = boss.records(ServicoSchema).create({ nome: "Consulta", valorUnitario: 300 });
+  boss.records(PartnershipServiceSchema).create({ partnershipId: "clinic", serviceId, amount: 0, commission: 200 });
+  const servicos = [{ servicoId: serviceId, quantidade: 1 }];
+  const named = { tipo: "os", partnership: { partnershipId: "clinic" }, servicos };
+  const { pedido } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: named });
+  expect([pedido.valorTotal, pedido.servicos![0]!.repasseValor ?? 0]).toEqual([300, 0]);
 });
 
 it("what goes on to a professional is agreed with him, and a variation is one of its own product", async () => {

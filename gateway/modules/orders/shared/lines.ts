@@ -350,14 +350,17 @@ function registerLine(
   };
 }
 
-/** Price and share of a service under a benefit agreement; a professional may have own terms. 0 means free. */
+/**
+ * Price and share of a service under a benefit agreement; a professional may have own terms. 0 means free. They hold in
+ * authorizations alone, which say for whom: any other sale could name an agreement to get its prices.
+ */
 function agreedTerms(
   context: Context,
-  { partnership }: PedidoJson,
+  { partnership, tipo }: PedidoJson,
   serviceId: string | undefined,
 ): { amount: number; commission: number } | undefined {
   const { partnershipId, professionalId } = partnership ?? {};
-  if (!partnershipId || !serviceId) return undefined;
+  if (!partnershipId || !serviceId || tipo !== "TIPO_AUTHORIZATION") return undefined;
   const professional = professionalId
     ? context.records(PartnershipProfessionalSchema).first({ match: { partnershipId, personId: professionalId } })
     : undefined;
