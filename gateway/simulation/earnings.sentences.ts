@@ -4,16 +4,22 @@ import { earningFaults } from "../checkMoney.ts";
 import { Context } from "../core/context.ts";
 import { cents } from "./sales.ts";
 import { sentence } from "./story.ts";
-import { customers, ORG, perTown, staff, SUPPLIER, type Sale, type Town } from "./town.ts";
+import { centres, customers, ORG, perTown, staff, SUPPLIER, type Sale, type Town } from "./town.ts";
 
 const ownPlaces = ["bank", "safe", ...Object.keys(staff).map((name) => `drawer ${name}`)];
 
-/** The result of all months, or some, as the owner reads it. */
-async function resultOf(town: Town, regime: string, from = "2026-01-01", until = "2030-12-31"): Promise<number> {
+/** The result of all months, or some, as the owner reads it: of the whole company, or one cost centre. */
+async function resultOf(
+  town: Town,
+  regime: string,
+  [from, until] = ["2026-01-01", "2030-12-31"],
+  centre = "",
+): Promise<number> {
   const conditions = [
     { fieldName: "periodo", operator: "GTE", value: from },
     { fieldName: "periodo", operator: "LTE", value: until },
     { fieldName: "regime", value: regime },
+    { fieldName: "centroCustoId", value: centre },
   ];
   const report = { reportType: "REPORT_TYPE_DRE", filter: { conditions } };
   return cents((await town.call<{ dre: DreJson }>("Ana", "POST", "/financial/report", report)).dre.result);
@@ -24,6 +30,17 @@ export const resultByCash = sentence(
   async (town, compare) => {
     const moved = ownPlaces.reduce((sum, place) => sum + town.paper.lies(place), 0);
     compare("result by cash", moved + town.missed, await resultOf(town, "CAIXA"));
+  },
+);
+
+export const allCentres = sentence(
+  "The cost centres come to the result of the company, in both views",
+  async (town, compare) => {
+    for (const regime of ["CAIXA", "COMPETENCIA"]) {
+      let sum = 0;
+      for (const centre of centres) sum += await resultOf(town, regime, undefined, centre);
+      compare(`all cost centres (${regime})`, await resultOf(town, regime), sum);
+    }
   },
 );
 
@@ -71,7 +88,7 @@ export const pastMonths = sentence("A month that is over does not change any mor
   ] as const) {
     if (month >= now.slice(0, 7)) continue;
     for (const regime of ["CAIXA", "COMPETENCIA"]) {
-      const found = await resultOf(town, regime, `${month}-01`, `${month}-${last}`);
+      const found = await resultOf(town, regime, [`${month}-01`, `${month}-${last}`]);
       const key = `${month} (${regime})`;
       if (!known(town).has(key)) known(town).set(key, found);
       compare(key, known(town).get(key)!, found);

@@ -1,7 +1,8 @@
+import type { ConfigJson } from "#schema/config/config_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { saleText, shareOf } from "./sales.ts";
 import { step } from "./story.ts";
-import { COMPANY, staff, type Sale, type Seller, type Town } from "./town.ts";
+import { centres, COMPANY, staff, type Sale, type Seller, type Town } from "./town.ts";
 
 /** A seller who may change sales and people, but set no commissions, types another rate into her own record. */
 export const raiseOwnRate = step<{ seller: Seller; rate: number; sale: Sale }>({
@@ -56,5 +57,18 @@ export const recalculateShare = step<{ sale: Sale; rate: number }>({
     await setRate(town, seller, staff[seller].rate);
     sale.rate = rate;
     town.paper.owe(COMPANY, seller, shareOf(sale) - before, "another rate", sale);
+  },
+});
+
+/** From now on, what nobody assigns belongs to another cost centre. What was entered before stays where it is. */
+export const chooseCentre = step<{ centre: string }>({
+  weight: 2,
+  draw: (choice) => ({ centre: choice.one([...centres].toReversed()) }),
+  says: ({ centre }) => `From now on, what nobody assigns belongs to the cost centre “${centre}”.`,
+  take: async ({ centre }, town) => {
+    const { config } = await town.call<{ config: ConfigJson }>("Ana", "GET", "/config");
+    await town.call("Ana", "POST", "/config", {
+      config: { ...config, vendas: { ...config.vendas, centroCustoId: centre } },
+    });
   },
 });

@@ -9,6 +9,7 @@ import { NotNow, type Choice } from "./story.ts";
 import {
   COMPANY,
   customers,
+  perTown,
   productIds,
   products,
   staff,
@@ -184,6 +185,9 @@ const surplus = (town: Town, customer: Customer, deal: Deal) => Math.max(0, -tow
 export const lettersOnPaper = (town: Town, customer: Customer): number =>
   town.sales.reduce((sum, sale) => sum + surplus(town, customer, sale), 0);
 
+/** What letters have paid, and for which deals they had been given. */
+const spent = perTown((): { earlier: Deal; sale: Sale; cents: number }[] => []);
+
 /** What somebody was owed for earlier deals pays this one: first what the letter was given for, a return or a note's taxes. */
 export function spendLetters(town: Town, customer: Customer, sale: Sale, amount: number, reasonId?: string): void {
   let left = amount;
@@ -193,7 +197,16 @@ export function spendLetters(town: Town, customer: Customer, sale: Sale, amount:
     const part = Math.min(left, surplus(town, customer, earlier));
     town.paper.owe(customer, COMPANY, part, "spent letter", earlier);
     town.paper.owe(customer, COMPANY, -part, "paid with a letter", sale);
+    spent(town).push({ earlier, sale, cents: part });
     left -= part;
+  }
+}
+
+/** The sale is cancelled: his letters hold again what they had paid for it. */
+export function refillLetters(town: Town, sale: Sale): void {
+  for (const { earlier, cents: part } of spent(town).filter((one) => one.sale === sale)) {
+    town.paper.owe(sale.customer, COMPANY, -part, "in the letter again", earlier);
+    town.paper.owe(sale.customer, COMPANY, part, "in the letter again", sale);
   }
 }
 

@@ -10,6 +10,7 @@ import {
   placeOf,
   readSale,
   receive,
+  refillLetters,
   saleText,
   typedPrice,
   type Wish,
@@ -123,11 +124,12 @@ export const removeLine = step<{ sale: Sale; place: number; by: Colleague }>({
 /** The customer pays a part now, and the sale stays open. */
 export const payPart = step<{ sale: Sale; way: Way; by: Colleague }>({
   weight: 2,
-  draw: (choice, town) => ({
-    sale: choice.one(openSales(town).filter((sale) => town.paper.owes(sale.customer, sale) > 500)),
-    way: choice.one(["cash", "pix", "card"]),
-    by: choice.one(["Bruna", "Lia"]),
-  }),
+  draw: (choice, town) => {
+    const sale = choice.one(openSales(town).filter((one) => town.paper.owes(one.customer, one) > 500));
+    const way = choice.one(["cash", "pix", "card"] as const);
+    const anybody = choice.one(["Bruna", "Lia"] as const);
+    return { sale, way, by: (way === "cash" && town.paidBefore.get(sale)) || anybody };
+  },
   says: ({ sale, way, by }, town) => `${sale.customer} pays ${by} 5.00 of ${saleText(town, sale)} ${wayTexts[way]}.`,
   take: async ({ sale, way, by }, town) => {
     const id = newId();
@@ -173,6 +175,7 @@ export const cancelSale = step<{ sale: Sale; by: Colleague }>({
       else paper.pay(place, sale.customer, paper.lies(place, own), by, sale);
     for (const { product, quantity } of sale.lines) paper.carry(sale.customer, "shop", product, quantity, sale);
     if (sale.seller) paper.owe(COMPANY, sale.seller, paper.owes(sale.seller, sale), "cancelled", sale);
+    refillLetters(town, sale);
     town.cancelled.add(sale);
     // The orders of which it was made are open again.
     for (const part of sale.parts ?? []) {

@@ -10,6 +10,7 @@ import { isDeepStrictEqual } from "node:util";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
+import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
@@ -114,6 +115,9 @@ export type ProductId = keyof typeof products;
 export const productIds = Object.keys(products) as ProductId[];
 const STOCK = 1000;
 
+/** Cost centres. The first one gets what nobody assigns to another. */
+export const centres = ["geral", "balcao"] as const;
+
 /** Ways to pay, and where their money arrives. */
 export const ways = {
   cash: { nome: "Dinheiro", tipoPagamento: "DINHEIRO" },
@@ -213,6 +217,8 @@ function furnish(context: Context): void {
   people.create({ name: "João" }, "joao");
   context.records(ServicoSchema).create({ nome: "Plano anual", valorUnitario: 180 }, "plan");
   context.records(ServicoSchema).create({ nome: "Manutenção", valorUnitario: 303.8 }, "care");
+  const fuel = { nome: "Gasolina", codigoAnp: "320102001", valorUnitario: 6.1, un: "LT", situacao: "ATIVO" };
+  context.records(ProdutoSchema).create(fuel, "fuel");
   create(context.records(EstoqueSchema), { [SHELF]: { nome: "PADRAO" }, [DEPOT]: { nome: "DEPÓSITO" } });
   const tributacao = { tributacaoId: "plain", codigoServicoCodigo: "1401", cnaeCodigo: "3314719" };
   context.records(ServicoSchema).create({ nome: "Hora técnica", un: "UN", valorUnitario: 150, tributacao }, "hour");
@@ -240,6 +246,7 @@ function furnish(context: Context): void {
   const monthly = { ativo: true, fechamento: 3, diaFechamento: 25, formaPagamentoId: "monthly" };
   create(context.records(ConvenioSchema), { joana: { pessoaId: "joana", pessoaNome: "Joana", ...monthly } });
   for (const pipeline of defaultPipelines) context.records(AcompanhamentoSchema).create(pipeline, pipeline.id);
+  create(context.records(CentroCustoSchema), Object.fromEntries(centres.map((id) => [id, { nome: `Centro ${id}` }])));
   const config = newConfig();
   const nfceConfig = { csc: seal(context.store, "settings", "SEGREDO"), cscId: "1" };
   const nfseConfig = { ...config.dfe?.nfseConfig, iss: 5, regApTribSn: 1 };
@@ -248,7 +255,13 @@ function furnish(context: Context): void {
       ...config,
       nome: "Loja",
       im: "1187420012",
-      vendas: { ...config.vendas, caixaPorUsuario: true, geraComissaoProduto: true, geraComissaoServico: true },
+      vendas: {
+        ...config.vendas,
+        caixaPorUsuario: true,
+        geraComissaoProduto: true,
+        geraComissaoServico: true,
+        centroCustoId: centres[0],
+      },
       dfe: { ...config.dfe, regimeTributario: "SIMPLES", tributacaoId: "plain", nfceConfig, nfseConfig },
     },
     ORG,
@@ -342,6 +355,9 @@ export class Town {
   /** Whether no answer of the fiscal authority arrives. */
   isSilent = false;
 
+  /** With which the pumps report what they have filled in. */
+  pumpToken = "";
+
   /** Set while every answer gets lost, so that each call is sent a second time. */
   losesAnswers = false;
 
@@ -373,7 +389,7 @@ export class Town {
    * again after its answer was lost is done once.
    */
   async call<T = JsonObject>(
-    who: Colleague | "Pedro" | "stranger",
+    who: Colleague | "Pedro" | "stranger" | "pump",
     verb: string,
     path: string,
     body: object = {},
@@ -384,8 +400,11 @@ export class Town {
         ? {}
         : who === "Pedro"
           ? { user: users.get("pedro"), orgId: SUPPLIER }
-          : { user: users.get(staff[who].id), orgId: ORG };
-    const isSentAgain = this.losesAnswers && verb !== "GET" && !path.endsWith("/list") && who !== "stranger";
+          : who === "pump"
+            ? { token: this.pumpToken }
+            : { user: users.get(staff[who].id), orgId: ORG };
+    const isSentAgain =
+      this.losesAnswers && verb !== "GET" && !path.endsWith("/list") && !["stranger", "pump"].includes(who);
     if (isSentAgain) caller.requestId = newId();
     const { route, parameters } = findRoute(verb, path)!;
     const send = async () => {
