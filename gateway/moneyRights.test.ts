@@ -14,6 +14,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { newConfig } from "../src/core/config/model.ts";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
@@ -292,6 +293,19 @@ it("a sale is paid with what the company offers in sales, and not with its other
   const methods = boss.records(PaymentMethodSchema);
   methods.create({ nome: "Permuta da diretoria", tipoPagamento: "OUTROS", naoMovimentaCaixa: true }, "barter");
   expect(await outcome(sellFor(grinder, 689, { formaPagamentoId: "barter" }))).toMatch("não é oferecida nas vendas");
+});
+
+it("a price table that is for certain customers counts for them alone", async () => {
+  const { id: clienteId = "", name: nome } = boss.records(PersonSchema).create({ name: "Funcionária" });
+  const itens = [{ produtoId: "coffee", preco: 1 }];
+  const table = { nome: "Funcionários", clientes: [{ clienteId }], itens };
+  const { id: tabelaPreco = "" } = boss.records(TabelaPrecoSchema).create(table);
+  const total = async (order: object) => {
+    const produtos = [{ produtoId: "coffee", quantidade: 1, tabelaPreco }];
+    return (await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: { ...order, tabelaPreco, produtos } }))
+      .pedido.valorTotal;
+  };
+  expect([await total({}), await total({ pessoa: { id: clienteId, nome } })]).toEqual([40, 1]);
 });
 
 it("only an authorization has the prices of an agreement", async () => {

@@ -635,12 +635,13 @@ it("holds for the prices that a sale has without anybody's choice", async () => 
   await makeRule({ nome: "A prazo", todosOsItens: true, descontoPercentual: 50, tabelasPreco: ["aprazo"] });
   await makeRule({ nome: "Restaurantes", todosOsItens: true, descontoPercentual: 10, tabelasPreco: [table.id!] });
   const produtos = [{ produtoId: "cesta", quantidade: 1 }];
-  const total = async (more: PedidoJson) => (await order({ produtos, ...more })).valorTotal;
+  const total = async (more: PedidoJson, who = seller) =>
+    (await post("/pedidos", { pedido: { tipo: "ped", produtos, ...more } }, who)).pedido.valorTotal;
   expect([
     await total({}),
     await total({ pessoa: { id: "rita" } }),
     await total({ tabelaPreco: "aprazo" }),
-    await total({ tabelaPreco: table.id }),
+    await total({ tabelaPreco: table.id }, ana),
   ]).toEqual([190, 135, 100, 135]);
   const eligible = async (more: object) =>
     (

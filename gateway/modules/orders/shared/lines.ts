@@ -10,11 +10,12 @@ import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/p
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { unitPriceText } from "../../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, round, toCents } from "../../../../src/core/money/money.ts";
 import { COMMISSION_RIGHT, PRICE_RIGHT } from "../../../../src/modules/orders/shared/limits.ts";
-import { pricingOf } from "../../../../src/modules/orders/shared/pricing.ts";
+import { pricingOf, type Pricing } from "../../../../src/modules/orders/shared/pricing.ts";
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
 import { isPriceList, precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
@@ -31,6 +32,21 @@ import { stepsOf } from "./joining.ts";
 const day = 86_400_000;
 const later = (days: number) => new Date(Date.now() + days * day).toISOString();
 
+/**
+ * By which prices the document charges. Tables that customers get by themselves cannot be chosen: named in a sale to anybody
+ * else, such a table counts only for who looks after them.
+ */
+function pricingIn(context: Context, order: PedidoJson): Pricing {
+  const usual = salesSettings(context).precoVendaPadrao;
+  const pricing = pricingOf(order, usual);
+  const { tabelaId = "" } = pricing.sale;
+  const named = tabelaId ? context.records(TabelaPrecoSchema).find(tabelaId) : undefined;
+  const isFree = !context.caller.user || context.can("estoque.tabela_preco.altera");
+  if (!named || named.aplicacao === "APLICACAO_MANUAL" || isFree) return pricing;
+  const own = tablesOf(context, { ...pricing.sale, tabelaId: "" });
+  return own.some(({ id }) => id === tabelaId) ? pricing : pricingOf({ ...order, tabelaPreco: "" }, usual);
+}
+
 /** The list price of a product in this document. */
 export function listPrice(
   context: Context,
@@ -38,14 +54,14 @@ export function listPrice(
   product: ProdutoJson,
   tabelaPreco = order.tabelaPreco,
 ): number {
-  const { list, sale } = pricingOf({ ...order, tabelaPreco }, salesSettings(context).precoVendaPadrao);
+  const { list, sale } = pricingIn(context, { ...order, tabelaPreco });
   const [resolved] = resolvePrices(context, { ...sale, produtos: [{ produtoId: product.id }] });
   return Number(resolved?.preco || precoDeVenda(product, list, parentOf(context, product)));
 }
 
 /** Ids of the price lists and tables that apply to the document. */
 export function priceTablesOf(context: Context, order: PedidoJson): string[] {
-  const { list, sale } = pricingOf(order, salesSettings(context).precoVendaPadrao);
+  const { list, sale } = pricingIn(context, order);
   const tables = tablesOf(context, sale).map(({ id }) => id!);
   return tables.includes(list) ? tables : [isPriceList(list) ? list : "avista", ...tables];
 }
