@@ -195,7 +195,10 @@ function furnish(context: Context): void {
     bank: { nome: "Banco", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" },
     safe: { nome: "Cofre", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" },
   });
-  create(context.records(PaymentMethodSchema), ways);
+  create(
+    context.records(PaymentMethodSchema),
+    Object.fromEntries(Object.entries(ways).map(([id, way]) => [id, { ...way, disponivelVenda: true }])),
+  );
   const address = {
     id: "1",
     zipCode: home.endCep,
