@@ -6,6 +6,7 @@ import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { CustodiaSchema } from "#schema/custodia/custodia_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
@@ -356,6 +357,18 @@ it("cash that the cashier takes lies in her drawer, whatever account or day her 
   expect(await outcome(post(camila, "/contas/add-pagamento", { id: await makeDebt(), pagamento }))).toMatch(
     "com a data de hoje",
   );
+});
+
+it("goods that nobody has bought bring neither money nor a letter without a release", async () => {
+  const { id, name: nome } = boss.records(PersonSchema).create({ name: "Colega" });
+  const produtos = [{ produtoId: "grinder", quantidade: 20, valorUnitario: 689 }];
+  const returned = { devolucao: { pessoa: { id, nome }, produtos } };
+  const { devolucao } = await post<{ devolucao: DevolucaoJson }>(shop.as("camila"), "/devolucao", returned);
+  const finish = (way: object) => outcome(post(shop.as("camila"), `/devolucao/${devolucao.id}/finaliza`, way));
+  expect([await finish({ devolverDinheiro: true }), await finish({ gerarCartaCredito: true })]).toEqual([
+    expect.stringMatching("APPROVAL_REQUIRED"),
+    expect.stringMatching("APPROVAL_REQUIRED"),
+  ]);
 });
 
 it("the cashier takes back no payment that she has received, where refunds ask for a release", async () => {

@@ -318,14 +318,17 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
 
 const CASH = "vendas.devolucao.dinheiro";
 
-/** Where refunds need approval, so does money, and a letter for goods that no sale proves. */
+/**
+ * Where refunds need approval, so does money. What is given for goods that no sale proves always does, in money or as a letter:
+ * anybody at the till could return what nobody has bought.
+ */
 function demandRelease(
   context: Context,
-  { id = "" }: DevolucaoJson,
+  { id = "", vendaId }: DevolucaoJson,
   cents: Cents,
   what: (amount: string) => string,
 ): void {
-  if (!salesSettings(context).estornoPagamentoExigeLiberacao) return;
+  if (vendaId && !salesSettings(context).estornoPagamentoExigeLiberacao) return;
   const valor = fromCents(cents);
   demandApproval(context, { type: CASH, recordId: id, reason: what(formataDinheiro(valor)), scope: { valor } });
 }
