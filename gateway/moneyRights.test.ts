@@ -239,6 +239,32 @@ it("nobody gives himself the name of a colleague, or that by which customers are
   expect(provenAddress(boss, boss.records(PersonSchema).get(person.id!), "email")).toBe("rita@x.example");
 });
 
+it("nobody takes over a colleague's sale by opening it again", async () => {
+  const [colleague, own] = ["Caio", "Bruno"].map((name) => {
+    const { id } = boss.records(PersonSchema).create({ name, vendedor: { comissao: 10 } });
+    return { id, nome: name };
+  });
+  const produtos = [{ produtoId: "coffee", quantidade: 1, valorUnitario: 40 }];
+  const sale = { tipo: "ped", vendedor: colleague, produtos };
+  const { pedido } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: sale });
+  const { id } = pedido;
+  const payments = [{ id: "first", formaPagamentoId: "cash", valorPago: 40 }];
+  await post(salesman, `/pedidos/${id}/payments`, { payments });
+  await post(salesman, `/pedidos/${id}/payments/first/cancel`, { reason: "Pagou de outra forma" });
+  const [line] = orders(boss).get(id!).produtos!;
+  const ways = [
+    [`/pedidos/${id}`, { pedido: { vendedor: own }, updateMask: { paths: ["vendedor"] } }],
+    [`/pedidos/${id}/produtos/${line!.id}`, { product: { ...line, vendedorId: own!.id } }],
+  ] as const;
+  for (const [path, body] of ways) expect(await outcome(post(salesman, path, body, "PUT"))).toMatch("de quem vendeu");
+  const { pedido: other } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: sale });
+  const ids = [id, other.id];
+  const { pedido: merged } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos/mescla", { tipo: "ped", ids });
+  const [, body] = ways[0];
+  expect(await outcome(post(salesman, `/pedidos/${merged.id}`, body, "PUT"))).toMatch("de quem vendeu");
+  expect(await outcome(post(boss, `/pedidos/${merged.id}`, body, "PUT"))).toBe("done");
+});
+
 it("lending asks for the right to custodies, and what was lent is followed", async () => {
   const lent = { produtoId: "grinder", quantidade: 1, comodato: true };
   expect(await outcome(enter(salesman, lent))).toMatch("não pode emprestar");

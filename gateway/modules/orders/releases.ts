@@ -6,6 +6,7 @@ import { formataDinheiro, unitPriceText } from "../../../src/core/format/numbers
 import { fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import {
+  COMMISSION_RIGHT,
   descontoManual,
   exceeds,
   fraseDosMotivos,
@@ -39,6 +40,7 @@ import { sellersOf } from "../people/shared/sellers.ts";
 import { orders, personOf, storeOrder, tellPages, withEvent } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { joinSales } from "./shared/joining.ts";
+import { partsOf } from "./shared/separate.ts";
 
 export const DISCOUNT = "vendas.pedido.desconto_pedido";
 const CANCELLATION = "vendas.pedido.cancelamento";
@@ -246,9 +248,34 @@ function demandCourtesy(context: Context, order: PedidoJson, before: PedidoJson 
   throw forbidden("Só quem pode liberar descontos fora do limite dá um contrato de cortesia.");
 }
 
+/** Who earns with the document and with each of its lines. */
+const sellersIn = ({ vendedor, produtos = [], servicos = [] }: PedidoJson): Map<string, string | undefined> =>
+  new Map([
+    ["", vendedor?.id],
+    ...produtos.map(({ id = "", vendedorId }) => [id, vendedorId] as const),
+    ...servicos.map(({ id = "", tecnicoId }) => [id, tecnicoId] as const),
+  ]);
+
+/**
+ * A sale that was closed has earned its sellers a commission: whoever opens it again must not take it over, nor as a part of
+ * another one.
+ */
+function demandSameSellers(context: Context, order: PedidoJson, before: PedidoJson): void {
+  if (!context.caller.user || context.can(COMMISSION_RIGHT)) return;
+  if (!before.primeiroFechamento && !partsOf(context, before).some(({ part }) => part.primeiroFechamento)) return;
+  const now = sellersIn(order);
+  for (const [id, seller] of sellersIn(before))
+    if (seller && now.has(id) && now.get(id) !== seller)
+      throw forbidden(
+        `${documentLabel(order)} já esteve fechado, e a comissão é de quem vendeu. Para mudar o vendedor, peça a quem define comissões.`,
+        COMMISSION_RIGHT,
+      );
+}
+
 joinSales("releases", {
   check: (context, order, before) => {
     demandCourtesy(context, order, before);
+    if (before) demandSameSellers(context, order, before);
     if (!before || order.situacao === "USADO EM MESCLAGEM") return;
     const isCancelled = order.situacao === "CANCELADO" && before.situacao !== "CANCELADO";
     if (isCancelled || (isEmpty(order) && !isEmpty(before))) demandCancellation(context, before);
