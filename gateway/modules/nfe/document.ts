@@ -8,6 +8,7 @@ import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, round, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
 import { modFreteOpcoes, purposes, taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import { destinationOf } from "../../../src/modules/nfe/shared/redoneItems.ts";
 import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
 import { fuelName, fuelsOn } from "../tax/shared/fuels.ts";
@@ -607,7 +608,7 @@ const billing = ({ duplicatas = [], numero }: NfeJson): Xml => {
 
 /** Destination code: within the state, another state, or abroad. */
 const reachOf = (note: NfeJson, issuer: Issuer) => {
-  const uf = note.localEntrega?.uf || note.pessoa?.endUf;
+  const uf = destinationOf(note);
   return uf === "EX" ? "3" : uf && uf !== (note.localRetirada?.uf || issuer.uf) ? "2" : "1";
 };
 
@@ -631,7 +632,7 @@ function identification(note: NfeJson, issuer: Issuer): XmlObject {
     dhEmi: localTime(note.dataHoraEmissao!),
     dhSaiEnt: !isConsumerNote && note.dataHoraSaida ? localTime(note.dataHoraSaida) : undefined,
     tpNF: note.tipoOperacao === "e" ? "0" : "1",
-    idDest: isConsumerNote ? "1" : reachOf(note, issuer),
+    idDest: reachOf(note, issuer),
     cMunFG: issuer.cidadeCodigo,
     tpImp: isConsumerNote ? "4" : "1",
     tpEmis: note.formaEmissao || "1",
@@ -706,7 +707,7 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
       item(produto, index, {
         isConsumerNote,
         isSimples: issuer.regime !== "NORMAL",
-        uf: (!isConsumerNote && (note.localEntrega?.uf || pessoa.endUf)) || issuer.uf,
+        uf: destinationOf(note) || issuer.uf,
         date: dayOf(note.dataHoraEmissao!),
       }),
     ),

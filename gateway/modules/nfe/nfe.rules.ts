@@ -14,7 +14,7 @@ import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { isOwnNote, noteKinds, type TipoDocumento } from "../../../src/modules/nfe/shared/noteKinds.ts";
-import { redoesItems } from "../../../src/modules/nfe/shared/redoneItems.ts";
+import { destinationOf, redoesItems } from "../../../src/modules/nfe/shared/redoneItems.ts";
 import { stockFactor } from "../../../src/modules/nfe/shared/stockUnits.ts";
 import { withFreshCosts } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { withFuelProfile } from "../../../src/modules/tax/shared/itemTaxes.ts";
@@ -110,7 +110,7 @@ function withHeader(context: Context, before: NfeJson, sent: NfeJson): NfeJson {
   if (before.numero) next.serie = before.serie;
   const { uf } = issuerOf(context);
   const isRedone = redoesItems(next, before, uf);
-  const stateOf = ({ localEntrega, pessoa }: NfeJson) => localEntrega?.uf || pessoa?.endUf || uf;
+  const stateOf = (note: NfeJson) => destinationOf(note) || uf;
   return {
     ...next,
     produtos: (before.produtos ?? []).map((item) =>

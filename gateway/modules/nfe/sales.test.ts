@@ -138,6 +138,29 @@ it("bottled gas is taxed by its kilos, and not by its bottles", async () => {
   });
 });
 
+it("what a consumer from elsewhere takes along is sold, and comes back, within the state", async () => {
+  settings({});
+  const visitor = { nome: "Ana Reis", cpfCnpj: "52998224725", ...address, endUf: "SP", endCidadeCodigo: "3550308" };
+  const sellTo = (more: PedidoJson) => sale([{ produtoId: product(10), quantidade: 2 }], { pessoa: visitor, ...more });
+  const placeOf = ({ xmlAutorizacao, produtos }: NfeJson) => [
+    /<idDest>(\d)/.exec(xmlAutorizacao!)?.[1],
+    produtos![0]!.cfop,
+  ];
+  const sold = await sellTo({ deviceInfo: { appType: "APP_TYPE_PDV" } });
+  expect(placeOf(await noteOf(sold))).toEqual(["1", "5102"]);
+  expect(placeOf(await noteOf(await sellTo({})))).toEqual(["2", "6108"]);
+  await ask("POST", `/pedidos/${sold.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 20 }] });
+  const itens = [{ vendaItemId: sold.produtos![0]!.id, quantidade: 1 }];
+  const made = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+    pedidoId: sold.id,
+    itens,
+  });
+  await ask("POST", `/devolucao/${made.devolucao.id}/finaliza`);
+  const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", `/devolucao/${made.devolucao.id}/nfe`);
+  const { nfe } = await ask<{ nfe: NfeJson }>("GET", `/nfe/${devolucao.nfeId}`);
+  expect(placeOf(nfe)).toEqual(["1", "1202"]);
+});
+
 it("a note tells the sizes of a product apart by their own codes", async () => {
   settings({});
   const variations = Object.fromEntries(

@@ -7,6 +7,7 @@ import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, proportion, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
 import { isStockLoss, taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
+import { destinationOf } from "../../../src/modules/nfe/shared/redoneItems.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import type { Context } from "../../core/context.ts";
 import { taxesFor, type TaxedNoteItem } from "../tax/shared/profiles.ts";
@@ -23,13 +24,18 @@ function taxer(
   note: NfeJson,
   { uf, regime, config }: Issuer,
 ): (item: NfeProdutoJson) => TaxedNoteItem {
-  const { pessoa = {}, localEntrega, dataHoraEmissao, tipo } = note;
+  const { pessoa = {}, dataHoraEmissao, tipo } = note;
   return taxesFor(context, {
     issuer: { uf, regime, destacaIbsCbs: config.dfe?.destacaIbsCbs },
     // For sales at the counter, the buyer's place is that of the company.
     buyer: noteKind(tipo).isConsumerNote
       ? {}
-      : { uf: localEntrega?.uf || pessoa.endUf, revenda: pessoa.revenda, contribuinte: taxpayerKind(pessoa) },
+      : {
+          uf: destinationOf(note),
+          home: pessoa.endUf,
+          revenda: pessoa.revenda,
+          contribuinte: taxpayerKind(pessoa),
+        },
     date: dayOf(dataHoraEmissao ?? new Date()),
     soldOn: soldOn(note),
     isEntry: note.tipoOperacao === "e",

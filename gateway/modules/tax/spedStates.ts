@@ -1,6 +1,7 @@
 /** What a month owes to other states and as extra taxes: withheld ICMS (substitution), and rate differences of sales to consumers elsewhere. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { fromCents, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
+import { destinationOf } from "../../../src/modules/nfe/shared/redoneItems.ts";
 import { amount, fileDay, type SpedFile } from "./spedFile.ts";
 
 /** Taxes of sales, and of goods returned to the company. */
@@ -28,11 +29,12 @@ export class StateBooks {
   }
 
   /** Adds an own note, and returns its rate differences. */
-  add({ produtos = [], pessoa, localEntrega, tipo, tipoOperacao }: NfeJson): {
+  add(note: NfeJson): {
     destination: Cents;
     origin: Cents;
     poverty: Cents;
   } {
+    const { produtos = [], tipoOperacao } = note;
     const sum = (of: (icms: Record<string, Decimal>) => Decimal) =>
       produtos.reduce(
         (cents, { impostos }) => cents + toCents(of((impostos?.icms ?? {}) as Record<string, Decimal>)),
@@ -43,7 +45,7 @@ export class StateBooks {
       difference: sum((icms) => icms.interestadualValorDestino),
       poverty: sum((icms) => icms.interestadualFcpValor),
     };
-    const uf = (tipo !== "nfce" && (localEntrega?.uf || pessoa?.endUf)) || this.home;
+    const uf = destinationOf(note) || this.home;
     const state = this.states.get(uf) ?? {
       withheld: { debit: 0, credit: 0 },
       difference: { debit: 0, credit: 0 },

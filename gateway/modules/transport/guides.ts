@@ -142,7 +142,7 @@ export function guideFromNotes(context: Context, ids: readonly string[]): GnreJs
         `A NF-e ${wrong.numero || "sem número"} está ${wrong.situacao}. A guia é feita de notas AUTORIZADAS.`,
         "nfeIds",
       );
-    const states = [...new Set(notes.map(destinationOf))];
+    const states = [...new Set(notes.map((note) => destinationOf(note) || issuer.uf))];
     if (states.length > 1)
       throw invalid(
         `Estas notas vão para estados diferentes (${states.join(", ")}). Faça uma guia para cada estado.`,

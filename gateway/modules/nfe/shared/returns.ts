@@ -7,6 +7,7 @@ import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { fromCents, lineTotal, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { motivoSemEstoque } from "../../../../src/modules/nfe/shared/codes.ts";
 import { leftToReturn } from "../../../../src/modules/nfe/shared/leftToReturn.ts";
+import { isTakenAlong } from "../../../../src/modules/nfe/shared/redoneItems.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import { isFuelCode, withheld } from "../../../../src/modules/tax/shared/itemTaxes.ts";
 import type { Context } from "../../../core/context.ts";
@@ -175,7 +176,7 @@ function returnCfop(cfop = "", isLeaving: boolean): string {
     : { "5": "1", "6": "2", "7": "3" };
   const first = direction[cfop[0] ?? ""] ?? cfop[0] ?? (isLeaving ? "5" : "1");
   // Fuels have CFOPs of their own: for use in production, to sell on, and for consumers.
-  const [, fuel] = /^.65([1-6])$/.exec(cfop) ?? [];
+  const [, fuel] = /^.65([1-6])$/.exec(cfop.replace("5667", "5656")) ?? [];
   if (fuel) return `${first}66${(Number(fuel) - 1) % 3}`;
   if (isSubstituted) return `${first}${isIndustry ? "410" : "411"}`;
   return `${first}${isIndustry ? "201" : "202"}`;
@@ -422,6 +423,8 @@ export function makeReturn(
       naturezaOperacao: isLeaving ? "DEVOLUÇÃO DE COMPRA" : "DEVOLUÇÃO DE VENDA",
       // Returned goods will be sold again by the supplier, so mark him as a reseller.
       pessoa: { ...recipient, ...(isLeaving && { revenda: true }) },
+      // What was taken along comes back to the counter: no other state has a part in it.
+      ...(!isLeaving && isTakenAlong(sources[0]) && { presenca: "1" }),
       produtos: items,
       referencias,
     });

@@ -1,8 +1,14 @@
 /** When a change of the header writes CFOP and taxes of all items anew: the editor asks before, and the gateway does it. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 
-/** The state to which the goods go. */
-export const destinationOf = ({ localEntrega, pessoa }: NfeJson): string => localEntrega?.uf || pessoa?.endUf || "";
+/** Whether a final consumer took the goods along from the counter or the pump: that is a sale within the state, wherever he lives. */
+export const isTakenAlong = ({ tipo, presenca, localEntrega, pessoa, transpModFrete }: NfeJson): boolean =>
+  tipo === "nfce" ||
+  (presenca === "1" && !localEntrega && !pessoa?.revenda && (!transpModFrete || transpModFrete === "sem"));
+
+/** The state to which the goods go; empty: the company's own. */
+export const destinationOf = (note: NfeJson): string =>
+  isTakenAlong(note) ? "" : note.localEntrega?.uf || note.pessoa?.endUf || "";
 
 /** Whether the goods go to another state than the one they leave from. */
 export function isInterstate(note: NfeJson, ownUf = ""): boolean {

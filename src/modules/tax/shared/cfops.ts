@@ -71,7 +71,8 @@ const abroad: Record<string, string> = {
 export function saleCfop(within: string | undefined, uf: string, buyer: TaxBuyer, icmsCst = ""): string {
   if (!within?.startsWith("5")) return within ?? "";
   const to = buyer.uf || uf;
-  if (to === uf) return within;
+  // Fuel for the vehicle of somebody from elsewhere.
+  if (to === uf) return within === "5656" && (buyer.home || uf) !== uf ? "5667" : within;
   const same = (group: string) => group + within.slice(1);
   if (to === "EX") return abroad[within] ?? same("7");
   if (isConsumerIn(to, uf, buyer)) {

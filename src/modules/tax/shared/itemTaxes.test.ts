@@ -358,6 +358,7 @@ it.each([
   ["to a consumer elsewhere, fully taxed", "5405", consumer("SP"), "00", "6108"],
   ["to a consumer elsewhere, withheld before", "5405", consumer("SP"), "60", "6404"],
   ["ordinary goods to him", "5102", consumer("SP"), "00", "6108"],
+  ["fuel for a vehicle from elsewhere", "5656", { home: "SP" }, "61", "5667"],
   ["abroad", "5405", { uf: "EX" }, "41", "7102"],
 ])("the operation's code: %s", (_, within, buyer, cst, code) => expect(saleCfop(within, "MG", buyer, cst)).toBe(code));
 

@@ -55,6 +55,8 @@ export interface TaxIssuer {
 export interface TaxBuyer {
   /** Empty: buys at the counter, in the issuer's state; "EX": abroad. */
   uf?: string;
+  /** Where he lives, if he took the goods along. */
+  home?: string;
   /** Buys to sell again; otherwise he is the final consumer. */
   revenda?: boolean;
   /** "1" contributes to ICMS. */
