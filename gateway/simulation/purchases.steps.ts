@@ -132,10 +132,10 @@ export const sendBack = step<{ purchase: Purchase; boxes: number }>({
 /** The note was accepted by mistake. Whether it counts again afterwards is up to Ana. */
 export const undoAcceptance = step<{ purchase: Purchase; isAcceptedAgain: boolean }>({
   weight: 1,
-  draw: (choice, town) => ({
-    purchase: choice.one(standing(town).filter((one) => !one.back && !isMissed(town, one.product))),
-    isAcceptedAgain: choice.one([true, false]),
-  }),
+  draw: (choice, town) => {
+    const purchase = choice.one(standing(town).filter((one) => !one.back));
+    return { purchase, isAcceptedAgain: choice.one([true, false]) || isMissed(town, purchase.product) };
+  },
   says: ({ purchase, isAcceptedAgain }) =>
     `Ana takes back that she has accepted ${text(purchase)}${isAcceptedAgain ? ", and accepts them again" : ""}.`,
   take: async ({ purchase, isAcceptedAgain }, town) => {
