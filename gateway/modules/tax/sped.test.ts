@@ -359,6 +359,14 @@ it("industries get their IPI book, and take off what they paid for materials", a
     "|E520|0,00|10,00|15,00|0,00|0,00|5,00|0,00|",
   ]);
   notes.create(sale(2, { valorIpi: 10, dataHoraEmissao: "2026-12-05T10:00:00-03:00", produtos: [item("6101", 10)] }));
+  // Nothing is owed for what goes back to a supplier and gave no credit.
+  notes.create(
+    sale(5, {
+      finalidadeEmissao: "dev",
+      dataHoraEmissao: "2026-12-06T10:00:00-03:00",
+      produtos: [item("5202", 7), item("6411", 7)],
+    }),
+  );
   // Imported goods that come back bring the IPI with which they were sold.
   notes.create(
     sale(4, {

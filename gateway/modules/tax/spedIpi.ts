@@ -10,6 +10,8 @@ export const makesGoods = (cnae = ""): boolean => /^(1\d|2\d|3[0-3])/.test(cnae.
 /** CFOPs of entries that give an IPI credit: materials for production, imports, and returned goods that were sold with it. */
 const givesCredit = (cfop: string): boolean =>
   /^[123](101|111|116|120|122|124|125|126|201|202|203|208|401|410|411)$/.test(cfop) || cfop === "3102";
+/** CFOPs of goods that go back to the supplier and gave no credit when they came: bought to be sold again, or for own use. */
+const goesBackUncredited = (cfop: string): boolean => /^[56](202|41[1-3]|55[36]|66[12])$/.test(cfop);
 /** The buyer's IPI code (CST) for that of the supplier; all others count as "other entries". */
 const entered: Record<string, string> = {
   "51": "01",
@@ -32,8 +34,11 @@ export class IpiBook {
   add(item: NfeProdutoJson, cfop: string): string {
     const { cst = "", baseValor, valor } = item.impostos?.ipi ?? {};
     const isEntry = /^[123]/.test(cfop);
-    const counts = toCents(valor as Decimal) > 0 && (!isEntry || givesCredit(cfop));
-    const code = !isEntry ? cst || "53" : counts ? "00" : (entered[cst] ?? (cst ? "49" : "03"));
+    const isCharged = toCents(valor as Decimal) > 0;
+    const counts = isCharged && (isEntry ? givesCredit(cfop) : !goesBackUncredited(cfop));
+    const entry = counts ? "00" : (entered[cst] ?? (cst ? "49" : "03"));
+    const exit = isCharged && !counts ? "99" : cst || "53";
+    const code = isEntry ? entry : exit;
     const row = this.rows.get(`${cfop}|${code}`) ?? { value: 0, base: 0, tax: 0 };
     row.value += bookValue(item);
     if (counts) {
