@@ -7,6 +7,7 @@ import { TributacaoSchema, type TributacaoJson } from "#schema/tributacao/tribut
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { saleCfop } from "../../../../src/modules/tax/shared/cfops.ts";
 import {
+  icmsCodeOf,
   itemTaxes,
   regimeOf,
   type ItemTaxes,
@@ -62,9 +63,9 @@ export function saleIcms(context: Context): (profile: TributacaoJson) => number 
   const regime = regimeOf(
     context.records(ConfigSchema).find(context.orgId)?.dfe?.regimeTributario || (simples ? "SIMPLES" : "NORMAL"),
   );
-  return ({ icmsPorUf, icmsPorRegime }) => {
-    const own = icmsPorUf?.[uf];
-    const cst = own?.cst || icmsPorRegime?.[regime]?.cst || "00";
+  return (profile) => {
+    const own = profile.icmsPorUf?.[uf];
+    const cst = own?.cst || icmsCodeOf(profile, regime);
     return regime === "NORMAL" && charging.has(cst) ? own?.aliquota || standardRate(uf, uf) : 0;
   };
 }

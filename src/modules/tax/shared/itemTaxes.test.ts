@@ -52,6 +52,20 @@ function amounts({ impostos, total }: ItemTaxes): Record<string, number> {
   return { ...Object.fromEntries(some), total };
 }
 
+it("keeps goods under substitution when the company changes its regime", () => {
+  const codeIn = (regime: string, codes: Record<string, string>) => {
+    const icmsPorRegime = Object.fromEntries(Object.entries(codes).map(([name, cst]) => [name, { cst }]));
+    const issuer = { uf: "MG", regime };
+    return itemTaxes(sale(10, { issuer, profile: { ...normal, icmsPorUf: {}, icmsPorRegime } })).impostos.icms;
+  };
+  // ICMS that was withheld when they came in is not charged again, though the form had filled in the usual code.
+  expect(codeIn("NORMAL", { NORMAL: "00", SIMPLES: "500" })).toMatchObject({ cst: "60", valor: 0 });
+  expect(codeIn("NORMAL", { SIMPLES: "202" })).toMatchObject({ cst: "10", valor: 1.8 });
+  expect(codeIn("SIMPLES", { NORMAL: "60", SIMPLES: "102" })).toMatchObject({ cst: "500" });
+  expect(codeIn("NORMAL", { NORMAL: "40", SIMPLES: "500" })).toMatchObject({ cst: "40" });
+  expect(codeIn("NORMAL", { NORMAL: "00", SIMPLES: "102" })).toMatchObject({ cst: "00", valor: 1.8 });
+});
+
 /** What somebody has typed into an item of 1,000.00 each. */
 const reformed = (ibsCbs: ImpostoIbsCbsJson, quantidade = 1): TaxCase => ({
   ...sale(0, { issuer: { ...simples, destacaIbsCbs: true } }),

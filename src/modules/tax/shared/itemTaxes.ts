@@ -133,6 +133,28 @@ export const substituting = new Set(["10", "30", "70", "201", "202", "203"]);
 const others = new Set(["90", "900"]);
 /** ICMS was withheld when the goods came in. */
 export const withheld = new Set(["60", "500"]);
+/** Codes of substitution in the normal regime and in the Simples: it holds for the goods, whoever sells them. */
+const sameSubstitution = [
+  ["60", "500"],
+  ["10", "202"],
+  ["10", "201"],
+  ["30", "203"],
+  ["70", "202"],
+] as const;
+
+/**
+ * The ICMS code of a profile under a regime. The usual one, which forms fill in, gives way where another regime's code says
+ * that the goods are under substitution: otherwise a company that changes its regime would pay their ICMS twice.
+ */
+export function icmsCodeOf({ icmsPorRegime = {} }: TributacaoJson, regime: Regime): string {
+  const usual = regime === "NORMAL" ? "00" : "102";
+  const own = icmsPorRegime[regime]?.cst || usual;
+  if (own !== usual) return own;
+  const all = Object.values(icmsPorRegime).map(({ cst }) => cst);
+  const same = sameSubstitution.find((codes) => codes.some((code) => all.includes(code)));
+  return same?.[regime === "NORMAL" ? 0 : 1] ?? own;
+}
+
 /** Nobody sells on what a consumer in another state buys: there is nothing to substitute, and his state gets its difference. */
 const toConsumer: Record<string, string> = {
   "10": "00",
@@ -193,13 +215,8 @@ function rulesOf({ issuer, buyer, profile, product = {} }: TaxCase): ImpostosJso
   const state = profile.icmsPorUf?.[uf];
   const origem = product.icmsOrigem || "0";
   const reducaoBase = above0(product.icmsReducaoBase, state?.reducaoBase);
-  const codeOfRegime = profile.icmsPorRegime?.[regime]?.cst;
-  let cst =
-    regime === "NORMAL"
-      ? state?.cst || (isExport ? "41" : codeOfRegime) || "00"
-      : isExport
-        ? "300"
-        : codeOfRegime || "102";
+  const codeOfRegime = icmsCodeOf(profile, regime);
+  let cst = regime === "NORMAL" ? state?.cst || (isExport ? "41" : codeOfRegime) : isExport ? "300" : codeOfRegime;
   if (isConsumerIn(uf, issuer.uf, buyer)) cst = toConsumer[cst] ?? cst;
   // A reduced base has codes of its own.
   if (reducaoBase && cst === "00") cst = "20";

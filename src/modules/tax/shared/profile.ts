@@ -2,7 +2,7 @@
 import type { ListClassificacaoTributariaResponseJson, TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
 import type { Day } from "../../../core/money/dueDates.ts";
-import type { Regime } from "./itemTaxes.ts";
+import { icmsCodeOf, type Regime } from "./itemTaxes.ts";
 import { classificationOf, classifications, FULLY_TAXED, reformRates } from "./reform.ts";
 
 export const profileFields = {
@@ -31,19 +31,15 @@ export const regimes: { value: Regime; text: string }[] = [
   { value: "INDIVIDUAL", text: "MEI" },
 ];
 
-const usualCodes: Record<Regime, { icms: string; pisCofins: string }> = {
-  NORMAL: { icms: "00", pisCofins: "01" },
-  SIMPLES: { icms: "102", pisCofins: "49" },
-  INDIVIDUAL: { icms: "102", pisCofins: "49" },
-};
+const usualPisCofins: Record<Regime, string> = { NORMAL: "01", SIMPLES: "49", INDIVIDUAL: "49" };
 
 /** The profile with an entry for every regime: what is typed for one without would be lost. */
 export function withRegimes(profile: TributacaoJson): TributacaoJson {
   const icmsPorRegime = { ...profile.icmsPorRegime };
   const pisCofinsPorRegime = { ...profile.pisCofinsPorRegime };
   for (const { value } of regimes) {
-    icmsPorRegime[value] ??= { cst: usualCodes[value].icms };
-    pisCofinsPorRegime[value] ??= { cst: usualCodes[value].pisCofins, pisAliquota: 0, cofinsAliquota: 0 };
+    icmsPorRegime[value] = { ...icmsPorRegime[value], cst: icmsCodeOf(profile, value) };
+    pisCofinsPorRegime[value] ??= { cst: usualPisCofins[value], pisAliquota: 0, cofinsAliquota: 0 };
   }
   return { ...profile, icmsPorRegime, pisCofinsPorRegime };
 }
