@@ -8,6 +8,7 @@ import "./nfe.rules.ts";
 import "./returns.rules.ts";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
+import { CfopEntradaSchema } from "#schema/cfopentrada/cfopentrada_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
@@ -31,6 +32,7 @@ import { startClock } from "../../core/starting.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { earnings } from "../cash/earnings.ts";
 import { issue, pack } from "../settings/shared/certificateSamples.ts";
+import { codeId } from "../tax/shared/standard.ts";
 import { installCertificate } from "../settings/shared/installedCertificate.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { renegotiateTitles } from "../titles/shared/gather.ts";
@@ -378,6 +380,8 @@ describe("goods that go back after their payables were renegotiated", () => {
 it("what the company uses itself leaves stock as little with its return as it had entered it", async () => {
   const products = companies.as("shop.admin").records(ProdutoSchema);
   const produtoId = products.create({ nome: "Sabão", un: "CX", situacao: "ATIVO" }).id!;
+  const entry = { sufixo: "102", descricao: "Venda", sufixoEntrada: "102", sufixoUsoConsumo: "556" };
+  companies.as("shop.admin").records(CfopEntradaSchema).create(entry, codeId("102"));
   const {
     nfe: { id, produtos: [item] = [] },
   } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: (await sendNote()).chave });
@@ -391,6 +395,7 @@ it("what the company uses itself leaves stock as little with its return as it ha
     ids: [id],
     itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver: 4 }],
   });
+  expect(nfe.produtos).toMatchObject([{ cfop: "5556" }]);
   await ask("shop", "POST", `/nfe/${nfe.id}/emitir`);
   expect(products.get(produtoId).quantidadeEstoqueTotal ?? 0).toBe(0);
 });

@@ -53,7 +53,7 @@ const returnedUnder = ({ impostos }: NfeProdutoJson): string => {
 const withoutCredit = (cfop: string, code: string): boolean =>
   /^[123](40[67]|55[1267])$/.test(cfop) || /(40|41|50|60)$/.test(code);
 /** Whether an own note owes no ICMS: goods for own use or with withheld ICMS that are returned to the supplier. */
-const withoutDebit = (cfop: string): boolean => /^[56](41[0-3]|66[0-2])$/.test(cfop);
+const withoutDebit = (cfop: string): boolean => /^[56](41[0-3]|55[36]|66[0-2])$/.test(cfop);
 /** Adds the origin to the code; those of the Simples have three digits and no origin. */
 const situationOf = (origin = "", cst = ""): string => (cst.length === 3 ? cst : `${origin || "0"}${cst || "90"}`);
 const freights: Record<string, string> = { emi: "0", des: "1", ter: "2" };

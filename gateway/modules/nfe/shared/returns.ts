@@ -166,6 +166,9 @@ export function returnFaults(context: Context, note: NfeJson): string[] {
 /** Whether the goods came in with the note, so that a return sends them out. */
 const cameIn = (note: NfeJson): boolean => isIncoming(note) || note.tipoOperacao === "e";
 
+/** Goods for the company itself have CFOPs of their own, also on their way back to the supplier. */
+const ownUseBack: Record<string, string> = { "551": "553", "556": "556", "406": "412", "407": "413" };
+
 /** CFOP of a return, in the opposite direction of the original. */
 function returnCfop(cfop = "", isLeaving: boolean): string {
   const isSubstituted = /^.40\d$/.test(cfop);
@@ -178,6 +181,8 @@ function returnCfop(cfop = "", isLeaving: boolean): string {
   // Fuels have CFOPs of their own: for use in production, to sell on, and for consumers.
   const [, fuel] = /^.65([1-6])$/.exec(cfop.replace("5667", "5656")) ?? [];
   if (fuel) return `${first}66${(Number(fuel) - 1) % 3}`;
+  const ownUse = isLeaving ? ownUseBack[cfop.slice(1)] : undefined;
+  if (ownUse) return `${first}${ownUse}`;
   if (isSubstituted) return `${first}${isIndustry ? "410" : "411"}`;
   return `${first}${isIndustry ? "201" : "202"}`;
 }
