@@ -124,6 +124,17 @@ it("writes the notes of a month into a file whose own counts are right", async (
   expect(context.records(FileSchema).count()).toBe(1);
 });
 
+it("owes the ICMS of a consumer note once, though a full note replaces it", async () => {
+  const notes = context.records(NfeSchema);
+  const impostos = { icms: { cst: "00", aliquota: 18, baseValor: 100, valor: 18 } };
+  notes.create(sale(1, { tipo: "nfce" }));
+  notes.create(sale(1, { reimpressao: true, produtos: [{ cfop: "5929", total: 100, subtotal: 100, impostos }] }));
+  const text = await textOf((await generate(await create("2026-11"))).spedFiscal);
+  expect(text).toContain("|C190|000|5102|18,00|100,00|100,00|18,00|");
+  expect(text).toContain("|C190|090|5929|0,00|100,00|0,00|0,00|");
+  expect(text).toContain("|E110|18,00|");
+});
+
 it("tells what each state gets beyond the company's own ICMS, and calls goods by the company's codes", async () => {
   const notes = context.records(NfeSchema);
   const taxed = (uf: string, icms: object, more: NfeJson = {}) =>

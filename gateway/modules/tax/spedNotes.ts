@@ -153,6 +153,8 @@ export class NoteBooks {
 
   private rowOf(item: NfeProdutoJson, note: NfeJson, { isIncoming, isSaleReturn, isToSupplier }: Character): Row {
     const { isSimples } = this.company;
+    // The consumer note that it replaces stands in the books as well, and owes the ICMS.
+    const isReplacement = Boolean(note.reimpressao);
     const { icms = {} } = item.impostos ?? {};
     const cfop = isIncoming
       ? entryOperation(this.context, item.cfop ?? "", item.naturezaOperacao || note.naturezaOperacao).cfop
@@ -161,9 +163,13 @@ export class NoteBooks {
       ? returnedUnder(item)
       : isIncoming
         ? enteredUnder(item, isSimples)
-        : issuedUnder(icms.cst, isSimples);
+        : isReplacement && !isSimples
+          ? "90"
+          : issuedUnder(icms.cst, isSimples);
     const code = situationOf(icms.origem, cst);
-    const counts = isIncoming ? !(isSimples || withoutCredit(cfop, code)) : !(isToSupplier && withoutDebit(cfop));
+    const counts = isIncoming
+      ? !(isSimples || withoutCredit(cfop, code))
+      : !(isReplacement || (isToSupplier && withoutDebit(cfop)));
     return {
       item,
       cfop,
