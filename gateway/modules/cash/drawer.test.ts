@@ -232,6 +232,22 @@ const own: Example[] = [
     },
     stands: [0, 0, false],
   },
+  ...(["accepted", "waiting"] as const).flatMap((state) =>
+    [{ pix: 29.58 }, {}].map((slips): Example => ({
+      name: `misses no cash where a part of a counted payment came by Pix, ${slips.pix ? "as the slips say" : "which nobody had seen"}, and its closing is ${state}`,
+      steps: async ({ sell, cancel, count, accept, mustHold, inSafe, inSales }) => {
+        const sold = sell("rui", 129.58, "DINHEIRO", "sale");
+        const closing = await count("rui", 100, slips);
+        if (state === "accepted") await accept(closing, "safe");
+        cancel("rui", sold);
+        sell("rui", 100, "DINHEIRO", "sale");
+        sell("rui", 29.58, "PIX", "sale");
+        if (state === "waiting") await accept(closing, "safe");
+        return [mustHold("rui"), inSafe(), inSales()];
+      },
+      stands: [0, 100, 0],
+    })),
+  ),
   {
     name: "moves no cash where a cancelled payment is entered again by somebody else",
     steps: async ({ sell, cancel, mustHold }) => {

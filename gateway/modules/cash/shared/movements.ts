@@ -8,7 +8,7 @@ import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
-import { toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { neutralSources, type MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -56,6 +56,8 @@ function enter(context: Context, posting: Posting, seen?: FechamentoCaixaJson): 
       else explain(context, seen, movement);
       return movement;
     }
+    const lowered = loweredCash(context, posting);
+    if (lowered) return enterLower(context, account, posting, lowered);
     const place = placeOf(context, posting, account);
     const movement = book(context, account, posting, place);
     if (amount < 0 && !settling.includes(source)) coverDrawer(context, place, movement.descricao ?? "");
@@ -84,6 +86,54 @@ function countedBefore(context: Context, posting: Posting): FechamentoCaixaJson 
   const isLate = createdAt !== undefined && dayOf(createdAt) !== today();
   if (!isLate && (amount > 0 || turns(context).exists({ match: { aberto: true } }))) return undefined;
   return firstCounts(context, isLate ? createdAt : undefined).find(({ turnoId }) => seen(turnoId));
+}
+
+interface Lowered {
+  /** The closing that has lacked what the payment is lower now. */
+  seen: FechamentoCaixaJson;
+  /** The cancellation of the payment as it was. */
+  undone: MovimentoCaixaJson;
+  change: Cents;
+}
+
+/** Whether cash of a counted turn is entered again with a lower amount, and the count had lacked the rest: then none has moved. */
+function loweredCash(context: Context, posting: Posting): Lowered | undefined {
+  const { amount, source, sourceId, tipoPagamento, turnoId, reversesId } = posting;
+  const isPayment = source === "PEDIDO" || source === "TITULO";
+  if (!context.caller.user || !isPayment || tipoPagamento !== "DINHEIRO") return undefined;
+  if (amount < 0 || reversesId || turnoId !== undefined) return undefined;
+  const movements = context.records(MovimentoCaixaSchema);
+  for (const paid of movements.list({ match: { source, sourceId, tipoPagamento } })) {
+    const change = amount - toCents(paid.valor);
+    if (!paid.reversedById || change >= 0) continue;
+    const seen = seenBy(context, paid.turnoId ?? "", tipoPagamento, change);
+    const undone = movements.get(paid.reversedById);
+    if (seen && isUncounted(context, undone)) return { seen, undone, change };
+  }
+  return undefined;
+}
+
+/** Whether nobody has counted the drawer since cash came there or left it. */
+function isUncounted(context: Context, { turnoId = "", gaveta = "", createdAt = "" }: MovimentoCaixaJson): boolean {
+  if (turnoId) return Boolean(stillOpen(context, turnoId));
+  return !((lastCount(context, gaveta)?.dataHoraFinal ?? "") > createdAt);
+}
+
+/** Payment and cancellation belong to the drawer that was counted, and explain together what it had lacked. */
+function enterLower(
+  context: Context,
+  account: CaixaJson,
+  posting: Posting,
+  { seen, undone, change }: Lowered,
+): MovimentoCaixaJson {
+  const turnoId = seen.turnoId!;
+  const isWaiting = seen.situacao === "PENDENTE";
+  const place: Place = { turnoId: isWaiting ? turnoId : "", gaveta: drawerOf(turns(context).get(turnoId)) };
+  context.records(MovimentoCaixaSchema).update(undone.id!, { ...undone, ...place });
+  const movement = book(context, account, posting, place);
+  if (isWaiting) recount(context, turnoId);
+  else explain(context, seen, { ...movement, valor: fromCents(change) });
+  return movement;
 }
 
 const nowhere: Place = { turnoId: "", gaveta: "" };
@@ -142,7 +192,7 @@ function placeOfUndone(context: Context, { source, sourceId, amount }: Posting):
   }
   const last = undone.at(-1);
   if (!last) return undefined;
-  const { turnoId = "", gaveta = "", createdAt = "" } = last;
+  const { turnoId = "", gaveta = "" } = last;
   if (turnoId) {
     const turn = stillOpen(context, turnoId);
     return turn && { turnoId: turn.id!, gaveta };
@@ -151,9 +201,7 @@ function placeOfUndone(context: Context, { source, sourceId, amount }: Posting):
     movements.update(last.id!, { ...last, gaveta: "" });
     return nowhere;
   }
-  return gaveta && !((lastCount(context, gaveta)?.dataHoraFinal ?? "") > createdAt)
-    ? drawerPlace(context, gaveta)
-    : undefined;
+  return gaveta && isUncounted(context, last) ? drawerPlace(context, gaveta) : undefined;
 }
 
 export const FEE = "TARIFA";
