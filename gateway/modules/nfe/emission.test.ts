@@ -165,6 +165,12 @@ describe("issuing", () => {
     expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", total: 26.59 });
   });
 
+  it("is refused as a complement of nothing", async () => {
+    const note = { pessoa: buyer, naturezaOperacao: "COMPLEMENTO", finalidadeEmissao: "com", produtos: [item] };
+    const { nfe } = await ask("POST", "/nfe", { nfe: note });
+    expect(await outcome(emit(nfe.id!))).toContain("Rejeicao 254");
+  });
+
   it("keeps the number of a rejected note for its next try", async () => {
     const id = await typed("nfe", { ncm: "99999999" });
     expect(await outcome(emit(id))).toBe("REJECTED: Rejeicao 778: Informado NCM inexistente [nItem:1]");

@@ -30,6 +30,7 @@ const refusals = {
   "232": "IE do destinatario nao informada",
   "237": "CPF do destinatario invalido",
   "241": "Um numero da faixa ja foi utilizado",
+  "254": "NF-e complementar nao possui NF referenciada",
   "256": "Uma NF-e da faixa ja esta inutilizada na Base de dados da SEFAZ",
   "297": "Assinatura difere do calculado",
   "321": "NF-e de devolucao de mercadoria nao possui documento fiscal referenciado",
@@ -250,7 +251,9 @@ function faultOf(store: Store, xml: string, note: XmlRead, key: string): Refusal
   )
     return refuse("206");
   const isExit = textAt(note, "ide.tpNF") === "1";
-  if (textAt(note, "ide.finNFe") === "4" && !allAt(note, "ide.NFref").length) return refuse("321");
+  const unreferenced = { "2": "254", "4": "321" } as const;
+  const missing = unreferenced[textAt(note, "ide.finNFe") as keyof typeof unreferenced];
+  if (missing && !allAt(note, "ide.NFref").length) return refuse(missing);
   const items = allAt(note, "det");
   if (!items.length || !textAt(note, "emit.IE") || !textAt(note, "ide.natOp")) return refuse("225");
   const inItems = items.map((item, index) => itemFault(item, index, textAt(note, "emit.CRT"), isExit)).find(Boolean);
