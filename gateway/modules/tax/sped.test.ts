@@ -126,13 +126,15 @@ it("writes the notes of a month into a file whose own counts are right", async (
 
 it("owes the ICMS of a consumer note once, though a full note replaces it", async () => {
   const notes = context.records(NfeSchema);
-  const impostos = { icms: { cst: "00", aliquota: 18, baseValor: 100, valor: 18 } };
+  const icms = { cst: "00", aliquota: 12, baseValor: 100, valor: 12, interestadualValorDestino: 6 };
+  const produtos = [{ cfop: "6929", total: 100, subtotal: 100, impostos: { icms } }];
   notes.create(sale(1, { tipo: "nfce" }));
-  notes.create(sale(1, { reimpressao: true, produtos: [{ cfop: "5929", total: 100, subtotal: 100, impostos }] }));
+  notes.create(sale(1, { reimpressao: true, pessoa: { nome: "Ipê", cpfCnpj: "52998224725", endUf: "SP" }, produtos }));
   const text = await textOf((await generate(await create("2026-11"))).spedFiscal);
   expect(text).toContain("|C190|000|5102|18,00|100,00|100,00|18,00|");
-  expect(text).toContain("|C190|090|5929|0,00|100,00|0,00|0,00|");
+  expect(text).toContain("|C190|090|6929|0,00|100,00|0,00|0,00|");
   expect(text).toContain("|E110|18,00|");
+  expect(text).not.toContain("|E300|SP|");
 });
 
 it("tells what each state gets beyond the company's own ICMS, and calls goods by the company's codes", async () => {

@@ -225,7 +225,8 @@ export class NoteBooks {
     const { states } = this.company;
     if (isSaleReturn) states.add({ ...note, tipoOperacao: "e" });
     // Withheld taxes of goods returned to a supplier are not owed to a state.
-    if (isIncoming || isToSupplier) return;
+    // Nor are those of a note that replaces one of the counter, where all of the ICMS was charged.
+    if (isIncoming || isToSupplier || note.reimpressao) return;
     const { destination, origin, poverty } = states.add(note);
     if (destination || poverty) this.file.add("C101", ...[poverty, destination, origin].map(inMoney));
   }
