@@ -239,13 +239,14 @@ const own: Example[] = [
         const sold = sell("rui", 129.58, "DINHEIRO", "sale");
         const closing = await count("rui", 100, slips);
         if (state === "accepted") await accept(closing, "safe");
+        sell("rui", 12);
         cancel("rui", sold);
         sell("rui", 100, "DINHEIRO", "sale");
         sell("rui", 29.58, "PIX", "sale");
         if (state === "waiting") await accept(closing, "safe");
         return [mustHold("rui"), inSafe(), inSales()];
       },
-      stands: [0, 100, 0],
+      stands: [12, 100, 12],
     })),
   ),
   {

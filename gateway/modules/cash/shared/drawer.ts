@@ -18,7 +18,7 @@ import { accountOf, cashAccounts } from "./accounts.ts";
 import { daySpan } from "../../../core/zone.ts";
 import { balanceOf, during } from "./balances.ts";
 import { book, type Place } from "./booking.ts";
-import { currentTurn, drawerOf, hasOwnTills, ownDrawerId, SHARED_DRAWER, stillOpen, turns } from "./turns.ts";
+import { cashIn, currentTurn, drawerOf, hasOwnTills, ownDrawerId, SHARED_DRAWER, stillOpen, turns } from "./turns.ts";
 
 /** Of cash that left one of several drawers: nobody knows which, until a count lacks it. */
 export const SOME_DRAWER = "ALGUMA";
@@ -249,5 +249,35 @@ export function coverDrawer(context: Context, { turnoId, gaveta }: Place, descri
     { gaveta, turnoId: "" },
     { gaveta, turnoId: turn.id! },
     { sourceId: turn.id!, descricao: `Dinheiro de antes, que estava no caixa: ${descricao}` },
+  );
+}
+
+/** A turn has paid nothing out after all: counted cash that `coverDrawer` took for it, and that is still there, waits again. */
+export function uncoverDrawer(context: Context, turn: TurnoCaixaJson, descricao: string): void {
+  const gaveta = drawerOf(turn);
+  const unused = Math.max(0, Math.min(toCents(turn.usouDeAntes), cashIn(context, turn)));
+  let left = unused;
+  for (const closing of waitingIn(context, gaveta)) {
+    const part = Math.min(left, toCents(closing.trocoMantido));
+    if (part <= 0) continue;
+    closings(context).update(closing.id!, {
+      ...closing,
+      trocoMantido: fromCents(toCents(closing.trocoMantido) - part),
+      saidasDepois: (closing.saidasDepois ?? "")
+        .split("; ")
+        .filter((reason) => reason !== descricao)
+        .join("; "),
+    });
+    left -= part;
+  }
+  if (left === unused) return;
+  const back = unused - left;
+  turns(context).update(turn.id!, { ...turn, usouDeAntes: fromCents(toCents(turn.usouDeAntes) - back) });
+  carry(
+    context,
+    back,
+    { gaveta, turnoId: turn.id! },
+    { gaveta, turnoId: "" },
+    { sourceId: turn.id!, descricao: `Dinheiro de antes, que não saiu do caixa: ${descricao}` },
   );
 }

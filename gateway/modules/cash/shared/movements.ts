@@ -16,7 +16,7 @@ import { pick } from "../../../core/pick.ts";
 import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
 import { book, findMovement, isCash, movementFacts, type Place, type Posting } from "./booking.ts";
 import { explain, forgetExplanation, recount, seenBy } from "./counted.ts";
-import { coverDrawer, drawerPlace, firstCounts, lastCount, payingPlace, SOME_DRAWER } from "./drawer.ts";
+import { coverDrawer, drawerPlace, firstCounts, lastCount, payingPlace, SOME_DRAWER, uncoverDrawer } from "./drawer.ts";
 import { reopenLines } from "./statementLines.ts";
 import { currentTurn, drawerOf, hasOwnTills, joinTurn, stillOpen, turns } from "./turns.ts";
 import { CARD_FEES } from "./standardChart.ts";
@@ -129,7 +129,9 @@ function enterLower(
   const turnoId = seen.turnoId!;
   const isWaiting = seen.situacao === "PENDENTE";
   const place: Place = { turnoId: isWaiting ? turnoId : "", gaveta: drawerOf(turns(context).get(turnoId)) };
+  const payer = stillOpen(context, undone.turnoId);
   context.records(MovimentoCaixaSchema).update(undone.id!, { ...undone, ...place });
+  if (payer) uncoverDrawer(context, payer, undone.descricao ?? "");
   const movement = book(context, account, posting, place);
   if (isWaiting) recount(context, turnoId);
   else explain(context, seen, { ...movement, valor: fromCents(change) });
