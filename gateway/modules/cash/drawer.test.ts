@@ -249,6 +249,19 @@ const own: Example[] = [
       stands: [12, 100, 12],
     })),
   ),
+  ...[0, 12].map((since): Example => ({
+    name: `leaves counted cash to its acceptance where its payment is entered again as it was, with ${since} in the till`,
+    steps: async ({ sell, cancel, count, accept, mustHold, inSafe }) => {
+      const sold = sell("rui", 100, "DINHEIRO", "sale");
+      const closing = await count("rui", 100);
+      if (since) sell("rui", since);
+      cancel("rui", sold);
+      sell("rui", 100, "DINHEIRO", "sale");
+      await accept(closing, "safe");
+      return [mustHold("rui"), inSafe()];
+    },
+    stands: [since, 100],
+  })),
   {
     name: "moves no cash where a cancelled payment is entered again by somebody else",
     steps: async ({ sell, cancel, mustHold }) => {

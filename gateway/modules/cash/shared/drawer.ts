@@ -252,10 +252,19 @@ export function coverDrawer(context: Context, { turnoId, gaveta }: Place, descri
   );
 }
 
-/** A turn has paid nothing out after all: counted cash that `coverDrawer` took for it, and that is still there, waits again. */
-export function uncoverDrawer(context: Context, turn: TurnoCaixaJson, descricao: string): void {
-  const gaveta = drawerOf(turn);
-  const unused = Math.max(0, Math.min(toCents(turn.usouDeAntes), cashIn(context, turn)));
+/**
+ * Nothing was paid out after all: counted cash that `coverDrawer` took for it, and that is still there, waits again. `coming` is
+ * about to be booked there.
+ */
+export function uncoverDrawer(
+  context: Context,
+  { turnoId, gaveta }: Place,
+  descricao: string,
+  coming: Cents = 0,
+): void {
+  const turn = stillOpen(context, turnoId);
+  const there = coming + (turn ? cashIn(context, turn) : mustHold(context, gaveta));
+  const unused = Math.max(0, Math.min(turn ? toCents(turn.usouDeAntes) : coming, there));
   let left = unused;
   for (const closing of waitingIn(context, gaveta)) {
     const part = Math.min(left, toCents(closing.trocoMantido));
@@ -270,7 +279,7 @@ export function uncoverDrawer(context: Context, turn: TurnoCaixaJson, descricao:
     });
     left -= part;
   }
-  if (left === unused) return;
+  if (!turn || left === unused) return;
   const back = unused - left;
   turns(context).update(turn.id!, { ...turn, usouDeAntes: fromCents(toCents(turn.usouDeAntes) - back) });
   carry(

@@ -131,7 +131,7 @@ function enterLower(
   const place: Place = { turnoId: isWaiting ? turnoId : "", gaveta: drawerOf(turns(context).get(turnoId)) };
   const payer = stillOpen(context, undone.turnoId);
   context.records(MovimentoCaixaSchema).update(undone.id!, { ...undone, ...place });
-  if (payer) uncoverDrawer(context, payer, undone.descricao ?? "");
+  if (payer) uncoverDrawer(context, { turnoId: payer.id!, gaveta: drawerOf(payer) }, undone.descricao ?? "");
   const movement = book(context, account, posting, place);
   if (isWaiting) recount(context, turnoId);
   else explain(context, seen, { ...movement, valor: fromCents(change) });
@@ -194,7 +194,9 @@ function placeOfUndone(context: Context, { source, sourceId, amount }: Posting):
   }
   const last = undone.at(-1);
   if (!last) return undefined;
-  const { turnoId = "", gaveta = "" } = last;
+  const { turnoId = "", gaveta = "", descricao = "" } = last;
+  if (amount > 0 && gaveta && gaveta !== SOME_DRAWER && isUncounted(context, last))
+    uncoverDrawer(context, { turnoId, gaveta }, descricao, amount);
   if (turnoId) {
     const turn = stillOpen(context, turnoId);
     return turn && { turnoId: turn.id!, gaveta };
