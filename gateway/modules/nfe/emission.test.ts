@@ -511,7 +511,9 @@ describe("consumer notes", () => {
     const {
       nfe: { id },
     } = await emit(await sale(), "nfce");
-    companies.as("shop.admin").records(PersonSchema).create({ name: buyer.nome, cpfCnpj: "11444777000161" });
+    // He lives elsewhere, but has bought at the counter.
+    const address = [{ id: "1", address: "Rua A", city: "São Paulo", cityCode: "3550308", state: "SP" }];
+    companies.as("shop.admin").records(PersonSchema).create({ name: buyer.nome, cpfCnpj: "11444777000161", address });
     const replace = () => ask("POST", "/nfce/reimpressao", { ids: [id], pessoaCpfCnpj: "11444777000161" });
     const { nfe: full } = await replace();
     expect(full).toMatchObject({ total: 100, totalFrete: 12, produtos: [{ cfop: "5929" }] });

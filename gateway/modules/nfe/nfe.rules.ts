@@ -33,7 +33,7 @@ import { withRatesOf } from "./otherState.ts";
 import { linkMissing, withPresentPrices } from "./shared/incoming.ts";
 import { completed, inOtherUnit, priced } from "./items.ts";
 import { issuerOf } from "./shared/issuer.ts";
-import { replacementCfop } from "./shared/replacement.ts";
+import { REPLACEMENT_CFOP } from "./shared/replacement.ts";
 import { changeNote, demandOpen, isIncoming, labelOf, makeNote, noteOf, notes, withMethod } from "./shared/notes.ts";
 import { ordersOf, tellFollowers, tellOrders } from "./shared/orders.ts";
 import { followMailed } from "./shared/sending.ts";
@@ -116,7 +116,7 @@ function withHeader(context: Context, before: NfeJson, sent: NfeJson): NfeJson {
     produtos: (before.produtos ?? []).map((item) =>
       respread(
         isRedone
-          ? redone(item, next, uf)
+          ? redone(item, next)
           : withRatesOf(turned(item, next.tipoOperacao), uf, stateOf(before), stateOf(next)),
         before,
         next,
@@ -126,9 +126,9 @@ function withHeader(context: Context, before: NfeJson, sent: NfeJson): NfeJson {
 }
 
 /** Recalculates CFOP and taxes by the product's profile. */
-const redone = (item: NfeProdutoJson, note: NfeJson, ownUf: string): NfeProdutoJson => ({
+const redone = (item: NfeProdutoJson, note: NfeJson): NfeProdutoJson => ({
   ...item,
-  cfop: note.reimpressao ? replacementCfop(note, ownUf) : "",
+  cfop: note.reimpressao ? REPLACEMENT_CFOP : "",
   impostos: {
     icms: { origem: item.impostos?.icms?.origem },
     ...(item.impostos?.is?.cstIs && { is: item.impostos.is }),

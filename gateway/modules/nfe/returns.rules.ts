@@ -14,9 +14,8 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { goodsBack } from "./shared/bearing.ts";
 import { beforeCancellingNote, demandNoCancellation } from "./shared/cancellation.ts";
-import { issuerOf } from "./shared/issuer.ts";
 import { labelOf, makeNote, noteOf, notes, wayOut } from "./shared/notes.ts";
-import { replacementCfop } from "./shared/replacement.ts";
+import { REPLACEMENT_CFOP } from "./shared/replacement.ts";
 import { leftOf, returnByNotes } from "./shared/returns.ts";
 
 for (const { method } of [NfeService, NfceService, NfeEntradaService]) {
@@ -57,13 +56,13 @@ beforeCancellingNote((context, note) => {
 });
 
 /** The item at the price that was paid: its share of the consumer note's discount and surcharges becomes its own. */
-const asPaid = (item: NfeProdutoJson, cfop: string): NfeProdutoJson => ({
+const asPaid = (item: NfeProdutoJson): NfeProdutoJson => ({
   ...item,
   id: newId(),
   // Links both items, so that returns of either are counted once.
   referenciaId: item.id,
   vendaItemId: "",
-  cfop,
+  cfop: REPLACEMENT_CFOP,
   descontoValor: item.descontoRateado,
   descontoPercentual: 0,
   freteManual: true,
@@ -88,12 +87,12 @@ rule(NfceService.method.gerarReimpressao, ({ ids = [], pessoaCpfCnpj }, context)
       if (back) throw invalid(back, "ids");
     }
     const person = buyerOf(context, buyer, sources);
-    const cfop = replacementCfop({ pessoa: person }, issuerOf(context).uf);
     const nfe = makeNote(context, "nfe", {
       reimpressao: true,
+      presenca: "1",
       naturezaOperacao: "LANÇAMENTO RELATIVO A CUPOM FISCAL",
       pessoa: person,
-      produtos: sources.flatMap(({ produtos = [] }) => produtos.map((item) => asPaid(item, cfop))),
+      produtos: sources.flatMap(({ produtos = [] }) => produtos.map((item) => asPaid(item))),
       referencias: sources.map(({ chave }) => ({ id: newId(), chave, createdAt: new Date().toISOString() })),
     });
     const paid = sum(sources.map(({ total }) => total));

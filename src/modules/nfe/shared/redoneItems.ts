@@ -2,8 +2,10 @@
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 
 /** Whether a final consumer took the goods along from the counter or the pump: that is a sale within the state, wherever he lives. */
-export const isTakenAlong = ({ tipo, presenca, localEntrega, pessoa, transpModFrete }: NfeJson): boolean =>
+export const isTakenAlong = ({ tipo, reimpressao, presenca, localEntrega, pessoa, transpModFrete }: NfeJson): boolean =>
   tipo === "nfce" ||
+  // The full note of a sale that a consumer note has taxed already.
+  Boolean(reimpressao) ||
   (presenca === "1" && !localEntrega && !pessoa?.revenda && (!transpModFrete || transpModFrete === "sem"));
 
 /** The state to which the goods go; empty: the company's own. */
