@@ -97,10 +97,18 @@ function mailOf(context: Context, deal: MessageJson | undefined, parameters: Par
   };
 }
 
-/** Whether the customer has asked for the deal himself, after he had left the mailings: what follows answers him. */
-function hasAskedSince(context: Context, address: string, { creatorId, createdAt = "" }: MessageJson): boolean {
-  const { at = "" } = refusalOf(context, address) ?? {};
-  return !creatorId && Date.parse(createdAt as string) > Date.parse(at);
+/**
+ * Whether the customer has asked for the deal himself, or written again about it, after he had left the mailings: what follows
+ * answers him.
+ */
+function hasAskedSince(context: Context, address: string, deal: MessageJson): boolean {
+  const left = Date.parse(refusalOf(context, address)?.at ?? "");
+  // Nobody of the staff has written what comes by a form or an ad.
+  const asked = [
+    ...(deal.creatorId ? [] : [deal.createdAt]),
+    ...(deal.interactions ?? []).flatMap(({ authorId, createdAt }) => (authorId ? [] : [createdAt])),
+  ];
+  return asked.some((moment = "") => Date.parse(moment) > left);
 }
 
 function sendEmail(context: Context, deal: MessageJson, parameters: Parameters): string {

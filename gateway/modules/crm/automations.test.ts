@@ -15,7 +15,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
 import { setSubscription } from "../privacy/shared/subscriptions.ts";
 import { findWaiting, runTasks } from "./automations.rules.ts";
-import { createDeal, getDeal, moveDeal } from "./shared/deals.ts";
+import { addInteraction, createDeal, getDeal, moveDeal } from "./shared/deals.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-automations-"));
 const stores: Store[] = [];
@@ -71,6 +71,11 @@ it("answers who has asked since he left the mailings, and tells the seller of ev
   createDeal(site, { title: "Pediu no site", dealData: { personId: "bia", responsibleId: "vendedora" } });
   expect(mailsTo(ana.store, "bia@abre.example").map(({ subject }) => subject)).toEqual(["Pediu no site"]);
   expect(ana.records(NotificationSchema).list()).toMatchObject([{ title: "Cestas: a automação não agiu" }]);
+  // She writes again by the site while a deal of the staff is open.
+  const open = createDeal(ana, { title: "Festa", dealData: { personId: "bia", stageId: "b" } });
+  addInteraction(site, open.id!, { content: "Novo contato pelo site", isInternal: true });
+  moveDeal(ana, open.id!, { stageId: "a" });
+  expect(mailsTo(ana.store, "bia@abre.example").map(({ subject }) => subject)).toContain("Festa");
 });
 
 it("writes to the one of a company's contacts who has asked, by his name", async () => {
