@@ -8,9 +8,12 @@ import { isIssNoSimples, isMei, isOutsideIss, withholdsPisCofins } from "../../.
 import { situationLabel } from "../../../src/modules/nfse/shared/situations.ts";
 import { nomeArquivoPorChave } from "../../../src/modules/reports/shared/fileNames.ts";
 import type { Context } from "../../core/context.ts";
-import { issuerOf } from "../nfe/shared/issuer.ts";
+import { at, readXml, textAt } from "../../core/xml.ts";
+import { issuerOf, type Issuer } from "../nfe/shared/issuer.ts";
 import { makeReportFile, type ReportFile } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
+import { cityOf } from "./shared/cityHall.ts";
+import { xmlOf } from "./shared/emission.ts";
 
 const line = (...parts: (string | undefined)[]) => parts.filter(Boolean).join(", ");
 const WORTHLESS = "SEM VALIDADE JURÍDICA";
@@ -26,8 +29,27 @@ function issText(note: NfseJson): string {
   return note.impostos?.issReter ? "Retido pelo tomador" : "A recolher pelo prestador";
 }
 
+/** The company as the authorised note names it, which keeps the address of its day. */
+function providerOf(context: Context, note: NfseJson): Issuer {
+  const issuer = issuerOf(context);
+  const xml = xmlOf(context, note);
+  const party = xml ? at(readXml(xml), "NFSe.infNFSe.emit") : undefined;
+  const place = at(party, "enderNac");
+  if (!place) return issuer;
+  return {
+    ...issuer,
+    nome: textAt(party, "xNome"),
+    endereco: textAt(place, "xLgr"),
+    numero: textAt(place, "nro"),
+    bairro: textAt(place, "xBairro"),
+    cidade: cityOf(context, textAt(place, "cMun"))?.nome ?? "",
+    uf: textAt(place, "UF"),
+    cep: textAt(place, "CEP"),
+  };
+}
+
 function danfseData(context: Context, note: NfseJson) {
-  const company = issuerOf(context);
+  const company = providerOf(context, note);
   const { tomador = {}, servicos = [], impostos = {}, situacao, rps = {} } = note;
   const { endereco = {} } = tomador;
   const [first = {}] = servicos;

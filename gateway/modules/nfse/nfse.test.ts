@@ -1243,6 +1243,18 @@ describe("files", () => {
     expect(await read(second.id!)).toMatchObject({ rps, notaSubstituta, impostos });
   });
 
+  it("is printed with the address that the company had when it was issued", async () => {
+    const { id } = await emit(await typed([{ quantidade: 1, valorUnitario: 150 }]));
+    const print = async () => (await ask<{ data: string }>("POST", "/nfse/imprimir", { ids: [id] })).data;
+    const before = await print();
+    expect(before).toContain("Rua Pernambuco, 850, Savassi");
+    const { orgs, orgId } = companies.as("oficina.admin");
+    const org = orgs.get(orgId);
+    orgs.update(orgId, { ...org, endEndereco: "Rua Nova", endCidade: "Contagem", endCidadeCodigo: "3118601" });
+    expect(await print()).toBe(before);
+    orgs.update(orgId, org);
+  });
+
   it("goes to the customer by mail, and behind a link that opens no other note", async () => {
     const [one, two] = [
       await emit(await typed([{ quantidade: 1, valorUnitario: 150 }])),

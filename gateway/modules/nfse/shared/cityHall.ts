@@ -10,6 +10,7 @@ import { publicAddress } from "../../../core/pages.ts";
 import { allAt, at, localTime, numberAt, readXml, textAt, writeXml, type XmlRead } from "../../../core/xml.ts";
 import { factsOf } from "../../settings/shared/certificate.ts";
 import { isCalledBy } from "../../settings/shared/installedCertificate.ts";
+import { issuerOf, type Issuer } from "../../nfe/shared/issuer.ts";
 import { signerOfXml } from "../../nfe/shared/signature.ts";
 import { serviceCodes } from "../data/serviceCodes.ts";
 import { NAMESPACE } from "../document.ts";
@@ -101,7 +102,7 @@ export function judge(request: CityHallRequest & { kind: "note" }, context: Cont
     codigoVerificacao,
     at: receivedAt,
     url: publicAddress(`/consulta-nfse?chave=${chave}`),
-    xml: noteXml(xml, declaration, { chave, number, at: receivedAt }),
+    xml: noteXml(xml, declaration, { chave, number, at: receivedAt, issuer: issuerOf(context) }),
   };
 }
 
@@ -109,7 +110,7 @@ export function judge(request: CityHallRequest & { kind: "note" }, context: Cont
 function noteXml(
   xml: string,
   declaration: XmlRead,
-  { chave, number, at: receivedAt }: { chave: string; number: number; at: string },
+  { chave, number, at: receivedAt, issuer }: { chave: string; number: number; at: string; issuer: Issuer },
 ): string {
   const money = (value: number) => value.toFixed(2);
   const value = (path: string) => numberAt(declaration, `valores.${path}`);
@@ -154,6 +155,15 @@ function noteXml(
       CNPJ: textAt(declaration, "prest.CNPJ"),
       CPF: textAt(declaration, "prest.CPF"),
       IM: textAt(declaration, "prest.IM"),
+      xNome: issuer.nome,
+      enderNac: {
+        xLgr: issuer.endereco,
+        nro: issuer.numero,
+        xBairro: issuer.bairro,
+        cMun: issuer.cidadeCodigo,
+        UF: issuer.uf,
+        CEP: issuer.cep.replace(/\D/g, ""),
+      },
     },
     valores: {
       vBC: money(base),
