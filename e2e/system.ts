@@ -20,11 +20,6 @@ export interface System {
   signIn(options?: BrowserContextOptions & { path?: string; user?: string; password?: string }): Promise<Page>;
 }
 
-/** Whoever runs a server knows the rates of this year and the next, whatever the day. */
-const years = [0, 1].map((next) => new Date().getFullYear() + next);
-process.env.ORBIVA_CBS ??= years.map((year) => `${year}=8,8`).join(" ");
-process.env.ORBIVA_ICMS_COMBUSTIVEIS ??= years.map((year) => `${year}-01-01=1,57/1,17/1,47`).join(" ");
-
 /** So many days from today, as people write it. */
 export const dayAhead = (days: number) =>
   new Date(Date.now() + days * 86_400_000).toLocaleDateString("pt-BR", { timeZone: "America/Sao_Paulo" });

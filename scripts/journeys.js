@@ -1,7 +1,7 @@
 // The journeys in a real browser: `node scripts/journeys.js [files]`, all of them without names.
 import { availableParallelism, totalmem } from "node:os";
 import { startVitest } from "vitest/node";
-import { build, Failure, main, testEnvironment } from "./project.js";
+import { build, Failure, journeyEnvironment, main } from "./project.js";
 
 const FEW = 5;
 /** Each worker has a server and a browser. */
@@ -23,7 +23,7 @@ async function work(files, maxWorkers) {
 }
 
 main(async () => {
-  Object.assign(process.env, testEnvironment);
+  Object.assign(process.env, journeyEnvironment);
   await build();
   let failed = await work(process.argv.slice(2), SIDE_BY_SIDE);
   // On a busy machine a file may time out: retry a few failed ones by themselves.

@@ -26,6 +26,14 @@ export const testEnvironment = {
   ORBIVA_THROWAWAY_DATA: "1",
 };
 
+/** Whoever runs a server knows the rates of this year and the next, whatever the day. */
+const years = [0, 1].map((next) => new Date().getFullYear() + next);
+export const journeyEnvironment = {
+  ...testEnvironment,
+  ORBIVA_CBS: years.map((year) => `${year}=8,8`).join(" "),
+  ORBIVA_ICMS_COMBUSTIVEIS: years.map((year) => `${year}-01-01=1,57/1,17/1,47`).join(" "),
+};
+
 export class Failure extends Error {}
 
 const environment = (more) => ({ ...process.env, ...more, PATH: bin + delimiter + process.env.PATH });

@@ -1,6 +1,6 @@
 // All checks: types, lint and unit tests while the client is built, then the journeys in a real browser.
 import { chromium, headlessShell } from "./chromium.js";
-import { Failure, testEnvironment, generate, install, main, node, runAside } from "./project.js";
+import { Failure, generate, install, journeyEnvironment, main, node, runAside, testEnvironment } from "./project.js";
 
 /** What reads the files as they are written: it begins before anything is generated. */
 const readings = [
@@ -28,20 +28,20 @@ const preparations = [
 ];
 
 /** The names of those that failed. */
-async function workInRow(row) {
+async function workInRow(row, env) {
   const failed = [];
   for (const [what, ...args] of row) {
-    const { status, output } = await runAside(node, args, { env: testEnvironment });
+    const { status, output } = await runAside(node, args, { env });
     console.log(`\n── ${what}: ${status === 0 ? "ok" : "failed"}\n${output}`);
     if (status !== 0) failed.push(what);
   }
   return failed;
 }
-const work = async (rows) => (await Promise.all(rows.map(workInRow))).flat();
+const work = async (rows, env = testEnvironment) => (await Promise.all(rows.map((row) => workInRow(row, env)))).flat();
 
 const journeys = async (browser, shell = "") => {
   const { status } = await runAside(node, ["--disable-warning=ExperimentalWarning", "scripts/journeys.js"], {
-    env: { ...testEnvironment, ORBIVA_CHROMIUM: browser, ORBIVA_HEADLESS_SHELL: shell },
+    env: { ...journeyEnvironment, ORBIVA_CHROMIUM: browser, ORBIVA_HEADLESS_SHELL: shell },
     isShown: true,
   });
   return status === 0 ? [] : ["The journeys"];
@@ -53,7 +53,11 @@ main(async () => {
   await generate();
   const [browser, shell] = [chromium(), headlessShell()];
   // Not all at once: beside everything else a journey takes several times as long, and in the end so does the whole.
-  const failed = [...(await work([...checks, ...preparations.map((one) => [one])])), ...(await isRead)];
+  const isPreparing = work(
+    preparations.map((one) => [one]),
+    journeyEnvironment,
+  );
+  const failed = [...(await work(checks)), ...(await isPreparing), ...(await isRead)];
   const isPrepared = !preparations.some(([what]) => failed.includes(what));
   if (isPrepared) failed.push(...(await journeys(browser, shell)));
   if (failed.length) throw new Failure(`\nFailed: ${failed.join(", ")}.`);
