@@ -399,9 +399,9 @@ const openLine = ({ id = "", valor, data, descricao = "", movimentoCaixaId }: Ex
  * both of its movements: it pays no title of the same amount.
  */
 function proposalsFor(context: Context, caixaId: string, open: readonly ExtratoLancamentoJson[]): SugestaoJson[] {
-  const linesOf = (proposals: readonly SugestaoJson[]) => new Set(proposals.map(({ lancamentoId }) => lancamentoId));
+  const idsOf = (proposals: readonly SugestaoJson[]) => new Set(proposals.map(({ lancamentoId }) => lancamentoId));
   const found = propose(open.map(openLine), [...counterparts(context, caixaId, open)]);
-  const byMovement = linesOf(found.filter(({ movimentoCaixaId }) => movimentoCaixaId));
+  const byMovement = idsOf(found.filter(({ movimentoCaixaId }) => movimentoCaixaId));
   const groups = groupsOf(
     context,
     caixaId,
@@ -409,9 +409,9 @@ function proposalsFor(context: Context, caixaId: string, open: readonly ExtratoL
     new Set(found.map(({ movimentoCaixaId }) => movimentoCaixaId)),
   );
   const wentBack = choose(groups.filter((group) => !toCents(sum(group.map(({ valor }) => valor)))));
-  const gone = linesOf(wentBack);
+  const gone = idsOf(wentBack);
   const single = found.filter(({ lancamentoId }) => !gone.has(lancamentoId));
-  const known = linesOf([...single, ...wentBack]);
+  const known = idsOf([...single, ...wentBack]);
   const others = groups.filter((group) => !group.some(({ lancamentoId }) => known.has(lancamentoId)));
   return [...single, ...wentBack, ...choose(others)];
 }
@@ -476,7 +476,9 @@ function piecesOf(movements: readonly MovimentoCaixaJson[]): Piece[] {
     reversesId
       ? byId.get(fees.get(`${FEE}:${byId.get(reversesId)?.sourceKey}`)?.reversedById)
       : fees.get(`${FEE}:${sourceKey}`);
-  const own = movements.filter(({ source }) => source !== FEE);
+  // A fee whose receipt has a line already stands by itself: banks often take those of a day at once.
+  const withReceipt = new Set(movements.map(feeOf));
+  const own = movements.filter((movement) => !withReceipt.has(movement));
   return own.map((movement) => {
     const { createdAt = "", tipoPagamento = "", pessoaId, pessoaNome = "", descricao = "", sourceId = "" } = movement;
     const parts = [movement, feeOf(movement)].filter((part) => part !== undefined);

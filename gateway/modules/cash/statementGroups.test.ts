@@ -158,6 +158,15 @@ it("finds a receipt that arrived without its fee", async () => {
   expect(await bank.matches(proposals)).toMatchObject({ conciliados: "1", erros: [] });
 });
 
+it("matches the fees of a day that the bank takes in one line, though their receipts have lines of their own", async () => {
+  const bank = makeBank();
+  for (const amount of [58.71, 41.29])
+    postFee(ana, bank.books(1, amount, { source: "PEDIDO", tipoPagamento: "PIX", turnoId: "" }), 58);
+  await bank.says([1, 58.71, "PIX RECEBIDO"], [1, 41.29, "PIX RECEBIDO"], [1, -1.16, "TARIFAS PIX"]);
+  expect(await bank.matches(await bank.suggests())).toMatchObject({ conciliados: "1", erros: [] });
+  expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 98_84]);
+});
+
 it("ignores a payment that went away and came back, when it is asked to book it", async () => {
   const bank = makeBank();
   bank.books(1, -500);

@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -83,6 +84,19 @@ it("merges what one customer ordered: goods leave stock once, and money is booke
   ).toEqual([-10, 10, 20]);
   for (const id of [again.id, one.id, other.id]) await post(`/${id}/cancel`, { reason: "Desistiu" });
   expect(stockOf("cafe")).toBe(before);
+});
+
+it("gives the files of a sale back to it when the merged one is deleted", async () => {
+  const [one, other] = [await sale(1, "rita"), await sale(1, "rita")];
+  await post(`/${one.id}/files`, {
+    files: [{ name: "arte.png", contentType: "image/png", base64Content: "AAAA" }],
+  });
+  const { pedido } = await merge([one.id, other.id]);
+  const [picture] = pedido.files!;
+  await shop.call(ana, "DELETE", `/pedidos/${pedido.id}`);
+  expect(orders(ana).get(one.id!)).toMatchObject({ situacao: "PENDENTE", files: [{ id: picture!.id }] });
+  expect(ana.records(FileSchema).get(picture!.id!).ownerId).toBe(one.id);
+  for (const { id } of [one, other]) await post(`/${id}/cancel`, { reason: "Desistiu" });
 });
 
 it("merges sales with different warranties: each item keeps what was promised", async () => {
