@@ -226,7 +226,14 @@ const limitsOf = (sources: readonly PedidoJson[]): PedidoJson["limites"] => {
     : undefined;
 };
 
+function giveBack(context: Context, merged: PedidoJson): void {
+  const parts = partsOf(context, merged).map(({ part }) => part);
+  if (parts.length) for (const follow of stepsOf("separated", merged)) follow(context, merged, parts);
+}
+
 joinSales("merges", {
+  cancel: (context, order) => (giveBack(context, order), order),
+  remove: giveBack,
   changed: (context, order, before) => {
     if (order.situacao === "CANCELADO" && before)
       reopenParts(context, { ...order, pagamentos: before.pagamentos }, "cancelad");

@@ -154,7 +154,9 @@ it("merges sales for which production works: it goes on for the new one", async 
     [pedido.id, 6],
     [pedido.id, 4],
   ]);
-  await post(`/${pedido.id}/cancel`, { reason: "Desistiu" });
+  await post(`/${pedido.id}/cancel`, { reason: "Engano" });
+  expect(await wanted()).toEqual(sales.map((order) => [order.id, order.produtos![0].quantidade]));
+  for (const { id: saleId } of sales) await post(`/${saleId}/cancel`, { reason: "Desistiu" });
   expect(await wanted()).toEqual([]);
 });
 

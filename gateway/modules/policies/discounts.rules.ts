@@ -14,6 +14,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { asPercent, fromCents, toCents } from "../../../src/core/money/money.ts";
+import { mergedParts } from "../../../src/modules/orders/shared/merge.ts";
 import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
@@ -497,13 +498,15 @@ const isPromised = (context: Context, { convertidoDeId }: PedidoJson): boolean =
     .records(TransactionSchema)
     .exists({ match: { originId: convertidoDeId, status: "TRANSACTION_STATUS_PENDING" } });
 
-/** Whether cancelling the document releases the use; always for quotes, which are no purchase. */
-const returnsUse = ({ coupon }: DescontoJson, { tipo }: PedidoJson): boolean =>
-  Boolean(coupon?.releaseOnCancel) || tipo === "orc";
+/** Whether cancelling the document releases the use; always for quotes, which are no purchase, and for merged ones, whose parts go on. */
+const returnsUse = ({ coupon }: DescontoJson, order: PedidoJson): boolean =>
+  Boolean(coupon?.releaseOnCancel) || order.tipo === "orc" || mergedParts(order).length > 0;
 
-/** Whether the quote was reopened because its order has ended and released the use: then the quote counts it again. */
+/** Whether the document was reopened because the one made of it has ended and released the use: then it counts the use again. */
 const isOpenAgain = (context: Context, { convertidoParaId }: PedidoJson, before: PedidoJson | undefined): boolean =>
-  Boolean(before?.convertidoParaId && !convertidoParaId) && !hasUse(context, counts(before), before!.convertidoParaId!);
+  before?.situacao === "USADO EM MESCLAGEM" ||
+  (Boolean(before?.convertidoParaId && !convertidoParaId) &&
+    !hasUse(context, counts(before), before!.convertidoParaId!));
 
 joinSales("discounts", {
   discount: applyDiscounts,

@@ -324,6 +324,14 @@ it("passes the use of a coupon on with the sale that it belongs to, and back", a
   await post(`/pedidos/${quote.id}/cancel`, { reason: "Desistiu" }, ana);
   expect(await uses()).toBe(0);
 
+  // A merged sale that ends gives the use back to the one that had it.
+  const [plain, own] = [await order({ produtos }), await order({ produtos, cupomCodigo: "FEIRA" })];
+  const { pedido: merged } = await post("/pedidos/mescla", { tipo: "ped", ids: [plain.id, own.id] }, ana);
+  await post(`/pedidos/${merged.id}/cancel`, { reason: "Engano" }, ana);
+  expect([await uses(), ana.records(PedidoSchema).get(own.id!).valorTotal]).toEqual([1, 180]);
+  for (const { id } of [plain, own]) await post(`/pedidos/${id}/cancel`, { reason: "Desistiu" }, ana);
+  expect(await uses()).toBe(0);
+
   // Joined tables keep the coupon of either, also for what is ordered next. Two coupons do not fit into one bill.
   const sit = (number: number, cupomCodigo = "") =>
     order({ produtos, cupomCodigo, consumptionControl: { type: "table", number } });

@@ -216,6 +216,34 @@ export function followSale(context: Context, sale: PedidoJson): void {
   }
 }
 
+const factsOf = ({ id, numero, pessoa, previsaoEntrega, createdAt }: PedidoJson) => ({
+  saleOrderId: id,
+  saleOrderNumber: String(numero ?? 0),
+  customerName: pessoa?.nome,
+  deliveryDate: previsaoEntrega,
+  orderDate: createdAt,
+});
+
+/** Gives demands another sale, as `next` says, and the orders that were made for one of these sales. */
+function passDemands(
+  context: Context,
+  from: readonly PedidoJson[],
+  next: (demand: DemandJson) => DemandJson,
+  heir: PedidoJson,
+): void {
+  const ids = new Set(from.map(({ id }) => id));
+  const linked = linkedOrderIds(
+    context,
+    from.map(({ id }) => saleKey(id)),
+  );
+  const { saleOrderId, saleOrderNumber } = factsOf(heir);
+  for (const order of linked.length ? productionOrders(context).list({ ids: linked }) : []) {
+    const demands = order.demands?.map((demand) => (ids.has(demand.saleOrderId) ? next(demand) : demand));
+    const own = ids.has(order.saleOrderId) && { saleOrderId, saleOrderNumber };
+    storeProductionOrder(context, { ...order, ...own, demands }, { version: false });
+  }
+}
+
 /** Moves the demands of merged sales to the new one, so that nothing is made twice. */
 export function followMerge(
   context: Context,
@@ -223,26 +251,21 @@ export function followMerge(
   merged: PedidoJson,
   { idOf }: JoinedLines,
 ): void {
-  const ids = new Set(sources.map(({ id }) => id));
-  const sale = { saleOrderId: merged.id, saleOrderNumber: String(merged.numero ?? 0) };
-  const facts = {
-    ...sale,
-    customerName: merged.pessoa?.nome,
-    deliveryDate: merged.previsaoEntrega,
-    orderDate: merged.createdAt,
+  const next = (demand: DemandJson) => ({
+    ...demand,
+    ...factsOf(merged),
+    saleOrderItemId: idOf(demand.saleOrderId, demand.saleOrderItemId),
+  });
+  passDemands(context, sources, next, merged);
+}
+
+/** The way back: the parts of a merged sale still wait for what is being made. */
+export function followSeparation(context: Context, merged: PedidoJson, parts: readonly PedidoJson[]): void {
+  const next = (demand: DemandJson) => {
+    const part = parts.find(({ produtos }) => produtos?.some(({ id }) => id === demand.saleOrderItemId));
+    return part ? { ...demand, ...factsOf(part) } : demand;
   };
-  const linked = linkedOrderIds(
-    context,
-    sources.map(({ id }) => saleKey(id)),
-  );
-  for (const order of linked.length ? productionOrders(context).list({ ids: linked }) : []) {
-    const demands = order.demands?.map((demand) =>
-      ids.has(demand.saleOrderId)
-        ? { ...demand, ...facts, saleOrderItemId: idOf(demand.saleOrderId, demand.saleOrderItemId) }
-        : demand,
-    );
-    storeProductionOrder(context, { ...order, ...(ids.has(order.saleOrderId) && sale), demands }, { version: false });
-  }
+  passDemands(context, [merged], next, parts[0]!);
 }
 
 /** Whether everything to be made for the sale is available: assigned to its lines, or in stock. An order may cover only a part of a line. */

@@ -21,7 +21,7 @@ import { followRenamed } from "../stock/shared/batches.ts";
 import { followLocationNames } from "../stock/shared/locations.ts";
 import { readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { followMerge, followSale, moveSales, ordersForSale, withDemands } from "./demands.ts";
+import { followMerge, followSeparation, followSale, moveSales, ordersForSale, withDemands } from "./demands.ts";
 import { addEntry, finishOrder, undoEntry, withFigures } from "./entries.ts";
 import { lateConditions } from "./late.ts";
 import { batchKey, linkedOrderIds, saleKey, saleNumberKey } from "./links.ts";
@@ -317,6 +317,7 @@ joinSales("production", {
     if (before) followSale(context, sale);
   },
   merged: followMerge,
+  separated: followSeparation,
 });
 followRecords((store, { typeName }, { org, id, action }) => {
   if (typeName === PedidoSchema.typeName && action === "DELETE")

@@ -1,8 +1,9 @@
 /** Daily reports of service orders. */
-import { RdoSchema, RdoService, type RdoJson } from "#schema/rdo/rdo_pb.js";
+import { LancamentoSchema, RdoSchema, RdoService, type RdoJson } from "#schema/rdo/rdo_pb.js";
 import { equipeConjunta } from "../../../src/modules/services/shared/crew.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import type { Records } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { filesOf, lockFiles } from "../files/shared/ownerFiles.ts";
@@ -120,6 +121,30 @@ joinSales("dailyReports", {
       }
       for (const posting of postings(context).list({ match: { pedidoId: id } }))
         postings(context).update(posting.id!, { ...posting, pedidoId }, { version: false });
+    }
+  },
+  /** Each part has the hours again that were posted to it before the merge; all others are to be billed anew. */
+  separated: (context, { id: pedidoId }, parts) => {
+    const ids = new Set(parts.map(({ id }) => id));
+    const formerOf = (records: Records<typeof RdoSchema> | Records<typeof LancamentoSchema>, id = "") =>
+      records.versions(id).find(({ data }) => ids.has(data.pedidoId as string))?.data.pedidoId as string | undefined;
+    const posted = new Map<string, string>();
+    for (const { id = "", ...posting } of postings(context).listWithHidden({ match: { pedidoId } })) {
+      const own = formerOf(postings(context), id);
+      if (!own) {
+        if (postings(context).find(id)) postings(context).hide(id);
+        continue;
+      }
+      postings(context).restore(id);
+      postings(context).update(id, { ...posting, pedidoId: own }, { version: false });
+      for (const report of posting.relatorioIds ?? []) posted.set(report, id);
+    }
+    for (const rdo of reports(context).list({ match: { pedidoId }, orderBy: [{ fieldName: "sequencia" }] })) {
+      // What was written since the merge can only be billed in one of them.
+      const own = formerOf(reports(context), rdo.id) ?? parts[0]!.id;
+      const sequencia = reports(context).nextNumber("sequencia", { pedidoId: own });
+      const lancamentoId = posted.get(rdo.id!) ?? "";
+      reports(context).update(rdo.id!, { ...rdo, pedidoId: own, sequencia, lancamentoId }, { version: false });
     }
   },
 });

@@ -332,4 +332,10 @@ it("keeps the reports of service orders that become one, and bills what is still
   expect(total(pedido.id!)).toBe(360);
   await call("DELETE", `/rdo/lancamentos/${billed.id}`);
   expect(total(pedido.id!)).toBe(180);
+
+  // They did not belong together: the first has its hours again, and those of the other were billed in the merged one alone.
+  await call("POST", `/pedidos/${pedido.id}/cancel`, { reason: "Engano" });
+  expect(await outcome(post(first))).toMatch("Não há horas a lançar");
+  await post(other);
+  expect([first, other].map(total)).toEqual([180, 180]);
 });

@@ -58,6 +58,8 @@ interface SalesSteps {
 
   /** Documents were merged. `sources` are as they were before; `lines` maps the ids of their lines to the new ones. */
   merged: (context: Context, sources: readonly PedidoJson[], merged: PedidoJson, lines: JoinedLines) => void;
+  /** A merged document is about to end, and its parts go on: they get back what `merged` had taken from them. */
+  separated: (context: Context, merged: PedidoJson, parts: readonly PedidoJson[]) => void;
   /**
    * Simulates cancelling the document's notes, without the authority; the caller rolls it back. Answers the other documents that would lose a
    * note.
