@@ -2,6 +2,7 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { OrgSchema, OrgService, type OrgJson } from "#schema/org/org_pb.js";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { companyDocument, createCompany, memberOf } from "../../core/access/companies.ts";
 import { asRead } from "../../core/colleagues.ts";
 import { Context, enterOrg, MAKER, openOrgs } from "../../core/context.ts";
@@ -85,7 +86,7 @@ const settle = (org: OrgJson): OrgJson => ({
 
 rule(OrgService.method.createOrg, ({ org = {} }, context) => {
   const { user } = context;
-  const { revendaId, revendaNome } = context.orgs.get(context.orgId);
+  const owner = context.orgs.get(context.orgId);
   const { identification: _code, ...given } = settle(keepReadOnly(OrgSchema, org as JsonObject, undefined) as OrgJson);
   return context.transaction(() => {
     const reasons = doubtsAbout(given, context);
@@ -93,19 +94,19 @@ rule(OrgService.method.createOrg, ({ org = {} }, context) => {
       ...given,
       id: undefined,
       orgCodinome: given.orgCodinome || given.name2 || given.name,
-      // The new company gets the reseller of its owner's other companies.
-      revendaId,
-      revendaNome,
+      // A reseller serves what it adds; others get the reseller of their first company.
+      ...(owner.revenda
+        ? { revendaId: owner.id, revendaNome: companyName(owner) }
+        : { revendaId: owner.revendaId, revendaNome: owner.revendaNome }),
       ...(reasons.length && { signupReview: { reasons } }),
     });
     const orgId = created.id!;
     openBooks(new Context(context.store, { orgId }));
     context.users.update(user.id!, { ...user, orgs: { ...user.orgs, [orgId]: memberOf(orgId, "admin") } });
-    const { name: companyName, cpfCnpj } = created;
     noteAttempt(context, {
       operation: "company",
-      companyName,
-      cpfCnpj,
+      companyName: created.name,
+      cpfCnpj: created.cpfCnpj,
       email: user.email,
       reasons,
       orgId,

@@ -113,6 +113,17 @@ describe("a further company", () => {
     expect(await seen("caixa", "loja")).toEqual(["loja"]);
   });
 
+  it("is served by the reseller that adds it, or else by that of its owner", async () => {
+    const added = async (facts: OrgJson, cpfCnpj: string) => {
+      system.orgs.update("loja", { ...system.orgs.get("loja"), ...facts });
+      return (await create("dona", { name: "Filial Ltda", cpfCnpj })).revendaId;
+    };
+    expect([
+      await added({ revendaId: "outra" }, "11222333000262"),
+      await added({ revenda: {} }, "11222333000343"),
+    ]).toEqual(["outra", "loja"]);
+  });
+
   it.each([
     ["without the permission", "caixa", { name: "Filial Ltda", cpfCnpj: "11222333000262" }, /PERMISSION_DENIED/],
     ["with a wrong CNPJ", "dona", { name: "Filial Ltda", cpfCnpj: "11222333000263" }, /CNPJ ou CPF válido/],
