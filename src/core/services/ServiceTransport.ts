@@ -39,6 +39,8 @@ export interface TransportOptions {
   timeout?: number;
   /** Base address for the paths of calls; missing: the server's "/api". */
   baseUrl?: string;
+  /** The company to which the calls go; missing: that of the page. */
+  org?: string;
   /** Replaces the headers of every call of this service. */
   getHeaders?: () => Headers;
 }
@@ -118,7 +120,7 @@ export class ServiceTransport {
   declare _inflightRequests?: Map<string, Promise<AxiosResponse>>;
 
   /** The company of the page that created the service, to which its calls go even if another company is in front. */
-  private readonly pageOrg = hasInjectionContext() ? inject(pageKey, undefined)?.org : undefined;
+  private pageOrg = hasInjectionContext() ? inject(pageKey, undefined)?.org : undefined;
   private ownBaseUrl?: string;
   private runningCalls = 0;
   /** Counts changes: a read sent before a change must not be shared with one after it. */
@@ -134,6 +136,7 @@ export class ServiceTransport {
   constructor(options: TransportOptions = {}) {
     this.timeout = options.timeout || DEFAULT_TIMEOUT;
     this.ownBaseUrl = options.baseUrl;
+    if (options.org) this.pageOrg = options.org;
     if (options.getHeaders) this.getHeaders = options.getHeaders;
     return reactive(this) as this;
   }

@@ -60,8 +60,9 @@ export async function undoCharge(terminal: Terminal, { id }: Charge): Promise<vo
 }
 
 /** Whether the payment reached its documents, and stands. A shared payment stands in each of them under an id of its own. */
-async function isStored({ id, pedidoIds }: Charge): Promise<boolean> {
-  const transport = new ServiceTransport();
+async function isStored({ id, pedidoIds, org }: Charge): Promise<boolean> {
+  // Another company may be in front by now, which does not know the documents.
+  const transport = new ServiceTransport({ org });
   for (const pedidoId of pedidoIds) {
     // A deleted document has no payment, since paid ones cannot be deleted.
     const { pedido } = await transport
