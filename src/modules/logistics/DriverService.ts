@@ -107,9 +107,12 @@ class DriverService extends BaseService {
     await dropDelivery(key);
   }
 
-  /** Confirmed and not sent yet. */
+  /** Confirmed and not sent yet. Those of another company wait until the driver works there again. */
   get waiting(): KeptDelivery[] {
-    return [...this.kept.values()].filter(({ confirmedAt, problem }) => confirmedAt && !problem);
+    const own = `${owner()}|`;
+    return [...this.kept.values()].filter(
+      ({ key, confirmedAt, problem }) => key.startsWith(own) && confirmedAt && !problem,
+    );
   }
 
   /** "sent", or "waiting" for the connection. What the server refuses is thrown, and stays to be mended. */
