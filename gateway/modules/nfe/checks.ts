@@ -43,7 +43,8 @@ function unreadable({
   const { isConsumerNote } = noteKind(tipo);
   const isNamed = !isConsumerNote || Boolean(endEndereco);
   const ie = onlyCpfCnpj(pessoa.ie);
-  const isLegible = /^(\d{2,14}|ISENT[OA])$/.test(ie);
+  // Rural producers of São Paulo have a letter before theirs, which documents leave out.
+  const isLegible = /^(P?\d{2,14}|ISENT[OA])$/.test(ie);
   const person = "do destinatário";
   return [
     isNamed && Boolean(endCep) && digitsOf(endCep).length !== 8 && `O CEP ${person} (${endCep}) não tem 8 dígitos.`,

@@ -14,7 +14,7 @@ import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts
 import { fuelName, fuelsOn } from "../tax/shared/fuels.ts";
 import { fiscalText as text } from "./shared/fiscalText.ts";
 import { crtOf, type Issuer } from "./shared/issuer.ts";
-import { documentElement } from "./shared/anyDocument.ts";
+import { documentElement, registrationOf } from "./shared/anyDocument.ts";
 
 export const NAMESPACE = "http://www.portalfiscal.inf.br/nfe";
 const VERSION = "4.00";
@@ -86,7 +86,6 @@ const place = (local?: NfeLocalJson): Xml =>
 function recipient(pessoa: NfePessoaJson, isConsumerNote: boolean): Xml {
   const document = documentElement(pessoa.cpfCnpj);
   if (isConsumerNote && !document.CNPJ && !document.CPF) return undefined;
-  const ie = pessoa.isentoIe ? "" : onlyCpfCnpj(pessoa.ie);
   const kind = isConsumerNote ? "9" : taxpayerKind(pessoa);
   const {
     endEndereco: endereco,
@@ -104,7 +103,7 @@ function recipient(pessoa: NfePessoaJson, isConsumerNote: boolean): Xml {
       ? address({ endereco, numero, bairro, cidade, cidadeCodigo, uf, cep }, pessoa.telefone)
       : undefined,
     indIEDest: kind,
-    IE: kind === "1" && /^\d+$/.test(ie) ? ie : undefined,
+    IE: kind === "1" ? digits(pessoa.ie) : undefined,
     email: text(pessoa.email),
   };
 }
@@ -671,7 +670,7 @@ const carriage = (note: NfeJson): XmlObject => ({
     ? {
         ...documentElement(note.transpCpfCnpj),
         xNome: text(note.transpNome),
-        IE: onlyCpfCnpj(note.transpIe) || undefined,
+        IE: registrationOf(note.transpIe),
         xEnder: text(note.transpEndereco),
         xMun: text(note.transpMunicipio),
         UF: note.transpUf,

@@ -168,6 +168,7 @@ beforeAll(async () => {
       { ...goods, cfop: "", ncm: "30049069", cprodAnvisa: "1234567890123", vpmc: 10, rastro },
     ],
   });
+  await leave("normal", { pessoa: { ...consumer, ie: "P-01100424.3/002" }, produtos: [goods] });
   const giveBack = async () =>
     (
       await ask("normal", "POST", "/nfe/gerar-devolucao", {

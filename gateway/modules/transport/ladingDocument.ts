@@ -12,7 +12,7 @@ import {
 } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { localTime, writeXml, type XmlObject } from "../../core/xml.ts";
 import { crtOf, type Issuer } from "../nfe/shared/issuer.ts";
-import { documentElement } from "../nfe/shared/anyDocument.ts";
+import { documentElement, registrationOf } from "../nfe/shared/anyDocument.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
 import {
   digits,
@@ -22,7 +22,6 @@ import {
   optional,
   phoneOf,
   PROGRAM,
-  registrationOf,
   signedDocument,
   text,
 } from "./layout.ts";

@@ -1,7 +1,7 @@
 /** Common parts of the XML layouts of bills of lading and manifests. */
 import { randomInt } from "node:crypto";
 import { makeAccessKey } from "../../../src/core/brazil/accessKey.ts";
-import { onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
+import { onlyNumber } from "../../../src/core/format/text.ts";
 import { round, type Decimal } from "../../../src/core/money/money.ts";
 import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
 import { fiscalText } from "../nfe/shared/fiscalText.ts";
@@ -22,8 +22,6 @@ export const digits = (value?: string | number): string | undefined => onlyNumbe
 
 /** The digits of a telephone number, at most the last fourteen. */
 export const phoneOf = (value?: string): string | undefined => /\d{6,14}$/.exec(onlyNumber(value))?.[0];
-export const registrationOf = (ie = ""): string | undefined =>
-  /^isent[oa]$/i.test(ie.trim()) ? "ISENTO" : onlyCpfCnpj(ie) || undefined;
 
 export const issuerAddress = (issuer: Issuer): XmlObject => ({
   xLgr: text(issuer.endereco),

@@ -12,7 +12,7 @@ import { onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { OTHER_COMPONENT } from "../../../src/modules/transport/shared/manifestCodes.ts";
 import { localTime, writeXml, type XmlObject } from "../../core/xml.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
-import { documentElement } from "../nfe/shared/anyDocument.ts";
+import { documentElement, registrationOf } from "../nfe/shared/anyDocument.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
 import {
   digits,
@@ -21,7 +21,6 @@ import {
   issuerAddress,
   optional,
   PROGRAM,
-  registrationOf,
   signedDocument,
   text,
 } from "./layout.ts";

@@ -61,6 +61,9 @@ it.each([
   ["mg", "0623079040082", false],
   ["SP", "110.042.490.114", true],
   ["SP", "isento", true],
+  ["SP", "P-01100424.3/002", true],
+  ["SP", "011004243002", true],
+  ["SP", "011004244002", false],
   ["XX", "0623079040081", false],
 ])("%s: state registration %s", (uf, registration, valid) =>
   expect(isValidStateRegistration(uf, registration)).toBe(valid),

@@ -34,10 +34,9 @@ export function isValidStateRegistration(uf: string, registration: string): bool
   const state = stateOf(uf) as Parameters<typeof isValidIe>[0];
   // Leading zeros are optional: spreadsheets drop them, and so do some people.
   const number = registration.replace(/\D/g, "").replace(/^0+/, "");
-  return (
-    number.length > 5 &&
-    (isValidIe(state, registration) || isValidIe(state, number.padStart(registrationLength(state), "0")))
-  );
+  const whole = number.padStart(registrationLength(state), "0");
+  // Documents leave out the letter that rural producers of São Paulo write before theirs.
+  return number.length > 5 && [registration, whole, `P${whole}`].some((written) => isValidIe(state, written));
 }
 
 /** Warning beside the field for an invalid number. Without a state, the number may be valid in any of them. */
