@@ -828,7 +828,7 @@ describe("returns", () => {
     const purchase = await typed("nfe", { produtoId: milk, quantidade: 7, cfop: "1102" });
     notes(admin()).update(purchase, { ...notes(admin()).get(purchase), tipoOperacao: "e" });
     const { nfe: bought } = await emit(purchase);
-    expect(stock()).toEqual([7, 0]);
+    expect([stock(), products.get(milk!).custoMedio]).toEqual([[7, 0], item.valorUnitario]);
     await ask("POST", "/nfe/correcao-movimentacao", {
       ids: [bought.id],
       produtoOrigemId: milk,

@@ -5,9 +5,10 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
-import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
+import { stockQuantity, unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
+import { buysGoods } from "../../../../src/modules/tax/shared/cfops.ts";
 import type { Context } from "../../../core/context.ts";
 import { inParts } from "../../stock/shared/kits.ts";
 import {
@@ -103,6 +104,10 @@ function correctedLine(sources: readonly NfeJson[], context: Context, { referenc
   return { origem, origemId, lineId };
 }
 
+/** Whether the company buys the goods by a note of its own, as from rural producers and from abroad. */
+const isPurchase = ({ tipoOperacao, finalidadeEmissao = "nor" }: NfeJson, cfop?: string): boolean =>
+  tipoOperacao === "e" && finalidadeEmissao === "nor" && buysGoods(cfop);
+
 export function moveStock(context: Context, note: NfeJson): void {
   if (isOnPaperOnly(note)) return;
   const sign = note.tipoOperacao === "e" ? 1 : -1;
@@ -110,7 +115,7 @@ export function moveStock(context: Context, note: NfeJson): void {
   const lines = (note.produtos ?? []).flatMap((item): StockLine[] => {
     if (!item.produtoId || item.skipStockDecrease) return [];
     const quantidade = sign * stockQuantity(item);
-    const { produtoId, variationProductId, valorUnitario } = item;
+    const { produtoId, variationProductId, valorUnitario, cfop } = item;
     return [
       {
         lineId: item.id!,
@@ -118,6 +123,7 @@ export function moveStock(context: Context, note: NfeJson): void {
         variationProductId: variationProductId || undefined,
         quantidade,
         valorUnitario: Number(valorUnitario ?? 0),
+        ...(isPurchase(note, cfop) && { custoUnitario: unitCost(item) }),
         serial: unitsWith(context, note, item, quantidade),
         returnOf: correctedLine(sources, context, item),
       },

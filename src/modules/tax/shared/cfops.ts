@@ -54,6 +54,9 @@ export function describeCfop(codigo: string, descricao: string): CfopJson {
   };
 }
 
+/** Whether goods come in under this code because the company has bought them. */
+export const buysGoods = (cfop = ""): boolean => /^[123](1[0-2]\d|40[1367]|55[16]|65[123])$/.test(cfop);
+
 /** Codes that are not the same in the other groups. */
 const elsewhere: Record<string, string> = { "5405": "6404", "5667": "6656" };
 const toConsumers: Record<string, string> = { "5101": "6107", "5102": "6108" };
