@@ -14,16 +14,7 @@ import { localTime, writeXml, type XmlObject } from "../../core/xml.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { documentElement, registrationOf } from "../nfe/shared/anyDocument.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
-import {
-  digits,
-  ENVIRONMENT,
-  fixed,
-  issuerAddress,
-  optional,
-  PROGRAM,
-  signedDocument,
-  text,
-} from "./layout.ts";
+import { digits, ENVIRONMENT, fixed, issuerAddress, optional, PROGRAM, signedDocument, text } from "./layout.ts";
 
 export const MDFE = {
   name: "mdfe",

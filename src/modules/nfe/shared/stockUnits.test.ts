@@ -9,6 +9,7 @@ it.each([
   ["FARINHA TRIGO SC 25KG", "SC", "UN", 0],
   ["OVO BRANCO CX 30 DZ", "CX", "KG", 0],
   ["FERMENTO BIOLOGICO", "KG", "G", 1000],
+  ["ADUBO NPK 20-05-20", "TN", "KG", 1000],
   ["FERMENTO BIOLOGICO 0,5KG", "UN", "G", 500],
   ["SAPATO SOCIAL", "PAR", "UN", 0],
 ])("%s, sold by %s and kept in %s, counts %d", (produtoNomeNfe, un, stockUnit, factor) => {

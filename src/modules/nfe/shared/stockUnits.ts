@@ -3,7 +3,15 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { converteUnidade } from "../../../core/format/numbers.ts";
 import { round } from "../../../core/money/money.ts";
 
-const unitOf = (un = "") => un.trim().toUpperCase().replace("²", "2").replace("³", "3").replace(/^UN.*/, "UN");
+/** Issuers write units in their own ways: a ton is TN, TO or TL as well. */
+const unitOf = (un = "") =>
+  un
+    .trim()
+    .toUpperCase()
+    .replace("²", "2")
+    .replace("³", "3")
+    .replace(/^UN.*/, "UN")
+    .replace(/^T[NOL]$/, "TON");
 
 export const isOtherUnit = (un?: string, other?: string): boolean => unitOf(un) !== unitOf(other);
 
@@ -27,7 +35,7 @@ export function piecesEach(
 /** Yeast is sold by the kilo and kept in grams. What is counted has no such size: a pair of shoes may be one piece. */
 function measured(un?: string, stockUnit?: string): number | undefined {
   if (!isOtherUnit(un, stockUnit) || converteUnidade(1, un, "UN") !== null) return undefined;
-  return converteUnidade(1, un, stockUnit) ?? undefined;
+  return converteUnidade(1, unitOf(un), unitOf(stockUnit)) ?? undefined;
 }
 
 /** Many issuers say what a bag weighs in the name alone: "FARINHA SC 25KG", "ARROZ FD 6X5 KG". */
