@@ -2,6 +2,8 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { InventarioJson } from "#schema/inventario/inventario_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -88,7 +90,7 @@ it("tells what there was at the end of a day, of variations too, at the cost of 
 it("counts what open orders have taken only where it still lay in the house", async () => {
   ana.records(ProdutoSchema).create({ nome: "Suco", un: "UN", precoCusto: 2 }, "suco");
   moveStock(ana, { origem: "MANUAL", origemId: "suco" }, [{ lineId: "1", produtoId: "suco", quantidade: 39 }]);
-  await shop.call(ana, "POST", "/pedidos", {
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
     pedido: { tipo: "ped", produtos: [{ produtoId: "suco", quantidade: 24 }] },
   });
   const list = async (comPedidos: boolean) => {
@@ -100,4 +102,8 @@ it("counts what open orders have taken only where it still lay in the house", as
     [15, 1],
     [39, 1],
   ]);
+  const sold = { tipo: "nfe", situacao: "AUTORIZADA", dataHoraEmissao: new Date().toISOString() };
+  const { id: nfeId } = ana.records(NfeSchema).create(sold);
+  ana.records(PedidoSchema).update(pedido.id!, { ...ana.records(PedidoSchema).get(pedido.id!), nfeId });
+  expect(await list(true)).toEqual([15, undefined]);
 });

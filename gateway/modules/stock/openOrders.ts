@@ -8,6 +8,7 @@ import type {
   ProdutoJson as LineJson,
 } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ShipmentSchema } from "#schema/shipment/shipment_pb.js";
 import { round } from "../../../src/core/money/money.ts";
@@ -77,6 +78,13 @@ export function heldForMarked(context: Context, adjustment: AjusteEstoqueJson, l
   }, 0);
 }
 
+/** Whether a note had sold the goods by then: wherever they lay, they were the customer's. */
+const wasNoted = (context: Context, { nfeId, nfceId }: PedidoJson, moment: string): boolean =>
+  [nfeId, nfceId].some((id) => {
+    const { situacao, dataHoraEmissao = "" } = (id && context.records(NfeSchema).find(id)) || {};
+    return situacao === "AUTORIZADA" && dataHoraEmissao <= moment;
+  });
+
 /** What open orders had taken of each product at that time though nobody had fetched it, and how many orders. */
 export function heldAt(
   context: Context,
@@ -86,7 +94,7 @@ export function heldAt(
   const of = new Map<string, number>();
   let count = 0;
   for (const order of mayBeThere(context, moment, moment)) {
-    if ((handedOverAt(order) ?? moment) < moment) continue;
+    if ((handedOverAt(order) ?? moment) < moment || wasNoted(context, order, moment)) continue;
     const taken = movementsOf(context, estoqueId, order).filter(({ createdAt = "" }) => createdAt <= moment);
     const products = Map.groupBy(taken, ({ produtoId = "" }) => produtoId);
     let isThere = false;
