@@ -135,6 +135,21 @@ it("money that was entered and not received keeps a sale from being paid with ot
   expect((await read(id)).situacao).toBe("FECHADO");
 });
 
+it("beside a planned payment only the rest is kept of the cash, and the plan never exceeds what is left", async () => {
+  const { id = "" } = await sale();
+  await pay(id, [{ id: "plan", formaPagamentoId: "debit", valorPago: 80 }], { skipFinancialPostings: true });
+  const given = [{ id: "note", formaPagamentoId: "cash", valorPago: 100 }];
+  const both = [await pay(id, given), await pay(id, given)];
+  expect(both.map(({ troco, pedido }) => [troco, pedido!.valorTotalPago])).toEqual([
+    [45, 55],
+    [45, 55],
+  ]);
+  expect(await outcome(pay(id, [{ formaPagamentoId: "cash", valorPago: 10 }]))).toContain("a efetivar");
+  await put(id, { descontoValor: 15 }, ["desconto_valor"]);
+  const paid = await post(`/${id}/effectuate`, {});
+  expect([paid.situacao, ...paid.pagamentos!.map(({ valorPago }) => valorPago)]).toEqual(["FECHADO", 65, 55]);
+});
+
 it("takes each line once, and nobody's change from anybody", async () => {
   const { id = "" } = await post("", { pedido: { tipo: "ped" } });
   const [first] = await Promise.all([

@@ -226,6 +226,8 @@ function withPayments(
   const isCharged = isPaid && news.every(({ pagamentoOnlineId }) => pagamentoOnlineId);
   if (!isCharged) demandRelease(context, order, order);
   const open = owedCents(order, { withEntered: true });
+  const planned = enteredProblem(order);
+  if (planned && !open && !isPaid) throw invalid(planned, "payments");
   const known = news.map((payment) => ({
     payment,
     method: methodOf(context, payment, isPaid),
@@ -248,8 +250,10 @@ function withPayments(
   let charges = openCharges(order, { withEntered: true });
   const payments = fresh.map((payment, index) => {
     const method = methods[index];
-    const paid = toCents(payment.valorPago);
-    if (paid <= 0 && open > 0) throw invalid("Informe o valor do pagamento.", "payments.valorPago");
+    const given = toCents(payment.valorPago);
+    // Beside planned payments only what is kept counts: with them, the change would be worked out once more.
+    const paid = (planned || isEntered) && givesChange(method.tipoPagamento) ? Math.min(given, Math.max(0, rest)) : given;
+    if (given <= 0 && open > 0) throw invalid("Informe o valor do pagamento.", "payments.valorPago");
     if (!isAgreed(payment, isPaid) && Number(method.valorVendaMaiorQue ?? 0) > Number(order.valorTotal ?? 0)) {
       throw invalid(
         `${method.nome} vale para vendas a partir de ${money(toCents(method.valorVendaMaiorQue))}.`,
@@ -306,17 +310,20 @@ function record(context: Context, isTrial: boolean, work: () => AddPaymentRespon
 
 rule(
   PedidoService.method.addPayment,
-  ({ parentId = "", payments = [], skipFinancialPostings = false, onlyCheck = false }, context) => {
-    if (!payments.length) throw invalid("Informe ao menos um pagamento.", "payments");
+  ({ parentId = "", payments: sent = [], skipFinancialPostings = false, onlyCheck = false }, context) => {
+    if (!sent.length) throw invalid("Informe ao menos um pagamento.", "payments");
+    const payments = sent.map((payment) => ({ ...payment, id: payment.id || newId() }));
     return record(context, onlyCheck, () => {
       const pedido = changeOrder(context, parentId, (order) =>
         withPayments(context, order, payments, skipFinancialPostings),
       );
+      const stored = payments.map(({ id }) => paymentOf(pedido, id));
+      const [given, kept] = [payments, stored].map((list) => toCents(sum(list.map((payment) => payment?.valorPago))));
       return {
         pedido,
-        pagamento: paymentOf(pedido, payments[0].id) ?? pedido.pagamentos?.at(-1),
+        pagamento: stored[0],
         pedidos: [pedido],
-        troco: fromCents(changeCents(pedido)),
+        troco: fromCents(changeCents(pedido) + given! - kept!),
       };
     });
   },

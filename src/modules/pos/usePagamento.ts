@@ -62,10 +62,6 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
 
   const subtotal = computed(() => toCents(props.subtotal));
   const total = computed(() => Math.max(0, subtotal.value - toCents(state.descontoR) + toCents(state.acrescimoR)));
-  const open = computed(() => Math.max(0, total.value - toCents(props.totalPago)));
-  const withDiscount = computed(() => !props.multiplos && !props.notaEmitida);
-  const descontoFormasInfo = computed(() => countForms(formasPagamentos.value, open.value, withDiscount.value));
-  const summary = computed(() => summarize(formasPagamentos.value, open.value, withDiscount.value));
   const done = computed(() =>
     (props.pagamentos ?? []).filter(({ situacao }) => situacao !== "CANCELADO" && situacao !== "FALHA"),
   );
@@ -74,10 +70,16 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
       .filter(({ situacao }) => situacao === "LANCADO")
       .reduce((sum, { valorPago }) => sum + toCents(valorPago), 0),
   );
+  const notReceived = computed(() => Math.max(0, total.value - toCents(props.totalPago)));
   /** Payments entered earlier cover the sale, and only have to be settled. */
-  const pagamentosLancadosSuficientes = computed(
-    () => !props.skipFinancialPostings && entered.value > 0 && entered.value >= open.value,
-  );
+  const isPlanned = computed(() => entered.value > 0 && entered.value >= notReceived.value);
+  const pagamentosLancadosSuficientes = computed(() => !props.skipFinancialPostings && isPlanned.value);
+  /** What was planned for a part of the sale; only the rest is paid now. */
+  const lancado = computed(() => (isPlanned.value ? 0 : entered.value));
+  const open = computed(() => notReceived.value - lancado.value);
+  const withDiscount = computed(() => !props.multiplos && !props.notaEmitida);
+  const descontoFormasInfo = computed(() => countForms(formasPagamentos.value, open.value, withDiscount.value));
+  const summary = computed(() => summarize(formasPagamentos.value, open.value, withDiscount.value));
   /** Whether the sale is below the minimum that the payment method asks for. */
   const isTooSmall = ({ valorVendaMaiorQue }: PaymentForm) => total.value < toCents(valorVendaMaiorQue);
   const isScanned = computed(() => summary.value.change >= LARGEST_NOTE);
@@ -263,7 +265,11 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
       form.cartaCreditoId = String(form.cartaCreditoId || form.codigoTransacao || "").trim();
       form.codigoTransacao = form.cartaCreditoId || form.codigoTransacao;
     }
-    return record(others);
+    // The sale stays open for what was planned, so nobody else names the change.
+    const change = lancado.value && summary.value.change;
+    const isRecorded = await record(others);
+    if (change) $showMessage({ title: "Troco", type: "info", message: `Devolva ${money(change)} de troco.` });
+    return isRecorded;
   }
 
   /** A discount may have come after the amount. */
@@ -334,6 +340,7 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
     combinada,
     semFormas,
     open,
+    lancado,
     withDiscount,
     total,
     summary,
