@@ -29,7 +29,7 @@ import { COMMISSION, commissionsOf, earnsIn, givenWith, payablesOf } from "./mod
 import { movementsOfLine } from "./modules/cash/shared/statementLines.ts";
 import { unsettledBy } from "./modules/nfe/shared/noteDebts.ts";
 import { isBooked, isReturn, settled } from "./modules/titles/shared/debt.ts";
-import { debtsFor, refundedBy, refundFor } from "./modules/policies/shared/returns.ts";
+import { debtsFor, priceOf, refundedBy, refundFor } from "./modules/policies/shared/returns.ts";
 import { successorId } from "./modules/titles/shared/successors.ts";
 import { methodOf, outstandingBalance } from "./modules/titles/shared/titles.ts";
 
@@ -276,7 +276,7 @@ function checkReturns(
   byOrigin: ReadonlyMap<string, MovimentoCaixaJson[]>,
 ): void {
   for (const record of context.records(DevolucaoSchema).iterate()) {
-    const { id, numero, situacao, vendaId = "", total: price, valorImpostos, valorDinheiro } = record;
+    const { id, numero, situacao, vendaId = "", valorImpostos, valorDinheiro } = record;
     const isFinished = situacao === "FINALIZADA";
     const name = `Return ${numero}`;
     const moved = total(byOrigin.get(`DEVOLUCAO:${id}`) ?? [], ({ valor }) => valor);
@@ -294,7 +294,7 @@ function checkReturns(
     // What he was let off afterwards had been his debt on the day of the return.
     const waived = given > today ? waivedSince(context, order, record.dataHoraFinalizacao) : 0;
     same(`${name}, given`, given, Math.min(given, today + waived));
-    demand(given <= toCents(price) + toCents(valorImpostos), `${name}: more was given back than it is worth`);
+    demand(given <= toCents(priceOf(record)) + toCents(valorImpostos), `${name}: more was given back than it is worth`);
   }
 }
 

@@ -23,7 +23,7 @@ import { keepNote, labelOf, makeNote, mayChange, notes } from "../nfe/shared/not
 import { leftOf, makeReturn, salesBorne } from "../nfe/shared/returns.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { replacementsOf } from "../stock/shared/whereabouts.ts";
-import { notedBack, noteOfSale, returns, saleKey } from "./shared/returns.ts";
+import { notedBack, noteOfSale, priceOf, returns, saleKey } from "./shared/returns.ts";
 
 const gone = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 export const isLiving = (note: NfeJson | undefined): note is NfeJson =>
@@ -73,7 +73,11 @@ function itemsOn(context: Context, source: NfeJson, record: DevolucaoJson): Chos
   const noted = order && notedBack(context, order, record, source);
   const values = new Map<string, Cents>();
   const wanted = new Map<string, number>();
-  for (const returned of record.produtos ?? []) {
+  const surcharges = shareOut(
+    toCents(record.valorAcrescimo),
+    (record.produtos ?? []).map(({ total }) => total),
+  );
+  for (const [place, returned] of (record.produtos ?? []).entries()) {
     const { produtoNome, quantidade, total } = returned;
     const pieces = noted?.get(returned.id!) ?? Number(quantidade);
     if (!pieces) continue;
@@ -101,7 +105,7 @@ function itemsOn(context: Context, source: NfeJson, record: DevolucaoJson): Chos
         );
     }
     const prices = taken.map(({ item, quantity }) => (Number(item.subtotal ?? 0) * quantity) / Number(item.quantidade));
-    const shares = shareOut(proportion(toCents(total), pieces, quantidade), prices);
+    const shares = shareOut(proportion(toCents(total) + surcharges[place]!, pieces, quantidade), prices);
     for (const [index, { item, quantity }] of taken.entries()) {
       wanted.set(item.id!, round((wanted.get(item.id!) ?? 0) + quantity, 4));
       values.set(item.id!, (values.get(item.id!) ?? 0) + shares[index]);
@@ -190,14 +194,15 @@ const quantities = <Item extends { produtoId?: string; variationProductId?: stri
   );
 
 /** Whether the note is about the goods of this return. Items that are linked to no product can only be compared by their worth. */
-function isFor(note: NfeJson, { produtos = [], total, valorImpostos }: DevolucaoJson): boolean {
+function isFor(note: NfeJson, record: DevolucaoJson): boolean {
+  const { produtos = [], valorImpostos } = record;
   const items = note.produtos ?? [];
   if (items.every(({ produtoId }) => produtoId))
     return isDeepStrictEqual(
       quantities(items, stockQuantity),
       quantities(produtos, ({ quantidade }) => Number(quantidade ?? 0)),
     );
-  return [toCents(total), toCents(sum([total, valorImpostos]))].includes(toCents(note.total));
+  return [priceOf(record), sum([priceOf(record), valorImpostos])].map(toCents).includes(toCents(note.total));
 }
 
 /** Accepted notes of customers that return goods of the same sale, and belong to no return yet. */

@@ -62,6 +62,7 @@ import {
   leftOf,
   offeredItems,
   pendingReturnOf,
+  priceOf,
   purchaseOf,
   refundedBy,
   refundFor,
@@ -339,7 +340,7 @@ defineApproval({
   describe(id, context) {
     const stored = returns(context).get(id);
     const record = stored.situacao === "PENDENTE" ? completed(context, stored) : stored;
-    const { numero, pessoa, vendaNumero, total, valorImpostos, motivoDevolucao, produtos = [] } = record;
+    const { numero, pessoa, vendaNumero, valorImpostos, motivoDevolucao, produtos = [] } = record;
     return {
       recordLabel: `Devolução nº ${numero}`,
       recordRoute: `/devolucoes?id=${id}`,
@@ -347,7 +348,7 @@ defineApproval({
         { label: "Cliente", value: pessoa?.nome ?? "" },
         { label: "Pedido", value: vendaNumero || "Sem pedido" },
         { label: "Motivo", value: motivoDevolucao ?? "" },
-        { label: "Total", value: formataDinheiro(sum([total, valorImpostos])) },
+        { label: "Total", value: formataDinheiro(sum([priceOf(record), valorImpostos])) },
       ],
       recordTable: {
         columns: ["Item", "Quantidade", "Valor"],

@@ -30,6 +30,7 @@ import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { EVENT, sefaz } from "../nfe/shared/authority.ts";
 import { cancelNote } from "../nfe/shared/cancellation.ts";
+import { keptOf } from "../nfe/shared/kept.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { settleNoteDebts } from "../nfe/shared/noteDebts.ts";
 import { orders } from "../orders/shared/orders.ts";
@@ -182,6 +183,32 @@ it("gives the odd cents back with the last piece, and knows its own totals", asy
   expect(
     await outcome(back("", { devolucao: { vendaId: id, produtos: [{ produtoId: "caneca", quantidade: 1 }] } })),
   ).toMatch("tudo já foi devolvido");
+});
+
+it("gives back the service fee of what comes back, and leaves the rest of it on the note", async () => {
+  const produtos = [58.9, 33.33, 7.77].map((valorUnitario, index) => ({
+    id: String(index),
+    produtoId: "caneca",
+    quantidade: 1,
+    valorUnitario,
+  }));
+  const { pedido } = await post("/pedidos", {
+    pedido: { tipo: "ped", produtos, acrescimoPercentual: 10, acrescimoValor: 10 },
+  });
+  await pay(pedido.id!, { formaPagamentoId: "cash", valorPago: 110 });
+  const given: unknown[] = [];
+  for (const vendaItemId of ["0", "1", "2"]) {
+    const itens = [{ vendaItemId, quantidade: 1 }];
+    const { id } = await back("/gera-from-pedido", { pedidoId: pedido.id, itens });
+    const { valorDinheiro } = await back(`/${id}/finaliza`, { devolverDinheiro: true });
+    given.push([valorDinheiro, keptOf(ana, orders(ana).get(pedido.id!)).acrescimoValor]);
+  }
+  expect(given).toEqual([
+    [64.79, 4.11],
+    [36.66, 0.78],
+    [8.55, 0],
+  ]);
+  expect(moneyFaults(ana)).toEqual([]);
 });
 
 it("leaves customer and seller no earnings from what came back", async () => {

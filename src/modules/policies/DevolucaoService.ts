@@ -35,6 +35,7 @@ export const returnFields = {
   nfeNumero: { caption: "NFe" },
   nfeSituacao: { caption: "Situação da NFe" },
   total: { caption: "Total", type: "currency" },
+  valorAcrescimo: { caption: "Acréscimo", type: "currency" },
   valorImpostos: { caption: "Impostos cobrados na nota", type: "currency" },
   motivoDevolucao: { caption: "Motivo" },
   cancelamentoMotivo: { caption: "Motivo do cancelamento" },

@@ -3,8 +3,9 @@ import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { ItemRastroJson } from "#schema/nfe/item_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { fromCents, lineTotal, proportion, round, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, lineTotal, proportion, round, sum, toCents } from "../../../../src/core/money/money.ts";
 import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
+import { surchargeOn } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { movementOf } from "../../stock/shared/moveStock.ts";
 
@@ -66,7 +67,9 @@ export function keptOf(context: Context, order: PedidoJson): PedidoJson {
       },
     ];
   });
-  return { ...order, produtos };
+  const returned = toCents(sum(Object.values(order.valorDevolvido!)));
+  const acrescimoValor = fromCents(toCents(order.acrescimoValor) - surchargeOn(order, returned));
+  return { ...order, produtos, acrescimoValor };
 }
 
 /** Whether goods were sold and all of them came back, so that there is nothing to note. */

@@ -17,7 +17,7 @@ import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } fro
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { openCents } from "../../../../src/modules/orders/shared/totals.ts";
+import { openCents, surchargeOn } from "../../../../src/modules/orders/shared/totals.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
@@ -56,6 +56,9 @@ export const returnedValues = (records: readonly DevolucaoJson[]): Record<string
     ].map(([id, same]) => [id, sum(same.map(({ total }) => total))]),
   );
 
+/** What was paid for the goods of a return, without the taxes that the sale's note added. */
+export const priceOf = ({ total, valorAcrescimo }: DevolucaoJson): number => sum([total, valorAcrescimo]);
+
 export interface TakenBack {
   at: string;
   cents: Cents;
@@ -78,7 +81,7 @@ export function* takenBack(context: Context, from: string, to: string): Generato
   const match = { situacao: "FINALIZADA" };
   const about = (record: DevolucaoJson, at: string, sale?: PedidoJson): TakenBack => ({
     at,
-    cents: toCents(record.total),
+    cents: toCents(priceOf(record)),
     record,
     sale,
   });
@@ -172,8 +175,11 @@ export function refundOf(context: Context, order: PedidoJson | undefined, value:
   return { owed, whole, cash: Math.max(0, Math.min(whole, Math.round(given.money) - cashBack)) };
 }
 
-export const refundFor = (context: Context, { id, vendaId, total, valorImpostos }: DevolucaoJson): Refund =>
-  refundOf(context, vendaId ? orders(context).find(vendaId) : undefined, toCents(sum([total, valorImpostos])), id);
+export const refundFor = (context: Context, record: DevolucaoJson): Refund => {
+  const { id, vendaId, valorImpostos } = record;
+  const value = toCents(sum([priceOf(record), valorImpostos]));
+  return refundOf(context, vendaId ? orders(context).find(vendaId) : undefined, value, id);
+};
 
 export const pendingReturnOf = (context: Context, orderId: string): DevolucaoJson | undefined =>
   returns(context).first({ match: { vendaId: orderId, situacao: "PENDENTE" } });
@@ -532,6 +538,7 @@ export function completed(context: Context, record: DevolucaoJson): DevolucaoJso
     });
   });
   const isImported = order && record.importarDadosOrigem;
+  const total = sum(produtos.map((item) => item.total));
   return {
     ...record,
     ...(isImported && !record.pessoa?.nome && { pessoa: customerOf(order) }),
@@ -539,9 +546,17 @@ export function completed(context: Context, record: DevolucaoJson): DevolucaoJso
     chaveNfeOrigem: record.chaveNfeOrigem || (order && saleKey(order)) || "",
     importarDadosOrigem: false,
     produtos,
-    total: sum(produtos.map(({ total }) => total)),
+    total,
+    valorAcrescimo: order ? fromCents(surchargeBack(context, order, record.id, toCents(total))) : 0,
     valorImpostos: sum(produtos.map(({ valorImpostos }) => valorImpostos)),
   };
+}
+
+/** The surcharge that comes back with goods of this price. All returns together give back no cent more or less than was paid. */
+function surchargeBack(context: Context, order: PedidoJson, except: string | undefined, price: Cents): Cents {
+  const others = finishedReturnsOf(context, order.id!).filter(({ id }) => id !== except);
+  const before = toCents(sum(others.map(({ total }) => total)));
+  return surchargeOn(order, before + price) - surchargeOn(order, before);
 }
 
 /** Key of the note with which the goods were sold. */

@@ -76,9 +76,21 @@ export function chargedOf({ produtos = [], servicos = [], contract }: PedidoJson
   );
 }
 
+/** The surcharge on so much of the sale's price, such as the service fee of a table. One in reais is for the sale as a whole. */
+export const surchargeOn = (order: PedidoJson, cents: Cents): Cents =>
+  order.acrescimoPercentual && !order.acrescimoFixo
+    ? proportion(
+        toCents(order.acrescimoValor),
+        cents,
+        chargedOf(order).reduce((sum, charged) => sum + charged, 0),
+      )
+    : 0;
+
 /** What the customer had paid for the goods that came back. */
-export const returnedCents = ({ valorDevolvido = {} }: PedidoJson): Cents =>
-  Object.values(valorDevolvido).reduce((cents, value) => cents + toCents(value), 0);
+export function returnedCents(order: PedidoJson): Cents {
+  const cents = Object.values(order.valorDevolvido ?? {}).reduce((cents, value) => cents + toCents(value), 0);
+  return cents + surchargeOn(order, cents);
+}
 
 /**
  * The commission on each line, products first, without the part for what came back, or was paid back beside the cycles of a
