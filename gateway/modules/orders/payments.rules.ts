@@ -252,7 +252,8 @@ function withPayments(
     const method = methods[index];
     const given = toCents(payment.valorPago);
     // Beside planned payments only what is kept counts: with them, the change would be worked out once more.
-    const paid = (planned || isEntered) && givesChange(method.tipoPagamento) ? Math.min(given, Math.max(0, rest)) : given;
+    const paid =
+      (planned || isEntered) && givesChange(method.tipoPagamento) ? Math.min(given, Math.max(0, rest)) : given;
     if (given <= 0 && open > 0) throw invalid("Informe o valor do pagamento.", "payments.valorPago");
     if (!isAgreed(payment, isPaid) && Number(method.valorVendaMaiorQue ?? 0) > Number(order.valorTotal ?? 0)) {
       throw invalid(
