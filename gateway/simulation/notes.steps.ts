@@ -11,7 +11,7 @@ const issue = async (town: Town, sale: Sale, tipo: "nfe" | "nfce"): Promise<stri
     tipo,
   });
   const id = pedido[`${tipo}Id`]!;
-  town.noted.set(id, { kind: tipo, cents: priceOf(kept) + taxesOf(kept) });
+  town.noted.set(id, { kind: tipo, cents: priceOf(kept) + (tipo === "nfe" ? taxesOf(kept) : 0) });
   return id;
 };
 const withNote = (town: Town) => town.sales.filter((sale) => town.notes.has(sale));
@@ -59,9 +59,6 @@ export const printReceipt = step<{ sale: Sale }>({
   says: ({ sale }, town) => `The till prints the NFC-e of ${saleText(town, sale)}.`,
   take: async ({ sale }, town) => {
     town.receipts.set(sale, await issue(town, sale, "nfce"));
-    // Who had an NF-e at first has paid them with it.
-    const hadNote = town.paper.promises.some(({ deal, why }) => deal === sale && why === TAXES);
-    if (taxesOf(keptLines(town, sale)) && !hadNote) throw new Error("An NFC-e can't bear taxes that nobody has paid.");
   },
 });
 

@@ -211,7 +211,7 @@ function furnish(context: Context): void {
   };
   const people = context.records(PersonSchema);
   for (const [name, { id, cpfCnpj }] of Object.entries(customers))
-    people.create({ name, cpfCnpj, address: [address] }, id);
+    people.create({ name, cpfCnpj, address: [address], resale: true }, id);
   for (const [name, { id, rate }] of Object.entries(staff))
     people.create(
       { name, usuarioId: id, ...(rate && { tags: [{ value: "salesman" }], vendedor: { comissao: rate } }) },

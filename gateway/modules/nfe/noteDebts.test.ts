@@ -202,6 +202,11 @@ const examples: [name: string, ...[...Step[], Owed][]][] = [
     [noted, [0, [], 0]],
   ],
   [
+    "also where that is an NFC-e",
+    [buys({ pack: 2 }), noted, pays(94.55), cancelled, [0, [], 6.35]],
+    [(buyer) => buyer.noted({ tipo: "nfce" }), [0, [], 0]],
+  ],
+  [
     "unless he has used it in between",
     [buys({ pack: 2 }), pays(88.2), noted, paysOwn, cancelled, spends, [0, [], 0]],
     [noted, [6.35, [6.35], 0]],

@@ -60,7 +60,9 @@ async function sell(
   valorUnitario: number,
   { payments = [], taxation: tributacaoId = "plain", ...more }: Sold = {},
 ): Promise<string> {
-  const pessoa = { ...rita, id: ana.records(PersonSchema).create({ name: rita.nome, cpfCnpj: rita.cpfCnpj }).id };
+  // She sells on what she buys, so substituted taxes are hers.
+  const person = { name: rita.nome, cpfCnpj: rita.cpfCnpj, resale: true };
+  const pessoa = { ...rita, id: ana.records(PersonSchema).create(person).id };
   const produtos = [{ id: "l", produtoId: newProduct(0, { valorUnitario, tributacaoId }), quantidade }];
   const { pedido } = await ask("POST", "/pedidos", { pedido: { tipo: "ped", pessoa, produtos, ...more } });
   if (payments.length) await pay(pedido.id!, ...payments);

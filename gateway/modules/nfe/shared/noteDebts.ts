@@ -62,8 +62,8 @@ const total = <T>(list: readonly T[], amountOf: (item: T) => Cents): Cents =>
 // --- What notes say
 
 /** Whether the note may ask its buyers for more than their sales do. */
-export const addsToSales = ({ tipo, finalidadeEmissao = "nor", importada, ...note }: NfeJson): boolean =>
-  tipo === "nfe" && finalidadeEmissao === "nor" && !importada && ordersOf(note).length > 0;
+export const addsToSales = ({ tipo = "", finalidadeEmissao = "nor", importada, ...note }: NfeJson): boolean =>
+  ["nfe", "nfce"].includes(tipo) && finalidadeEmissao === "nor" && !importada && ordersOf(note).length > 0;
 
 /** Taxes that the buyer pays on top of the price. ICMS that he is relieved of is not in the note's total. */
 const taxesOn = ({ impostos: { icms, ipi } = {} }: NfeProdutoJson): number =>
@@ -122,10 +122,12 @@ const returnsOf = (context: Context, { id: vendaId }: PedidoJson): DevolucaoJson
 
 /** The note that bears the sale's goods and counts. One whose taxes were given back with returned goods counts until the next one takes its place. */
 function goodsNoteOf(context: Context, order: PedidoJson): NfeJson | undefined {
-  const { id = "", nfeId } = order;
-  const own = nfeId ? notes(context).find(nfeId) : undefined;
-  const isOwn = (note?: NfeJson): boolean => Boolean(note && addsToSales(note) && ordersOf(note).includes(id));
-  if (own && isOwn(own) && isAuthorised(own)) return own;
+  const { id = "", nfeId, nfceId } = order;
+  const isOwn = (note: NfeJson): boolean => addsToSales(note) && ordersOf(note).includes(id);
+  const own = [nfeId, nfceId]
+    .flatMap((noteId) => (noteId && notes(context).find(noteId)) || [])
+    .find((note) => isOwn(note) && isAuthorised(note));
+  if (own) return own;
   if (!returnsOf(context, order).some(({ valorImpostos }) => toCents(valorImpostos) > 0)) return undefined;
   return notes(context)
     .list({

@@ -1,6 +1,6 @@
 /** What the code of an operation tells by itself. */
 import type { CfopJson } from "#schema/cfop/cfop_pb.js";
-import { isConsumerIn, substituting, type TaxBuyer, withheld } from "./itemTaxes.ts";
+import { isConsumer, isConsumerIn, substituting, type TaxBuyer, withheld } from "./itemTaxes.ts";
 
 export const operations = [
   { value: "venda", text: "Venda" },
@@ -60,6 +60,8 @@ export const buysGoods = (cfop = ""): boolean => /^[123](1[0-2]\d|40[1367]|55[16
 /** Codes that are not the same in the other groups. */
 const elsewhere: Record<string, string> = { "5405": "6404", "5667": "6656" };
 const toConsumers: Record<string, string> = { "5101": "6107", "5102": "6108" };
+/** Goods that the company sells under substitution, to somebody who sells nothing on. */
+const untaxedFurther: Record<string, string> = { "5401": "5101", "5403": "5102" };
 /** Goods whose tax is charged in full, though it is withheld or substituted within the state. */
 const taxedToConsumers: Record<string, string> = { "5401": "6107", "5403": "6108", "5405": "6108" };
 const abroad: Record<string, string> = {
@@ -74,8 +76,11 @@ const abroad: Record<string, string> = {
 export function saleCfop(within: string | undefined, uf: string, buyer: TaxBuyer, icmsCst = ""): string {
   if (!within?.startsWith("5")) return within ?? "";
   const to = buyer.uf || uf;
-  // Fuel for the vehicle of somebody from elsewhere.
-  if (to === uf) return within === "5656" && (buyer.home || uf) !== uf ? "5667" : within;
+  if (to === uf) {
+    // Fuel for the vehicle of somebody from elsewhere.
+    if (within === "5656" && (buyer.home || uf) !== uf) return "5667";
+    return (isConsumer(buyer) && !substituting.has(icmsCst) && untaxedFurther[within]) || within;
+  }
   const same = (group: string) => group + within.slice(1);
   if (to === "EX") return abroad[within] ?? same("7");
   if (isConsumerIn(to, uf, buyer)) {

@@ -166,6 +166,24 @@ const cases: [string, TaxCase, Record<string, number>][] = [
     { icms: 120, difal: 60, pis: 14.52, cofins: 66.88, ibsUf: 0.74, cbs: 6.65, total: 1000 },
   ],
   [
+    "substituted goods to a consumer in the same state",
+    sale(500, { profile: substitution, buyer: consumer("MG") }),
+    { icms: 99, ipi: 50, pis: 6.62, cofins: 30.48, ibsUf: 0.36, cbs: 3.28, total: 550 },
+  ],
+  [
+    "substituted goods at the counter of a company of the Simples",
+    sale(500, { issuer: simples, profile: coded("202", { icmsStMargemValorAdicional: 40 }), buyer: {} }),
+    { total: 500 },
+  ],
+  [
+    "what the company says for its own state wins",
+    sale(500, {
+      profile: coded("00", { icmsPorUf: { MG: { cst: "10" } }, icmsStMargemValorAdicional: 40 }),
+      buyer: consumer("MG"),
+    }),
+    { icms: 90, st: 36, pis: 6.77, cofins: 31.16, ibsUf: 0.37, cbs: 3.35, total: 536 },
+  ],
+  [
     "at the counter",
     sale(1000, { buyer: {} }),
     { icms: 180, pis: 13.53, cofins: 62.32, ibsUf: 0.74, cbs: 6.7, total: 1000 },
@@ -367,6 +385,8 @@ describe("taxes of an item", () => {
 
 it.each([
   ["in the state", "5405", { uf: "MG", revenda: true }, "60", "5405"],
+  ["under substitution, to a reseller in the state", "5401", { uf: "MG", revenda: true }, "10", "5401"],
+  ["under substitution, to a consumer there", "5403", {}, "00", "5102"],
   ["withheld before, to a reseller elsewhere", "5405", { uf: "SP", revenda: true }, "60", "6404"],
   ["withheld before, charged again for his state", "5405", { uf: "SP", revenda: true }, "10", "6403"],
   ["to a consumer elsewhere, fully taxed", "5405", consumer("SP"), "00", "6108"],

@@ -119,9 +119,12 @@ export interface ItemTaxes {
   faltas: string[];
 }
 
-/** A consumer without state registration in another state. */
-export const isConsumerIn = (uf: string, issuerUf: string, { revenda, contribuinte }: TaxBuyer): boolean =>
-  uf !== issuerUf && uf !== "EX" && !revenda && contribuinte !== "1";
+/** A consumer without state registration, who sells nothing on. At the counter everybody is one. */
+export const isConsumer = ({ revenda, contribuinte }: TaxBuyer): boolean => !revenda && contribuinte !== "1";
+
+/** One of them in another state. */
+export const isConsumerIn = (uf: string, issuerUf: string, buyer: TaxBuyer): boolean =>
+  uf !== issuerUf && uf !== "EX" && isConsumer(buyer);
 
 export const regimeOf = (regime: string | undefined): Regime =>
   regime === "SIMPLES" || regime === "INDIVIDUAL" ? regime : "NORMAL";
@@ -155,7 +158,7 @@ export function icmsCodeOf({ icmsPorRegime = {} }: TributacaoJson, regime: Regim
   return same?.[regime === "NORMAL" ? 0 : 1] ?? own;
 }
 
-/** Nobody sells on what a consumer in another state buys: there is nothing to substitute, and his state gets its difference. */
+/** Nobody sells on what a consumer buys, so there is nothing to substitute. Another state gets its difference. */
 const toConsumer: Record<string, string> = {
   "10": "00",
   "30": "40",
@@ -217,7 +220,9 @@ function rulesOf({ issuer, buyer, profile, product = {} }: TaxCase): ImpostosJso
   const reducaoBase = above0(product.icmsReducaoBase, state?.reducaoBase);
   const codeOfRegime = icmsCodeOf(profile, regime);
   let cst = regime === "NORMAL" ? state?.cst || (isExport ? "41" : codeOfRegime) : isExport ? "300" : codeOfRegime;
-  if (isConsumerIn(uf, issuer.uf, buyer)) cst = toConsumer[cst] ?? cst;
+  // What the company says for sales within its own state holds for all who buy there.
+  const isSaid = regime === "NORMAL" && uf === issuer.uf && state?.cst;
+  if (isConsumer(buyer) && !isSaid) cst = toConsumer[cst] ?? cst;
   // A reduced base has codes of its own.
   if (reducaoBase && cst === "00") cst = "20";
   if (reducaoBase && cst === "10") cst = "70";
