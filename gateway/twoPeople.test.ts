@@ -173,27 +173,41 @@ it("keeps what two people change in one part of a record, or tells the second", 
   expect(joined.length).toBeGreaterThan(110);
 }, 120_000);
 
+const times = ["fields", "basicFields", "updatedAt", "reading"];
+const isTimeless = ({ fields }: DescMessage) => !fields.some(({ jsonName }) => times.includes(jsonName));
+/** Pages name the changed field where nothing tells when they read the rest. */
+const maskOf = ({ fields }: DescMessage, [[name]]: Change) => ({
+  updateMask: { paths: fields.filter(({ jsonName }) => jsonName === name).map((field) => field.name) },
+});
+
 it("keeps what two people change on one page of settings", async () => {
   const kept: string[] = [];
   for (const service of services) {
-    for (const method of service.methods.filter(({ name }) => /^Update\w*Config$/.test(name))) {
-      const reading = service.methods.find(({ name }) => name === method.name.replace("Update", "Get"))!;
-      const { jsonName: member, message } = method.input.fields.find((field) => field.fieldKind === "message")!;
+    for (const method of service.methods.filter(({ name }) => /^(Set|Save|Update)(\w*Config)?$/.test(name))) {
+      const reading = service.methods.find(({ name }) => name === method.name.replace(/^(Set|Save|Update)/, "Get"));
+      const { jsonName: member = "", message } =
+        method.input.fields.find((field) => field.fieldKind === "message") ?? {};
+      // Pages save the assistant's settings with those of the company.
+      const isSettings = message && message !== registers.get(service)?.record && message.name !== "ChatConfig";
+      if (!isSettings || !reading?.output.fields.some(({ jsonName }) => jsonName === member)) continue;
       const read = async () =>
         ((await send(ana, "GET", routeOf(reading).path, {})) as JsonObject)[member] as JsonObject;
       const save = async (who: Context, seen: JsonObject, change: Change) => {
         await pause(2);
-        return send(who, routeOf(method).verb, routeOf(method).path, { [member]: withChange(seen, change) });
+        const body = { [member]: withChange(seen, change), ...(isTimeless(message) && maskOf(message, change)) };
+        return send(who, routeOf(method).verb, routeOf(method).path, body);
       };
       const taken: Change[] = [];
-      for (const change of changesIn(message!, await read())) {
+      for (const change of changesIn(message, await read())) {
         const isDone = await save(ana, await read(), change).then(
           async () => holds(await read(), change),
           () => false,
         );
-        if (isDone) taken.push([change[0], otherValueOf(message!, change[0], await read())]);
+        if (isDone) taken.push([change[0], otherValueOf(message, change[0], await read())]);
         if (taken.length === 2) break;
       }
+      // A list that is the whole page has no two fields.
+      if (!taken[1]) continue;
       const seen = await read();
       await save(ana, seen, taken[0]!);
       await save(bia, seen, taken[1]!);
@@ -203,10 +217,10 @@ it("keeps what two people change on one page of settings", async () => {
         true,
         true,
       ]);
-      kept.push(method.name);
+      kept.push(message.name);
     }
   }
-  expect(kept.length).toBeGreaterThan(1);
+  expect(kept.sort()).toEqual(["Config", "CrmConfig", "OrgGroup", "ShipmentConfig", "SupportConfig"]);
 });
 
 it("knows of every record with parts when it was changed last", () => {
@@ -216,7 +230,7 @@ it("knows of every record with parts when it was changed last", () => {
     )
     .map(([, { record }]) => record)
     .filter(({ fields }) => fields.some((field) => isPart(field) && !field.message?.typeName.startsWith("google.")))
-    .filter(({ fields }) => !fields.some(({ jsonName }) => ["fields", "basicFields", "updatedAt"].includes(jsonName)))
+    .filter(isTimeless)
     .map(({ typeName }) => typeName);
   // Imports write the table of NCM codes.
   expect(timeless).toEqual(["Ncm"]);

@@ -1,9 +1,11 @@
 /** Groups of companies: their members, and the registers that they share. */
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
-import { OrgGroupSchema, OrgGroupService, type OrgGroupJson } from "#schema/org/org_group_pb.js";
+import { OrgGroupSchema, OrgGroupService, type OrgGroupJson, type OrgGroupSyncJson } from "#schema/org/org_group_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
+import { joinChanges } from "../../../src/core/services/bothChanged.ts";
+import { asRead } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 import { compareGroup, groupOfOrg, settleCopies } from "../../core/access/orgGroups.ts";
@@ -63,6 +65,18 @@ function checkGroup(context: Context, { id = "", orgIds = [], sync = [] }: OrgGr
   }
 }
 
+/** Merges the sent group with what others have changed since the page read it; each shared register is merged by itself. */
+function withOthersChanges(context: Context, stored: OrgGroupJson, sent: OrgGroupJson): OrgGroupJson {
+  const read = asRead(context, OrgGroupSchema, stored, sent, "");
+  if (!read) return sent;
+  const byRegister = ({ sync = [], ...group }: OrgGroupJson) => ({
+    ...group,
+    sync: Object.fromEntries(sync.map((entry) => [entry.collection, entry])) as Record<string, OrgGroupSyncJson>,
+  });
+  const { sync, ...group } = joinChanges(byRegister(read), byRegister(sent), byRegister(stored));
+  return { ...group, sync: Object.values(sync).filter(Boolean) };
+}
+
 rule(OrgGroupService.method.get, (_request, context) => {
   const group = groupOfOrg(context.store, context.orgId);
   // Show members and settings only to users who may configure the group.
@@ -76,7 +90,8 @@ rule(OrgGroupService.method.save, ({ group = {} }, context) => {
   // Refuse if the group was changed since the page was opened.
   if ((group.id ?? "") !== (stored?.id ?? ""))
     throw invalid("O grupo desta empresa mudou. Recarregue a página.", "group.id");
-  const next = { ...group, name: group.name?.trim(), orgIds: [...new Set(group.orgIds)] };
+  const joined = stored ? withOthersChanges(context, stored, group) : group;
+  const next = { ...joined, name: joined.name?.trim(), orgIds: [...new Set(joined.orgIds)] };
   checkGroup(context, next);
   if (!stored && !next.orgIds.includes(context.orgId))
     throw invalid("A empresa atual precisa fazer parte do grupo.", "group.orgIds");

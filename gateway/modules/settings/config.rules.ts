@@ -1,13 +1,14 @@
 /** A company's configuration. Its identity is stored only once, in the company's own record. */
 import { getOption, type DescMessage } from "@bufbuild/protobuf";
 import { limits, read_only } from "#schema/api/options_pb.js";
-import { ConfigSchema, ConfigService, type ConfigJson } from "#schema/config/config_pb.js";
+import { ConfigSchema, ConfigService, type ConfigJson, type ConfigReadingJson } from "#schema/config/config_pb.js";
 import type { CertificadoModelJson } from "#schema/config/fiscal_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
-import { newConfig } from "../../../src/core/config/model.ts";
+import { completeConfig, newConfig } from "../../../src/core/config/model.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { withRates } from "../../../src/core/money/currencies.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
+import { joinChanges } from "../../../src/core/services/bothChanged.ts";
 import { demandPostable, settingsAccounts } from "../cash/shared/chart.ts";
 import { tellRates } from "../cash/shared/rates.ts";
 import { withNewDocument } from "../identity/shared/signupTraces.ts";
@@ -94,20 +95,49 @@ function withFlags(config: ConfigJson): ConfigJson {
   };
 }
 
+const firstConfig = () => readMessage(ConfigSchema, newConfig()) as ConfigJson;
+
 const storedConfig = (context: Context, orgId: string): ConfigJson =>
-  context.records(ConfigSchema, orgId).find(orgId) ?? (readMessage(ConfigSchema, newConfig()) as ConfigJson);
+  context.records(ConfigSchema, orgId).find(orgId) ?? firstConfig();
 
 /** Adds the next numbers of fiscal documents. */
 const withComingNumbers = (context: Context, dfe: NonNullable<ConfigJson["dfe"]>, orgId = context.orgId) =>
   withNextTransportNumbers(context, withNextRps(context, withNextNumbers(context, dfe, orgId), orgId), orgId);
 
+/** The configuration with the company's identity, and its tax regime as given when it was created. */
+function wholeConfig(config: ConfigJson, org: OrgJson): ConfigJson {
+  const regimeTributario = config.dfe?.regimeTributario || (org.simples ? "SIMPLES" : undefined);
+  return withIdentity({ ...config, dfe: config.dfe && { ...config.dfe, regimeTributario } }, org);
+}
+
+const numbered = ["nfeConfig", "nfceConfig", "nfseConfig", "cteConfig", "mdfeConfig"] as const;
+
 function configOf(context: Context, orgId = context.orgId): ConfigJson {
   const org = context.orgs.get(orgId);
-  const config = storedConfig(context, orgId);
-  // Default of the tax regime, as given when the company was created.
-  const regimeTributario = config.dfe?.regimeTributario || (org.simples ? "SIMPLES" : undefined);
-  const dfe = config.dfe && withComingNumbers(context, { ...config.dfe, regimeTributario }, orgId);
-  return withFlags({ ...withIdentity({ ...config, dfe }, org), id: orgId, licenca: supportOf(org, context) });
+  const config = wholeConfig(storedConfig(context, orgId), org);
+  const dfe = config.dfe && withComingNumbers(context, config.dfe, orgId);
+  const nextNumbers = Object.fromEntries(numbered.map((name) => [name, Number(dfe?.[name]?.proximoNumero ?? 0)]));
+  const reading = { at: new Date().toISOString(), nextNumbers };
+  return withFlags({ ...config, dfe, id: orgId, licenca: supportOf(org, context), reading });
+}
+
+/** The configuration as a page has read it. */
+function configAt(context: Context, { at = "", nextNumbers = {} }: ConfigReadingJson): ConfigJson {
+  const { orgId } = context;
+  const isKnown = (version: { at: string }) => Date.parse(version.at) <= Date.parse(at);
+  const config = context.records(ConfigSchema).versions(orgId).find(isKnown)?.data ?? firstConfig();
+  const org = context.orgs.versions(orgId).find(isKnown)?.data ?? context.orgs.get(orgId);
+  const read = completeConfig(structuredClone(wholeConfig(config, org)));
+  for (const name of numbered) read.dfe[name].proximoNumero = nextNumbers[name];
+  return read;
+}
+
+/** Merges the sent configuration with what others have changed since the page read it. Where both changed the same, the later change wins. */
+function withOthersChanges(context: Context, sent: ConfigJson): ConfigJson {
+  if (!sent.reading?.at) return sent;
+  const now = wholeConfig(storedConfig(context, context.orgId), context.orgs.get(context.orgId));
+  const dfe = now.dfe && withComingNumbers(context, now.dfe);
+  return joinChanges(configAt(context, sent.reading), sent, completeConfig(structuredClone({ ...now, dfe })));
 }
 
 /** Merges the sent configuration into the stored one: unknown sections, and members that only the gateway sets, stay. */
@@ -161,7 +191,8 @@ rule(ConfigService.method.set, ({ config, acceptsReview = false }, context) => {
       config as JsonObject,
       (secret?: Json) => secret && seal(store, "settings", String(secret)),
     );
-    const next = mergeSections(ConfigSchema, stored as JsonObject, sealed) as ConfigJson;
+    const joined = withOthersChanges(context, sealed) as JsonObject;
+    const next = mergeSections(ConfigSchema, stored as JsonObject, joined) as ConfigJson;
     const org = context.orgs.get(orgId);
     const isOtherDocument = onlyCpfCnpj(next.cpfCnpj) !== onlyCpfCnpj(org.cpfCnpj);
     if (isOtherDocument) next.cpfCnpj = companyDocument(next.cpfCnpj, "config.cpfCnpj");

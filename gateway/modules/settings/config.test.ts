@@ -12,6 +12,7 @@ import { Context } from "../../core/context.ts";
 import type { Json, JsonObject } from "../../core/protoJson.ts";
 import { mailsTo, sendMail } from "../../core/outbox.ts";
 import { Store } from "../../core/store.ts";
+import { noteUsedRps } from "../nfse/shared/numbers.ts";
 import "./config.rules.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-config-"));
@@ -86,6 +87,19 @@ it("keeps sections and secrets that a save does not bring, and hands no secret o
   const secrets = /xoxb-1|s3nha|CSC-SECRETO/;
   expect(JSON.stringify([first, last])).not.toMatch(secrets);
   for (const file of readdirSync(folder)) expect(readFileSync(join(folder, file), "latin1")).not.toMatch(secrets);
+});
+
+it("keeps what was stored, and which numbers were used, since a page has read the settings", async () => {
+  const opened = await load();
+  owner.orgs.update(owner.orgId, { ...owner.orgs.get(owner.orgId), telefone: "(51) 3333-1111" });
+  noteUsedRps(owner, "1", 40);
+  const withSeries = (seriePadrao: number) => {
+    const nfseConfig = { ...opened.dfe?.nfseConfig, seriePadrao };
+    return save({ ...opened, dfe: { ...opened.dfe, nfseConfig } });
+  };
+  expect(await withSeries(1)).toMatchObject({ telefone: "(51) 3333-1111", dfe: { nfseConfig: { proximoNumero: 41 } } });
+  // Nobody has typed the number of the former series.
+  expect(await withSeries(2)).toMatchObject({ dfe: { nfseConfig: { seriePadrao: 2, proximoNumero: 1 } } });
 });
 
 it("sends the company's mails in the name that it has set, but no codes", async () => {

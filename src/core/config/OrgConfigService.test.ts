@@ -50,34 +50,12 @@ it("takes over what was stored after a save, and leaves the record alone after a
   answer = { body: { config: { ...config, nome: "LOJA DO CENTRO" } } };
   expect(await service.testSmtp()).toEqual({ success: true });
   expect(service.record.nome).toBe("Loja do Centro");
+  // One call: the gateway merges in what others have saved since the settings were opened.
+  expect(server.requests.map(({ url }) => url)).toEqual(["/api/config", "/api/config"]);
   expect(server.requests.at(-1)!.body).toMatchObject({ config: { nome: "Loja do Centro" } });
   expect(await service.saveConfig()).toBe(service.record);
   expect(service.record.nome).toBe("LOJA DO CENTRO");
 });
-
-it.each(["saveConfig", "testSmtp"] as const)(
-  "%s keeps what others have saved since the settings were opened",
-  async (save) => {
-    answer = { body: { config: { ...config, portalSettings: { enabled: true, loginMessage: "Olá" } } } };
-    await service.loadConfig();
-    service.record.portalSettings!.enabled = false;
-    answer = {
-      body: {
-        config: {
-          ...config,
-          nome: "Loja Nova",
-          portalSettings: { enabled: true, requireManualApproval: true, loginMessage: "" },
-        },
-      },
-    };
-    await service[save]();
-    const sent = server.requests.at(-1)!.body as { config: ConfigJson };
-    expect(sent.config).toMatchObject({
-      nome: "Loja Nova",
-      portalSettings: { enabled: false, requireManualApproval: true, loginMessage: "" },
-    });
-  },
-);
 
 it("covers whole days with the documents that it has sent", async () => {
   const day = new Date("2026-03-31T15:00:00-03:00");

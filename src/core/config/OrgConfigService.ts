@@ -11,7 +11,6 @@ import { type DateValue, formatDatetime } from "@/core/format/dates";
 import { BaseService, type ServiceOptions } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
 import { OnceKeys } from "@/core/services/once";
-import { rebase } from "@/core/services/records";
 import { fillFromLookup } from "./companyLookup";
 import { askingForReview } from "./documentReview";
 import { type CompleteConfig, completeConfig, newConfig } from "./model";
@@ -31,7 +30,7 @@ function bodyOf<Body>(answer: { data?: Body } | null | undefined): Body {
   return answer.data;
 }
 
-/** The company's configuration, read and saved as a whole; changes that others saved meanwhile are merged in. */
+/** The company's configuration, read and saved as a whole; the gateway merges in what others have saved meanwhile. */
 export class OrgConfigService extends BaseService<CompleteConfig> {
   private readonly once = new OnceKeys();
   /** Validation of the screen's form, set by the screen; an invalid form is not sent. */
@@ -63,7 +62,7 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
       await this.formValidation?.settle?.();
       const verdict = await this.formValidation?.validate();
       if (verdict === false || (typeof verdict === "object" && !verdict.isValid)) return undefined;
-      this.setRecord(await this.sendRecord(await this.withOthersChanges()));
+      this.setRecord(await this.sendRecord());
       return this.record;
     } catch (error) {
       console.error("Erro ao salvar configuração:", error);
@@ -74,7 +73,7 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
   /** Saves the settings, the outgoing mail's among them. No mail is sent, so success does not prove that the mail server accepts them. */
   async testSmtp(): Promise<{ success: true }> {
     try {
-      await this.sendRecord(await this.withOthersChanges());
+      await this.sendRecord();
       return { success: true };
     } catch (error) {
       console.error("Erro ao testar SMTP:", error);
@@ -82,16 +81,9 @@ export class OrgConfigService extends BaseService<CompleteConfig> {
     }
   }
 
-  /** Merges with what others have saved since the record was loaded, so that nobody's changes are lost. */
-  private async withOthersChanges(): Promise<CompleteConfig> {
-    if (!this.record.id) return this.record;
-    const { config } = bodyOf(await this.GET(ConfigService.get.path));
-    return config?.id === this.record.id ? rebase(this.record, this.oldRecord, completeConfig(config)) : this.record;
-  }
-
-  private async sendRecord(config: CompleteConfig): Promise<CompleteConfig> {
+  private async sendRecord(): Promise<CompleteConfig> {
     const send = (acceptsReview: boolean) =>
-      this.POST(ConfigService.set.path, { config, ...(acceptsReview && { acceptsReview }) });
+      this.POST(ConfigService.set.path, { config: this.record, ...(acceptsReview && { acceptsReview }) });
     return bodyOf(await askingForReview(send)).config;
   }
 

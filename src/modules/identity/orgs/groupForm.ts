@@ -29,14 +29,24 @@ export const collectionName = (collection?: string): string =>
 export interface GroupForm {
   /** Empty while the group is not saved yet. */
   id: string;
+  /** Tells the gateway which state was read, so that others' changes since stay. */
+  fields: OrgGroupJson["fields"];
   name: string;
   orgIds: string[];
   creditLimit: OrgGroupCreditLimitJson;
   sync: Record<string, { enabled: boolean; onDelete: OrgGroupDeleteJson }>;
 }
 
-export const formOf = ({ id = "", name = "", orgIds = [], creditLimit, sync = [] }: OrgGroupJson = {}): GroupForm => ({
+export const formOf = ({
+  id = "",
+  fields,
+  name = "",
+  orgIds = [],
+  creditLimit,
+  sync = [],
+}: OrgGroupJson = {}): GroupForm => ({
   id,
+  fields,
   name,
   orgIds: [...orgIds],
   creditLimit: creditLimit ?? "ORG_GROUP_CREDIT_LIMIT_PER_COMPANY",
@@ -48,8 +58,8 @@ export const formOf = ({ id = "", name = "", orgIds = [], creditLimit, sync = []
   ),
 });
 
-export const groupOf = ({ id, name, orgIds, creditLimit, sync }: GroupForm): OrgGroupJson => ({
-  ...(id && { id }),
+export const groupOf = ({ id, fields, name, orgIds, creditLimit, sync }: GroupForm): OrgGroupJson => ({
+  ...(id && { id, fields }),
   name,
   orgIds: [...orgIds],
   creditLimit,
