@@ -110,7 +110,7 @@ const decided = (context: Context, situacao: "ACEITO" | "REJEITADO"): Fechamento
   decididoEm: new Date().toISOString(),
 });
 
-export interface Acceptance {
+interface Acceptance {
   /** Account to which the counted cash is moved; missing: it stays in the till. */
   destination?: string;
   postShortage?: boolean;

@@ -29,7 +29,7 @@ interface Share {
 }
 
 /** What an acquirer owes, less his fee, for a sale or for a debt that was paid by card. */
-export const isAcquirers = ({ origem, tipoPagamento }: ContasJson): boolean => {
+const isAcquirers = ({ origem, tipoPagamento }: ContasJson): boolean => {
   const { heldBy, countsItself } = titleSourceFacts(origem);
   return Boolean(heldBy) && (!countsItself || isCard(tipoPagamento));
 };

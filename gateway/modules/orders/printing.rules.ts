@@ -2,7 +2,6 @@
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { descricaoDoBico } from "../../../src/modules/forecourt/shared/itemDaPista.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { customerNotes } from "../../../src/modules/orders/shared/customerNotes.ts";
@@ -20,7 +19,7 @@ import { findReport } from "../reports/shared/store.ts";
 import { documentLink } from "./sending.rules.ts";
 import { readOrder } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
-import { usedUp } from "./shared/stock.ts";
+import { materialsOf } from "./shared/stock.ts";
 
 const DAY = 86_400_000;
 const decimal = (value: unknown) => Number(value).toLocaleString("pt-BR");
@@ -78,15 +77,6 @@ const hourOf = (moment?: string): string => formatDatetime(moment, " HH:mm").rep
 
 const isPicture = (name = "") => /\.(jpe?g|png|gif|webp|bmp)$/i.test(name);
 
-/** The parts of a document, also those that its services use up. */
-function partsIn(context: Context, order: PedidoJson, wanted: Parts) {
-  const materials = usedUp(order).map(({ produtoId = "", quantidade }) => {
-    const { codigoProduto: codigo, nome, un } = context.records(ProdutoSchema).find(produtoId) ?? {};
-    return { codigo, nome, un, quantidade: -quantidade };
-  });
-  return [...(order.produtos ?? []).map((line) => ({ ...line, detalhes: details(line, wanted) })), ...materials];
-}
-
 export function printData(context: Context, order: PedidoJson, wanted: Parts, index = 0) {
   const { images, prescription } = wanted;
   const { pessoa = {}, os = {}, produtos = [], servicos = [], pagamentos = [], files = [] } = order;
@@ -109,6 +99,7 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     .map(({ name, diasGarantia }) => ({ nome: name, dias: order.diasGarantia || diasGarantia || 0 }))
     .filter(({ dias }) => dias > 0);
   const { garantidorSenha: _1, observacoesInternas: _2, ...shownOs } = os;
+  const sold = produtos.map((line) => ({ ...line, detalhes: details(line, wanted), medidas: measuresText(line) }));
   return {
     ...order,
     // Leave out internal data, which customers must not see.
@@ -128,9 +119,10 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     obs: customerNotes(order),
     objeto: objectOf(os) || os.numeroSerie || os.defeitoReclamado || "",
     os: shownOs,
-    produtos: produtos.map((line) => ({ ...line, detalhes: details(line, wanted), medidas: measuresText(line) })),
+    produtos: sold,
     servicos: servicos.map((line) => ({ ...line, detalhes: details(line, wanted) })),
-    pecas: partsIn(context, order, wanted),
+    // A workshop's paper also names what its services use up.
+    pecas: [...sold, ...materialsOf(context, order)],
     valorTotal: order.valorTotal ?? 0,
     descontoTotal: order.descontoValor,
     proporcional: order.contract?.proporcional,

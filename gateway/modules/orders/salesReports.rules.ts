@@ -3,7 +3,6 @@ import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService, type ReportTypeJson } from "#schema/pedido/tools_pb.js";
 import { fromCents, round, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -20,7 +19,7 @@ import { reportAnswer } from "../reports/shared/files.ts";
 import { defineSource, readSource } from "../reports/shared/sources.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { returnedOf } from "../stock/shared/whereabouts.ts";
-import { usedUp } from "./shared/stock.ts";
+import { materialsOf } from "./shared/stock.ts";
 import { findLetter } from "../titles/shared/creditLetters.ts";
 import { listed, orderFilter } from "./orders.rules.ts";
 import { commissionsOf, earnsIn } from "./shared/commissions.ts";
@@ -187,10 +186,9 @@ defineSales("vendasProdutos", (context, filter) => {
       sold.set(key, known);
     }
     // The price of what a service uses up is that of the service.
-    for (const { produtoId = "", quantidade } of usedUp(order)) {
-      const { codigoProduto: codigo, nome, un } = context.records(ProdutoSchema).find(produtoId) ?? {};
+    for (const { produtoId, codigo, nome, un, quantidade } of materialsOf(context, order)) {
       const known = sold.get(produtoId) ?? { codigo, nome, un, quantidade: 0, cents: 0, voltaram: 0, returned: 0 };
-      sold.set(produtoId, { ...known, quantidade: round(known.quantidade - quantidade, 4) });
+      sold.set(produtoId, { ...known, quantidade: round(known.quantidade + quantidade, 4) });
     }
   }
   return [...sold.values()]

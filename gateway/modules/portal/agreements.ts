@@ -43,7 +43,7 @@ export const shownAgreements = (context: Context): Agreement[] =>
 // --- Contracts for agreements
 
 /** Whether the service creates a membership card: one that an agreement with compulsory cards names. */
-export const makesCard = (context: Context, serviceId: string): boolean =>
+const makesCard = (context: Context, serviceId: string): boolean =>
   agreements(context).some(({ person }) => person.requireValidCarteirinha && person.contractServiceId === serviceId);
 
 export function offerOf(

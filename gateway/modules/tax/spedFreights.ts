@@ -8,12 +8,16 @@ import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts
 import { onlyNumber } from "../../../src/core/format/text.ts";
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
-import { normalizaEnum, optionsTomadorServico, STATE } from "../../../src/modules/transport/shared/ladingCodes.ts";
+import {
+  normalizaEnum,
+  optionsTomadorServico,
+  STATE,
+  SUBSTITUTE,
+} from "../../../src/modules/transport/shared/ladingCodes.ts";
 import type { Context } from "../../core/context.ts";
 import { amount, fileDay, type SpedFile } from "./spedFile.ts";
 
 const money = (cents: Cents) => amount(fromCents(cents));
-const SUBSTITUTE = 4;
 
 /** Who pays, by the layout: sender, receiver, or somebody else. */
 const payers: Record<string, string> = { Remetente: "0", Destinatário: "1" };
@@ -54,7 +58,7 @@ function taxOf({ valorPrestacao, icmsCst = "", icmsVBc, icmsVIcms, icmsPIcms }: 
   };
 }
 
-export interface Freights {
+interface Freights {
   count: number;
   debits: Cents;
   /** Numbers of those that stand for an earlier one, whose tax is taken back by an adjustment. */

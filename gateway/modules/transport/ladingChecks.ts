@@ -4,11 +4,16 @@ import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { registrationFault } from "../../../src/core/brazil/stateRegistration.ts";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
 import { toCents } from "../../../src/core/money/money.ts";
-import { normalizaEnum, optionsTomadorServico } from "../../../src/modules/transport/shared/ladingCodes.ts";
+import {
+  ANNULMENT,
+  COMPLEMENT,
+  normalizaEnum,
+  optionsTomadorServico,
+  SUBSTITUTE,
+} from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { ownRegistrationFault, type Issuer } from "../nfe/shared/issuer.ts";
 import { missingOf } from "../nfe/shared/anyDocument.ts";
 import { partyOfTaker } from "./ladingDocument.ts";
-import { COMPLEMENT, SUBSTITUTE } from "./ladings.ts";
 
 const isDocument = (value?: string) => isValidCnpj(onlyCpfCnpj(value)) || isValidCpf(onlyCpfCnpj(value));
 
@@ -34,7 +39,6 @@ function partyFaults(name: string, party: ParteJson | undefined, isNeeded: boole
 }
 
 const ROAD = 1;
-const ANNULMENT = 3;
 
 export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boolean, outsider?: ParteJson): string[] {
   const { tomador = {}, documentosReferenciados = [] } = cte;

@@ -2,12 +2,14 @@
 import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import {
+  COMPLEMENT,
   componentName,
   normalizaEnum,
   optionsModal,
   optionsTipoCte,
   optionsTipoServico,
   optionsTomadorServico,
+  SUBSTITUTE,
   type NumberOption,
 } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { localTime, writeXml, type XmlObject } from "../../core/xml.ts";
@@ -185,15 +187,15 @@ export function signedLading(cte: CteJson, issuer: Issuer, signer: Signer, outsi
         },
         imp: { ICMS: icms(cte, issuer), vTotTrib: optional(cte.valorTributos) },
         infCTeNorm:
-          cte.tipoCte === 2
+          cte.tipoCte === COMPLEMENT
             ? undefined
             : {
                 infCarga: { vCarga: fixed(cte.valorCarga), proPred: text(cte.produtoPredominante), infQ: weights(cte) },
                 infDoc: notes.length ? { infNFe: notes.map((key) => ({ chave: key })) } : undefined,
                 infModal: { "@versaoModal": CTE.version, rodo: { RNTRC: digits(cte.rntrc) } },
-                infCteSub: cte.tipoCte === 4 && replaced ? { chCte: replaced } : undefined,
+                infCteSub: cte.tipoCte === SUBSTITUTE && replaced ? { chCte: replaced } : undefined,
               },
-        infCteComp: cte.tipoCte === 2 ? keysOf(false).map((key) => ({ chCTe: key })) : undefined,
+        infCteComp: cte.tipoCte === COMPLEMENT ? keysOf(false).map((key) => ({ chCTe: key })) : undefined,
       },
     },
     signer,

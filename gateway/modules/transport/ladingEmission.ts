@@ -1,7 +1,7 @@
 /** Issues, corrects and cancels bills of lading at the authority, each only once. */
 import type { CteJson } from "#schema/cte/cte_pb.js";
 import { MdfeSchema } from "#schema/mdfe/mdfe_pb.js";
-import { STATE, stateOf } from "../../../src/modules/transport/shared/ladingCodes.ts";
+import { STATE, stateOf, SUBSTITUTE } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
 import { defineDispatch, defineSteps } from "../../core/dispatch.ts";
@@ -15,16 +15,7 @@ import { findSigner, proofSigner, signerOf } from "../settings/shared/installedC
 import { ladingAuthority, judgeLading, type LadingRequest } from "./ladingAuthority.ts";
 import { ladingFaults } from "./ladingChecks.ts";
 import { CTE, signedLading } from "./ladingDocument.ts";
-import {
-  demandAuthorised,
-  keepLading,
-  labelOf,
-  ladings,
-  outsiderOf,
-  presentLading,
-  SUBSTITUTE,
-  successorsOf,
-} from "./ladings.ts";
+import { demandAuthorised, keepLading, labelOf, ladings, outsiderOf, presentLading, successorsOf } from "./ladings.ts";
 import { tellLate } from "./late.ts";
 import { eventXml, keyOf, withProtocol, type Verdict } from "./layout.ts";
 import { afterRefusal, nextNumber } from "./shared/numbers.ts";

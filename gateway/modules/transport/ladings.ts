@@ -13,11 +13,13 @@ import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
 import {
+  COMPLEMENT,
   componentName,
   normalizaTipoComponente,
   openLading,
   STATE,
   stateOf,
+  SUBSTITUTE,
 } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -28,9 +30,6 @@ import { tellMonth, tellMoved } from "../tax/shared/changedBooks.ts";
 import { partyOfTaker } from "./ladingDocument.ts";
 
 export const ladings = (context: Context): Records<typeof CteSchema> => context.records(CteSchema);
-
-export const COMPLEMENT = 2;
-export const SUBSTITUTE = 4;
 
 export const labelOf = ({ numero }: CteJson): string => `CT-e${numero ? ` ${numero}` : ""}`;
 const stateLabel = ({ situacao }: CteJson): string => (stateOf(situacao)?.label ?? "").toUpperCase();

@@ -37,7 +37,7 @@ export function zonesOf(context: Context): (scheduleId: string | undefined) => s
 type FindDays = (series: EventJson, from: number, to: number) => EventJson[];
 
 /** Finds the days on which series take place: those that nobody has changed fall out where the agenda is closed. */
-export function dayFinder(context: Context): FindDays {
+function dayFinder(context: Context): FindDays {
   const schedules = new Map<string, ScheduleJson>();
   const resources = new Map<string, ResourceJson>();
   const known = <Found>(map: Map<string, Found>, id: string, find: () => Found) => {

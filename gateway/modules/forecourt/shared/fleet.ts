@@ -205,7 +205,7 @@ export function changeByCustomer(
 
 // --- At the till
 
-export interface Consumption {
+interface Consumption {
   litrosDia: number;
   litrosMes: number;
 }

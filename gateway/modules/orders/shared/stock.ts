@@ -110,7 +110,7 @@ const isInRegister = (
 ): boolean => context.records(ProdutoSchema).find(variationProductId || produtoId) !== undefined;
 
 /** Products that services use up, such as the shampoo of a bath, including services within services. */
-export function usedUp({ servicos = [], estoqueId }: PedidoJson): StockLine[] {
+function usedUp({ servicos = [], estoqueId }: PedidoJson): StockLine[] {
   const linesOf = (parts: readonly ItemComposicaoJson[], times: number, key: string): StockLine[] =>
     parts.flatMap(({ id, tipo, itemId, quantidade, composicao = [], ...part }) => {
       const [lineId, amount] = [`${key}/${id}`, times * Number(quantidade ?? 0)];
@@ -123,6 +123,13 @@ export function usedUp({ servicos = [], estoqueId }: PedidoJson): StockLine[] {
     linesOf(composicao, Number(quantidade ?? 0), id),
   );
 }
+
+/** The same with what the register says of them, for papers and reports. */
+export const materialsOf = (context: Context, order: PedidoJson) =>
+  usedUp(order).map(({ produtoId = "", quantidade }) => {
+    const { codigoProduto: codigo, nome, un } = context.records(ProdutoSchema).find(produtoId) ?? {};
+    return { produtoId, codigo, nome, un, quantidade: -quantidade };
+  });
 
 /** Moves the materials of services. Finished documents keep what they have moved; only differences are moved. */
 function settleMaterials(

@@ -6,8 +6,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 
 /** What is left of a charge that was given back in part. */
-export const leftOfCharge = ({ value, valorEstornado }: TransactionJson): Cents =>
-  toCents(value) - toCents(valorEstornado);
+const leftOfCharge = ({ value, valorEstornado }: TransactionJson): Cents => toCents(value) - toCents(valorEstornado);
 
 export function refundCharge(context: Context, id: string, amount: Cents, reason: string): TransactionJson {
   const records = context.records(TransactionSchema);

@@ -48,5 +48,3 @@ export const titleSourceFacts = (origem = ""): Facts =>
   Object.hasOwn(facts, origem) ? facts[origem as TitleSource] : { ...typed, word: origem };
 
 export const titleSourceOptions = titleSources.map((value) => ({ value, label: facts[value].word }));
-
-export const gatheringSources = titleSources.filter((source) => facts[source].gathers);

@@ -297,8 +297,7 @@ export class MdfeService extends BaseCrudService<MdfeJson> {
     this.take(mdfe);
   }
 
-  /** The open manifest; or one without a record here, by its key and protocol. */
-  /** Closes the open manifest, or one without a record. `end` says where the trip ended if not at its destination. */
+  /** Closes the open manifest, or one without a record here by its key and protocol. `end` says where the trip ended if not at its destination. */
   async encerrar(
     other?: { chave: string; protocolo: string },
     end: Pick<EncerrarRequestJson, "voltou" | "municipioCodigo" | "uf"> = {},

@@ -8,11 +8,12 @@ export interface NumberOption {
   code?: string;
 }
 
+export const [COMPLEMENT, ANNULMENT, SUBSTITUTE] = [2, 3, 4];
 export const optionsTipoCte: NumberOption[] = [
   { value: 1, text: "Normal", code: "0" },
-  { value: 2, text: "Complemento de valores", code: "1" },
-  { value: 3, text: "Anulação", code: "2" },
-  { value: 4, text: "Substituição", code: "3" },
+  { value: COMPLEMENT, text: "Complemento de valores", code: "1" },
+  { value: ANNULMENT, text: "Anulação", code: "2" },
+  { value: SUBSTITUTE, text: "Substituição", code: "3" },
 ];
 export const optionsTipoServico: NumberOption[] = [
   { value: 1, text: "Normal", code: "0" },
