@@ -95,10 +95,15 @@ export const takeBack = step<Return>({
       pedidoId: sale.id,
       itens,
     });
-    await town.call(by, "POST", `/devolucao/${devolucao.id}/finaliza`, {
+    const refund = {
       gerarCartaCredito: as === "letter",
       devolverDinheiro: as === "cash",
       devolverComoPagou: as === "asPaid",
+    };
+    await town.call(by, "POST", `/devolucao/${devolucao.id}/finaliza`, refund).catch(async (refusal) => {
+      // Otherwise the next return of this sale would be this one, with its lines.
+      await town.call(by, "POST", `/devolucao/${devolucao.id}/cancela`, { motivo: "Não pôde ser finalizada" });
+      throw refusal;
     });
     const taxes = town.paper.taxes(sale) ? taxesOf(lines) : 0;
     const money: Moved[] = [];
