@@ -49,8 +49,8 @@ export async function leavesAll(town: Town, work: () => Promise<boolean>): Promi
   const before = await look(town);
   if (!(await work())) return;
   const after = await look(town);
-  // Averages are worked out anew, and goods that went back to the supplier had left at another one.
-  const slack = (what: string) => (what.startsWith("cost") ? Math.max(1, (before.get(what) ?? 0) / 500) : 0);
+  // Averages are worked out anew.
+  const slack = (what: string) => (what.startsWith("cost") ? 1 : 0);
   const faults = [...new Set([...before.keys(), ...after.keys()])]
     .filter((what) => Math.abs((before.get(what) ?? 0) - (after.get(what) ?? 0)) > slack(what))
     .map((what) => ({

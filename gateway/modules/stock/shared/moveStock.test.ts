@@ -101,14 +101,17 @@ it.each([
   [20, 10, 9, 10],
   [10, 20, 5, 20],
 ])(
-  "an entry at %i that is taken back after a sale leaves the goods at what they cost",
+  "an entry at %i that is taken back after a sale leaves the goods at what they cost, and nothing changes if it is made again",
   (first, second, sold, average) => {
     const id = products.create({ nome: "Café" }).id!;
     moveStock(context, entry(`${id} a`), [line(id, 10, { custoUnitario: first })]);
     moveStock(context, entry(`${id} b`), [line(id, 10, { custoUnitario: second })]);
     moveStock(context, sale(id), [line(id, -sold)]);
+    const before = products.get(id).custoMedio;
     reverseStock(context, entry(`${id} a`));
     expect(products.get(id).custoMedio).toBe(average);
+    moveStock(context, entry(`${id} a`), [line(id, 10, { custoUnitario: first })]);
+    expect(products.get(id).custoMedio).toBe(before);
   },
 );
 

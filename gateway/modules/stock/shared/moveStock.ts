@@ -192,8 +192,10 @@ function moveLine(
   const source = returnOf ? movementOf(context, returnOf, returnOf.lineId) : last;
   const kept =
     source?.produtoId === productId && source.correcaoIds?.length ? keepCorrected(context, source, moved) : moved;
-  if (last?.estornadoPorId && last.produtoId === productId && last.estoqueId === moved.estoqueId)
-    if (sizeOf(last) === quantity) for (const follow of againFollowers) follow(context, last, moved);
+  if (last?.estornadoPorId && last.produtoId === productId && sizeOf(last) === quantity) {
+    if (last.estoqueId === moved.estoqueId) for (const follow of againFollowers) follow(context, last, moved);
+    if (quantity > 0 && sourceFacts(document.origem).bringsGoods) averageAnew(context, moved, last.createdAt);
+  }
   return kept;
 }
 
@@ -628,12 +630,14 @@ function emptyBatches(context: Context, back: MovimentoEstoqueJson): void {
 
 /**
  * Recalculates the average cost from the remaining movements, for the product and its variations: later sales have used a part of the undone
- * entry's cost.
+ * entry's cost. An entry that is made again counts from when its goods came at first.
  */
 function averageAnew(
   context: Context,
-  { produtoId = "", produtoPaiId = "", createdAt = "" }: MovimentoEstoqueJson,
+  { id: entryId, produtoId = "", produtoPaiId = "", ...entry }: MovimentoEstoqueJson,
+  createdAt = entry.createdAt ?? "",
 ): void {
+  const cameAt = (one: MovimentoEstoqueJson): string => (one.id === entryId ? createdAt : one.createdAt!);
   const movements = context.records(MovimentoEstoqueSchema);
   for (const [field, id] of [
     ["produtoId", produtoId],
@@ -652,7 +656,8 @@ function averageAnew(
     if (!stored) continue;
     const rest = movements
       .list({ match: { [field]: id }, orderBy: [{ fieldName: "createdAt" }], limit: 0 })
-      .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
+      .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId)
+      .toSorted((a, b) => cameAt(a).localeCompare(cameAt(b)));
     let product: ProdutoJson = { custoMedio: rest[0]?.custoMedioAnterior ?? 0, quantidadeEstoqueTotal: 0 };
     for (const movement of rest) {
       const quantidade = sizeOf(movement);
