@@ -324,7 +324,8 @@ function checkCounterparts(
   for (const id of owner.keys()) {
     const { reversedById } = movements.get(id) ?? { reversedById: "?" };
     // Money that came and went back has a line for each way.
-    demand(!reversedById || owner.has(reversedById), `Statement line of movement ${id}: its movement is gone`);
+    const isBack = reversedById && !movements.get(reversedById)?.reversedById;
+    demand(!isBack || owner.has(reversedById), `Statement line of movement ${id}: its movement is gone`);
   }
   const settlements = new Map(
     context

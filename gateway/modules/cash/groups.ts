@@ -22,6 +22,10 @@ export interface Piece {
   text: string;
   /** The movement that has taken it back, or that it takes back. */
   counter?: string;
+  /** It takes back another one. */
+  isBack: boolean;
+  /** The part of the amount that is the fee. */
+  fee: Cents;
 }
 
 interface Sum {
@@ -105,6 +109,19 @@ export function groupsFor(lines: readonly OpenLine[], pieces: readonly Piece[]):
     .toSorted(([a], [b]) => b.confianca! - a.confianca!);
 }
 
+/** How the bank may tell of some payments: with their fees, with lines for them, or without a fee that it keeps when the money goes back. */
+const waysToTell = (pieces: readonly Piece[]): (readonly Piece[])[] => {
+  const isCharged = pieces.some(({ fee }) => fee);
+  const alone = pieces.map((piece): Piece => ({
+    ...piece,
+    ids: piece.ids.slice(0, 1),
+    amount: piece.amount - piece.fee,
+  }));
+  const fees = pieces.flatMap((piece) => (piece.fee ? { ...piece, ids: piece.ids.slice(1), amount: piece.fee } : []));
+  const isKept = pieces.every(({ isBack }) => isBack);
+  return [pieces, ...(isCharged ? [[...alone, ...fees], ...(isKept ? [alone] : [])] : [])];
+};
+
 /** Movements that were taken back, and what took them back, if the bank has lines for each way: one for each movement, or one for several. */
 function bothWays(lines: readonly OpenLine[], pieces: readonly Piece[]): SugestaoJson[][] {
   const byId = new Map(pieces.flatMap((piece) => piece.ids.map((id) => [id, piece] as const)));
@@ -132,7 +149,12 @@ function bothWays(lines: readonly OpenLine[], pieces: readonly Piece[]): Sugesta
     const back = own.map(({ counter }) => byId.get(counter!)!);
     const all = [...own, ...back];
     if (all.some((piece) => done.has(piece))) return [];
-    const ways = [linesFor(own), linesFor(back)];
+    const ways = [own, back].map(
+      (side) =>
+        waysToTell(side)
+          .map(linesFor)
+          .find((way) => way.length) ?? [],
+    );
     if (ways.some((way) => !way.length)) return [];
     for (const piece of all) done.add(piece);
     return [

@@ -472,16 +472,18 @@ function piecesOf(movements: readonly MovimentoCaixaJson[]): Piece[] {
   const fees = new Map(
     movements.flatMap((one) => (one.source === FEE && !one.reversesId ? [[one.sourceKey, one]] : [])),
   );
-  const feeOf = ({ sourceKey, reversesId }: MovimentoCaixaJson) =>
-    reversesId
-      ? byId.get(fees.get(`${FEE}:${byId.get(reversesId)?.sourceKey}`)?.reversedById)
-      : fees.get(`${FEE}:${sourceKey}`);
+  const feeOf = ({ sourceKey, reversesId }: MovimentoCaixaJson) => {
+    if (!reversesId) return fees.get(`${FEE}:${sourceKey}`);
+    const back = byId.get(fees.get(`${FEE}:${byId.get(reversesId)?.sourceKey}`)?.reversedById);
+    return back?.reversedById ? undefined : back;
+  };
   // A fee whose receipt has a line already stands by itself: banks often take those of a day at once.
   const withReceipt = new Set(movements.map(feeOf));
   const own = movements.filter((movement) => !withReceipt.has(movement));
   return own.map((movement) => {
     const { createdAt = "", tipoPagamento = "", pessoaId, pessoaNome = "", descricao = "", sourceId = "" } = movement;
-    const parts = [movement, feeOf(movement)].filter((part) => part !== undefined);
+    const fee = feeOf(movement);
+    const parts = fee ? [movement, fee] : [movement];
     return {
       ids: parts.map(({ id }) => id!),
       amount: toCents(sum(parts.map(({ valor }) => valor))),
@@ -492,6 +494,8 @@ function piecesOf(movements: readonly MovimentoCaixaJson[]): Piece[] {
       origin: sourceId,
       text: descricao,
       counter: movement.reversedById || movement.reversesId,
+      isBack: Boolean(movement.reversesId),
+      fee: toCents(fee?.valor),
     };
   });
 }
@@ -546,6 +550,7 @@ function match(context: Context, ...items: ConciliarItemJson[]): void {
       return { item, line, ids };
     });
     const all = new Set(pairs.flatMap(({ ids }) => ids));
+    keepFees(context, all);
     for (const own of Map.groupBy(pairs, ({ ids }) => ids.toSorted().join()).values()) {
       const movements = own[0].ids.map((id) => context.records(MovimentoCaixaSchema).get(id));
       for (const movement of movements) demandMatchable(context, movement, own[0].line, all);
@@ -575,6 +580,15 @@ function match(context: Context, ...items: ConciliarItemJson[]): void {
   });
 }
 
+/** The bank has kept the fee of a payment that went back: then it is owed again. */
+function keepFees(context: Context, matched: ReadonlySet<string>): void {
+  for (const id of matched) {
+    const { source, reversedById } = context.records(MovimentoCaixaSchema).get(id);
+    if (source === FEE && reversedById && !matched.has(reversedById))
+      reverseMovement(context, reversedById, "O banco ficou com a taxa", "");
+  }
+}
+
 function demandMatchable(
   context: Context,
   movement: MovimentoCaixaJson,
@@ -584,7 +598,13 @@ function demandMatchable(
   if (movement.caixa !== line.caixaId)
     throw invalid(`O movimento é da conta "${movement.caixaNome}", e não da conta do extrato.`);
   // Money that came and went back has a line for each way.
-  if (movement.reversedById && !together.has(movement.reversedById)) throw invalid("O movimento foi estornado.");
+  const { reversedById = "" } = movement;
+  if (
+    reversedById &&
+    !together.has(reversedById) &&
+    !context.records(MovimentoCaixaSchema).get(reversedById).reversedById
+  )
+    throw invalid("O movimento foi estornado.");
   const [other] = linesOf(context, movement);
   if (other) throw invalid(`O movimento já corresponde a outra linha: ${nameOf(other)}.`);
 }

@@ -9,7 +9,7 @@ import type {
 } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { toCents } from "../../../src/core/money/money.ts";
+import { sum, toCents } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
@@ -145,6 +145,24 @@ it("money of a cancelled sale goes back by one line or several, also in another 
   expect(await bank.matches(await bank.suggests())).toMatchObject({ conciliados: "5", erros: [] });
   expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 0]);
 });
+
+it.each([[[58.13, -58.71]], [[58.71, -0.58, -58.71]], [[58.71, -0.58, -58.71, 0.58]]])(
+  "matches a payment that went back, and owes the fee if the bank has kept it: %j",
+  async (amounts) => {
+    const bank = makeBank();
+    const receipt = bank.books(1, 58.71, { source: "PEDIDO", tipoPagamento: "PIX", turnoId: "" });
+    postFee(ana, receipt, 58);
+    reverseMovement(ana, receipt.id!, "Cliente desistiu");
+    await bank.says(...amounts.map((amount): [number, number, string] => [1, amount, `PIX ${amount}`]));
+    const wanted = { conciliados: String(amounts.length), erros: [] };
+    expect(await bank.matches(await bank.suggests())).toMatchObject(wanted);
+    expect(bank.balance()).toBe(toCents(sum(amounts)));
+    const [line] = await bank.lines("CONCILIADO");
+    await bank.call("desconciliar", { lancamentoIds: [line.id] });
+    await bank.matches(await bank.suggests());
+    expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, toCents(sum(amounts))]);
+  },
+);
 
 it("finds a receipt that arrived without its fee", async () => {
   const bank = makeBank();
