@@ -386,23 +386,26 @@ it("tells a customer once that he has his goods, whether the driver or the offic
   // The page was open while somebody deleted the carrier.
   expect(await save({ defaultCarrierPersonId: "excluida" })).toMatchObject({ config: { defaultCarrierPersonId: "" } });
   await save();
-  const sold = [await sell(1), await sell(1), await sell(1)];
-  for (const order of sold)
+  const sold = [await sell(1), await sell(1), await sell(1), await sell(1), await sell(1)];
+  const home = { endEndereco: "Rua da Aurora" };
+  for (const [index, order] of sold.entries())
     orders(ana).update(order.id!, {
       ...order,
-      pessoa: { ...order.pessoa, email: "rita@casa.example" },
-      delivery: { address: { address: "Rua do Sol" } },
+      pessoa: { ...order.pessoa, email: "rita@casa.example", ...(index > 2 && home) },
+      delivery: [{}, { deliveryMethod: "DELIVERY_METHOD_PICKUP" as const }][index - 3] ?? {
+        address: { address: "Rua do Sol" },
+      },
     });
-  const [byDriver, onRoad, withoutTruck] = sold.map(({ id = "" }) => id);
+  const [byDriver, onRoad, withoutTruck, atHome, fetched] = sold.map(({ id = "" }) => id);
   const { id } = await truck();
   for (const order of sold.slice(0, 2)) await load(id, order, 1);
   await leave(id);
   await post(`/shipments/${id}/delivery`, { orderId: byDriver, newStatus: "DELIVERED" });
-  for (const orderId of [onRoad, withoutTruck, byDriver]) await toStage(orderId!, "ped-entregue");
+  for (const orderId of [onRoad, withoutTruck, byDriver, atHome, fetched]) await toStage(orderId!, "ped-entregue");
   await toStage(withoutTruck!, "ped-rota");
   await toStage(withoutTruck!, "ped-entregue");
   await noticesAtRest();
   const told = (documentId = "") => ana.records(MessageSchema).count({ match: { documentId } });
-  expect([byDriver, onRoad, withoutTruck].map(told)).toEqual([1, 1, 1]);
+  expect([byDriver, onRoad, withoutTruck, atHome, fetched].map(told)).toEqual([1, 1, 1, 1, 0]);
   await shop.call(ana, "PUT", "/shipment-config", { config: {} });
 });

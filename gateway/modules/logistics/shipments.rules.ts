@@ -653,6 +653,14 @@ const isNewsToCustomer = (order: PedidoJson, before: PedidoJson): boolean =>
   keptOf(order) === keptOf(before) &&
   !beingRecorded.has(order.id!);
 
+/** Whether the goods go to an address: one of the order, or the customer's own. Glasses and repaired things are fetched. */
+function isBroughtHome(order: PedidoJson): boolean {
+  const { tipo, otica, consumptionControl, delivery = {} } = order;
+  if (delivery.pickupLocationName || delivery.deliveryMethod === "DELIVERY_METHOD_PICKUP") return false;
+  const isFetched = tipo !== "ped" || otica || consumptionControl?.number;
+  return Boolean(delivery.address?.address || (!isFetched && factsOf(order).address));
+}
+
 const keptOf = ({ produtos = [], valorDevolvido }: PedidoJson) =>
   JSON.stringify([produtos.map(({ id, quantidade }) => [id, quantidade]), valorDevolvido]);
 
@@ -668,11 +676,8 @@ joinSales("shipments", {
   },
   // Copy changes of address or customer to the shipment, by which the driver goes.
   stored: (context, order, before) => {
-    if (before && isNewsToCustomer(order, before)) {
-      const { address, pickupLocationName } = order.delivery ?? {};
-      const isSent = (address?.address && !pickupLocationName) || trucksOf(context, [order.id!]).length;
-      if (isSent) afterHandingOver(context, order.id!);
-    }
+    if (before && isNewsToCustomer(order, before) && (isBroughtHome(order) || trucksOf(context, [order.id!]).length))
+      afterHandingOver(context, order.id!);
     if (!before || !changedFacts(order, before)) return;
     for (const shipment of trucksOf(context, [order.id!]))
       shipments(context).update(shipment.id!, withFacts(context, shipment, [order]), { version: false });
