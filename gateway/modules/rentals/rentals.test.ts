@@ -188,7 +188,11 @@ it("leaves each car to one renter at a time, also when two save at once", async 
   await shop.call(ana, "DELETE", `/pedidos/${next.id}`);
   const other = await rent("argo", at("2027-03-13"), at("2027-03-14"));
   await post(`/rentcar/${other.id}/cancel`, { reason: "Desistiu" });
-  expect((await ask(at("2027-03-13"), at("2027-03-14"))).available).toBe(true);
+  const cars = ana.records(VehicleSchema);
+  const argo = cars.get("argo");
+  cars.update("argo", { ...argo, status: 3 });
+  expect(await ask(at("2027-03-13"), at("2027-03-14"))).toMatchObject({ available: true, inWorkshop: true });
+  cars.update("argo", argo);
 });
 
 it("a car that is not back in time stays taken today", async () => {

@@ -1,5 +1,7 @@
 /** Availability of cars, and reservations without a rental, such as for an event of the company. */
+import { VehicleSchema } from "#schema/produto/produto_pb.js";
 import { ReservationSchema, ReservationService, type ReservationJson } from "#schema/reservation/reservation_pb.js";
+import { IN_WORKSHOP } from "../../../src/modules/rentals/shared/tables.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
@@ -24,7 +26,11 @@ rule(
       status,
     });
     // Show conflicts only with the permission, since they name other renters.
-    return { available: !conflicts.length, conflicts: context.can("vendas.rentcar.consulta") ? conflicts : [] };
+    return {
+      available: !conflicts.length,
+      conflicts: context.can("vendas.rentcar.consulta") ? conflicts : [],
+      inWorkshop: context.records(VehicleSchema).find(entity.id)?.status === IN_WORKSHOP,
+    };
   },
 );
 

@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { CteSchema, type CteJson } from "#schema/cte/cte_pb.js";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
+import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { ArquivoJson, ListSpedResponseJson } from "#schema/parceiro/parceiro_pb.js";
@@ -296,6 +297,9 @@ it("a month has the regime under which its notes were issued, whatever the compa
   const { spedFiscal, avisos } = await generate(await create("2026-11"));
   expect(await textOf(spedFiscal)).toMatch(/\|E110\|18,00\|0,00\|0,00\|0,00\|18,00\|/);
   expect(avisos!.join()).not.toContain("Simples");
+  expect(avisos!.join()).toContain(
+    "primeiro mês em que a empresa apura o ICMS: o arquivo entrega também o inventário de 31/10/2026",
+  );
   expect((await generate(await create("2026-12"))).avisos!.join()).toContain("Simples");
 });
 
@@ -414,6 +418,9 @@ it("belongs to one month, and shows accountants only those who let them", async 
     "leiaute do SPED para 2031 ainda não está no sistema",
   );
   expect((await generate(await create("2026-02"))).avisos!.join()).toContain("o inventário de 31/12/2025 (bloco H)");
+  const served = { situacao: "SITUACAO_AUTORIZADA", dataCompetencia: "2026-08-03T12:00:00Z" } as const;
+  context.records(NfseSchema).create(served);
+  expect((await generate(await create("2026-08"))).avisos!.join()).toContain("As NFS-e não fazem parte dele");
   const changed = await call<{ spedFiscal: SpedFiscalJson }>("PUT", "/sped-fiscal", {
     id: record.id,
     spedFiscal: { ...spedFiscal, competencia: "2026-09" },

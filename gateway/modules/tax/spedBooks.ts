@@ -3,9 +3,11 @@ import { BicoSchema } from "#schema/bico/bico_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
+import { dayText } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { ownNotes } from "../../../src/modules/nfe/shared/noteKinds.ts";
@@ -58,6 +60,7 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
   const month: Month = { competencia, first, last: addDays(addMonths(first, 1), -1) };
   const issuer = issuerOf(context);
   const isSimples = wasSimples(context, competencia);
+  const isFirst = !isSimples && wasSimples(context, addMonths(first, -1).slice(0, 7));
   const file = new SpedFile();
   const during = (fieldName: string): FilterConditionJson[] => [
     { fieldName, fieldType: "DATE_TIME", operator: "GTE", value: month.first },
@@ -119,11 +122,17 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
   const sellsFuel = context.records(BicoSchema).exists();
   file.add("1010", "N", "N", sellsFuel ? "S" : "N", ...Array<string>(10).fill("N"));
 
+  const hasServed = context
+    .records(NfseSchema)
+    .exists({ match: { situacao: "SITUACAO_AUTORIZADA" }, conditions: during("dataCompetencia") });
+  const ofServices = hasServed
+    ? " As NFS-e não fazem parte dele. Confirme com o contador se a empresa precisa entregá-lo."
+    : "";
   const avisos = [
     ...(isSimples
       ? ["Empresas do Simples Nacional em geral não entregam o SPED Fiscal. Confirme com o contador."]
       : []),
-    ...(books.notes ? [] : ["Não há notas neste mês: o arquivo sai sem movimento."]),
+    ...(books.notes ? [] : [`Não há notas de mercadorias neste mês: o arquivo sai sem movimento.${ofServices}`]),
     ...(freights.substitutes.length
       ? [
           `CT-e de substituição neste mês: ${names(freights.substitutes.map(String))}. O ICMS dos CT-e substituídos também está no arquivo: o contador o estorna por um ajuste.`,
@@ -132,7 +141,7 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
     ...(sellsFuel
       ? ["O arquivo não traz a movimentação de combustíveis (registros 1300 a 1370). O contador a inclui pelo LMC."]
       : []),
-    ...warningsOf(issuer, month, { isSimples, isIndustry }),
+    ...warningsOf(issuer, month, { isSimples, isFirst, isIndustry }),
     ...(cancelled.length
       ? [`Notas aceitas que o fornecedor cancelou ficam fora do arquivo: ${names(cancelled)}. Desfaça o aceite delas.`]
       : []),
@@ -319,11 +328,14 @@ function addBalance(
   return { due: due!, credit: credit!, payment };
 }
 
+const inventoryText = (file: string, day: string) =>
+  `${file} entrega também o inventário de ${dayText(day)} (bloco H), que não sai neste arquivo. Gere a lista em Inventários e inclua no validador da Receita.`;
+
 /** Warnings about what the accountant should check before he hands in the file. */
 function warningsOf(
   issuer: Issuer,
   month: Month,
-  { isSimples, isIndustry }: { isSimples: boolean; isIndustry: boolean },
+  { isSimples, isFirst, isIndustry }: { isSimples: boolean; isFirst: boolean; isIndustry: boolean },
 ): string[] {
   const { contador = {} } = issuer.config.dfe ?? {};
   const [since, version] = versionOf(month);
@@ -336,9 +348,10 @@ function warningsOf(
         ]
       : []),
     ...(month.competencia.endsWith("-02") && !isSimples
-      ? [
-          `O arquivo de fevereiro entrega também o inventário de 31/12/${Number(year) - 1} (bloco H), que não sai neste arquivo. Gere a lista em Inventários e inclua no validador da Receita.`,
-        ]
+      ? [inventoryText("O arquivo de fevereiro", `${Number(year) - 1}-12-31`)]
+      : []),
+    ...(isFirst
+      ? [inventoryText("É o primeiro mês em que a empresa apura o ICMS: o arquivo", addDays(month.first, -1))]
       : []),
     ...(contador.nome && onlyCpfCnpj(contador.cpfCnpj) && contador.crc
       ? []

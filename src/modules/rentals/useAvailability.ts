@@ -8,7 +8,7 @@ const PAUSE = 300;
 
 /** Asks at each change of car or dates whether the car is free; an answer that was overtaken says nothing. */
 export function useAvailability(service: RentCarService) {
-  const state = ref<"" | "asking" | "free" | "taken" | "unknown">("");
+  const state = ref<"" | "asking" | "free" | "workshop" | "taken" | "unknown">("");
   const load = useLoad();
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -17,8 +17,8 @@ export function useAvailability(service: RentCarService) {
     const { vehicleId, startDate, endDate } = rentCar;
     const period = { vehicleId, vehicleName: carName(rentCar), startDate, endDate, currentOrderId };
     return load.run(
-      () => service.checkVehicleAvailability(period),
-      (isFree) => (state.value = isFree ? "free" : "taken"),
+      () => service.availabilityOf(period),
+      ({ available, inWorkshop }) => (state.value = !available ? "taken" : inWorkshop ? "workshop" : "free"),
       { lost: () => (state.value = "unknown") },
     );
   }

@@ -1,4 +1,5 @@
 import { ReservationService } from "#schema/reservation/reservation_calls.js";
+import type { CheckAvailabilityResponseJson } from "#schema/reservation/reservation_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";
@@ -204,22 +205,25 @@ export class RentCarService extends PedidoService {
   }
 
   /** Whether the car is free; nothing is asked before car and period are known. */
-  async checkVehicleAvailability({
+  async checkVehicleAvailability(period: Period): Promise<boolean> {
+    const { vehicleId, startDate, endDate } = period;
+    return !vehicleId || !startDate || !endDate || (await this.availabilityOf(period)).available === true;
+  }
+
+  async availabilityOf({
     vehicleId,
     vehicleName,
     startDate,
     endDate,
     currentOrderId,
-  }: Period): Promise<boolean> {
-    if (!vehicleId || !startDate || !endDate) return true;
-    const { available } = await this.call(ReservationService.checkAvailability, {
+  }: Period): Promise<CheckAvailabilityResponseJson> {
+    return this.call(ReservationService.checkAvailability, {
       excludeSourceId: currentOrderId || "",
-      entity: { id: vehicleId, name: vehicleName || "", type: "vehicle" },
-      startDate,
-      endDate,
+      entity: { id: vehicleId!, name: vehicleName || "", type: "vehicle" },
+      startDate: startDate!,
+      endDate: endDate!,
       blockingStatus: ["PENDING", "CONFIRMED"],
     });
-    return available === true;
   }
 
   /** The driving licence goes with its owner. */

@@ -8,6 +8,7 @@ const codes = (...texts: string[]): readonly Code[] => texts.map((text, index) =
 export const vehicleTypes = codes("Econômico", "Compacto", "Sedã", "SUV", "Picape", "Minivan", "Luxo", "Van");
 export const fuelTypes = codes("Flex", "Gasolina", "Etanol", "Diesel", "Híbrido", "Elétrico", "GNV");
 export const vehicleStatuses = codes("Disponível", "Alugado", "Em manutenção", "Fora de uso");
+export const IN_WORKSHOP = 3;
 export const fuelLevels = ["Vazio", "1/8", "2/8", "3/8", "4/8", "5/8", "6/8", "7/8", "8/8"];
 
 export const codeText = (table: readonly Code[], value?: number): string =>
