@@ -6,11 +6,13 @@ import type {
   TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { changeNotices, defineEvent, notify } from "../../core/notifications.ts";
 import { newId } from "../../core/records.ts";
 import { accountOf, demandActive, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { compare, UNEXPLAINED } from "./shared/counted.ts";
@@ -59,6 +61,31 @@ function gatherCash(context: Context, turn: TurnoCaixaJson, deAntes: number | un
   return used;
 }
 
+const uneven = defineEvent({
+  key: "financeiro.fechamento.diferenca",
+  name: "Diferenças no fechamento de caixa",
+  description: "Um caixa foi fechado com falta ou sobra, e alguém precisa aceitar ou rejeitar o fechamento",
+  group: "financeiro",
+  permission: "financeiro.fechamento_caixa.aceita",
+});
+const addressOf = (id = ""): string => `/fechamentos-caixa?id=${id}`;
+
+/** Tells those who decide on it that a closing with a difference waits for them. */
+function tellDifference(context: Context, { id, numero, operadorNome, diferenca }: FechamentoCaixaJson): void {
+  const cents = toCents(diferenca);
+  if (!cents) return;
+  const what = `${cents < 0 ? "faltam" : "sobram"} ${formataDinheiro(fromCents(Math.abs(cents)))}`;
+  const title = `Fechamento de caixa nº ${numero}: ${what}`;
+  const body = `O caixa de ${operadorNome} espera a conferência. Aceite ou rejeite o fechamento.`;
+  notify(context, { event: uneven, title, body, actionUrl: addressOf(id) });
+}
+
+/** Who has decided on a closing needs its notice no more. */
+const forgetDifference = (context: Context, id: string): void =>
+  changeNotices(context, [context.user.id!], ({ read, actionUrl }) => !read && actionUrl === addressOf(id), {
+    read: true,
+  });
+
 /** Closes the caller's turn with the counted amounts, or one that was left open by another operator. */
 export function closeTurn(
   context: Context,
@@ -92,6 +119,7 @@ export function closeTurn(
     };
     const stored = closings(context).create(compare(context, closing, counted));
     setApart(context, drawerOf(turn), stored.id!);
+    tellDifference(context, stored);
     return stored;
   });
 }
@@ -206,6 +234,7 @@ export function acceptClosing(
         { sourceId: closing.turnoId!, descricao: `Dinheiro do fechamento nº ${numero}, que não está na gaveta` },
       );
     }
+    forgetDifference(context, id);
     return closings(context).update(id, {
       ...closing,
       ...decided(context, "ACEITO"),
@@ -242,6 +271,7 @@ export function rejectClosing(context: Context, id: string, reason: string): Fec
       closings(context).update(other.id!, { ...other, separadoPor: "", trocoMantido });
     }
     resumeTurn(context, closing.turnoId!);
+    forgetDifference(context, id);
     return closings(context).update(id, { ...closing, ...decided(context, "REJEITADO"), motivo });
   });
 }

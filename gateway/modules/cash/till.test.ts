@@ -12,6 +12,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
 import { leftBy } from "../identity/shared/leaving.ts";
 import "./accounts.rules.ts";
@@ -79,6 +80,8 @@ it("keeps a day at the till in balance, also when two managers accept at once", 
     diferenca: -5,
   });
 
+  const notices = () => inboxOf(ana, ana.user.id!).map(({ title, read }) => [title?.replace(/\s/g, " "), read]);
+  expect(notices()).toEqual([["Fechamento de caixa nº 1: faltam R$ 5,00", false]]);
   const accept = () =>
     outcome(post("aceita", { id: closing.id, realizarSangria: true, caixaDestinoId: safe, lancaFalta: true }));
   expect((await Promise.all([accept(), accept()])).toSorted()).toEqual([
@@ -86,6 +89,7 @@ it("keeps a day at the till in balance, also when two managers accept at once", 
     "done",
   ]);
   expect([inSafe(), cash()]).toEqual([245, 0]);
+  expect(notices()).toEqual([["Fechamento de caixa nº 1: faltam R$ 5,00", true]]);
 });
 
 it("counts a rejected period again with the next closing, and no acceptance in a later turn", async () => {
