@@ -1,5 +1,6 @@
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, expect, it } from "vitest";
+import { errorRecord } from "@/core/services/errors";
 import { useAlertStore } from "@/core/stores/alert";
 import { useNoticeStore } from "@/core/stores/notice";
 import { useWork, useWorks } from "./useWork";
@@ -43,6 +44,9 @@ it("tells a failure where it is read, and a later try takes it away", async () =
   expect(useAlertStore()).toMatchObject({ title: "Ajuste", message: "Sem saldo" });
   await useWork("Nota").run(fail, { failed: (reason) => `Nota não enviada: ${reason}` });
   expect(useAlertStore().message).toBe("Nota não enviada: Sem saldo");
+  const giveUp = () => Promise.reject(errorRecord("Desconto acima do limite", { code: "APPROVAL_REQUIRED" }));
+  await useWork("Erro ao aplicar desconto").run(giveUp);
+  expect(useNoticeStore().notices.splice(0)).toMatchObject([{ title: "Liberação", type: "info" }]);
   const inForm = useWork("", "inPlace");
   let reason: unknown;
   await inForm.run(fail, { lost: (failure) => (reason = failure) });

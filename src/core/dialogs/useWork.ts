@@ -1,5 +1,5 @@
 import { shallowReactive } from "vue";
-import { getErrorMessage, messageListOf } from "@/core/services/errors";
+import { getErrorMessage, hasErrorCode, messageListOf } from "@/core/services/errors";
 import { $alert, $showMessage } from "./index";
 import { helpFor } from "./refusalHelp";
 
@@ -40,12 +40,18 @@ export interface WorkOptions<Answer> {
 /** Message for failures without one, or a sentence around their reason: (reason) => `Nota não enviada: ${reason}`. */
 export type Failed = string | ((reason: string) => string);
 
-export const wordsFor = (failure: unknown, failed: Failed = "Não foi possível concluir. Tente de novo."): string =>
-  typeof failed === "function" ? failed(getErrorMessage(failure)) : getErrorMessage(failure, failed);
+export function wordsFor(failure: unknown, failed: Failed = "Não foi possível concluir. Tente de novo."): string {
+  if (isNotReleased(failure)) return "A liberação não veio, e nada foi feito.";
+  return typeof failed === "function" ? failed(getErrorMessage(failure)) : getErrorMessage(failure, failed);
+}
+
+/** The user was asked for a release, and has given up, or was refused it: nothing has failed. */
+const isNotReleased = (failure: unknown): boolean => hasErrorCode(failure, "APPROVAL_REQUIRED");
 
 /** Shows a failure to the user. */
 export function tell(telling: Exclude<Telling, "inPlace">, title: string, failure: unknown, failed?: Failed): void {
   const text = wordsFor(failure, failed);
+  if (isNotReleased(failure)) return void $showMessage({ title: "Liberação", type: "info", message: text });
   const messageList = messageListOf(failure);
   const help = helpFor(failure);
   if (telling === "notice") $showMessage({ title, type: "error", message: text, messageList, action: help });
