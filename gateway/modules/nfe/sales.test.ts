@@ -315,12 +315,21 @@ it("a monthly customer's note bears the day of its closing, though it leaves onc
   const { id: notaDoConvenioId } = ana
     .records(ConvenioSchema)
     .create({ pessoaId: "fleet", pessoaNome: "Frota", ativo: true, fechamento: 1, diaFechamento: weekday });
-  const { id = "" } = await sale([{ produtoId: product(10), quantidade: 1 }]);
+  const records = ana.records(ProdutoSchema);
+  const { ncm, ...unfinished } = records.get(product(10));
+  records.update(unfinished.id!, unfinished);
+  const { id = "" } = await sale([{ produtoId: unfinished.id, quantidade: 1 }]);
   await ask("POST", `/pedidos/${id}/payments`, { payments: [{ id: "p", formaPagamentoId: "cash", valorPago: 10 }] });
   orders(ana).update(id, { ...orders(ana).get(id), notaDoConvenioId, dataHoraFechamento: `${yesterday}T12:00:00Z` });
   await closeAgreements(ana);
-  const note = ana.records(NfeSchema).get(orders(ana).get(id).nfeId!);
-  expect([note.situacao, dayOf(note.dataHoraEmissao!)]).toEqual(["AUTORIZADA", yesterday]);
+  const told = () => {
+    const note = ana.records(NfeSchema).get(orders(ana).get(id).nfeId!);
+    return [note.situacao, dayOf(note.dataHoraEmissao!)];
+  };
+  expect(told()).toEqual(["INCONSISTENTE", yesterday]);
+  records.update(unfinished.id!, { ...unfinished, ncm });
+  await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" });
+  expect(told()).toEqual(["AUTORIZADA", yesterday]);
 });
 
 it("goods that were given away cost nothing on the note", async () => {

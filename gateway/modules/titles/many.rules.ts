@@ -135,7 +135,8 @@ rule(ContasService.method.alteracaoConjunta, async ({ listContasRequest = {}, al
   const before = targetOf(context, kind, listContasRequest, onlyOpen);
   const ids = before.map(({ id }) => id!);
   await allOf(() => changeTitles(context, ids, { everywhere, open }));
-  return { result: `${count(ids.length)} no alvo`, count: ids.length, avisos: leftToDo(context, before, open) };
+  const avisos = onlyOpen ? leftToDo(context, before, open) : [];
+  return { result: `${count(ids.length)} no alvo`, count: ids.length, avisos };
 });
 
 // --- Settling many titles

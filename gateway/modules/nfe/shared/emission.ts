@@ -91,9 +91,11 @@ const secretCode = (number: number): string => {
 const printed = ({ chave = "", dataHoraEmissao }: NfeJson) =>
   chave[34] === "9" ? { code: chave.slice(35, 43), dataHoraEmissao } : undefined;
 
+const untried = new Set(["DIGITADA", "INCONSISTENTE"]);
+
 /** The time that a note keeps when it is sent: it was printed then, or made for the end of a day that is over by now. */
 const timeOf = (note: NfeJson): string | undefined =>
-  printed(note)?.dataHoraEmissao ?? (note.situacao === "DIGITADA" ? note.dataHoraEmissao : undefined);
+  printed(note)?.dataHoraEmissao ?? (untried.has(note.situacao!) && !note.chave ? note.dataHoraEmissao : undefined);
 
 /** Updates the instalments of a sale's note, of which some may have fallen due while it waited. */
 const billedLater = ({ origens = [], duplicatas = [] }: NfeJson, issued: string) =>
