@@ -6,6 +6,7 @@ import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { bearsName } from "../../core/names.ts";
 
@@ -17,6 +18,7 @@ bearsName({ of: CaixaSchema, by: PaymentMethodSchema, at: "caixaId", name: "caix
 bearsName({ of: CaixaSchema, by: CarteiraSchema, at: "contaCaixaId", name: "contaCaixaNome" });
 bearsName({ of: CaixaSchema, by: ContasSchema, at: "formaPagamentoPadrao.caixaId", name: "caixaNome" });
 bearsName({ of: CaixaSchema, by: ContasSchema, at: "pagamentos[*].caixaId", name: "caixaNome" });
+bearsName({ of: CaixaSchema, by: PedidoSchema, at: "pagamentos[*].caixaId", name: "caixaNome" });
 bearsName({ of: CaixaSchema, by: MovimentoCaixaSchema, at: "caixa", name: "caixaNome" });
 bearsName({
   of: PaymentMethodSchema,
