@@ -22,7 +22,7 @@ import { issueLetter } from "../titles/shared/creditLetters.ts";
 import { creditCashback } from "../titles/shared/cashback.ts";
 import { settled } from "../titles/shared/debt.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
-import { takenBack } from "./shared/returns.ts";
+import { returns, takenBack } from "./shared/returns.ts";
 import { bookPayment, titles, titlesOf } from "../titles/shared/titles.ts";
 
 beforeAll(async () => {
@@ -311,6 +311,21 @@ it.each<[string, () => Promise<unknown>, unknown]>([
       return steps;
     },
     [94.55, 47.27, 0],
+  ],
+  [
+    "has notes that bear what it gives back, to the cent",
+    async () => {
+      const id = await sell(3, 44.1, { taxation: "st", payments: [credit(132.3)] });
+      await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" });
+      const totals = [];
+      for (const _ of [1, 2, 3]) {
+        const { id: devolucaoId } = await back(id, 1);
+        await ask("POST", `/devolucao/${devolucaoId}/nfe`);
+        totals.push(ana.records(NfeSchema).get(returns(ana).get(devolucaoId).nfeId!).total);
+      }
+      return [...totals, owed(id)];
+    },
+    [47.28, 47.28, 47.27, []],
   ],
   [
     "is left out of a note that is issued later, and so is its instalment",

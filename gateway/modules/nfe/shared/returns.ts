@@ -4,7 +4,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { GerarDevolucaoNfeRequestJson, ItemDevolucaoJson, TributacaoItensJson } from "#schema/nfe/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
-import { fromCents, lineTotal, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { motivoSemEstoque } from "../../../../src/modules/nfe/shared/codes.ts";
 import { leftToReturn } from "../../../../src/modules/nfe/shared/leftToReturn.ts";
 import { isTakenAlong } from "../../../../src/modules/nfe/shared/redoneItems.ts";
@@ -256,6 +256,7 @@ const taxableUnitOf = (note: NfeJson, source: NfeProdutoJson): NfeProdutoJson =>
     : { unTrib: source.unTrib, fatorConversaoUnidadeTrib: source.fatorConversaoUnidadeTrib };
 
 const paidFor = ({ total, descontoRateado }: NfeProdutoJson): Cents => toCents(total) - toCents(descontoRateado);
+const substitutedOn = ({ impostos }: NfeProdutoJson): Cents => toCents(impostos?.icms?.stValor);
 
 /** Freight, insurance and other expenses of the original, for one returned piece: they stay charged, but its taxes were for them too. */
 function taxedBeside(source: NfeProdutoJson, part: number, quantity: number, value: Cents): number {
@@ -265,7 +266,7 @@ function taxedBeside(source: NfeProdutoJson, part: number, quantity: number, val
   return round(Math.max(0, extras * part - fromCents(included)) / quantity, 10);
 }
 
-/** `value` is what comes back for the item; missing: its part of the original's price. */
+/** `value` is what comes back for the item; missing: its part of the original's price. `substituted` is what is left of its ICMS-ST for the last pieces. */
 function itemBack(
   note: NfeJson,
   source: NfeProdutoJson,
@@ -273,13 +274,17 @@ function itemBack(
   taxation: TributacaoItensJson,
   isSimples: boolean,
   value?: Cents,
+  substituted?: Cents,
 ): NfeProdutoJson {
   const factor = unitsEach(source, wanted.un);
   const quantity = Number(wanted.quantidadeDevolver);
   const stated = statedAmounts(source);
   const part = quantity / (Number(stated.quantidade) * factor);
   const impostos = inProportion(source.impostos ?? {}, part);
-  const icms = { ...impostos.icms, ...substitutionOf(source) };
+  const stDevolvido = fromCents(
+    substituted ?? proportion(substitutedOn(source), quantity, Number(stated.quantidade) * factor),
+  );
+  const icms = { ...impostos.icms, ...substitutionOf(source), ...(stDevolvido && { stDevolvido }) };
   const price = value === undefined ? source.valorUnitario : stated.valorUnitario;
   const usual = factor === 1 ? price : round(Number(price ?? 0) / factor, 10);
   const isDearer = value !== undefined && value > lineTotal(usual, quantity);
@@ -392,8 +397,10 @@ export function makeReturn(
         const isLast = round(most - Number(wanted.quantidadeDevolver), 3) <= 0;
         const twins = new Set(twinsOf(source, items).map(({ id }) => id));
         const before = returned.filter(({ referenciaId }) => twins.has(referenciaId));
-        const rest = isLast ? before.reduce((cents, item) => cents - paidFor(item), paidFor(source)) : undefined;
-        return itemBack(note, source, wanted, tributacaoItens, isSimples, values?.get(source.id!) ?? rest);
+        const restOf = (amountOf: (item: NfeProdutoJson) => Cents) =>
+          isLast ? before.reduce((cents, item) => cents - amountOf(item), amountOf(source)) : undefined;
+        const value = values?.get(source.id!) ?? restOf(paidFor);
+        return itemBack(note, source, wanted, tributacaoItens, isSimples, value, restOf(substitutedOn));
       });
     });
     if (!items.length) throw invalid("Informe a quantidade a devolver de pelo menos um item.", "itensADevolver");

@@ -319,11 +319,15 @@ function ownTaxOf(rules: ImpostoIcmsJson, base: Cents, whole: Cents): ImpostoIcm
 /** What is charged in advance for the sales to come. */
 function substitutionOf(rules: ImpostoIcmsJson, atTheEnd: Cents, whole: Cents): ImpostoIcmsJson {
   const base = reduced(atTheEnd + percentOf(atTheEnd, rules.stMva), rules.stReducaoBase);
+  // Companies of the Simples do not charge their own part, but it is taken off all the same.
+  const own = Math.max(0, percentOf(base, rules.stAliquota) - whole);
+  // All pieces that go back together bear what the original did, to the cent.
+  const back = toCents(rules.stDevolvido);
+  const isRounding = back > 0 && Math.abs(back - own) <= Math.max(1, own / 50);
   return {
     stModalidadeCalculo: rules.stModalidadeCalculo || "4",
     stBaseValor: fromCents(base),
-    // Companies of the Simples do not charge their own part, but it is taken off all the same.
-    stValor: fromCents(Math.max(0, percentOf(base, rules.stAliquota) - whole)),
+    stValor: fromCents(isRounding ? back : own),
     ...(Number(rules.stFcpAliquota) && { stFcpValor: fromCents(percentOf(base, rules.stFcpAliquota)) }),
   };
 }
