@@ -266,7 +266,7 @@ function taxedBeside(source: NfeProdutoJson, part: number, quantity: number, val
   return round(Math.max(0, extras * part - fromCents(included)) / quantity, 10);
 }
 
-/** `value` is what comes back for the item; missing: its part of the original's price. `substituted` is what is left of its ICMS-ST for the last pieces. */
+/** `value` is what comes back for the item; missing: its part of the original's price. `substituted`: the ICMS-ST left for the last pieces. */
 function itemBack(
   note: NfeJson,
   source: NfeProdutoJson,
