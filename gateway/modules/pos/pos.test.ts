@@ -460,6 +460,31 @@ it("tells the kitchen what was taken back while its ticket was being printed", a
   ]);
 });
 
+it("cancels no dish in the kitchen that the sales of a cancelled merge still want", async () => {
+  const ids = [await sale({ id: "rita" }), await sale({ id: "rita" })];
+  const send = async (id: string) => {
+    const { jobs = [] } = await shop.call<{ jobs?: { itens: { itemId: string; cancelado?: boolean }[] }[] }>(
+      ana,
+      "POST",
+      `/pedidos/${id}/producao`,
+      {},
+    );
+    const itens = jobs.flatMap((job) => job.itens);
+    await shop.call(ana, "POST", `/pedidos/${id}/producao/confirma`, {
+      itens: itens.map(({ itemId }) => ({ itemId, impresso: true })),
+    });
+    return itens.map(({ cancelado = false }) => (cancelado ? "cancelled" : "ordered"));
+  };
+  for (const id of ids)
+    await post(`/${id}/produtos`, { productId: `${id}-dish`, product: { produtoId: "pizza", quantidade: 1 } });
+  expect(await send(ids[0]!)).toEqual(["ordered"]);
+  const merged = await post("/mescla", { tipo: "ped", ids, pessoaId: "rita" });
+  expect(await send(merged.id!)).toEqual(["ordered"]);
+  await post(`/${merged.id}/cancel`, { reason: "Engano" });
+  // The kitchen heard of the second dish from the merged sale only.
+  expect([await send(merged.id!), await send(ids[0]!), await send(ids[1]!)]).toEqual([["cancelled"], [], ["ordered"]]);
+});
+
 it("tells the kitchen and the bar what a combo brings them, and what is taken back after they had it", async () => {
   const products = ana.records(ProdutoSchema);
   ana

@@ -23,6 +23,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { changeOrder, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { partsOf } from "../orders/shared/separate.ts";
 
 const same = (a = "", b = "") => a.trim().toLowerCase() === b.trim().toLowerCase();
 
@@ -110,9 +111,12 @@ joinSales("kitchen", {
   // Keeps removed items that were printed, until the kitchen has been told.
   complete: (context, order, before) => {
     if (before?.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return order;
-    const left = new Map(
-      (order.situacao === "CANCELADO" ? [] : order.produtos)?.map((line) => [line.id, toldQuantity(line)]),
-    );
+    // What a merged document had from others is still wanted there.
+    const lines =
+      order.situacao === "CANCELADO"
+        ? partsOf(context, order).flatMap(({ part }) => part.produtos ?? [])
+        : (order.produtos ?? []);
+    const left = new Map(lines.map((line) => [line.id, toldQuantity(line)]));
     const withdrawn = (before.produtos ?? []).flatMap((line) => {
       const { done = [], line: onTicket } = left.has(line.id) ? {} : printingOf(context, line.id);
       const told = toldQuantity(line) + (done.length ? Number(onTicket?.quantidade ?? 0) : 0);
