@@ -70,6 +70,8 @@ export function changeLines(town: Town, sale: Sale, lines: Line[]): void {
   for (const { product, quantity } of before) town.paper.carry(customer, "shop", product, quantity, sale);
   for (const { product, quantity } of lines) town.paper.carry("shop", customer, product, quantity, sale);
   sale.lines = lines;
+  // What he had paid before is enough for the rest.
+  if (!town.paper.owes(customer, sale)) closeSale(town, sale);
 }
 
 /** Enters a sale that is not paid yet. */
