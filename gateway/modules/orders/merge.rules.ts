@@ -180,6 +180,17 @@ function demandMergeable(context: Context, tipo: string, sources: readonly Pedid
   );
   if (tipo === "TIPO_CONTRACT" && rhythms.size > 1)
     throw invalid("Só contratos com a mesma recorrência podem ser mesclados.", "ids");
+  // The header names one professional, who gets the share, and one appointment, with which the payment would go back.
+  const attendances = new Set(
+    sources.map(({ agendaEventId, partnership: { partnershipId, professionalId, dependentId } = {} }) =>
+      [agendaEventId, partnershipId, professionalId, dependentId].join(),
+    ),
+  );
+  if (tipo === "TIPO_AUTHORIZATION" && attendances.size > 1)
+    throw invalid(
+      'Estas autorizações são de atendimentos diferentes. Só as do mesmo convênio, profissional e horário podem ser mescladas. Para receber várias de uma vez, use "Receber autorizações escolhidas".',
+      "ids",
+    );
   if (new Set(sources.map(({ contract }) => Boolean(contract?.courtesy))).size > 1)
     throw invalid("Um contrato de cortesia não pode ser mesclado com um que é cobrado.", "ids");
   if (new Set(sources.map(({ tipoMoeda }) => tipoMoeda || "BRL")).size > 1)

@@ -282,6 +282,22 @@ it.each<Example>([
     "90, 40; 95, 42",
   ],
   [
+    "authorizations are merged for one attendance only: a second professional would lose his share, and a second day its payment",
+    async (clinic) => {
+      const partnership = { partnershipId: clinic.agreement, professionalId: clinic.elaine.personId };
+      const first = await clinic.authorize("01-27");
+      const others = [
+        await clinic.authorize("01-27", false, { partnership }),
+        await clinic.authorize("02-03"),
+        await clinic.authorize("01-27"),
+      ];
+      const merge = (id: string) =>
+        outcome(clinic.call("POST", "/pedidos/mescla", { tipo: "TIPO_AUTHORIZATION", ids: [first, id] }));
+      return [await merge(others[0]!), await merge(others[1]!), await merge(others[2]!)];
+    },
+    [expect.stringContaining("atendimentos diferentes"), expect.stringContaining("atendimentos diferentes"), "done"],
+  ],
+  [
     "a customer is not deleted while he has times to come, and whoever switches him off hears of them",
     async (clinic) => {
       const { id = "" } = clinic.nair;
