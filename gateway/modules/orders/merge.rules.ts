@@ -8,6 +8,7 @@ import { headerMembers } from "../../../src/modules/orders/shared/header.ts";
 import { limitsOfOrder, lowerOf } from "../../../src/modules/orders/shared/limits.ts";
 import { mergedParts, mergeProblem } from "../../../src/modules/orders/shared/merge.ts";
 import { grossCents } from "../../../src/modules/orders/shared/totals.ts";
+import { isControlled } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { followRecords, newId } from "../../core/records.ts";
@@ -151,6 +152,9 @@ function demandMergeable(context: Context, tipo: string, sources: readonly Pedid
   // One document has one prescription.
   if (sources.filter(({ otica }) => otica?.receita?.tipo).length > 1)
     throw invalid("Só um dos documentos mesclados pode ter receita de ótica.", "ids");
+  // Each medicine is reported to the authority with the prescription of its document.
+  if (sources.filter(({ produtos }) => produtos?.some(isControlled)).length > 1)
+    throw invalid("Só um dos documentos mesclados pode ter medicamentos com receita.", "ids");
   let customer = pessoaId;
   for (const order of sources) {
     if (order.tipo !== tipo)

@@ -167,6 +167,19 @@ it("merges nobody's orders with somebody else's", async () => {
   expect(orders(ana).get(one.id!).situacao).toBe("PENDENTE");
 });
 
+it("merges no two sales of controlled medicines: each is reported with its own prescription", async () => {
+  const medicine = { nome: "Amoxicilina", un: "CX", valorUnitario: 30, situacao: "ATIVO", classeTerapeutica: 1 };
+  ana.records(ProdutoSchema).create({ ...medicine, tipoReceituario: 5 }, "amoxicilina");
+  const prescribed = (numero: string) =>
+    sale(1, "rita", {
+      produtos: [{ produtoId: "amoxicilina", quantidade: 1 }],
+      farmacia: { receita: { numero, tipo: 5, prescritorNome: "Dra. Lia", pacienteNome: "Rita" } },
+    });
+  const [one, other, coffee] = [await prescribed("101"), await prescribed("102"), await sale(1, "rita")];
+  expect(await outcome(merge([one.id, other.id]))).toMatch("medicamentos com receita");
+  expect((await merge([coffee.id, other.id])).pedido.farmacia?.receita?.numero).toBe("102");
+});
+
 it("lets another customer take a sale whose note was never sent, and refuses once it was", async () => {
   const { id = "" } = await sale(1, "rita");
   const change = (nome: string) =>
