@@ -14,6 +14,8 @@ interface Held {
   total: number;
   isValid: boolean;
   isReturn: boolean;
+  /** The company has sold the goods, and neither bought them nor got them back. */
+  isSale: boolean;
 }
 
 /** A note's key names the company that has issued it. */
@@ -31,6 +33,7 @@ const heldNotes = ({ store }: Town): Held[] =>
       total: cents(Number(read("vNF"))),
       isValid: cstat === "100",
       isReturn: read("finNFe") === "4",
+      isSale: read("finNFe") !== "4" && read("tpNF") === "1",
     };
   });
 const totals = (all: readonly number[]) =>
@@ -76,7 +79,7 @@ export const notesOfSales = sentence(
   async (town, compare) => {
     const notices = await noticesOf(town);
     const isNamed = (number: number) => new RegExp(`\\b${number}\\b`).test(notices);
-    const sold = heldNotes(town).filter(({ isReturn, isValid }) => isValid && !isReturn);
+    const sold = heldNotes(town).filter(({ isSale, isValid }) => isValid && isSale);
     const wanted = [...town.notes.keys(), ...town.receipts.keys()];
     const surplus = sold.length - wanted.length;
     compare(

@@ -84,6 +84,29 @@ export const buy = step<{ product: ProductId; boxes: number; each: number; price
   },
 });
 
+/** Who writes no notes himself, such as a farmer, gets one of the company. */
+export const buyFromFarmer = step<{ product: ProductId; quantity: number; price: number }>({
+  weight: 1,
+  draw: (choice, town) => {
+    const product = choice.one(town.isSilent ? [] : productIds);
+    const price = Math.round(products[product].cost * choice.one([1, 1.2, 0.8]));
+    return { product, quantity: choice.number(1, 200), price };
+  },
+  says: ({ product, quantity, price }) =>
+    `Ana takes ${quantity} ${products[product].unit} of ${products[product].name} from a farmer, by a note of her own, at ${reais(price)}.`,
+  take: async ({ product, quantity, price }, town) => {
+    const { nfe } = await town.call<{ nfe: NfeJson }>("Ana", "POST", "/nfe", {
+      nfe: {
+        ...{ tipoOperacao: "e", naturezaOperacao: "COMPRA" },
+        pessoa: { nome: "Sítio Alegre", cpfCnpj: "11144477735", ...place },
+        produtos: [{ produtoId: product, quantidade: quantity, valorUnitario: price / 100, cfop: "1102" }],
+      },
+    });
+    await town.call("Ana", "POST", `/nfe/${nfe.id}/emitir`);
+    town.paper.carry("farmer", "shop", product, quantity, undefined, quantity * price);
+  },
+});
+
 const standing = (town: Town) => purchases(town).filter(({ isUndone }) => !isUndone);
 const text = ({ boxes, product }: Purchase) => `the ${boxes} boxes of ${products[product].name}`;
 
