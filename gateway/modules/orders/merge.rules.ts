@@ -105,6 +105,16 @@ function withOwnWarranties(sources: readonly PedidoJson[]): readonly PedidoJson[
   });
 }
 
+/** Services name only their technician: those of another seller stay his. */
+function withOwnSellers(sources: readonly PedidoJson[]): readonly PedidoJson[] {
+  const first = sources.find(({ vendedor }) => !isEmpty(vendedor))?.vendedor?.id;
+  return sources.map((order) => {
+    const { id: vendedorId, nome: vendedorNome } = order.vendedor ?? {};
+    if (!vendedorId || vendedorId === first) return order;
+    return { ...order, servicos: order.servicos?.map((line) => ({ ...line, vendedorId, vendedorNome })) };
+  });
+}
+
 /** Header of the merged document: that of the first one, completed from the others. */
 function headerOf(sources: readonly PedidoJson[]): PedidoJson {
   const members = headerMembers
@@ -273,7 +283,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     demandMergeable(context, tipo, stored, pessoaId);
     demandSameDelivery(context, stored);
     const lines = joinLines(stored);
-    const sources = withMachines(withOwnWarranties(lines.sources));
+    const sources = withMachines(withOwnWarranties(withOwnSellers(lines.sources)));
     const id = newId();
     const contract = tipo === "TIPO_CONTRACT" ? joinedTerms(context, sources) : undefined;
     // Return the goods to stock first, so that the last piece is available for the new document.

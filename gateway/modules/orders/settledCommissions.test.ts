@@ -124,6 +124,20 @@ it("pays whoever has sold, also where the sale gets another seller while it is o
   ]);
 });
 
+it("pays each seller for what he has sold of a merged sale", async () => {
+  const parts = [
+    await enter("bruna", goods(100), { servicos: [work(200)], pessoa: { nome: "Rita" } }),
+    await enter("lia", goods(100), { servicos: [work(200), work(100, "tiao")], pessoa: { nome: "Rita" } }),
+  ];
+  const ids = parts.map(({ id }) => id);
+  await pay((await post<{ pedido: PedidoJson }>("/pedidos/mescla", { tipo: "ped", ids })).pedido);
+  expect([owed("bruna"), owed("lia"), owed("tiao")]).toEqual([
+    [6, 0],
+    [9, 0],
+    [10, 0],
+  ]);
+});
+
 it("leaves each line of joined orders with its seller", async () => {
   const ids = [(await enter("lia", goods(100))).id, (await enter("bruna", goods(200))).id];
   const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos/mescla", { ids, tipo: "ped" });

@@ -118,7 +118,7 @@ const rateOf = (context: Context, id: string | undefined): number =>
 
 /** Id of a person other than the document's seller who earns the commission of a line. */
 const ownEarner = (line: PedidoProdutoJson | PedidoServicoJson): string =>
-  ("vendedorId" in line ? line.vendedorId : "comissionadoId" in line ? line.comissionadoId : "") ?? "";
+  ("comissionadoId" in line && line.comissionadoId) || line.vendedorId || "";
 
 /**
  * While a document is open, the lines of its former seller go over to the new one; a colleague's lines stay his. Once it is

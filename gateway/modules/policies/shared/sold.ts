@@ -23,7 +23,7 @@ export function partsOf(order: PedidoJson): SellersPart[] {
   const parts = new Map([[seller.id, seller]]);
   const lines = [
     ...produtos.map((line) => ({ line, nome: line.vendedorNome })),
-    ...servicos.map((line) => ({ line, nome: line.tecnicoNome })),
+    ...servicos.map((line) => ({ line, nome: line.comissionadoId ? line.tecnicoNome : line.vendedorNome })),
   ];
   const charged = chargedOf(order);
   for (const [index, { line, nome }] of lines.entries()) {
