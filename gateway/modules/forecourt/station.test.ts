@@ -180,6 +180,32 @@ it("of two cashiers one gets the fill-up, and it waits again when no sale has ta
   expect(await outcome(reserve(ana, fillUp))).toContain("aferição");
 });
 
+it("fuel of a merged sale goes back to its own sale when the merged one ends", async () => {
+  const pessoa = { nome: "Rita" };
+  const sell = async (litres: number) => {
+    const fillUp = await pump(1, litres, 5.8, litres * 5.8);
+    const { id } = await add(ana, await sale(ana, { pessoa }), await reserve(ana, fillUp));
+    return { id, fillUp };
+  };
+  const parts = [await sell(10), await sell(20)];
+  const merge = async () =>
+    (await post<{ pedido: PedidoJson }>(ana, "/pedidos/mescla", { tipo: "ped", ids: parts.map(({ id }) => id) })).pedido;
+  const sales = () =>
+    Promise.all(
+      parts.map(async ({ fillUp: { id } }) => {
+        const path = `/posto/abastecimentos/${id}`;
+        return (await station.call<{ abastecimento: AbastecimentoJson }>(ana, "GET", path)).abastecimento.pedidoId;
+      }),
+    );
+  const own = parts.map(({ id }) => id);
+  const cancelled = await merge();
+  expect(await sales()).toEqual([cancelled.id, cancelled.id]);
+  await post(ana, `/pedidos/${cancelled.id}/cancel`, { reason: "Engano" });
+  expect(await sales()).toEqual(own);
+  await station.call(ana, "DELETE", `/pedidos/${(await merge()).id}`);
+  expect(await sales()).toEqual(own);
+});
+
 it("fuel that is returned waits for the sale to whom it belongs, and its return stands once it is sold again", async () => {
   const fillUp = await pump(2, 10, 6.1, 61);
   const wrong = await add(ana, await sale(ana), fillUp);

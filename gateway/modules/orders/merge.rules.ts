@@ -35,7 +35,7 @@ import { earliestStage, firstStage, storedStage } from "./shared/stages.ts";
 import { purchaseOf } from "./shared/purchase.ts";
 import { joinSales, stepsOf } from "./shared/joining.ts";
 import { joinLines } from "./shared/ownLines.ts";
-import { partsOf, reopenParts } from "./shared/separate.ts";
+import { partsOf, reopenParts, returnFiles } from "./shared/separate.ts";
 import { isBrought } from "../stock/shared/whereabouts.ts";
 
 /** Members that are not copied: a payment link covers only a part of the new total; notes and tags are joined separately. */
@@ -252,6 +252,7 @@ const limitsOf = (sources: readonly PedidoJson[]): PedidoJson["limites"] => {
 };
 
 function giveBack(context: Context, merged: PedidoJson): void {
+  returnFiles(context, merged);
   const parts = partsOf(context, merged).map(({ part }) => part);
   if (parts.length) for (const follow of stepsOf("separated", merged)) follow(context, merged, parts);
 }

@@ -321,9 +321,8 @@ rule(PedidoService.method.delete, ({ id = "", hard }, context) => {
     const last = orders(context).get(id);
     // Return the goods to stock before deleting; restoring the document takes them again.
     context.store.put(PedidoSchema.typeName, context.orgId, { id, data: returnStock(context, last) as JsonObject });
-    // The files of its parts go back to them, and not into the bin with it.
-    reopenParts(context, order, "excluíd");
     orders(context).delete(id, hard);
+    reopenParts(context, order, "excluíd");
     reopenQuotes(context, order, "excluíd");
   });
   return {};

@@ -14,10 +14,19 @@ export const partsOf = (context: Context, { id, tipo, pedidosVinculados = [] }: 
         return part?.mesclagemId === id && part?.situacao === "USADO EM MESCLAGEM" ? [{ link, part }] : [];
       });
 
-/** Opens the parts of a merged document, with their payments as they stand on it by now, and their files. */
+/** Gives the parts their files back, before the merged document takes them into the bin with it. */
+export function returnFiles(context: Context, merged: PedidoJson): void {
+  const files = context.records(FileSchema);
+  for (const { link, part } of partsOf(context, merged))
+    for (const id of link.arquivoIds ?? []) {
+      const file = files.find(id);
+      if (file) files.update(id, { ...file, ownerId: part.id }, { version: false });
+    }
+}
+
+/** Opens the parts of a merged document that has ended, with their payments as they stand on it by now. */
 export function reopenParts(context: Context, merged: PedidoJson, end: "cancelad" | "excluíd"): void {
   const text = `Reaberto: ${documentLabel(merged)} foi ${end}${documentType(merged.tipo).artigo}`;
-  const files = context.records(FileSchema);
   for (const { link, part } of partsOf(context, merged)) {
     const { mesclagemId: _, ...own } = part;
     const pagamentos = merged.pagamentos?.filter(({ id = "" }) => link.pagamentoIds?.includes(id));
@@ -27,10 +36,6 @@ export function reopenParts(context: Context, merged: PedidoJson, end: "cancelad
       pagamentos,
       files: merged.files?.filter(({ id = "" }) => link.arquivoIds?.includes(id)),
     };
-    for (const id of link.arquivoIds ?? []) {
-      const file = files.find(id);
-      if (file) files.update(id, { ...file, ownerId: part.id }, { version: false });
-    }
     // The payments were booked when they were received.
     const stored = storeOrder(context, withEvent(context, open, "PEDIDO_EVENT_TYPE_REOPENED", text), {
       ...part,
