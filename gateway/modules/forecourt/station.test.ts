@@ -189,7 +189,8 @@ it("fuel of a merged sale goes back to its own sale when the merged one ends", a
   };
   const parts = [await sell(10), await sell(20)];
   const merge = async () =>
-    (await post<{ pedido: PedidoJson }>(ana, "/pedidos/mescla", { tipo: "ped", ids: parts.map(({ id }) => id) })).pedido;
+    (await post<{ pedido: PedidoJson }>(ana, "/pedidos/mescla", { tipo: "ped", ids: parts.map(({ id }) => id) }))
+      .pedido;
   const sales = () =>
     Promise.all(
       parts.map(async ({ fillUp: { id } }) => {

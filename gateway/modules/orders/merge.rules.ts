@@ -186,28 +186,27 @@ function demandMergeable(context: Context, tipo: string, sources: readonly Pedid
       throw invalid(`${documentLabel(order)} está na etapa "${stage.name}", que trava o documento.`, "ids");
     demandNoPendingRelease(context, order);
   }
+  const differ = (factOf: (order: PedidoJson) => unknown) => new Set(sources.map(factOf)).size > 1;
   // Contracts with different billing periods cannot be merged: a yearly fee would be charged monthly.
-  const rhythms = new Set(
-    sources.map(
-      ({ contract }) => contract && [contract.type, contract.recurrenceType, contract.recurrenceIncrement || 1].join(),
-    ),
-  );
-  if (tipo === "TIPO_CONTRACT" && rhythms.size > 1)
+  const rhythmOf = ({ contract }: PedidoJson) =>
+    contract && [contract.type, contract.recurrenceType, contract.recurrenceIncrement || 1].join();
+  if (tipo === "TIPO_CONTRACT" && differ(rhythmOf))
     throw invalid("Só contratos com a mesma recorrência podem ser mesclados.", "ids");
   // The header names one professional, who gets the share, and one appointment, with which the payment would go back.
-  const attendances = new Set(
-    sources.map(({ agendaEventId, partnership: { partnershipId, professionalId, dependentId } = {} }) =>
-      [agendaEventId, partnershipId, professionalId, dependentId].join(),
-    ),
-  );
-  if (tipo === "TIPO_AUTHORIZATION" && attendances.size > 1)
+  const attendanceOf = ({ agendaEventId, partnership = {} }: PedidoJson) =>
+    [agendaEventId, partnership.partnershipId, partnership.professionalId, partnership.dependentId].join();
+  if (tipo === "TIPO_AUTHORIZATION" && differ(attendanceOf))
     throw invalid(
       'Estas autorizações são de atendimentos diferentes. Só as do mesmo convênio, profissional e horário podem ser mescladas. Para receber várias de uma vez, use "Receber autorizações escolhidas".',
       "ids",
     );
-  if (new Set(sources.map(({ contract }) => Boolean(contract?.courtesy))).size > 1)
+  // Limits, odometer and the customer's statement follow the one vehicle that the header names.
+  const vehicles = sources.flatMap(({ postoVeiculoId, postoPlaca }) => postoVeiculoId || postoPlaca || []);
+  if (new Set(vehicles).size > 1)
+    throw invalid("Os documentos escolhidos são de veículos diferentes. Receba-os juntos, sem mesclar.", "ids");
+  if (differ(({ contract }) => Boolean(contract?.courtesy)))
     throw invalid("Um contrato de cortesia não pode ser mesclado com um que é cobrado.", "ids");
-  if (new Set(sources.map(({ tipoMoeda }) => tipoMoeda || "BRL")).size > 1)
+  if (differ(({ tipoMoeda }) => tipoMoeda || "BRL"))
     throw invalid("Os documentos escolhidos estão em moedas diferentes.", "ids");
 }
 

@@ -160,10 +160,15 @@ it("merges sales for which production works: it goes on for the new one", async 
   expect(await wanted()).toEqual([]);
 });
 
-it("merges nobody's orders with somebody else's", async () => {
+it("merges nobody's orders with somebody else's, nor those of two vehicles", async () => {
   const [one, other] = [await sale(1, "rita"), await sale(1, "joao")];
   expect(await outcome(merge([one.id, other.id]))).toMatch("mesmo cliente");
   expect(await outcome(merge([one.id, one.id]))).toMatch("pelo menos dois");
+  const [car, truck] = [
+    await sale(1, "rita", { postoPlaca: "ABC1D23" }),
+    await sale(1, "rita", { postoPlaca: "XYZ9K88" }),
+  ];
+  expect(await outcome(merge([car.id, truck.id]))).toMatch("veículos diferentes");
   expect(orders(ana).get(one.id!).situacao).toBe("PENDENTE");
 });
 
