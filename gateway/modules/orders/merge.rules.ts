@@ -1,6 +1,7 @@
 /** Merges pending documents of one customer into one. Payments move along, and are not booked again. */
 import { PedidoSchema, type OrdemServicoJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
+import { foldWords } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -146,13 +147,31 @@ function headerOf(sources: readonly PedidoJson[]): PedidoJson {
   };
 }
 
-/** Refuses to merge delivered with undelivered documents, unless trucks brought the goods, whose trips tell what was delivered. */
+/** Where the goods go: to an address of the document's own, else to the customer's. */
+function destinationOf({ delivery, pessoa = {} }: PedidoJson): string {
+  const { address, number, city } = delivery?.address ?? {};
+  const place = address ? [address, number, city] : [pessoa.endEndereco, pessoa.endNumero, pessoa.endCidade];
+  return foldWords(place.filter(Boolean).join(" "));
+}
+
+/**
+ * Refuses documents whose goods go to different places, and delivered ones with undelivered ones, unless trucks brought the goods, whose trips
+ * tell what was delivered.
+ */
 function demandSameDelivery(context: Context, sources: readonly PedidoJson[]): void {
   const byHand = sources.find((order) => order.dataHoraEntrega && !isBrought(context, order));
   const waiting = sources.find(({ dataHoraEntrega }) => !dataHoraEntrega);
   if (byHand && waiting)
     throw invalid(
       `${documentLabel(byHand)} já foi entregue, e ${documentLabel(waiting)} ainda não. Deixe o que foi entregue fora da mesclagem.`,
+      "ids",
+    );
+  // A contract brings its things once, and goes on wherever they are.
+  const open = sources.filter(({ tipo, dataHoraEntrega }) => tipo !== "TIPO_CONTRACT" && !dataHoraEntrega);
+  const places = new Set(open.flatMap((order) => destinationOf(order) || []));
+  if (places.size > 1 && open.some(({ delivery }) => delivery?.address?.address))
+    throw invalid(
+      "Os documentos escolhidos têm endereços de entrega diferentes. Se tudo vai para um só lugar, deixe o mesmo endereço em todos e mescle de novo.",
       "ids",
     );
 }

@@ -172,6 +172,13 @@ it("merges nobody's orders with somebody else's, nor those of two vehicles", asy
   expect(orders(ana).get(one.id!).situacao).toBe("PENDENTE");
 });
 
+it("merges what goes to one place only, or a building site would wait for its goods", async () => {
+  const to = (address: string) => sale(1, "rita", { delivery: { address: { address, number: "10", city: "Itu" } } });
+  const [site, other, home] = [await to("Rua Nova"), await to("Av. Brasil"), await sale(1, "rita")];
+  expect(await outcome(merge([site.id, other.id]))).toMatch("endereços de entrega diferentes");
+  expect((await merge([home.id, site.id])).pedido.delivery?.address?.address).toBe("Rua Nova");
+});
+
 it("merges no two sales of controlled medicines: each is reported with its own prescription", async () => {
   const medicine = { nome: "Amoxicilina", un: "CX", valorUnitario: 30, situacao: "ATIVO", classeTerapeutica: 1 };
   ana.records(ProdutoSchema).create({ ...medicine, tipoReceituario: 5 }, "amoxicilina");
