@@ -211,12 +211,12 @@ function demandMergeable(context: Context, tipo: string, sources: readonly Pedid
     contract && [contract.type, contract.recurrenceType, contract.recurrenceIncrement || 1].join();
   if (tipo === "TIPO_CONTRACT" && differ(rhythmOf))
     throw invalid("Só contratos com a mesma recorrência podem ser mesclados.", "ids");
-  // The header names one professional, who gets the share, and one appointment, with which the payment would go back.
-  const attendanceOf = ({ agendaEventId, partnership = {} }: PedidoJson) =>
-    [agendaEventId, partnership.partnershipId, partnership.professionalId, partnership.dependentId].join();
-  if (tipo === "TIPO_AUTHORIZATION" && differ(attendanceOf))
+  // The header names one professional, who gets the share. A day that is cancelled finds its payment by the authorization.
+  const servedIn = ({ partnership = {} }: PedidoJson) =>
+    [partnership.partnershipId, partnership.professionalId, partnership.dependentId].join();
+  if (tipo === "TIPO_AUTHORIZATION" && (sources.some(({ agendaEventId }) => agendaEventId) || differ(servedIn)))
     throw invalid(
-      'Estas autorizações são de atendimentos diferentes. Só as do mesmo convênio, profissional e horário podem ser mescladas. Para receber várias de uma vez, use "Receber autorizações escolhidas".',
+      'Só autorizações do mesmo convênio e profissional, e sem horário marcado, podem ser mescladas. Para receber várias de uma vez, use "Receber autorizações escolhidas".',
       "ids",
     );
   // Limits, odometer and the customer's statement follow the one vehicle that the header names.

@@ -282,20 +282,21 @@ it.each<Example>([
     "90, 40; 95, 42",
   ],
   [
-    "authorizations are merged for one attendance only: a second professional would lose his share, and a second day its payment",
+    "authorizations for a day are not merged, or its payment would be forgotten with it; nor those of two professionals, who get their shares",
     async (clinic) => {
-      const partnership = { partnershipId: clinic.agreement, professionalId: clinic.elaine.personId };
-      const first = await clinic.authorize("01-27");
-      const others = [
-        await clinic.authorize("01-27", false, { partnership }),
-        await clinic.authorize("02-03"),
+      const elaine = { partnershipId: clinic.agreement, professionalId: clinic.elaine.personId };
+      const free = { agendaEventId: "" };
+      const [booked, first, others, second] = [
         await clinic.authorize("01-27"),
+        await clinic.authorize("01-27", false, free),
+        await clinic.authorize("01-27", false, { ...free, partnership: elaine }),
+        await clinic.authorize("01-27", false, free),
       ];
-      const merge = (id: string) =>
-        outcome(clinic.call("POST", "/pedidos/mescla", { tipo: "TIPO_AUTHORIZATION", ids: [first, id] }));
-      return [await merge(others[0]!), await merge(others[1]!), await merge(others[2]!)];
+      const merge = (...ids: string[]) =>
+        outcome(clinic.call("POST", "/pedidos/mescla", { tipo: "TIPO_AUTHORIZATION", ids }));
+      return [await merge(first, booked), await merge(first, others), await merge(first, second)];
     },
-    [expect.stringContaining("atendimentos diferentes"), expect.stringContaining("atendimentos diferentes"), "done"],
+    [expect.stringContaining("sem horário marcado"), expect.stringContaining("mesmo convênio"), "done"],
   ],
   [
     "a customer is not deleted while he has times to come, and whoever switches him off hears of them",
