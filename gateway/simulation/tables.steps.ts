@@ -1,4 +1,5 @@
 /** Guests at a table, who pay a service fee of 10 %, and orders that become one. */
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { newId } from "../core/records.ts";
 import { priceOf, reais, type Deal, type Line } from "./paper.ts";
@@ -9,13 +10,18 @@ import { COMPANY, perTown, type Sale, type Town } from "./town.ts";
 /** How many tables were taken: each guest gets the next one. */
 const tables = perTown(() => ({ taken: 0 }));
 
-/** Two tables, which may be joined, and are paid by Pix. */
-export const eat = step<{ first: Line; second: Line; areJoined: boolean }>({
+/** Two tables, which may be joined, and are paid by Pix. Now and then all of it was bad, and the guests get their money back. */
+export const eat = step<{ first: Line; second: Line; areJoined: boolean; isBad?: boolean }>({
   weight: 2,
-  draw: (choice) => ({ first: drawLine(choice), second: drawLine(choice), areJoined: choice.one([false, true]) }),
-  says: ({ first, second, areJoined }) =>
-    `Guests order ${linesText([first])} at one table and ${linesText([second])} at another. ${areJoined ? "They move together, and" : "They"} pay with the service fee.`,
-  take: async ({ first, second, areJoined }, town) => {
+  draw: (choice) => ({
+    first: drawLine(choice),
+    second: drawLine(choice),
+    areJoined: choice.one([false, true]),
+    isBad: choice.number(0, 3) === 3,
+  }),
+  says: ({ first, second, areJoined, isBad }) =>
+    `Guests order ${linesText([first])} at one table and ${linesText([second])} at another. ${areJoined ? "They move together, and" : "They"} pay with the service fee.${isBad ? " The first ones bring all of it back." : ""}`,
+  take: async ({ first, second, areJoined, isBad }, town) => {
     const sources: { number: number; orderId: string; line: Line }[] = [];
     for (const line of [first, second]) {
       const number = ++tables(town).taken;
@@ -32,9 +38,30 @@ export const eat = step<{ first: Line; second: Line; areJoined: boolean }>({
         sources: sources.map(({ number, orderId }) => ({ number, orderId })),
         targetNumber: sources[0]!.number,
       });
-    for (const [index, lines] of bills.entries()) await payTable(town, { id: sources[index]!.orderId }, lines);
+    for (const [index, lines] of bills.entries()) {
+      const table = { id: sources[index]!.orderId };
+      await payTable(town, table, lines);
+      if (isBad && !index) await giveBack(town, table, lines);
+    }
   },
 });
+
+/** Whoever keeps nothing owes nothing, and no fee either. */
+async function giveBack(town: Town, table: Deal, lines: readonly Line[]): Promise<void> {
+  const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${table.id}`);
+  const { devolucao } = await town.call<{ devolucao: DevolucaoJson }>("Ana", "POST", "/devolucao/gera-from-pedido", {
+    pedidoId: table.id,
+    itens: pedido.produtos!.map(({ id, quantidade }) => ({ vendaItemId: id, quantidade })),
+  });
+  await town.call("Ana", "POST", `/devolucao/${devolucao.id}/finaliza`, { devolverComoPagou: true });
+  for (const { product, quantity } of lines) town.paper.carry("guest", "shop", product, quantity, table);
+  const paid = -town.paper.lies(
+    "guest",
+    town.paper.money.filter(({ deal }) => deal === table),
+  );
+  town.paper.owe("guest", COMPANY, -paid, "a bad meal", table);
+  town.paper.pay("bank", "guest", paid, "Ana", table);
+}
 
 async function payTable(town: Town, table: Deal, lines: readonly Line[]): Promise<void> {
   const fee = lines.reduce((sum, line) => sum + Math.round(priceOf([line]) / 10), 0);
