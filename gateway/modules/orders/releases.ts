@@ -253,7 +253,7 @@ const sellersIn = ({ vendedor, produtos = [], servicos = [] }: PedidoJson): Map<
   new Map([
     ["", vendedor?.id],
     ...produtos.map(({ id = "", vendedorId }) => [id, vendedorId] as const),
-    ...servicos.map(({ id = "", tecnicoId }) => [id, tecnicoId] as const),
+    ...servicos.map(({ id = "", tecnicoId, vendedorId }) => [id, tecnicoId || vendedorId] as const),
   ]);
 
 /**
