@@ -1,10 +1,10 @@
 /** Sales ask for what their notes add or withhold, also once they open again, end or are merged. */
 import { joinSales } from "../orders/shared/joining.ts";
-import { endNoteDebts, passNoteDebts, settleNoteDebts } from "./shared/noteDebts.ts";
+import { endNoteDebts, passNoteDebts, returnNoteDebts, settleNoteDebts } from "./shared/noteDebts.ts";
 
 joinSales("noteDebts", {
-  // Payments are taken back first, with their titles.
-  after: ["payments"],
+  // Payments are taken back first, with their titles, and the parts of a merged sale get back what is theirs.
+  after: ["payments", "merges"],
   changed: (context, order, before) => {
     if (order.situacao === "PENDENTE" && before?.situacao === "FECHADO") settleNoteDebts(context, order.id!);
   },
@@ -14,4 +14,5 @@ joinSales("noteDebts", {
   },
   remove: (context, order) => endNoteDebts(context, order, "Documento excluído"),
   merged: (context, sources, merged) => sources.forEach((source) => passNoteDebts(context, source, merged)),
+  separated: returnNoteDebts,
 });

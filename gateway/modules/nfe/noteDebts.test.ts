@@ -512,7 +512,7 @@ it("a cancelled sale takes its letter and its own titles along, with the money",
   expect(moneyFaults(ana)).toEqual([]);
 });
 
-it("merged sales keep what was paid because of their notes", async () => {
+it("merged sales keep what was paid because of their notes, and have it again when the merge is undone", async () => {
   const buyer = new Buyer();
   await buyer.buys({ pack: 2 });
   await buyer.pays(88.2);
@@ -523,9 +523,19 @@ it("merged sales keep what was paid because of their notes", async () => {
   // 6.35 of the 88.20 are here already.
   expect(buyer.now()).toEqual([81.85, [], 0]);
   await buyer.buys({ pack: 1 });
-  const { pedido } = await ask("POST", "/pedidos/mescla", { tipo: "ped", ids: buyer.sales });
-  buyer.sales.splice(0, 2, pedido.id!);
-  expect([buyer.now()[0], unsettledBy(ana, buyer.sale())]).toEqual([125.95, 0]);
+  const ids = [...buyer.sales];
+  const moved = () => ana.records(MovimentoCaixaSchema).sum("valor", { match: { pessoaId: buyer.id } });
+  for (const end of ["cancel", "delete", ""]) {
+    const { id } = (await ask("POST", "/pedidos/mescla", { tipo: "ped", ids })).pedido;
+    buyer.sales.splice(0, 2, id!);
+    expect([buyer.now()[0], unsettledBy(ana, buyer.sale()), moved()]).toEqual([125.95, 0, 6.35]);
+    if (!end) continue;
+    await (end === "cancel"
+      ? ask("POST", `/pedidos/${id}/cancel`, { reason: "Engano" })
+      : ask("DELETE", `/pedidos/${id}`));
+    buyer.sales.splice(0, 1, ...ids);
+    expect([buyer.now()[0], unsettledBy(ana, buyer.sale(0)), moved()]).toEqual([125.95, 0, 6.35]);
+  }
   buyer.noted();
   expect(buyer.now()[0]).toBe(135.48);
 });

@@ -542,3 +542,17 @@ export function passNoteDebts(
   for (const letter of records.list({ match: { origem: NOTES, origemId: from } }))
     records.update(letter.id!, { ...letter, origemId });
 }
+
+/** Gives the parts of a merged sale back what `passNoteDebts` has taken from them, before that sale ends. */
+export function returnNoteDebts(context: Context, { id: from = "" }: PedidoJson, parts: readonly PedidoJson[]): void {
+  const titles = context.records(ContasSchema);
+  const records = context.records(CartaCreditoSchema);
+  const match = { origem: NOTES, origemId: from };
+  for (const { id: origemId = "", numero } of parts) {
+    const own = `${from}:${origemId}`;
+    for (const title of titles.list({ match }).filter(({ origemChave = "" }) => origemChave.includes(own)))
+      titles.update(title.id!, { ...title, origemId, origemChave: title.origemChave!.replace(own, origemId) });
+    for (const letter of records.list({ match: { ...match, origemNumero: String(numero) } }))
+      records.update(letter.id!, { ...letter, origemId });
+  }
+}
