@@ -540,6 +540,21 @@ it("merged sales keep what was paid because of their notes, and have it again wh
   expect(buyer.now()[0]).toBe(135.48);
 });
 
+it("sales are merged also if each had a letter because of its note", async () => {
+  const ids: string[] = [];
+  const [first, second] = [new Buyer(), new Buyer()];
+  for (const buyer of [first, Object.assign(second, { id: first.id, pessoa: first.pessoa })]) {
+    await buyer.buys({ pack: 2 });
+    await buyer.pays(88.2);
+    buyer.noted();
+    await paysOwn(buyer);
+    buyer.cancelsNote();
+    await buyer.takesBack();
+    ids.push(...buyer.sales);
+  }
+  expect((await ask("POST", "/pedidos/mescla", { tipo: "ped", ids })).pedido.divida).toBe(163.7);
+});
+
 it("sales and commissions don't grow with a tax, money and income do", async () => {
   const income = () => {
     const ever = { start: new Date(0), end: new Date("2200-01-01"), isCash: false, currency: "BRL" };

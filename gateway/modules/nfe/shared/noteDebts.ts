@@ -539,8 +539,9 @@ export function passNoteDebts(
       origemChave: title.origemChave?.replace(from, `${origemId}:${from}`),
     });
   const records = context.records(CartaCreditoSchema);
+  // One that holds nothing and paid nothing stays. A sale has one letter, and both may have had one.
   for (const letter of records.list({ match: { origem: NOTES, origemId: from } }))
-    records.update(letter.id!, { ...letter, origemId });
+    if (toCents(letter.valor)) records.update(letter.id!, { ...letter, origemId });
 }
 
 /** Gives the parts of a merged sale back what `passNoteDebts` has taken from them, before that sale ends. */
