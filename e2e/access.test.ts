@@ -85,6 +85,25 @@ test("a forgotten password is replaced through the mailbox, and the new one open
   await inside(opened);
 });
 
+test("a new tab goes on with the session and the company of the open one, until somebody signs out", async () => {
+  const page = await system.signIn();
+  const openTab = async (path: string) => {
+    const tab = await page.context().newPage();
+    await tab.goto(`${system.url}${path}`);
+    return tab;
+  };
+  const tab = await openTab("/tags");
+  await inside(tab);
+  assert.equal(new URL(tab.url()).pathname, "/tags");
+  const orgOf = (one: Page) => one.evaluate(() => JSON.parse(sessionStorage.getItem("currentOrg")!).id);
+  assert.equal(await orgOf(tab), await orgOf(page));
+
+  await tab.getByRole("button", { name: /^Sua conta/ }).click();
+  await tab.getByRole("menuitem", { name: "Sair" }).click();
+  await tab.getByLabel("Senha", { exact: true }).waitFor();
+  await (await openTab("/tags")).getByLabel("Senha", { exact: true }).waitFor();
+});
+
 test("after three mistakes the page asks for a person", async () => {
   const page = await system.open("/login");
   for (let i = 0; i < 3; i++) {

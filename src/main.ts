@@ -12,6 +12,7 @@ import { followNotificationClicks } from "@/modules/notifications/shared/clicks"
 import { createAppRouter } from "./app/router";
 import { fetchFirstScreen } from "./app/warmUp";
 import { followEdgeChecks } from "@/core/session/edgeCheck";
+import { shareSession } from "@/core/session/otherTabs";
 import { setSessionData } from "@/core/session/restore";
 import { onWarmUp, warmUp } from "@/core/session/warmUp";
 import { loadSettings } from "@/core/settings";
@@ -32,6 +33,7 @@ app.directive("enter-as-tab", enterAsTab);
 
 // The router's guard asks for the session, so it comes back before the first navigation.
 setSessionData();
+shareSession();
 const store = useAppStore();
 onWarmUp(fetchFirstScreen);
 if (store.isAuthenticated) warmUp();

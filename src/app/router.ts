@@ -2,6 +2,7 @@ import { createRouter, createWebHistory, loadRouteLocation, type RouteRecordRaw,
 import { useWhiteLabel } from "@/core/brand/whiteLabel";
 import { setPageTitle } from "@/core/pages/pageTitle";
 import { NOT_FOUND } from "@/core/pages/tabs";
+import { joinOtherTab } from "@/core/session/otherTabs";
 import { useAppStore } from "@/core/stores/app";
 import { useMenuStore } from "@/core/stores/menu";
 
@@ -112,7 +113,10 @@ export function createAppRouter(): Router {
       if (isUnknown) return to.fullPath;
     }
     if (isPublic || (isUnknown && !store.isAuthenticated)) return true;
-    if (!store.isAuthenticated) return { name: "Login", query: to.fullPath === "/" ? {} : { redirect: to.fullPath } };
+    if (!store.isAuthenticated) {
+      if (await joinOtherTab()) return to.fullPath;
+      return { name: "Login", query: to.fullPath === "/" ? {} : { redirect: to.fullPath } };
+    }
     // Load the screen's files meanwhile. A failure is ignored here, since the navigation reports it.
     loadRouteLocation(to).catch(() => undefined);
     const { openSession } = await import("@/core/session/open");

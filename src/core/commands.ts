@@ -13,7 +13,7 @@ export interface Command<Subject> {
   text?: string | ((subject: Subject) => string);
   icon?: string;
   /** Heading of the command's group, which commands of several areas may share. Missing: it stands before all groups. */
-  group?: string;
+  group?: string | ((subject: Subject) => string);
   /** Position within its group, smallest first; 100 when missing. */
   order?: number;
   /** Whether the command is offered; missing: always. */
@@ -44,10 +44,11 @@ export function menuOf<Subject>(
   subject: Subject,
   first: readonly string[] = [],
 ): OptionsMenuEntry[] {
-  const groups = new Set(["", ...first, ...commands.map(({ group = "" }) => group)]);
+  const groupOf = ({ group = "" }: Command<Subject>) => (typeof group === "string" ? group : group(subject));
+  const groups = new Set(["", ...first, ...commands.map(groupOf)]);
   return [...groups].flatMap((name) => {
     const shown = commands
-      .filter(({ text, group = "", when }) => text && group === name && (!when || when(subject)))
+      .filter((command) => command.text && groupOf(command) === name && (!command.when || command.when(subject)))
       .sort((one, other) => (one.order ?? 100) - (other.order ?? 100))
       .map((command) => entryOf(command, subject));
     return name && shown.length ? [title(name), ...shown] : shown;

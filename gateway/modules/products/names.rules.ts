@@ -2,16 +2,21 @@
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { BillingPlanSchema } from "#schema/billingplan/billingplan_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
+import { CustodiaSchema } from "#schema/custodia/custodia_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
+import { FavoriteSchema } from "#schema/favorite/favorite_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { ListingSchema } from "#schema/marketplace/marketplace_pb.js";
+import { RepurchaseSchema } from "#schema/pedido/repurchase_pb.js";
 import { ProductionOrderSchema } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ReviewSchema } from "#schema/review/review_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
+import { VariationSchema } from "#schema/variation/variation_pb.js";
 import { bearsName, emptiedWith } from "../../core/names.ts";
 
 const underWay = ["PRODUCTION_ORDER_STATUS_FINISHED", "PRODUCTION_ORDER_STATUS_CANCELLED"].map((value) => ({
@@ -23,9 +28,14 @@ const underWay = ["PRODUCTION_ORDER_STATUS_FINISHED", "PRODUCTION_ORDER_STATUS_C
 for (const part of [ProdutoSchema, ServicoSchema])
   for (const by of [ProdutoSchema, ServicoSchema])
     bearsName({ of: part, by, at: "composicao[*].itemId", name: "nome" });
-for (const by of [BatchSchema, SerialSchema])
+for (const item of [ProdutoSchema, ServicoSchema])
+  bearsName({ of: item, by: RepurchaseSchema, at: "itemId", name: "itemName" });
+for (const by of [BatchSchema, SerialSchema, FavoriteSchema])
   bearsName({ of: ProdutoSchema, by, at: "productId", name: "productName" });
 bearsName({ of: ProdutoSchema, by: ListingSchema, at: "produtoId", name: "produtoNome" });
+bearsName({ of: ProdutoSchema, by: CustodiaSchema, at: "produtoId", name: "produtoNome" });
+bearsName({ of: ProdutoSchema, by: ReviewSchema, at: "targetId", name: "targetName" });
+bearsName({ of: VariationSchema, by: ProdutoSchema, at: "variation.templateId", name: "templateName" });
 bearsName({ of: ProdutoSchema, by: TabelaPrecoSchema, at: "itens[*].produtoId", name: "produtoNome" });
 bearsName({ of: ProdutoSchema, by: ProductionOrderSchema, at: "productId", name: "productName", only: underWay });
 bearsName({
@@ -33,6 +43,13 @@ bearsName({
   by: ProductionOrderSchema,
   at: "inputs[*].productId",
   name: "productName",
+  only: underWay,
+});
+bearsName({
+  of: ProdutoSchema,
+  by: ProductionOrderSchema,
+  at: "inputs[*].parentProductId",
+  name: "parentProductName",
   only: underWay,
 });
 

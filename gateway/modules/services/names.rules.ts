@@ -1,6 +1,7 @@
-/** Services, whose names are copied to agreements. */
+/** Services, whose names are copied to agreements and to those who do them. */
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { bearsName } from "../../core/names.ts";
 
@@ -12,3 +13,5 @@ bearsName({
   name: "serviceName",
   empties: true,
 });
+bearsName({ of: ServicoSchema, by: PersonSchema, at: "contractServiceId", name: "contractServiceName" });
+bearsName({ of: ServicoSchema, by: PersonSchema, at: "performedServices[*].id", name: "name" });

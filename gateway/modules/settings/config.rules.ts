@@ -1,9 +1,12 @@
 /** A company's configuration. Its identity is stored only once, in the company's own record. */
 import { getOption, type DescMessage } from "@bufbuild/protobuf";
 import { limits, read_only } from "#schema/api/options_pb.js";
+import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
 import { ConfigSchema, ConfigService, type ConfigJson, type ConfigReadingJson } from "#schema/config/config_pb.js";
 import type { CertificadoModelJson } from "#schema/config/fiscal_pb.js";
 import type { OrgJson } from "#schema/org/org_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { completeConfig, newConfig } from "../../../src/core/config/model.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { withRates } from "../../../src/core/money/currencies.ts";
@@ -110,6 +113,23 @@ function wholeConfig(config: ConfigJson, org: OrgJson): ConfigJson {
   return withIdentity({ ...config, dfe: config.dfe && { ...config.dfe, regimeTributario } }, org);
 }
 
+/** Shows what the settings refer to under its present name. */
+function withNames(context: Context, { vendas = {}, dfe = {}, ...config }: ConfigJson, orgId: string): ConfigJson {
+  type Named = typeof PlanoContaSchema | typeof CentroCustoSchema | typeof TributacaoSchema;
+  const nameIn = (desc: Named, id = "", known = "") => context.records(desc, orgId).find(id)?.nome ?? known;
+  const accounts = settingsAccounts.map((member) => {
+    const name = member.replace("Id", "Nome") as keyof typeof vendas;
+    return [name, nameIn(PlanoContaSchema, vendas[member], vendas[name] as string | undefined)];
+  });
+  const centroCustoNome = nameIn(CentroCustoSchema, vendas.centroCustoId, vendas.centroCustoNome);
+  const tributacaoNome = nameIn(TributacaoSchema, dfe.tributacaoId, dfe.tributacaoNome);
+  return {
+    ...config,
+    vendas: { ...vendas, ...Object.fromEntries(accounts), centroCustoNome },
+    dfe: { ...dfe, tributacaoNome },
+  };
+}
+
 const numbered = ["nfeConfig", "nfceConfig", "nfseConfig", "cteConfig", "mdfeConfig"] as const;
 
 function configOf(context: Context, orgId = context.orgId): ConfigJson {
@@ -118,7 +138,12 @@ function configOf(context: Context, orgId = context.orgId): ConfigJson {
   const dfe = config.dfe && withComingNumbers(context, config.dfe, orgId);
   const nextNumbers = Object.fromEntries(numbered.map((name) => [name, Number(dfe?.[name]?.proximoNumero ?? 0)]));
   const reading = { at: new Date().toISOString(), nextNumbers };
-  return withFlags({ ...config, dfe, id: orgId, licenca: supportOf(org, context), reading });
+  return withFlags({
+    ...withNames(context, { ...config, dfe }, orgId),
+    id: orgId,
+    licenca: supportOf(org, context),
+    reading,
+  });
 }
 
 /** The configuration as a page has read it. */

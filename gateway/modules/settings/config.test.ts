@@ -7,6 +7,7 @@ import { type DescField, type DescMessage, getOption, ScalarType } from "@bufbui
 import { read_only, secret } from "#schema/api/options_pb.js";
 import { type ConfigJson, ConfigSchema, type DownloadCertificateResponseJson } from "#schema/config/config_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
+import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { issue, pack } from "./shared/certificateSamples.ts";
 import { Context } from "../../core/context.ts";
 import type { Json, JsonObject } from "../../core/protoJson.ts";
@@ -100,6 +101,14 @@ it("keeps what was stored, and which numbers were used, since a page has read th
   expect(await withSeries(1)).toMatchObject({ telefone: "(51) 3333-1111", dfe: { nfseConfig: { proximoNumero: 41 } } });
   // Nobody has typed the number of the former series.
   expect(await withSeries(2)).toMatchObject({ dfe: { nfseConfig: { seriePadrao: 2, proximoNumero: 1 } } });
+});
+
+it("shows what the settings refer to under its present name", async () => {
+  const profiles = owner.records(TributacaoSchema);
+  const { id: tributacaoId } = profiles.create({ nome: "Revenda" });
+  await save({ ...(await load()), dfe: { tributacaoId, tributacaoNome: "Revenda" } });
+  profiles.update(tributacaoId!, { nome: "Revenda com ST" });
+  expect((await load()).dfe).toMatchObject({ tributacaoId, tributacaoNome: "Revenda com ST" });
 });
 
 it("sends the company's mails in the name that it has set, but no codes", async () => {

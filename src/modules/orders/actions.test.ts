@@ -2,7 +2,7 @@ import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, expect, it } from "vitest";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { menuOf } from "@/core/commands";
-import { type SaleScreen, saleActions } from "./actions";
+import { formGroups, type SaleScreen, saleActions } from "./actions";
 import { documentType } from "./shared/documentTypes";
 import type { SaleSubject } from "./shared/SaleSubject";
 
@@ -18,8 +18,8 @@ const subject = (order: PedidoJson, more: Partial<SaleSubject> = {}) =>
     hasPermission: () => true,
     ...more,
   }) as SaleSubject;
-const menu = (about: SaleSubject) => menuOf(saleActions({} as SaleScreen), about);
-const texts = (about: SaleSubject) => menu(about).map(({ text }) => text);
+const menu = (about: SaleSubject) => menuOf(saleActions({} as SaleScreen), about, formGroups);
+const texts = (about: SaleSubject) => menu(about).flatMap(({ text, header }) => (header ? [] : text));
 
 it("offers for the open document what can be done with it now", () => {
   const quote = texts(subject({ id: "1", tipo: "orc", situacao: "PENDENTE" }));

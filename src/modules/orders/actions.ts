@@ -37,6 +37,12 @@ const inList = ({ inDetail }: SaleSubject) => !inDetail;
 const changes = ({ may }: SaleSubject) => may("altera");
 const changesSales = ({ may, type }: SaleSubject) => may("altera") && !type.isOffer;
 const isRental = ({ type }: SaleSubject) => type.tipo === "TIPO_RENT_CAR";
+/** Headings in the menu of the open document. That of the list is short enough without. */
+export const formGroups = ["Cliente", "Pagamento", "Impressão", "Documento"] as const;
+const underHeading =
+  (heading: (typeof formGroups)[number]): Row["group"] =>
+  ({ inDetail }) =>
+    inDetail ? heading : "";
 /** Documents that customers can track. */
 const isFollowed = ({ order, type }: SaleSubject) =>
   (type.tipo === "os" || type.tipo === "ped") && order.situacao !== "CANCELADO";
@@ -79,6 +85,7 @@ const ofForm = ({ enviarProducao, choose }: SaleScreen): Row[] => [
     cmd: "vincularDocumento",
     text: ({ type }) => `Vincular ${type.nome.toLowerCase()}`,
     icon: "ri-link-m",
+    group: underHeading("Documento"),
     order: 30,
     when: (subject) => inForm(subject) && changesSales(subject) && subject.order.situacao !== "CANCELADO",
     component: () => import("./tools/VincularDocumento.vue"),
@@ -101,6 +108,7 @@ const ofForm = ({ enviarProducao, choose }: SaleScreen): Row[] => [
     cmd: "enviarEmail",
     text: "Enviar ao cliente",
     icon: "ri-send-plane-line",
+    group: underHeading("Cliente"),
     order: 30,
     when: inForm,
     component: () => import("./PedidoEnviaModal.vue"),
@@ -110,6 +118,7 @@ const ofForm = ({ enviarProducao, choose }: SaleScreen): Row[] => [
     cmd: "copiarLinkAcompanhamento",
     text: "Copiar link de acompanhamento",
     icon: "ri-link",
+    group: underHeading("Cliente"),
     order: 50,
     when: (subject) => inForm(subject) && isFollowed(subject),
     run: ({ order }) => copyTrackingLink(order, () => choose("qrCodeAcompanhamento")),
@@ -118,6 +127,7 @@ const ofForm = ({ enviarProducao, choose }: SaleScreen): Row[] => [
     cmd: "qrCodeAcompanhamento",
     text: "QR code de acompanhamento",
     icon: "ri-qr-code-line",
+    group: underHeading("Cliente"),
     order: 50,
     when: (subject) => inForm(subject) && isFollowed(subject),
     component: () => import("./LinkCliente.vue"),
@@ -134,6 +144,7 @@ const ofBoth = ({ form }: SaleScreen): Row[] => [
     cmd: "enviarCobranca",
     text: "Enviar cobrança",
     icon: "ri-money-dollar-circle-line",
+    group: underHeading("Pagamento"),
     order: 60,
     when: (subject) => changesSales(subject) && (inList(subject) || Number(subject.order.divida) > 0),
     isOff: needsRows,
@@ -144,6 +155,7 @@ const ofBoth = ({ form }: SaleScreen): Row[] => [
     cmd: "copiarLinkPagamento",
     text: "Copiar link de pagamento",
     icon: "ri-secure-payment-line",
+    group: underHeading("Pagamento"),
     order: 61,
     when: (subject) =>
       inForm(subject) &&
@@ -156,6 +168,7 @@ const ofBoth = ({ form }: SaleScreen): Row[] => [
     cmd: "pedirAvaliacao",
     text: "Pedir avaliação",
     icon: "ri-star-line",
+    group: underHeading("Cliente"),
     order: 70,
     when: (subject) =>
       inForm(subject) && changes(subject) && subject.order.situacao === "FECHADO" && isFromStore(subject.order),
@@ -171,6 +184,7 @@ const ofPrints = ({ prints }: SaleScreen): Row[] => {
     cmd,
     text,
     icon,
+    group: underHeading("Impressão"),
     order: 70,
     when: (subject) => inForm(subject) && when!(subject),
     run: () => prints.imprimirDocumentoOs(key, text),
@@ -182,6 +196,7 @@ const ofPrints = ({ prints }: SaleScreen): Row[] => {
       cmd: "imprimirOrcamentoComFotos",
       text: (subject) => (isOs(subject) ? "Orçamento da OS com fotos" : "Orçamento com fotos"),
       icon: "ri-printer-line",
+      group: underHeading("Impressão"),
       order: 70,
       when: ({ inDetail, type, order }) => inDetail && ["os", "orc"].includes(type.tipo) && order.files?.length,
       run: ({ type }) =>
@@ -204,6 +219,7 @@ const ofPrints = ({ prints }: SaleScreen): Row[] => {
       cmd: "imprimirCupomSorteio",
       text: "Cupons de sorteio",
       icon: "ri-coupon-line",
+      group: underHeading("Impressão"),
       order: 70,
       when: ({ inDetail, order }) => inDetail && order.cuponsSorteios?.length,
       run: () => prints.imprimirCupomSorteio(),
@@ -225,6 +241,7 @@ const ofPeople = ({ form, novaOsMesmoCliente }: SaleScreen): Row[] => [
     cmd: "sincronizaPessoa",
     text: "Atualizar dados do cliente",
     icon: "ri-user-received-line",
+    group: underHeading("Cliente"),
     order: 70,
     when: (subject) => inForm(subject) && changes(subject),
     isOff: ({ order }) => !order.pessoa?.id || order.situacao !== "PENDENTE",
@@ -234,6 +251,7 @@ const ofPeople = ({ form, novaOsMesmoCliente }: SaleScreen): Row[] => [
     cmd: "recalcularComissao",
     text: "Recalcular comissão",
     icon: "ri-percent-line",
+    group: underHeading("Documento"),
     order: 70,
     when: changesSales,
     isOff: needsRows,
@@ -244,6 +262,7 @@ const ofPeople = ({ form, novaOsMesmoCliente }: SaleScreen): Row[] => [
     cmd: "novaOsMesmoCliente",
     text: "Nova OS do mesmo cliente",
     icon: "ri-add-line",
+    group: underHeading("Documento"),
     order: 80,
     when: ({ inDetail, type, may }) => inDetail && type.tipo === "os" && may("cria"),
     isOff: ({ order }) => !order.pessoa?.nome,
@@ -253,6 +272,7 @@ const ofPeople = ({ form, novaOsMesmoCliente }: SaleScreen): Row[] => [
     cmd: "cancelarPedido",
     text: ({ type }) => (type.tipo === "TIPO_CONTRACT" ? "Cancelar este ciclo" : `Cancelar ${type.nome.toLowerCase()}`),
     icon: "ri-close-circle-line",
+    group: underHeading("Documento"),
     order: 95,
     when: (subject) => inForm(subject) && changes(subject),
     isOff: ({ order }) => order.situacao === "CANCELADO",

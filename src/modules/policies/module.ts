@@ -55,6 +55,7 @@ export default defineModule({
         cmd: "gerarDevolucao",
         text: "Gerar devolução",
         icon: "ri-arrow-go-back-line",
+        group: "Documento",
         order: 90,
         when: ({ inDetail, type, may, order }) =>
           inDetail && may("altera") && !type.isOffer && Boolean(order.produtos?.length),

@@ -62,6 +62,7 @@ export default defineModule({
         cmd: "enviarAssinatura",
         text: "Enviar para assinatura",
         icon: "ri-quill-pen-line",
+        group: "Cliente",
         order: 40,
         when: ({ inDetail, order, hasPermission }) =>
           inDetail && order.situacao !== "CANCELADO" && hasPermission("juridico.assinatura.cria"),

@@ -29,6 +29,17 @@ it("comes by itself once, and again only for whoever asks", async () => {
   expect(panel.isOpen).toBe(true);
 });
 
+it("makes room for the first list where it has come by itself, but stays for whoever has opened it", async () => {
+  vi.stubGlobal("matchMedia", (query: string) => ({ matches: query.includes("1100"), addEventListener() {} }));
+  const panel = useTrainingPanel();
+  await panel.openIfIncomplete();
+  panel.makeRoom("/produtos");
+  expect(panel.isOpen).toBe(false);
+  panel.open();
+  panel.makeRoom("/produtos");
+  expect(panel.isOpen).toBe(true);
+});
+
 it.each<[string, () => void]>([
   ["on a small screen", () => (hasRoom = false)],
   ["when all lessons are done", () => summary.mockResolvedValue({ total: 4, percentage: 100 })],

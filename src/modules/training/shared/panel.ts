@@ -4,6 +4,9 @@ import { saveUserPreference } from "@/core/preferences/service";
 import { useAppStore } from "@/core/stores/app";
 import { TrainingService } from "../TrainingService";
 
+/** Whether a page keeps its room beside the lessons. The start page needs less than a list. */
+const fitsBeside = (path: string) => matchMedia(`(min-width: ${path === "/" ? 1100 : 1600}px)`).matches;
+
 /** The training panel beside the page, which other modules may open. */
 export const useTrainingPanel = defineStore("trainingPanel", () => {
   const isOpen = ref(false);
@@ -16,11 +19,13 @@ export const useTrainingPanel = defineStore("trainingPanel", () => {
   }
 
   const close = () => (isOpen.value = false);
+  /** What came by itself makes room for the work that somebody begins. */
+  const makeRoom = (path: string) => cameByItself.value && !fitsBeside(path) && close();
 
   /** Shows the lessons by itself while there are some left, once for each user, and only where they fit beside the page. */
   async function openIfIncomplete({ ignoreDismissed = false } = {}): Promise<void> {
     const store = useAppStore();
-    if (!matchMedia("(min-width: 1100px)").matches) return;
+    if (!fitsBeside(location.pathname)) return;
     if (store.userPreferences.trainingAutoOpenDismissed && !ignoreDismissed) return;
     try {
       const { total, percentage } = await new TrainingService().getPercentage(store);
@@ -35,5 +40,5 @@ export const useTrainingPanel = defineStore("trainingPanel", () => {
     }
   }
 
-  return { isOpen, cameByItself, open, close, openIfIncomplete };
+  return { isOpen, cameByItself, open, close, makeRoom, openIfIncomplete };
 });
