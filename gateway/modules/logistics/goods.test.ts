@@ -262,6 +262,22 @@ it("a truck that waits takes the merged order in place of the others, and is che
   expect(await load(await truck(), id, 2, 1)).toBe("done");
 });
 
+it("a truck that waits has the goods of each order again when their merge is undone", async () => {
+  const [a, b] = [await sell(3), await sell(2)];
+  const waits = await truck();
+  expect([await load(waits, a, 3), await load(waits, b, 2)]).toEqual(["done", "done"]);
+  for (const undo of [cancel, remove]) {
+    const id = (await merge(a, b)).pedido.id!;
+    expect(await undo(id)).toBe("done");
+    const { shipment } = await ask<{ shipment: ShipmentJson }>("GET", `/shipments/${waits}`);
+    expect(shipment.orders!.map(({ orderId, items }) => [orderId, items!.map(({ quantity }) => quantity)])).toEqual([
+      [a, [3]],
+      [b, [2]],
+    ]);
+  }
+  expect([await leave(waits), free()]).toEqual(["done", 15]);
+});
+
 it("an order that was handed over at the counter is not merged with one that waits", async () => {
   const [a, b] = [await sell(3), await sell(2)];
   const paths = ["data_hora_entrega"];

@@ -604,6 +604,23 @@ function followMerge(
   }
 }
 
+/** The way back: trucks that wait take the parts of a merged order again, and are checked anew. */
+function followSeparation(context: Context, merged: PedidoJson, parts: readonly PedidoJson[]): void {
+  for (const truck of trucksOf(context, [merged.id!])) {
+    const { status, orders: loaded = [] } = truck;
+    if (status === "CANCELLED" || hasLeft(truck)) continue;
+    const next = loaded.flatMap((one) =>
+      one.orderId !== merged.id
+        ? one
+        : parts.flatMap((part) => {
+            const items = one.items?.filter((item) => part.produtos?.some(({ id }) => id === item.orderItemId));
+            return items?.length ? loadedOrder(context, part, items) : [];
+          }),
+    );
+    storeShipment(context, { ...truck, dispatchStatus: undefined, orders: next }, { version: false });
+  }
+}
+
 /** Whether somebody has just said that the customer has the goods. He may have confirmed an earlier part already. */
 const isHandedOver = (order: PedidoJson, before: PedidoJson): boolean =>
   Boolean(
@@ -666,6 +683,7 @@ const keptOf = ({ produtos = [], valorDevolvido }: PedidoJson) =>
 
 joinSales("shipments", {
   merged: followMerge,
+  separated: followSeparation,
   complete(context, order, before) {
     if (!before || isOver(order)) return order;
     const told = deliverByWord(context, order, before);
