@@ -57,8 +57,7 @@ it("goes on after a failed save, says so, and keeps what was typed for another t
   await wizard.next();
   expect(wizard.saveFailure.value).toBe("");
   expect(useConfigStore().config.nome).toBe("Padaria Nova");
-  // Each save first asks what is stored, and the broken server had no answer to that.
-  expect(calls()).toEqual(["GET /api/config", "GET /api/config", "GET /api/config", "POST /api/config"]);
+  expect(calls()).toEqual(["GET /api/config", "POST /api/config", "POST /api/config"]);
 });
 
 it("never saves what was not loaded, nor what the form refuses", async () => {
