@@ -33,6 +33,7 @@ import { makeNote } from "../nfe/shared/notes.ts";
 import { followNotes } from "../nfe/shared/orders.ts";
 import { orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { partsOf } from "../orders/shared/separate.ts";
 import type { JoinedLines } from "../orders/shared/ownLines.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { moveStock, movementOf, reverseStock } from "../stock/shared/moveStock.ts";
@@ -288,14 +289,24 @@ function followMerge(
     }
 }
 
+/** The way back: what was lent with the parts of a merged sale is theirs again. */
+function followSeparation(context: Context, merged: PedidoJson, parts: readonly PedidoJson[]): void {
+  for (const part of parts)
+    for (const line of part.produtos?.filter(({ comodato }) => comodato) ?? [])
+      for (const custody of custodies(context).list({ match: { itemId: lineOf(line), contratoId: merged.id } }))
+        custodies(context).update(custody.id!, { ...custody, contratoId: part.id, contratoNumero: part.numero });
+}
+
 joinSales("custody", {
   merged: followMerge,
+  separated: followSeparation,
   changed: (context, order, before) => {
     if (!before && lends(order)) fromContract(context, order);
   },
   goods: (context, order, before) => {
     if (!lends(order) && !lends(before)) return undefined;
-    const lines = isOver(order) ? [] : (order.produtos ?? []);
+    const goingOn = isOver(order) ? partsOf(context, order).map(({ part }) => part) : [order];
+    const lines = goingOn.flatMap(({ produtos = [] }) => produtos);
     const lent = new Map(lines.filter(({ comodato }) => comodato).map((line) => [lineOf(line), line]));
     const changed = (before.produtos ?? []).filter(
       (line) => line.comodato && !isDeepStrictEqual(factsOf(line), factsOf(lent.get(lineOf(line)))),

@@ -375,3 +375,31 @@ it.each(["renewed", "merged"])(
     expect(free()).toBe(5);
   },
 );
+
+it("stays with the sales of a merge that is undone, and what came back is not lent again", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Barril", un: "UN", valorUnitario: 25, situacao: "ATIVO" }, "barril");
+  const lend = async () => {
+    const produtos = [{ produtoId: "barril", quantidade: 2, comodato: true }];
+    const pedido = { tipo: "ped", pessoa: { id: "cafe", nome: "Café da Esquina" }, produtos };
+    return (await post<{ pedido: PedidoJson }>("/pedidos", { pedido })).pedido.id!;
+  };
+  const ids = [await lend(), await lend()];
+  const now = () => [
+    ...ids.map((contratoId) =>
+      ana
+        .records(CustodiaSchema)
+        .list({ match: { contratoId }, orderBy: [{ fieldName: "numero" }] })
+        .map(({ status }) => status),
+    ),
+    ana.records(ProdutoSchema).get("barril").quantidadeEstoqueTotal,
+  ];
+  const { id } = ana.records(CustodiaSchema).first({ match: { contratoId: ids[0] } })!;
+  await post(`/custodias/${id}/devolver`, { condicaoDevolucao: "Boa" });
+  const before = now();
+  expect(before[2]).toBe(-3);
+  const merge = async () => (await post<{ pedido: PedidoJson }>("/pedidos/mescla", { tipo: "ped", ids })).pedido.id;
+  await post(`/pedidos/${await merge()}/cancel`, { reason: "Engano" });
+  expect(now()).toEqual(before);
+  await shop.call(ana, "DELETE", `/pedidos/${await merge()}`);
+  expect(now()).toEqual(before);
+});
