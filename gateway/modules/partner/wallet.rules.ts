@@ -130,8 +130,8 @@ function clientView({ store, partner }: Context, org: OrgJson, period: ReturnTyp
     match: { situacao: [STATE.authorised, STATE.cancelled] },
     conditions: during(period, "dataEmissao"),
   });
-  const issuedNotes = [nfe, nfce, nfse].some(({ quantidade }) => quantidade);
-  const semMovimento = !issuedNotes && !canceladas && !denegadas && !freights;
+  // Notes that sell nothing, such as a gift's, are in the books too.
+  const semMovimento = ![count("AUTORIZADA"), nfse.quantidade, canceladas, denegadas, freights].some(Boolean);
   const [now, before] = [sum([nfe.valor, nfce.valor, nfse.valor]), revenue(context, period.before)];
   const variacao = before > 0 ? Math.round(((now - before) / before) * 1000) / 10 : 0;
   const validUntil = dfe?.certificado?.validade;

@@ -10,7 +10,7 @@ import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { bookValue } from "./bookValue.ts";
-import { isSale, noSales } from "./shared/noSales.ts";
+import { isOutgoing, noSales } from "./shared/noSales.ts";
 import { cfopTable } from "./shared/tables.ts";
 
 const MOST_DAYS = 750;
@@ -130,12 +130,12 @@ rule(DashboardDfeService.method.getDashboardSummary, ({ inicio = "", fim = "" },
   let surplus = 0;
   for (const note of notes.iterate({ match: { situacao: ["AUTORIZADA", "ACEITA"] }, conditions })) {
     const isOwn = isOwnNote(note.tipo);
-    const isNoSale = isOwn && !isSale(note);
-    if (!isNoSale) kinds.add(note.tipo!, note.total as Decimal);
+    const isBeside = isOwn && !isOutgoing(note);
+    if (!isBeside && !note.semVenda) kinds.add(note.tipo!, note.total as Decimal);
     if (!isOwn) continue;
     if (note.rejeicoes?.length) surplus++;
     finalities.add(note.reimpressao ? REPLACEMENT : note.finalidadeEmissao || "nor", note.total as Decimal);
-    if (!isNoSale) for (const [name, member] of taxes) totals.add(name, note[member] as Decimal);
+    if (!isBeside) for (const [name, member] of taxes) totals.add(name, note[member] as Decimal);
     for (const item of note.produtos ?? []) cfops.addCents(item.cfop ?? "", bookValue(item));
   }
   const own = kinds.rows().filter(({ key }) => isOwnNote(key));

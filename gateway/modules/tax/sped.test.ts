@@ -484,14 +484,16 @@ it("sums the documents up", async () => {
     { finalidadeEmissao: "dev", produtos: [] },
     { tipoOperacao: "e", produtos: [] },
     replacement,
+    // A gift sells nothing, and owes its taxes.
+    { semVenda: true, produtos: [], valorIcms: 2 },
     { situacao: "CANCELADA" },
     { dataHoraEmissao: "2026-10-05T12:00:00Z" },
   ])
     notes.create(sale(1, more));
   const answer = await call<object>("POST", "/dfe/dashboard", { inicio: "2026-11-01", fim: "2026-11-30" });
   expect(answer).toMatchObject({
-    kpis: { autorizadas: 1, valor: 112.5, impostos: 18, canceladas: 1 },
-    impostos: [{ nome: "ICMS", valor: 18 }],
+    kpis: { autorizadas: 1, valor: 112.5, impostos: 20, canceladas: 1 },
+    impostos: [{ nome: "ICMS", valor: 20 }],
     cfops: [{ cfop: "5102", valor: 112.5 }],
     resumoPorFinalidade: expect.arrayContaining([expect.objectContaining({ finalidade: "Devolução", quantidade: 2 })]),
   });

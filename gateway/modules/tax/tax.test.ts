@@ -12,6 +12,7 @@ import { effort } from "../../../src/core/services/effort.ts";
 import { readReport } from "../../../src/modules/tax/shared/importReport.ts";
 import { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { onlyMoves } from "./shared/noSales.ts";
 import { entryOperation } from "./shared/tables.ts";
 import { taxesFor } from "./shared/profiles.ts";
 import { fillTables } from "./tables.rules.ts";
@@ -54,6 +55,20 @@ it("keeps the rates of two states that two people fill in side by side", async (
   });
   expect(tributacaoList[0]!.icmsPorUf).toMatchObject({ AC: { aliquota: 11 }, AL: { aliquota: 9 } });
   expect(tributacaoList[0]!.icmsPorUf).not.toHaveProperty("MG");
+});
+
+it("knows notes that sell nothing by their operations", () => {
+  const cases: [expected: boolean, ...cfops: string[]][] = [
+    [true, "5910"],
+    [true, "5915", "6152"],
+    [false, "5102", "5910"],
+    [false, "5922"],
+    [false],
+  ];
+  for (const [expected, ...codes] of cases)
+    expect(onlyMoves(shops.as("loja.admin"), { produtos: codes.map((cfop) => ({ cfop })) }), codes.join()).toBe(
+      expected,
+    );
 });
 
 describe("standard tables", () => {

@@ -9,6 +9,7 @@ import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { issuerOf } from "./issuer.ts";
 import { tellMonth, tellMoved } from "../../tax/shared/changedBooks.ts";
+import { onlyMoves } from "../../tax/shared/noSales.ts";
 import { completed } from "../items.ts";
 import { followingMove } from "../recipients.ts";
 import { withTaxes } from "../taxes.ts";
@@ -50,7 +51,12 @@ export function noteOf(context: Context, id: string | undefined, tipo?: TipoDocu
 
 /** Recalculates amounts, taxes and totals; those of incoming notes are the issuer's, and stay. */
 export const computed = (context: Context, note: NfeJson): NfeJson =>
-  isIncoming(note) ? note : withTotals(withTaxes(context, withAmounts(note), issuerOf(context)));
+  isIncoming(note)
+    ? note
+    : {
+        ...withTotals(withTaxes(context, withAmounts(note), issuerOf(context))),
+        semVenda: onlyMoves(context, note),
+      };
 
 /** Month and category in which a note is booked. */
 function bookedIn({ tipo, situacao = "", dataHoraEmissao, entradaDataHoraAceiteRejeicao }: NfeJson): string[] {
