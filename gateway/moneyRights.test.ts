@@ -18,7 +18,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { newConfig } from "../src/core/config/model.ts";
 import { memberOf } from "./core/access/companies.ts";
-import type { Context } from "./core/context.ts";
+import { Context } from "./core/context.ts";
 import { guardedMoney } from "./core/guards.ts";
 import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
@@ -204,22 +204,41 @@ it("a salesman spends no customer's letter without the code that she has", async
     "done",
   ]);
   expect(JSON.stringify(orders(boss).list())).not.toMatch(codigo!);
+  // Who may only look at letters does not read it either.
+  const seen = await post(makeCashier("olga"), "/cartas-credito/list", { filter: { main: "Rita" } });
+  expect(seen).toMatchObject({ cartaCreditoList: [{ numero }] });
+  expect(JSON.stringify(seen)).not.toMatch(codigo!);
 });
 
-it("a customer hears when somebody of the staff pays with her credit", async () => {
+it("her cashback pays once she agrees herself, by the mail that she gets, or somebody who looks after it", async () => {
   const contacts = [{ id: "1", email: "lia@x.example" }];
   const { id: personId = "", name: nome } = boss.records(PersonSchema).create({ name: "Lia Prado", contacts });
   const wallet = { nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true, disponivelVenda: true };
   boss.records(PaymentMethodSchema).create(wallet, "wallet");
-  creditCashback(boss, { personId }, { originId: "earlier", amount: 5000, isReturned: true });
+  creditCashback(boss, { personId }, { originId: "earlier", amount: 8000, isReturned: true });
   const sold = {
     pessoa: { id: personId, nome },
     produtos: [{ produtoId: "coffee", quantidade: 1, valorUnitario: 40 }],
   };
-  await sellFor(sold, 40, { formaPagamentoId: "wallet" });
-  expect(mailsTo(shop.store, "lia@x.example").map(({ text }) => text)).toEqual([
-    expect.stringMatching(/usou R\$\s40,00 do seu cashback. Restam R\$\s10,00/),
-  ]);
+  const sale = async () => (await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: sold })).pedido.id!;
+  const pay = (id: string) =>
+    outcome(post(salesman, `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "wallet", valorPago: 40 }] }));
+  const [first, second] = [await sale(), await sale()];
+  expect(await pay(first)).toMatch("APPROVAL_REQUIRED");
+  const approval = { type: "financeiro.cashback.altera", recordId: personId, scope: { valor: 40 } };
+  await post(salesman, "/approvals", { approval });
+  const [mail] = mailsTo(shop.store, "lia@x.example");
+  const visitor = new Context(shop.store);
+  const token = mail!.action!.path.split("/").at(-1);
+  expect(await post(visitor, "/public/consentimento", { token })).toMatchObject({
+    text: expect.stringMatching(/vai usar R\$\s40,00 do seu cashback/),
+  });
+  await post(visitor, "/public/consentimento/decisao", { token, approved: true });
+  // Her word holds for this sale alone.
+  expect([await pay(second), await pay(first)]).toEqual([expect.stringMatching("APPROVAL_REQUIRED"), "done"]);
+  expect(mailsTo(shop.store, "lia@x.example").map(({ text }) => text)).toContainEqual(
+    expect.stringMatching(/usou R\$\s40,00 do seu cashback. Restam R\$\s40,00/),
+  );
 });
 
 it("a payment counts as what was paid, whatever interest the page says was in it", async () => {
@@ -351,11 +370,11 @@ it("what goes on to a professional is agreed with him, and a variation is one of
   expect([pedido.servicos![0]!.repasseValor ?? 0, pedido.produtos![0]!.produtoId]).toEqual([0, "coffee"]);
 });
 
-const makeCashier = () => {
-  const user = { name: "Camila", email: "camila@x.example", username: "camila", defaultOrgId: "loja" };
-  shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "cashier") } }, "camila");
-  return shop.as("camila");
-};
+function makeCashier(name = "camila"): Context {
+  const user = { name, email: `${name}@x.example`, username: name, defaultOrgId: "loja" };
+  shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "cashier") } }, name);
+  return shop.as(name);
+}
 
 const makeDebt = async (): Promise<string> => {
   const { id: pessoaId, name: pessoaNome } = boss.records(PersonSchema).create({ name: "Rita" });

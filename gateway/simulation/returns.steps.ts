@@ -185,7 +185,7 @@ export const payWithLetter = step<{ sale: Sale; by: Colleague }>({
     const { divida = 0 } = await readSale(town, sale);
     const amount = Math.min(cents(divida), cents(letter.saldo));
     await town.call(by, "POST", `/pedidos/${sale.id}/payments`, {
-      payments: [{ formaPagamentoId: "letter", cartaCreditoId: letter.id, valorPago: amount / 100 }],
+      payments: [{ formaPagamentoId: "letter", cartaCreditoId: letter.codigo, valorPago: amount / 100 }],
     });
     spendLetters(town, customer, sale, amount, letter.origemId);
     town.tell(`The letter pays ${reais(amount)}.`);

@@ -1,15 +1,25 @@
 /** Approval requests: who asks, who may decide, and the decision. */
-import { type ApprovalJson, ApprovalSchema, ApprovalService } from "#schema/approval/approval_pb.js";
+import {
+  type ApprovalJson,
+  ApprovalSchema,
+  ApprovalService,
+  type OpenConsentResponseJson,
+} from "#schema/approval/approval_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import { approvalKinds, isExpired, wordOf, type ApprovalKind, type Measures, type Word } from "./shared/approvals.ts";
+import { linkEnded, makeLink, openLink } from "../../core/access/links.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { demandReadable } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
+import { sendMail, shortGreeting } from "../../core/outbox.ts";
 import { publish } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
+import { greetingName, provenAddress } from "../people/shared/contacts.ts";
 
 const HOUR = 60 * 60 * 1000;
 /** Most characters of a text in a request. */
@@ -80,6 +90,24 @@ function requestFor(
   };
 }
 
+/** The purpose of links by which customers decide themselves. */
+const CONSENT = "consent";
+
+function askOwner(context: Context, { owner }: ApprovalKind, approval: ApprovalJson): void {
+  if (!owner) return;
+  const { personId, question } = owner(approval);
+  const person = context.records(PersonSchema).find(personId);
+  const to = person && provenAddress(context, person, "email");
+  if (!to) return;
+  const company = companyName(context.orgs.get(context.orgId));
+  sendMail(context, {
+    to,
+    subject: `${company}: autorize o uso do seu crédito`,
+    text: `${shortGreeting(greetingName(person))}. ${question} Foi você? Então autorize aqui, e o pagamento continua no caixa.`,
+    action: { text: "Autorizar", path: `/consentimento/${makeLink(context, CONSENT, { id: approval.id! }, { days: 1 })}` },
+  });
+}
+
 rule(ApprovalService.method.create, ({ approval = {} }, context) => {
   const { type = "", recordId = "" } = approval;
   const kind = approvalKinds.get(type);
@@ -101,7 +129,9 @@ rule(ApprovalService.method.create, ({ approval = {} }, context) => {
     for (const { id } of earlier) records(context).remove(id!);
     const expiresAt = new Date(Date.now() + HOUR).toISOString();
     const { id: userId, name: userName } = context.user;
-    return records(context).create({ ...request, userId, userName, expiresAt });
+    const made = records(context).create({ ...request, userId, userName, expiresAt });
+    askOwner(context, kind, made);
+    return made;
   });
   const notice = {
     title: `${created.userName} pede uma liberação`,
@@ -150,28 +180,63 @@ rule(ApprovalService.method.listApprovers, ({ type = "" }, context) => ({
   names: approvers(context, type).map(({ name }) => name!),
 }));
 
-rule(ApprovalService.method.decide, ({ id = "", approved = false, note = "" }, context) => {
-  const approval = records(context).get(id);
-  if (!context.canKey(approval.type!)) throw forbidden("Você não pode dar esta liberação.", approval.type);
+function decide(
+  context: Context,
+  approval: ApprovalJson,
+  approved: boolean,
+  by: Pick<ApprovalJson, "approverId" | "approverName" | "decisionNote" | "decisionChannel">,
+): ApprovalJson {
   if (approval.status !== "STATUS_PENDING") throw invalid(`${approval.approverName} já decidiu esta solicitação.`);
   if (isExpired(approval)) throw invalid("O prazo desta solicitação já passou. Peça que ela seja feita de novo.");
   const now = Date.now();
-  const updated = records(context).update(id, {
+  const updated = records(context).update(approval.id!, {
     ...approval,
+    ...by,
     status: approved ? "STATUS_GRANTED" : "STATUS_REFUSED",
-    approverId: context.user.id,
-    approverName: context.user.name,
     decidedAt: new Date(now).toISOString(),
-    decisionNote: note.trim(),
-    decisionChannel: "DECISION_CHANNEL_SYSTEM",
     // From now on this is the time until which the approval can be used.
     expiresAt: approved ? new Date(now + HOUR).toISOString() : undefined,
   } satisfies ApprovalJson);
-  tellPages(context, "decided", id);
+  tellPages(context, "decided", updated.id!);
   const title = approved ? "Liberação concedida" : "Liberação recusada";
   const body = [updated.recordLabel, `por ${updated.approverName}`, updated.decisionNote].filter(Boolean).join(" · ");
-  notify(context, { event: decided, title, body, actionUrl: `/liberacoes?id=${id}`, data: { id } as JsonObject }, [
-    approval.userId!,
-  ]);
-  return { approval: withRights(context, updated) };
+  const data = { id: updated.id! } as JsonObject;
+  notify(context, { event: decided, title, body, actionUrl: `/liberacoes?id=${updated.id}`, data }, [approval.userId!]);
+  return updated;
+}
+
+rule(ApprovalService.method.decide, ({ id = "", approved = false, note = "" }, context) => {
+  const approval = records(context).get(id);
+  if (!context.canKey(approval.type!)) throw forbidden("Você não pode dar esta liberação.", approval.type);
+  const { id: approverId, name: approverName } = context.user;
+  const by = { approverId, approverName, decisionNote: note.trim(), decisionChannel: "DECISION_CHANNEL_SYSTEM" } as const;
+  return { approval: withRights(context, decide(context, approval, approved, by)) };
+});
+
+/** The request behind a customer's link, and what he reads of it. */
+function consentOf(store: Context["store"], token: string) {
+  const { context, data } = openLink<{ id: string }>(store, CONSENT, token);
+  const approval = records(context).find(data.id);
+  if (!approval) throw linkEnded();
+  const shown = ({ status, expiresAt }: ApprovalJson): OpenConsentResponseJson => ({
+    companyName: companyName(context.orgs.get(context.orgId)),
+    text: approvalKinds.get(approval.type!)?.owner?.(approval).question,
+    status,
+    expiresAt,
+  });
+  return { context, approval, shown };
+}
+
+rule(ApprovalService.method.openConsent, ({ token = "" }, { store }) => {
+  const { approval, shown } = consentOf(store, token);
+  return shown(approval);
+});
+
+rule(ApprovalService.method.consent, ({ token = "", approved = false }, { store }) => {
+  const { context, approval, shown } = consentOf(store, token);
+  const wanted = approved ? "STATUS_GRANTED" : "STATUS_REFUSED";
+  // Clicked twice.
+  if (approval.status === wanted) return shown(approval);
+  const by = { approverName: "O próprio cliente", decisionChannel: "DECISION_CHANNEL_EMAIL" } as const;
+  return shown(decide(context, approval, approved, by));
 });

@@ -283,7 +283,9 @@ function withPayments(
     );
     if (late) stored.encargosValor = fromCents(late);
     const isLetter = method.tipoPagamento === "CARTA CREDITO";
-    return isLetter ? { ...stored, cartaCreditoId: letterOf(context, order.pessoa, stored.cartaCreditoId) } : stored;
+    if (!isLetter) return stored;
+    const use = { amount: paid, documentId: order.id! };
+    return { ...stored, cartaCreditoId: letterOf(context, order.pessoa, stored.cartaCreditoId, use) };
   });
   const paid: PedidoJson = {
     ...order,

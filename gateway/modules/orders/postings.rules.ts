@@ -93,7 +93,12 @@ export function post(
   }
   if (method?.usarCarteiraCashback) {
     demandCustomer(order, payment);
-    spendCashback(context, holderOf(order), { originId: payment.id!, amount, description: label });
+    spendCashback(context, holderOf(order), {
+      originId: payment.id!,
+      amount,
+      description: label,
+      documentId: order.id,
+    });
     return;
   }
   // A boleto that was paid online needs no receivable.

@@ -14,7 +14,8 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
 import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid } from "../../core/errors.ts";
+import { forbidden, invalid } from "../../core/errors.ts";
+import { closeMember } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
@@ -23,11 +24,20 @@ import { rule } from "../../core/rules.ts";
 import { everyDay } from "../../core/starting.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { cancelCashback, creditCashback, settledAccount, spendCashback, type Holder } from "./shared/cashback.ts";
-import { cancelLetter, issueLetter, spendLetter } from "./shared/creditLetters.ts";
+import { cancelLetter, hasIssued, issueLetter, letterWithCode, spendLetter } from "./shared/creditLetters.ts";
 import { sellLetter, SOLD } from "./shared/soldLetters.ts";
 import { cancelPayment, methodOf, takeBackTitles, titlesOf } from "./shared/titles.ts";
 
 // --- Credit letters
+
+// The code proves that the customer is there: who could read it would need no customer.
+const LETTERS_RIGHT = "financeiro.carta_credito.altera";
+closeMember(CartaCreditoSchema, "codigo", LETTERS_RIGHT);
+
+rule(CartaCreditoService.method.list, (request, context, generic) => {
+  const named = request.filter?.main?.trim() ? letterWithCode(context, request.filter.main) : undefined;
+  return generic(named ? { ...request, ids: [named.id!], filter: { ...request.filter, main: "" } } : request);
+});
 
 const ownLetter = (letter: CartaCreditoJson) =>
   keepReadOnly(CartaCreditoSchema, letter as JsonObject, undefined) as CartaCreditoJson;
@@ -85,6 +95,12 @@ rule(CartaCreditoService.method.delete, (request, context, generic) => {
 rule(CartaCreditoService.method.print, async ({ ids = [] }, context) => {
   if (!ids.length) throw invalid("Escolha ao menos uma carta de crédito.", "ids");
   const cartas = ids.map((id) => context.records(CartaCreditoSchema).get(id));
+  const isOpen = context.can(LETTERS_RIGHT) || cartas.every((letter) => hasIssued(context, letter));
+  if (!isOpen)
+    throw forbidden(
+      "A carta traz o código com que o cliente paga. Depois do dia em que foi emitida, peça a impressão a quem cuida das cartas de crédito.",
+      LETTERS_RIGHT,
+    );
   return { response: await reportAnswer(context, { modulo: "carta_credito_impressao", data: { cartas } }) };
 });
 

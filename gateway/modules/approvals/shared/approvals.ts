@@ -20,6 +20,8 @@ export interface ApprovalKind {
   describe: (recordId: string, context: Context) => RecordFacts;
   /** An amount or a percentage is approved; without one there is nothing to approve. */
   measured?: boolean;
+  /** The customer whose own consent does as well, and what she is asked: a link is mailed to her. */
+  owner?: (approval: ApprovalJson) => { personId: string; question: string };
 }
 
 export type RecordFacts = Pick<ApprovalJson, "recordLabel" | "recordRoute" | "recordFields" | "recordTable" | "scope">;

@@ -14,6 +14,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { daySpan } from "../../../core/zone.ts";
+import { demandConsent } from "./consent.ts";
 import { tellCreditUsed } from "./creditUse.ts";
 
 export interface Holder {
@@ -70,6 +71,8 @@ export interface Movement {
   /** What of the sale has earned it. */
   earnedBy?: Cents;
   description?: string;
+  /** The sale or title that the cashback pays: its owner has to agree. */
+  documentId?: string;
   /** Whether the credit comes from a cancelled payment: then it is available at once, without the waiting time of a sale's credit. */
   isReturned?: boolean;
 }
@@ -195,7 +198,7 @@ export function takeBackCashback(context: Context, personId: string, originId: s
 export function spendCashback(
   context: Context,
   holder: Holder,
-  { originId, amount, description = "" }: Movement,
+  { originId, amount, description = "", documentId }: Movement,
 ): CashbackJson {
   if (amount <= 0) throw invalid("Informe o valor a usar do cashback.", "cashbackTransaction.value");
   return context.transaction(() => {
@@ -203,6 +206,10 @@ export function spendCashback(
     if (originId && account.usages?.some((usage) => usage.originId === originId)) return account;
     if (toCents(account.balance) < amount)
       throw invalid(`O cliente tem ${formataDinheiro(account.balance)} de cashback.`, "cashbackTransaction.value");
+    if (documentId) {
+      const reason = `Usar ${formataDinheiro(fromCents(amount))} do cashback precisa da autorização do cliente, por e-mail, ou de uma liberação.`;
+      demandConsent(context, { credit: "cashback", personId: holder.personId, amount, documentId, reason });
+    }
     let left = amount;
     const now = new Date().toISOString();
     const taken = new Map<string, number>();

@@ -4,9 +4,11 @@ import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
-import type { Context } from "../../../core/context.ts";
+import { dayOf, today } from "../../../../src/core/money/days.ts";
+import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
+import { demandConsent } from "./consent.ts";
 import { tellCreditUsed } from "./creditUse.ts";
 
 // Characters of a letter's code, without those that look alike.
@@ -50,6 +52,10 @@ export function issueLetter(context: Context, letter: CartaCreditoJson): CartaCr
 export const valueOfLetter = ({ store, orgId }: Context, id: string): Cents =>
   toCents((store.get(CartaCreditoSchema.typeName, orgId, id)?.data as CartaCreditoJson | undefined)?.valor);
 
+/** The letter with this code, also for those who may not read codes. */
+export const letterWithCode = ({ store, orgId }: Context, code: string): CartaCreditoJson | undefined =>
+  new Context(store, { orgId }).records(CartaCreditoSchema).first({ match: { codigo: code.trim().toUpperCase() } });
+
 /** Finds a letter by id, code or number, in this order. */
 export function findLetter(context: Context, reference: string): CartaCreditoJson | undefined {
   const typed = reference.trim();
@@ -57,25 +63,38 @@ export function findLetter(context: Context, reference: string): CartaCreditoJso
   const records = context.records(CartaCreditoSchema);
   return (
     records.find(typed) ??
-    records.first({ match: { codigo: typed } }) ??
+    letterWithCode(context, typed) ??
     (/^\d{1,9}$/.test(typed) ? records.first({ match: { numero: Number(typed) } }) : undefined)
   );
 }
 
 type Payer = { id?: string; nome?: string };
 
+/** Whether the user has the letter in his hands: he has just issued it, such as for goods that are being exchanged. */
+export const hasIssued = ({ caller }: Context, { userId, createdAt }: CartaCreditoJson): boolean =>
+  Boolean(userId) && userId === caller.user?.id && dayOf(createdAt!) === today();
+
+interface Paid {
+  amount: Cents;
+  /** The sale or title that is paid. */
+  documentId: string;
+}
+
 /**
- * The letter that pays: the one that was named, else the payer's only one with a balance. Who may not see letters needs the code
- * that the customer brings with him: anybody could sell in her name, and numbers are easy to guess.
+ * The letter that pays: the one that was named, else the payer's only one with a balance. The code on it proves that the
+ * customer is there; ids and numbers are known to the staff.
  */
-export function letterOf(context: Context, payer: Payer | undefined, reference = ""): string {
-  const named = reference.trim();
-  const letter = findLetter(context, named);
-  const isSeen = !context.caller.user || context.can("financeiro.carta_credito.consulta");
-  if (!isSeen && (!letter || letter.codigo !== named.toUpperCase()))
-    throw invalid("Informe o código da carta de crédito. Ele está na carta do cliente.", "cartaCreditoId");
+export function letterOf(context: Context, payer: Payer | undefined, reference: string | undefined, paid: Paid): string {
+  const named = reference?.trim() ?? "";
+  const letter = findLetter(context, named || ownLetter(context, payer));
+  // `spendLetter` refuses a wrong one.
+  if (!letter || letter.pessoa?.id !== payer?.id) return named;
+  if (letter.codigo !== named.toUpperCase() && !hasIssued(context, letter)) {
+    const reason = "Informe o código da carta de crédito, que está com o cliente. Sem ele, o uso precisa de liberação.";
+    demandConsent(context, { credit: "letter", personId: letter.pessoa!.id!, reason, ...paid });
+  }
   // Others read the sale, so it does not hold the code.
-  return letter?.id || named || ownLetter(context, payer);
+  return letter.id!;
 }
 
 function ownLetter(context: Context, { id, nome = "O cliente" }: Payer = {}): string {

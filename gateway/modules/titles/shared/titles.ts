@@ -693,7 +693,10 @@ function spendCredit(
   if (payment.cartaCreditoId || payment.tipoPagamento === "CARTA CREDITO") {
     if (title.tipo === "pag")
       throw invalid("Uma carta de crédito só paga contas a receber.", "pagamento.cartaCreditoId");
-    const reference = letterOf(context, { id: title.pessoaId, nome: personName }, payment.cartaCreditoId);
+    const reference = letterOf(context, { id: title.pessoaId, nome: personName }, payment.cartaCreditoId, {
+      amount: demandReais(title, amount),
+      documentId: title.id!,
+    });
     const letter = spendLetter(context, {
       reference,
       amount: demandReais(title, amount),
@@ -703,7 +706,7 @@ function spendCredit(
     return { ...payment, ...noAccount, cartaCreditoId: letter.id };
   }
   if (!method?.usarCarteiraCashback) return undefined;
-  const spent = { originId: payment.id!, amount: demandReais(title, amount), description: descricao };
+  const spent = { originId: payment.id!, amount: demandReais(title, amount), description: descricao, documentId: title.id };
   spendCashback(context, { personId, personName, personCpfCnpj }, spent);
   return { ...payment, ...noAccount };
 }
