@@ -354,6 +354,23 @@ it("a price table that is for certain customers counts for them alone", async ()
   expect([await total({}), await total({ pessoa: { id: clienteId, nome } })]).toEqual([40, 1]);
 });
 
+it("a new customer buys on credit once somebody who may give it agrees, and pays within the time that people remember", async () => {
+  const { id: formaPagamentoId } = boss.records(PaymentMethodSchema).create({
+    nome: "Crediário",
+    tipoPagamento: "CREDIARIO",
+    lancarContasReceber: true,
+    disponivelVenda: true,
+  });
+  boss.records(PersonSchema).create({ name: "Com limite", cliente: { limiteCredito: 500 } });
+  const { person } = await post<{ person: PersonJson }>(salesman, "/pessoas", { person: { name: "João de Tal" } });
+  const sold = { pessoa: { id: person.id, nome: person.name }, produtos: [{ produtoId: "grinder", quantidade: 1 }] };
+  const buy = (payment: object = {}) => outcome(sellFor(sold, undefined, { formaPagamentoId, ...payment }));
+  expect(await buy()).toMatch("APPROVAL_REQUIRED");
+  await post(boss, "/pessoas", { id: person.id, person: { ...person, obs: "Conhecido da casa" } }, "PUT");
+  const later = { parcelas: [{ vencimento: "2099-12-31T12:00:00Z" }] };
+  expect([await buy(later), await buy()]).toEqual([expect.stringMatching("tarde demais"), "done"]);
+});
+
 it("only an authorization has the prices of an agreement", async () => {
   const { id: serviceId = "" } = boss.records(ServicoSchema).create({ nome: "Consulta", valorUnitario: 300 });
   boss.records(PartnershipServiceSchema).create({ partnershipId: "clinic", serviceId, amount: 0, commission: 200 });

@@ -104,7 +104,10 @@ function askOwner(context: Context, { owner }: ApprovalKind, approval: ApprovalJ
     to,
     subject: `${company}: autorize o uso do seu crédito`,
     text: `${shortGreeting(greetingName(person))}. ${question} Foi você? Então autorize aqui, e o pagamento continua no caixa.`,
-    action: { text: "Autorizar", path: `/consentimento/${makeLink(context, CONSENT, { id: approval.id! }, { days: 1 })}` },
+    action: {
+      text: "Autorizar",
+      path: `/consentimento/${makeLink(context, CONSENT, { id: approval.id! }, { days: 1 })}`,
+    },
   });
 }
 
@@ -209,7 +212,12 @@ rule(ApprovalService.method.decide, ({ id = "", approved = false, note = "" }, c
   const approval = records(context).get(id);
   if (!context.canKey(approval.type!)) throw forbidden("Você não pode dar esta liberação.", approval.type);
   const { id: approverId, name: approverName } = context.user;
-  const by = { approverId, approverName, decisionNote: note.trim(), decisionChannel: "DECISION_CHANNEL_SYSTEM" } as const;
+  const by = {
+    approverId,
+    approverName,
+    decisionNote: note.trim(),
+    decisionChannel: "DECISION_CHANNEL_SYSTEM",
+  } as const;
   return { approval: withRights(context, decide(context, approval, approved, by)) };
 });
 

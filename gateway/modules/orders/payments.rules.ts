@@ -1,12 +1,12 @@
 /** Payments of sales documents. Each is recorded once, and received money is never refused. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import type { PagamentoParcelaJson, PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import { formataNumero } from "../../../src/core/format/numbers.ts";
-import { dayOf, today } from "../../../src/core/money/days.ts";
-import { MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
+import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
+import { addDays, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { currencyName, exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { fromCents, proportion, share, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -117,6 +117,24 @@ const notFromPages = {
   dataHoraCancelamento: undefined,
 } satisfies PedidoPagamentoJson;
 
+/** For so long after its usual day an instalment may be due, unless the user may change due dates: goods whose price is never asked for are given away. */
+const MOST_DAYS_LATER = 366;
+
+function demandNearDays(
+  context: Context,
+  parts: readonly PagamentoParcelaJson[],
+  usual: readonly PagamentoParcelaJson[],
+): void {
+  if (!context.caller.user || context.can("financeiro.contas_receber.altera")) return;
+  const last = addDays(dayOf(usual.at(-1)!.vencimento!), MOST_DAYS_LATER);
+  const late = parts.map(({ vencimento }) => dayOf(vencimento!)).find((day) => day > last);
+  if (late)
+    throw invalid(
+      `O vencimento em ${dayText(late)} é tarde demais: pode ser no máximo em ${dayText(last)}.`,
+      "payments.parcelas",
+    );
+}
+
 /** The payment to store, with the terms of its method and not those that the page sent. */
 function storedPayment(
   context: Context,
@@ -141,6 +159,7 @@ function storedPayment(
   const named = staysInDrawer(context, method.tipoPagamento) ? { ...sent, caixaId: "", caixaNome: "" } : sent;
   const received = exchanged(context, named, method, paid, isPaid);
   const plan = instalmentsOf(paid, Number(sent.numeroParcelas || 1), today(), method, due);
+  demandNearDays(context, plan, instalmentsOf(paid, plan.length, today(), method));
   const amounts = share(
     toCents(received.valorTipoMoeda),
     plan.map(({ valor }) => valor),

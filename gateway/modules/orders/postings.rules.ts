@@ -151,7 +151,7 @@ function owe(
         .first({ match: { pessoaId: pessoa.id, formaPagamentoId: method.id, ativo: true } });
   if (!byAcquirer) {
     demandCustomer(order, payment);
-    if (!isPast) demandCredit(context, pessoa.id!, toCents(payment.valorPago), method);
+    if (!isPast) demandCredit(context, pessoa.id!, toCents(payment.valorPago), method, order.id);
     if (!isPast && agreement) demandPunctuality(context, agreement);
   }
   const customer = {

@@ -11,6 +11,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { askForRefunds } from "./olderRefunds.rules.ts";
 import { orders } from "./shared/orders.ts";
 
 const TYPE = "vendas.pedido.desconto_pedido";
@@ -205,6 +206,15 @@ it("where the payment asks, the stored document says what for", async () => {
   expect(await add(bruno, id, { id: "2", produtoId: "cabinet", descontoValor: 1000 })).toBe("done");
   expect(orders(ana).get(id).liberacaoNecessaria).toBe(true);
   expect(await pay(bruno, id, 8000)).toMatch("APPROVAL_REQUIRED");
+});
+
+it("a company that never decided asks for a release of refunds from now on, and one that did keeps its choice", () => {
+  const asks = () => Boolean(ana.records(ConfigSchema).get("loja").vendas?.estornoPagamentoExigeLiberacao);
+  const renewed = () => (askForRefunds(ana), asks());
+  settings({ descontoMaximo: 10 });
+  expect(renewed()).toBe(true);
+  settings({ estornoPagamentoExigeLiberacao: false });
+  expect(renewed()).toBe(false);
 });
 
 it("a consent to cancel one payment cancels no other of the same amount", async () => {

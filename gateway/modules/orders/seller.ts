@@ -1,11 +1,12 @@
 /** Finds the user or person responsible for a document. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
-import { documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
-import { type Notice, notifyKeeper } from "../../core/notifications.ts";
+import { defineEvent, type Notice, notify, notifyKeeper } from "../../core/notifications.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { sellersOf, staffIdsOf, usersOf } from "../people/shared/sellers.ts";
+import { joinSales } from "./shared/joining.ts";
 import { orders } from "./shared/orders.ts";
 
 /** Tells the document's seller; while he is away whoever wrote it, else all who may see documents of its type. */
@@ -18,6 +19,30 @@ export function tellSeller(
   const sellers = usersOf(context, order.vendedor?.id);
   notifyKeeper(context, { ...notice, actionUrl: documentPath(order), permission }, sellers, order.userId);
 }
+
+const lost = defineEvent({
+  key: "vendas.vendedor.perdida",
+  name: "Vendas que deixaram de ser suas",
+  description: "Um colega pôs outro vendedor na sua venda, ou a cancelou depois de fechada",
+  group: "vendas",
+});
+
+/** A commission goes with the sale: whoever loses one to a colleague's change hears who has made it. */
+joinSales("sellers", {
+  stored: (context, order, before) => {
+    const { user } = context.caller;
+    const seller = before?.vendedor;
+    if (!user || !seller?.id) return;
+    const isTaken = order.vendedor?.id !== seller.id;
+    const isCancelled =
+      order.situacao === "CANCELADO" && before!.situacao !== "CANCELADO" && before!.primeiroFechamento;
+    const userIds = isTaken || isCancelled ? usersOf(context, seller.id).filter((id) => id !== user.id) : [];
+    if (!userIds.length) return;
+    const what = isTaken ? `agora é de ${order.vendedor?.nome || "nenhum vendedor"}` : `foi cancelad${documentType(order.tipo).artigo}`;
+    const notice = { event: lost, title: `${documentLabel(order)} ${what}`, body: `Por ${user.name}` };
+    notify(context, { ...notice, actionUrl: documentPath(order) }, userIds);
+  },
+});
 
 leavesBehind((context, userId) => {
   const ids = staffIdsOf(context, context.users.get(userId));

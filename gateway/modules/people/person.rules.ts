@@ -26,6 +26,7 @@ import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { cityCalled } from "../cities/shared/cities.ts";
 import { readState } from "../cities/shared/states.ts";
+import { creditRights } from "../titles/shared/firstCredit.ts";
 import { creditLeft } from "../titles/shared/titles.ts";
 import { tieSeller, userSellingAs } from "./shared/sellers.ts";
 import { inPieces } from "../../core/pieces.ts";
@@ -144,8 +145,7 @@ guardMoney(
   {
     path: "cliente.limiteCredito",
     words: "o limite de crédito de um cliente",
-    // Whoever manages what customers owe decides on it as well.
-    permissions: ["cadastros.pessoa.credito", "financeiro.contas_receber.altera"],
+    permissions: creditRights,
   },
   {
     path: "grupoId",

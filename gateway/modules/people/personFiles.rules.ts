@@ -208,7 +208,7 @@ async function importPeople(
   { persons = [], fileString = "", cliente, fornecedor }: ImportRequestJson,
 ) {
   const records = context.records(PersonSchema);
-  const given = persons.map((person, index) => ({ line: index + 1, record: structuredClone(person), problems: [] }));
+  const given = persons.map((person, index) => ({ line: index + 1, record: person, problems: [] }));
   const lines = [...given, ...(fileString ? readTable(fileString, columnsOf(context)) : [])];
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
   const known = new Known();
@@ -221,7 +221,8 @@ async function importPeople(
   const { created, updated, unchanged, refused } = await takeManyLines(
     context,
     lines,
-    ({ id: _own, ...brought }, problems) => {
+    ({ id: _own, ...sent }, problems) => {
+      const brought = structuredClone(sent);
       if (!brought.name?.trim() && !problems.length) problems.push("falta o nome");
       if (brought.cpfCnpj && !isDocument(brought.cpfCnpj))
         problems.push(`o CPF/CNPJ "${brought.cpfCnpj}" não é válido`);

@@ -4,7 +4,7 @@ import { newConfig } from "../../../src/core/config/model.ts";
 import { MAKER, type Context } from "../../core/context.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { seal } from "../../core/vault.ts";
-import { standardPlaces } from "../cash/shared/standardChart.ts";
+import { FIRST_LIMITS, standardPlaces } from "../cash/shared/standardChart.ts";
 import { issue, pack } from "./shared/certificateSamples.ts";
 import { installCertificate } from "./shared/installedCertificate.ts";
 
@@ -51,7 +51,7 @@ function fiscalAccess(context: Context): ConfigJson["dfe"] {
 const sample: Sample = (context, size) => {
   if (context.orgId === MAKER) return;
   const config = newConfig();
-  const vendas = { ...config.vendas, ...standardPlaces(context) };
+  const vendas = { ...config.vendas, ...FIRST_LIMITS, ...standardPlaces(context) };
   const access = fiscalAccess(context);
   const { name: nome } = context.orgs.get(context.orgId);
   if (size !== "full") {
@@ -68,7 +68,6 @@ const sample: Sample = (context, size) => {
         caixaPorUsuario: true,
         usaBalanca: true,
         agruparItensIguais: true,
-        descontoMaximo: 10,
         margemLucroPadrao: 35,
         margemComissao: 3,
         geraComissaoProduto: true,

@@ -91,7 +91,7 @@ export function standardPlaces(context: Context): VendasJson {
  * Until the owner decides otherwise, larger discounts and money that goes back need somebody who may release them. So do lower
  * prices: typing one would be a discount that nobody asks about.
  */
-const FIRST_LIMITS = {
+export const FIRST_LIMITS: VendasJson = {
   descontoMaximo: 10,
   variacaoPrecoExigeLiberacao: true,
   limiteVariacaoPrecoMin: 10,

@@ -84,7 +84,12 @@ interface Paid {
  * The letter that pays: the one that was named, else the payer's only one with a balance. The code on it proves that the
  * customer is there; ids and numbers are known to the staff.
  */
-export function letterOf(context: Context, payer: Payer | undefined, reference: string | undefined, paid: Paid): string {
+export function letterOf(
+  context: Context,
+  payer: Payer | undefined,
+  reference: string | undefined,
+  paid: Paid,
+): string {
   const named = reference?.trim() ?? "";
   const letter = findLetter(context, named || ownLetter(context, payer));
   // `spendLetter` refuses a wrong one.

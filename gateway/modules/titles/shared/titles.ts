@@ -40,6 +40,7 @@ import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { isOtherCustomer } from "../../people/shared/otherCustomer.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
 import { demandUnspent, letterOf, returnToLetter, spendLetter } from "./creditLetters.ts";
+import { demandFirstCredit } from "./firstCredit.ts";
 import { followSale, forgetSale, holdSales, releaseSales, turnOfPayment } from "./receivables.ts";
 import { ownPaymentId, paymentOf } from "./paymentIds.ts";
 import { tellReopened } from "./reopened.ts";
@@ -706,7 +707,12 @@ function spendCredit(
     return { ...payment, ...noAccount, cartaCreditoId: letter.id };
   }
   if (!method?.usarCarteiraCashback) return undefined;
-  const spent = { originId: payment.id!, amount: demandReais(title, amount), description: descricao, documentId: title.id };
+  const spent = {
+    originId: payment.id!,
+    amount: demandReais(title, amount),
+    description: descricao,
+    documentId: title.id,
+  };
   spendCashback(context, { personId, personName, personCpfCnpj }, spent);
   return { ...payment, ...noAccount };
 }
@@ -839,7 +845,13 @@ export const creditLeft = (context: Context, person: PersonJson): Cents =>
   toCents(person.cliente?.limiteCredito) - usedCredit(context, person);
 
 /** Refuses a sale on credit beyond the customer's limit, unless the company or the payment method allows it. */
-export function demandCredit(context: Context, personId: string, amount: Cents, method?: PaymentMethodJson): void {
+export function demandCredit(
+  context: Context,
+  personId: string,
+  amount: Cents,
+  method?: PaymentMethodJson,
+  documentId = "",
+): void {
   const person = context.records(PersonSchema).find(personId);
   if (!person)
     throw invalid(
@@ -848,7 +860,8 @@ export function demandCredit(context: Context, personId: string, amount: Cents, 
     );
   const limit = toCents(person.cliente?.limiteCredito);
   const { vendas } = context.records(ConfigSchema).find(context.orgId) ?? {};
-  if (!limit || method?.naoVerificaLimiteCredito || vendas?.naoVerificaLimiteCredito) return;
+  if (method?.naoVerificaLimiteCredito || vendas?.naoVerificaLimiteCredito) return;
+  if (!limit) return demandFirstCredit(context, person, amount, documentId);
   const left = creditLeft(context, person);
   if (amount > left) {
     const others =

@@ -1,0 +1,56 @@
+/**
+ * No limit means any amount. Where a company sets limits, whoever may not give credit must not get around them with a customer
+ * whom he has just registered: somebody who may looks at that one first.
+ */
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
+import { Context } from "../../../core/context.ts";
+import { defineApproval, demandApproval } from "../../approvals/shared/approvals.ts";
+
+const CREDIT = "cadastros.pessoa.credito";
+/** Whoever manages what customers owe decides on their credit as well. */
+export const creditRights = [CREDIT, "financeiro.contas_receber.altera"] as const;
+const mayGive = (context: Context): boolean => creditRights.some((key) => context.can(key));
+
+/** Whether somebody who may give credit has had the record in his hands, or the system itself has made it. */
+function isVouched({ store, orgId }: Context, personId: string): boolean {
+  const company = new Context(store, { orgId });
+  const versions = company.records(PersonSchema).versions(personId);
+  const authors = new Set(versions.map(({ userId }) => userId));
+  return (
+    !authors.size ||
+    [...authors].some((id) => {
+      const user = id ? company.users.find(id) : undefined;
+      return !user || mayGive(new Context(store, { orgId, user }));
+    })
+  );
+}
+
+const usesLimits = (context: Context): boolean =>
+  context
+    .records(PersonSchema)
+    .exists({ conditions: [{ fieldName: "cliente.limiteCredito", operator: "GT", value: "0" }] });
+
+/** `documentId` is the sale: a release holds for it alone. */
+export function demandFirstCredit(context: Context, person: PersonJson, amount: Cents, documentId: string): void {
+  const { id: recordId = "", name } = person;
+  if (!context.caller.user || mayGive(context) || isVouched(context, recordId) || !usesLimits(context)) return;
+  const valor = fromCents(amount);
+  demandApproval(context, {
+    type: CREDIT,
+    recordId,
+    reason: `${name} é um cliente novo, e ninguém definiu ainda o seu crédito. Vender ${formataDinheiro(valor)} a prazo precisa de liberação.`,
+    scope: { valor, parte: documentId },
+  });
+}
+
+defineApproval({
+  type: CREDIT,
+  record: PersonSchema,
+  measured: true,
+  describe: (id, context) => ({
+    recordLabel: context.records(PersonSchema).find(id)?.name ?? "",
+    recordRoute: `/pessoas?id=${id}`,
+  }),
+});
