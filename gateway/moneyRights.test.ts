@@ -433,6 +433,28 @@ it("goods that nobody has bought bring neither money nor a letter without a rele
   ]);
 });
 
+it("a letter goes to whoever has bought, and to others after a release", async () => {
+  const [buyer, friend] = ["Rita", "Amigo"].map((name) => {
+    const { id } = boss.records(PersonSchema).create({ name });
+    return { id, nome: name };
+  });
+  const camila = shop.as("camila");
+  const letter = async (pessoa: object | undefined, holder: object | undefined, renamed?: object) => {
+    const sold = { pessoa, produtos: [{ id: "1", produtoId: "coffee", quantidade: 1, valorUnitario: 40 }] };
+    const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { tipo: "ped", ...sold } });
+    await post(boss, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
+    const change = { pedido: { pessoa: renamed }, updateMask: { paths: ["pessoa"] } };
+    if (renamed) await post(camila, `/pedidos/${pedido.id}`, change, "PUT");
+    const { devolucao } = await post<{ devolucao: DevolucaoJson }>(camila, "/devolucao", {
+      devolucao: { vendaId: pedido.id, pessoa: holder, produtos: sold.produtos },
+    });
+    return outcome(post(camila, `/devolucao/${devolucao.id}/finaliza`, { gerarCartaCredito: true }));
+  };
+  expect(await letter(buyer, buyer)).toBe("done");
+  expect(await letter(buyer, friend)).toMatch("para quem não comprou");
+  expect(await letter(buyer, friend, friend)).toMatch("para quem não comprou");
+});
+
 it("the cashier takes back no payment that she has received, where refunds ask for a release", async () => {
   const camila = shop.as("camila");
   const id = await makeDebt();

@@ -117,7 +117,10 @@ const notFromPages = {
   dataHoraCancelamento: undefined,
 } satisfies PedidoPagamentoJson;
 
-/** For so long after its usual day an instalment may be due, unless the user may change due dates: goods whose price is never asked for are given away. */
+/**
+ * For so long after its usual day an instalment may be due, unless the user may change due dates: goods whose price is never
+ * asked for are given away.
+ */
 const MOST_DAYS_LATER = 366;
 
 function demandNearDays(

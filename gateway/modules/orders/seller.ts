@@ -33,12 +33,14 @@ joinSales("sellers", {
     const { user } = context.caller;
     const seller = before?.vendedor;
     if (!user || !seller?.id) return;
+    const wasClosed = before.situacao === "FECHADO" || Boolean(before.primeiroFechamento);
     const isTaken = order.vendedor?.id !== seller.id;
-    const isCancelled =
-      order.situacao === "CANCELADO" && before!.situacao !== "CANCELADO" && before!.primeiroFechamento;
+    const isCancelled = wasClosed && order.situacao === "CANCELADO" && before.situacao !== "CANCELADO";
     const userIds = isTaken || isCancelled ? usersOf(context, seller.id).filter((id) => id !== user.id) : [];
     if (!userIds.length) return;
-    const what = isTaken ? `agora é de ${order.vendedor?.nome || "nenhum vendedor"}` : `foi cancelad${documentType(order.tipo).artigo}`;
+    const what = isTaken
+      ? `agora é de ${order.vendedor?.nome || "nenhum vendedor"}`
+      : `foi cancelad${documentType(order.tipo).artigo}`;
     const notice = { event: lost, title: `${documentLabel(order)} ${what}`, body: `Por ${user.name}` };
     notify(context, { ...notice, actionUrl: documentPath(order) }, userIds);
   },

@@ -328,8 +328,9 @@ function demandRelease(
   { id = "", vendaId }: DevolucaoJson,
   cents: Cents,
   what: (amount: string) => string,
+  isProven = Boolean(vendaId),
 ): void {
-  if (vendaId && !salesSettings(context).estornoPagamentoExigeLiberacao) return;
+  if (isProven && !salesSettings(context).estornoPagamentoExigeLiberacao) return;
   const valor = fromCents(cents);
   demandApproval(context, { type: CASH, recordId: id, reason: what(formataDinheiro(valor)), scope: { valor } });
 }
@@ -437,16 +438,36 @@ function holderOf(context: Context, record: DevolucaoJson): DevolucaoJson["pesso
   return order?.pessoa?.id && refundFor(context, record).owed ? customerOf(order) : record.pessoa;
 }
 
+/** Who had bought when the sale was closed: a name that it got later proves nothing. */
+function firstBuyer(context: Context, vendaId = ""): string | undefined {
+  const order = orders(context).find(vendaId);
+  const { dataHoraFechamento = "" } = order ?? {};
+  const closed = orders(context)
+    .versions(vendaId)
+    .find(({ at }) => at <= dataHoraFechamento);
+  return ((closed?.data as PedidoJson | undefined) ?? order)?.pessoa?.id;
+}
+
+/**
+ * Whoever has bought gets a letter for what he brings back without further ado. With one in another name somebody at the till
+ * could spend what others have bought: it needs the release, and for a sale without a name the one that cash does.
+ */
+function demandLetterRelease(context: Context, record: DevolucaoJson, amount: Cents, holderId = ""): void {
+  const buyerId = firstBuyer(context, record.vendaId);
+  if (buyerId && buyerId === holderId) return;
+  const why = !record.vendaId
+    ? "sem o pedido da venda"
+    : buyerId
+      ? "para quem não comprou"
+      : "por uma venda sem cliente";
+  const what = (value: string) => `Uma carta de ${value} ${why} precisa de liberação.`;
+  demandRelease(context, record, amount, what, Boolean(record.vendaId) && !buyerId);
+}
+
 function withLetterOf(context: Context, record: DevolucaoJson, amount: Cents): DevolucaoJson {
-  const { numero, id, vendaId } = record;
-  if (!vendaId)
-    demandRelease(
-      context,
-      record,
-      amount,
-      (value) => `Uma carta de ${value} sem o pedido da venda precisa de liberação.`,
-    );
+  const { numero, id } = record;
   const pessoa = holderOf(context, record) ?? {};
+  demandLetterRelease(context, record, amount, pessoa.id);
   if (!pessoa.id || !context.records(PersonSchema).find(pessoa.id))
     throw invalid("Escolha um cliente do cadastro para emitir a carta de crédito.", "devolucao.pessoa");
   const letter = issueLetter(context, {
