@@ -31,8 +31,8 @@ const lost = defineEvent({
 joinSales("sellers", {
   stored: (context, order, before) => {
     const { user } = context.caller;
-    const seller = before?.vendedor;
-    if (!user || !seller?.id) return;
+    if (!user || !before?.vendedor?.id) return;
+    const seller = before.vendedor;
     const wasClosed = before.situacao === "FECHADO" || Boolean(before.primeiroFechamento);
     const isTaken = order.vendedor?.id !== seller.id;
     const isCancelled = wasClosed && order.situacao === "CANCELADO" && before.situacao !== "CANCELADO";
