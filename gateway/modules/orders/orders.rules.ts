@@ -43,7 +43,7 @@ import {
 import { withCharges } from "../billing/shared/charges.ts";
 import { reopenQuotes } from "./quotes.rules.ts";
 import { loadableFor } from "../logistics/shared/shipped.ts";
-import { reopenParts } from "./shared/separate.ts";
+import { partsOf, reopenParts } from "./shared/separate.ts";
 import { returnStock } from "./shared/stock.ts";
 import { demandLeast, returnedOf } from "../stock/shared/whereabouts.ts";
 import { ownSeller } from "./seller.ts";
@@ -312,6 +312,10 @@ rule(PedidoService.method.delete, ({ id = "", hard }, context) => {
   if (order.situacao === "FECHADO") throw invalid(`${label} está fechado. Cancele em vez de excluir.`);
   if (order.pagamentos?.some(({ situacao }) => situacao === "EFETIVADO"))
     throw invalid(`${label} tem pagamentos. Cancele em vez de excluir.`);
+  // Its payments and files are there, and come back once that document ends.
+  const merged = order.mesclagemId ? orders(context).find(order.mesclagemId) : undefined;
+  if (merged && partsOf(context, merged).some(({ part }) => part.id === id))
+    throw invalid(`${label} foi usado em uma mesclagem. Cancele antes ${documentLabel(merged)}, que resultou dela.`);
   const [note] = validNotes(order);
   if (note) throw invalid(`${label} tem a ${note} emitida. Cancele em vez de excluir.`);
   demandCancellation(context, order);

@@ -172,6 +172,18 @@ it("merges nobody's orders with somebody else's, nor those of two vehicles", asy
   expect(orders(ana).get(one.id!).situacao).toBe("PENDENTE");
 });
 
+it("keeps a sale that waits in a merged one: its payment would have nowhere to go back", async () => {
+  const [one, other] = [await sale(5, "rita"), await sale(3, "rita")];
+  await post(`/${one.id}/payments`, { payments: [{ id: "entrada", formaPagamentoId: "cash", valorPago: 20 }] });
+  const { pedido } = await merge([one.id, other.id]);
+  const remove = (id: string) => outcome(shop.call(ana, "DELETE", `/pedidos/${id}`));
+  expect(await remove(one.id!)).toMatch(`Cancele antes Pedido Nº ${pedido.numero}`);
+  expect(await outcome(post(`/${one.id}/cancel`, { reason: "Engano" }))).toMatch("mescla");
+  await post(`/${pedido.id}/cancel`, { reason: "Engano" });
+  expect(orders(ana).get(one.id!)).toMatchObject({ situacao: "PENDENTE", divida: 30 });
+  for (const { id } of [one, other]) await post(`/${id}/cancel`, { reason: "Desistiu" });
+});
+
 it("merges what goes to one place only, or a building site would wait for its goods", async () => {
   const to = (address: string) => sale(1, "rita", { delivery: { address: { address, number: "10", city: "Itu" } } });
   const [site, other, home] = [await to("Rua Nova"), await to("Av. Brasil"), await sale(1, "rita")];
