@@ -135,7 +135,7 @@ it("money that was entered and not received keeps a sale from being paid with ot
   expect((await read(id)).situacao).toBe("FECHADO");
 });
 
-it("beside a planned payment only the rest is kept of the cash, and the plan never exceeds what is left", async () => {
+it("beside a planned payment only the rest is kept of the cash, and the plan pays no more than what is left", async () => {
   const { id = "" } = await sale();
   await pay(id, [{ id: "plan", formaPagamentoId: "debit", valorPago: 80 }], { skipFinancialPostings: true });
   const given = [{ id: "note", formaPagamentoId: "cash", valorPago: 100 }];

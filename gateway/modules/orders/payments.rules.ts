@@ -47,6 +47,7 @@ import { changeOrder, demandOpen, findLine, money, readOrder, settled, withEvent
 import { demandRefundOf, demandRelease } from "./releases.ts";
 import { cancelledPayment, cancelOrder } from "./shared/cancel.ts";
 import { joinSales } from "./shared/joining.ts";
+import { withFittingPlan } from "./shared/plannedPayments.ts";
 import { receiveBy } from "./shared/receiving.ts";
 import { paidBySameCard, withSameCard } from "./shared/sameCard.ts";
 import { SALE } from "./shared/saleTitles.ts";
@@ -556,9 +557,11 @@ function fromToday(context: Context, payment: PedidoPagamentoJson): PedidoPagame
 }
 
 rule(PedidoService.method.effectuatePayments, ({ parentId = "" }, context) => ({
-  pedido: changeOrder(context, parentId, (order) => {
-    const waiting = (order.pagamentos ?? []).filter(({ situacao }) => situacao === "LANCADO");
-    if (!waiting.length) return order;
+  pedido: changeOrder(context, parentId, (stored) => {
+    const waiting = (stored.pagamentos ?? []).filter(({ situacao }) => situacao === "LANCADO");
+    if (!waiting.length) return stored;
+    // What was planned for a larger total pays what is left of it, so that nobody gets change for a transfer.
+    const order = withFittingPlan(stored, stored, false);
     demandPayable(order);
     demandRelease(context, settled(context, order), order);
     const updatedAt = new Date().toISOString();

@@ -43,7 +43,6 @@ import { cityCalled } from "../../cities/shared/cities.ts";
 import { withNoteChanges, withNoteDay } from "./notedSales.ts";
 import { stepsOf } from "./joining.ts";
 import { withOwnLines, type JoinedLines } from "./ownLines.ts";
-import { withFittingPlan } from "./plannedPayments.ts";
 import { settleStock } from "./stock.ts";
 
 export type DocumentRight = "consulta" | "cria" | "altera" | "exclui";
@@ -396,7 +395,6 @@ export function storeOrder(
     demandWorth(order, before);
     if (order.situacao !== "CANCELADO") checkOverpaid(order, before);
     order = withSituation(context, order);
-    if (order.situacao === "PENDENTE") order = withFittingPlan(order, order, false);
     // A sale that opens again is owed on its note once more.
     if (before?.situacao === "FECHADO") order = withNoteDay(order);
     order = withNoteChanges(order, before);
