@@ -1,7 +1,10 @@
+import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import { newId } from "../core/records.ts";
 import { priceOf, reais, TAXES, type Line } from "./paper.ts";
 import {
+  cents,
   changeLines,
+  closeSale,
   drawLine,
   drawWish,
   enterSale,
@@ -138,6 +141,42 @@ export const payPart = step<{ sale: Sale; way: Way; by: Colleague }>({
     });
     town.payments.add({ id, sale, way, by, cents: 500, lines: town.paper.money.length });
     town.paper.pay(sale.customer, placeOf(way, by), 500, by, sale);
+  },
+});
+
+/** A part is planned by Pix, the rest is paid with more cash than that, and in the end the transfer arrives. */
+export const payAsPlanned = step<{ sale: Sale; by: Colleague }>({
+  weight: 3,
+  draw: (choice, town) => {
+    const sale = choice.one(openSales(town).filter((one) => town.paper.owes(one.customer, one) > 1000));
+    return { sale, by: town.paidBefore.get(sale) || choice.one(["Bruna", "Lia"] as const) };
+  },
+  says: ({ sale, by }, town) =>
+    `${by} plans a third of ${saleText(town, sale)} by Pix. ${sale.customer} gives her 50.00 too much for the rest, and then sends the Pix.`,
+  take: async ({ sale, by }, town) => {
+    const asked = cents((await readSale(town, sale)).divida);
+    if (asked < 3) throw new NotNow();
+    const planned = Math.round(asked / 3);
+    const pay = (way: Way, amount: number, skipFinancialPostings = false) => {
+      const id = newId();
+      const payments = [{ id, formaPagamentoId: way, valorPago: amount / 100 }];
+      return town
+        .call<AddPaymentResponseJson>(by, "POST", `/pedidos/${sale.id}/payments`, { payments, skipFinancialPostings })
+        .then(({ troco }) => ({ id, change: cents(troco) }));
+    };
+    const plan = await pay("pix", planned, true);
+    const note = await pay("cash", asked - planned + 5000);
+    town.paper.ask(sale.customer, `the change of ${saleText(town, sale)}`, note.change, 5000);
+    await town.call(by, "POST", `/pedidos/${sale.id}/effectuate`);
+    for (const [id, way, paid] of [
+      [note.id, "cash", asked - planned],
+      [plan.id, "pix", planned],
+    ] as const) {
+      town.payments.add({ id, sale, way, by, cents: paid, lines: town.paper.money.length });
+      town.paper.pay(sale.customer, placeOf(way, by), paid, by, sale);
+    }
+    town.settled.add(sale);
+    closeSale(town, sale);
   },
 });
 
