@@ -328,6 +328,18 @@ it.each<[string, () => Promise<unknown>, unknown]>([
     [47.28, 47.28, 47.27, []],
   ],
   [
+    "has a note that bears the service fee too",
+    async () => {
+      const id = await sell(2, 50, { payments: [cash(110)], acrescimoPercentual: 10, acrescimoValor: 10 });
+      await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" });
+      const { id: devolucaoId, money } = await back(id, 1, "cash");
+      await ask("POST", `/devolucao/${devolucaoId}/nfe`);
+      const { total, situacao } = ana.records(NfeSchema).get(returns(ana).get(devolucaoId).nfeId!);
+      return [money, total, situacao];
+    },
+    [55, 55, "AUTORIZADA"],
+  ],
+  [
     "is left out of a note that is issued later, and so is its instalment",
     async () => {
       const id = await sell(2, 38.9, { payments: [credit(77.8, 2)] });
