@@ -18,6 +18,9 @@ export function getAiErrorMessage(error: unknown, fallback = "Erro ao processar 
   );
 }
 
+export const connectAi = () =>
+  void import("@/modules/integrations/shared/openHub").then(({ openHub }) => openHub("AI"));
+
 /** True once it has told the user that no AI is connected, and offered the way there. Other failures are the caller's. */
 export function handleAiFailure(error: unknown): boolean {
   if (!hasErrorCode(error, "AI_NOT_CONFIGURED")) return false;
@@ -28,7 +31,7 @@ export function handleAiFailure(error: unknown): boolean {
     type: "info",
     action: {
       text: "Conectar uma IA",
-      onClick: () => void import("@/modules/integrations/shared/openHub").then(({ openHub }) => openHub("AI")),
+      onClick: connectAi,
     },
   });
   return true;

@@ -7,6 +7,8 @@ import { useAppStore } from "@/core/stores/app";
 
 const options = shallowRef<AvailableModelJson[]>([]);
 const selectedId = ref("");
+/** True once the company is known to have no AI that could answer. */
+const isMissing = ref(false);
 let org: string | undefined;
 let stop: (() => void) | undefined;
 
@@ -15,7 +17,7 @@ function follow(): void {
   stop ??= watch(
     () => useAppStore().currentOrg?.id,
     (id) => {
-      if (org !== undefined && id !== org) [options.value, selectedId.value] = [[], ""];
+      if (org !== undefined && id !== org) [options.value, selectedId.value, isMissing.value] = [[], "", false];
       org = id;
     },
     { immediate: true, flush: "sync" },
@@ -30,10 +32,11 @@ async function load(): Promise<void> {
   const { models = [] } = await new BaseService().call(calls.listAvailableModels, {});
   if (asked !== org) return;
   options.value = models;
+  isMissing.value = models.length === 0;
   if (!models.some(({ integrationId }) => integrationId === selectedId.value)) select("");
 }
 
-export const useAiModelSelection = () => ({ options, selectedId, load, select });
+export const useAiModelSelection = () => ({ options, selectedId, isMissing, load, select });
 
 /** What calls to an AI send along; empty: whoever is meant to answer. */
 export function getSelectedAiIntegrationId(): string {
