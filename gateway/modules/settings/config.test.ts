@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeEach, expect, it } from "vitest";
 import { type DescField, type DescMessage, getOption, ScalarType } from "@bufbuild/protobuf";
 import { read_only, secret } from "#schema/api/options_pb.js";
@@ -92,6 +93,8 @@ it("keeps sections and secrets that a save does not bring, and hands no secret o
 
 it("keeps what was stored, and which numbers were used, since a page has read the settings", async () => {
   const opened = await load();
+  // What is written in the millisecond of the reading counts as read.
+  await pause(2);
   owner.orgs.update(owner.orgId, { ...owner.orgs.get(owner.orgId), telefone: "(51) 3333-1111" });
   noteUsedRps(owner, "1", 40);
   const withSeries = (seriePadrao: number) => {
