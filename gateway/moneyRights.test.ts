@@ -452,7 +452,13 @@ it("a letter goes to whoever has bought, and to others after a release", async (
   };
   expect(await letter(buyer, buyer)).toBe("done");
   expect(await letter(buyer, friend)).toMatch("para quem não comprou");
-  expect(await letter(buyer, friend, friend)).toMatch("para quem não comprou");
+  // A name that the sale got after it was closed proves nothing; one that it had stays.
+  const config = boss.records(ConfigSchema).get("loja");
+  const vendas = { ...config.vendas, estornoPagamentoExigeLiberacao: true };
+  boss.records(ConfigSchema).update("loja", { ...config, vendas });
+  expect(await letter(undefined, friend, friend)).toMatch("por uma venda sem cliente");
+  boss.records(ConfigSchema).update("loja", config);
+  expect(await outcome(letter(buyer, friend, friend))).toMatch("Trocar o cliente precisa de liberação");
 });
 
 it("the cashier takes back no payment that she has received, where refunds ask for a release", async () => {

@@ -272,10 +272,21 @@ function demandSameSellers(context: Context, order: PedidoJson, before: PedidoJs
       );
 }
 
+/**
+ * A closed sale has given its customer credit letters, cashback and a warranty, which follow its name: nobody at the till passes
+ * them on to somebody else. A sale without a customer may still get one.
+ */
+function demandSameCustomer(context: Context, order: PedidoJson, before: PedidoJson): void {
+  if (!context.caller.user || !wasClosed(before) || !before.pessoa?.id || order.pessoa?.id === before.pessoa.id) return;
+  const reason = `${documentLabel(order)} já esteve fechado em nome de ${before.pessoa.nome}. Trocar o cliente precisa de liberação.`;
+  demandSaleApproval(context, CANCELLATION, before, reason, paidOf(before));
+}
+
 joinSales("releases", {
   check: (context, order, before) => {
     demandCourtesy(context, order, before);
     if (before) demandSameSellers(context, order, before);
+    if (before) demandSameCustomer(context, order, before);
     if (!before || order.situacao === "USADO EM MESCLAGEM") return;
     const isCancelled = order.situacao === "CANCELADO" && before.situacao !== "CANCELADO";
     if (isCancelled || (isEmpty(order) && !isEmpty(before))) demandCancellation(context, before);
