@@ -421,6 +421,17 @@ it("cash that the cashier takes lies in her drawer, whatever account or day her 
   );
 });
 
+it("who only receives payments forgives no debt by a method that brings no money", async () => {
+  const barter = { nome: "Permuta", tipoPagamento: "OUTROS", naoMovimentaCaixa: true };
+  const { id: formaPagamentoId } = boss.records(PaymentMethodSchema).create(barter);
+  const camila = shop.as("camila");
+  const ways = [
+    post(camila, "/contas/add-pagamento", { id: await makeDebt(), pagamento: { formaPagamentoId, valor: 100 } }),
+    post(camila, "/contas/faturamento-conjunto", { ids: [await makeDebt()], formaPagamentoId }),
+  ];
+  for (const way of ways) expect(await outcome(way)).toMatch("não traz dinheiro");
+});
+
 it("goods that nobody has bought bring neither money nor a letter without a release", async () => {
   const { id, name: nome } = boss.records(PersonSchema).create({ name: "Colega" });
   const produtos = [{ produtoId: "grinder", quantidade: 20, valorUnitario: 689 }];

@@ -717,6 +717,16 @@ function spendCredit(
   return { ...payment, ...noAccount };
 }
 
+/** With a method that brings no money a customer's debt is forgiven: who only receives payments takes those that sales offer. */
+function demandOffered(context: Context, { tipo }: ContasJson, { nome, disponivelVenda }: PaymentMethodJson): void {
+  if (tipo !== "rec" || disponivelVenda || !context.caller.user || context.can("financeiro.contas_receber.altera"))
+    return;
+  throw invalid(
+    `${nome} não traz dinheiro e não é oferecida nas vendas. Escolha outra forma.`,
+    "pagamento.formaPagamentoId",
+  );
+}
+
 function moveMoney(
   context: Context,
   title: ContasJson,
@@ -730,7 +740,10 @@ function moveMoney(
   if (payment.movimentoCaixaId) return payment;
   const credited = spendCredit(context, title, payment, amount, method);
   if (credited) return credited;
-  if (method?.naoMovimentaCaixa) return { ...payment, ...noAccount };
+  if (method?.naoMovimentaCaixa) {
+    demandOffered(context, title, method);
+    return { ...payment, ...noAccount };
+  }
 
   // The title's proposed account may be deleted by now: payments that have arrived are then booked in the default account.
   const place =
