@@ -18,8 +18,12 @@ function slips(town: Town, by: Colleague): { pix: number; card: number; credit: 
   const last = town.closings.findLast((closing) => closing.by === by);
   // Not what she has brought there herself, nor what went back to the customer since.
   const own = town.paper.money.slice(last?.lines).filter((line) => line.by === by && !isHere(line.from));
+  const cameFor = (line: Moved) => (one: Moved) =>
+    one.deal && one.deal === line.deal && one.to === line.from && one.at <= line.at;
+  // Of two who were paid for one sale, each gives her own money back.
   const isOfHers = (line: Moved) =>
-    own.some(({ deal, to, at }) => deal && deal === line.deal && to === line.from && at <= line.at);
+    own.some(cameFor(line)) &&
+    (line.by === by || !town.paper.money.some((one) => one.by === line.by && cameFor(line)(one)));
   const received = town.paper.money.filter((line) => own.includes(line) || isOfHers(line));
   // Who cancels a sale gives the slip back.
   const signed = town.signed.slice(last?.signed).filter((slip) => slip.by === by && !town.cancelled.has(slip.sale));

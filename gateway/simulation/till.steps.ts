@@ -148,8 +148,11 @@ export const payPart = step<{ sale: Sale; way: Way; by: Colleague }>({
 export const payAsPlanned = step<{ sale: Sale; by: Colleague }>({
   weight: 3,
   draw: (choice, town) => {
-    const sale = choice.one(openSales(town).filter((one) => town.paper.owes(one.customer, one) > 1000));
-    return { sale, by: town.paidBefore.get(sale) || choice.one(["Bruna", "Lia"] as const) };
+    const isUnpaid = (sale: Sale) => !town.paper.money.some(({ deal }) => deal === sale);
+    const sale = choice.one(
+      openSales(town).filter((one) => isUnpaid(one) && town.paper.owes(one.customer, one) > 1000),
+    );
+    return { sale, by: choice.one(["Bruna", "Lia"]) };
   },
   says: ({ sale, by }, town) =>
     `${by} plans a third of ${saleText(town, sale)} by Pix. ${sale.customer} gives her 50.00 too much for the rest, and then sends the Pix.`,

@@ -253,7 +253,8 @@ function furnish(context: Context): void {
   const config = newConfig();
   const nfceConfig = { csc: seal(context.store, "settings", "SEGREDO"), cscId: "1" };
   const nfseConfig = { ...config.dfe?.nfseConfig, iss: 5, regApTribSn: 1 };
-  context.records(ConfigSchema).create(
+  const configs = context.records(ConfigSchema);
+  const made = configs.create(
     {
       ...config,
       nome: "Loja",
@@ -264,11 +265,14 @@ function furnish(context: Context): void {
         geraComissaoProduto: true,
         geraComissaoServico: true,
         centroCustoId: centres[0],
+        estornoPagamentoExigeLiberacao: true,
       },
       dfe: { ...config.dfe, regimeTributario: "SIMPLES", tributacaoId: "plain", nfceConfig, nfseConfig },
     },
     ORG,
   );
+  // The company has decided that its sellers give money back without a release.
+  configs.update(ORG, { ...made, vendas: { ...made.vendas, estornoPagamentoExigeLiberacao: false } });
 }
 
 let findRoute: typeof import("../core/routes.ts").findRoute;
