@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { useRecordPages } from "./useRecordPages";
 
 const rowsFrom = (first: number, count: number) =>
@@ -122,6 +122,24 @@ it("renews what is shown and keeps the further pages", async () => {
   expect([ids(list), list.isComplete.value]).toEqual(["0 1 2 4", false]);
   await list.more();
   expect(ids(list)).toBe("0 1 2 4 5");
+});
+
+it("renews also what was on its way when somebody came back to the list", async () => {
+  const { calls, list } = slowServer();
+  const start = list.query();
+  const renewal = list.renew();
+  calls[0].answer(rowsFrom(1, 2));
+  await start;
+  await vi.waitFor(() => expect(calls).toHaveLength(2));
+  const further = list.more();
+  calls[2].answer(rowsFrom(3, 2));
+  await further;
+  calls[1].answer(rowsFrom(0, 2));
+  await vi.waitFor(() => expect(calls).toHaveLength(5));
+  calls[3].answer(rowsFrom(0, 2));
+  calls[4].answer(rowsFrom(2, 2));
+  await renewal;
+  expect(ids(list)).toBe("0 1 2 3");
 });
 
 it("keeps the rows of a search that began while the old ones were renewed", async () => {

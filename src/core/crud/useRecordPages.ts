@@ -34,8 +34,15 @@ export function useRecordPages(load: (page: number, limit?: number) => Promise<P
     size.value = limit;
   }
 
+  let latest: Promise<unknown> | undefined;
   /** Starts again at the given page. Resolves with the rows, or with nothing when a later query took over. */
-  async function query(from = 1): Promise<AnyRecord[] | undefined> {
+  function query(from = 1): Promise<AnyRecord[] | undefined> {
+    const answer = begin(from);
+    latest = answer;
+    return answer;
+  }
+
+  async function begin(from: number): Promise<AnyRecord[] | undefined> {
     const run = ++current;
     next = undefined;
     const seen = moves;
@@ -107,10 +114,13 @@ export function useRecordPages(load: (page: number, limit?: number) => Promise<P
   /** Reloads the shown rows in the background, for lists that change without the user. */
   async function renew(): Promise<void> {
     const run = current;
+    // The server may have answered these before the change.
+    if (runningQueries.value || next) await Promise.allSettled([latest, next]);
     const count = page.value;
-    if (count > PAGES_TO_RENEW) return;
+    if (run !== current || count > PAGES_TO_RENEW) return;
     const answers = await Promise.all(Array.from({ length: count }, (_, index) => load(index + 1)));
-    if (run !== current || count !== page.value) return;
+    if (run !== current) return;
+    if (count !== page.value) return renew();
     answers.forEach((answer, index) => take(answer, index > 0 ? rows.value : []));
   }
 
