@@ -98,6 +98,7 @@ rule(service.export, ({ format, filter = {}, ids = [], includeMetadata, includeF
       "filter",
     );
   const cases: CaseWithInteractionsJson[] = [];
+  let left = 0;
   const visitors = new Map<string, VisitorJson | undefined>();
   let bytes = 0;
   for (const item of casesOf(context).iterate({ ...query, orderBy: [{ fieldName: "createdAt" }] })) {
@@ -105,8 +106,9 @@ rule(service.export, ({ format, filter = {}, ids = [], includeMetadata, includeF
     if (!visitors.has(visitorId)) visitors.set(visitorId, visitorsOf(context).find(visitorId));
     const visitor = visitors.get(visitorId);
     const interactions = messagesOf(context).list({ match: { caseId: item.id }, orderBy: [{ fieldName: "id" }] });
-    const files =
-      includeFiles && interactions.some(({ attachments }) => attachments?.length) ? contentsOf(context, item.id!) : [];
+    const hasFiles = includeFiles && interactions.some(({ attachments }) => attachments?.length);
+    const files = hasFiles ? contentsOf(context, item.id!) : [];
+    if (hasFiles) left += filesOf(context, item.id!).length - files.length;
     bytes += files.reduce((sum, { base64Content = "" }) => sum + base64Content.length * 0.75, 0);
     if (bytes > MOST_OF_FILES)
       throw invalid(
@@ -121,8 +123,16 @@ rule(service.export, ({ format, filter = {}, ids = [], includeMetadata, includeF
     });
   }
   const fileContent = Buffer.from(JSON.stringify({ version: VERSION, cases })).toString("base64");
+  const missing =
+    left &&
+    `${countText(left, "arquivo ficou", "arquivos ficaram")} de fora: de cada atendimento vão até 16 MB. Baixe os outros na conversa.`;
   return {
-    export: { fileName: `atendimentos-${now().slice(0, 10)}.json`, contentType: "application/json", fileContent },
+    export: {
+      fileName: `atendimentos-${now().slice(0, 10)}.json`,
+      contentType: "application/json",
+      fileContent,
+      ...(missing && { missing }),
+    },
   };
 });
 

@@ -110,6 +110,17 @@ const take = async (text: string, more = {}) => {
   return { counts: [success, failed, skipped, total].map(Number), errors };
 };
 
+it("says which files an export lacks", async () => {
+  const base64Content = Buffer.alloc(9_000_000).toString("base64");
+  write(
+    "31991110109",
+    "Dois vídeos",
+    ["a", "b"].map((name) => ({ name, contentType: "video/mp4", base64Content })),
+  );
+  const answer = await call<ExportCasesResponseJson>(camila, "export", { includeFiles: true });
+  expect(answer.export!.missing).toMatch(/^1 arquivo ficou de fora/);
+});
+
 it("moves 400 conversations into another company, once, and nothing rings, leaves or begins there", async () => {
   await companies.call(there, "PUT", "/supportcenter/config", {
     config: { rescueMinutes: 1, csat: true },
