@@ -18,8 +18,9 @@ import { defineEvent, notify } from "../../core/notifications.ts";
 import { readMessage } from "../../core/protoJson.ts";
 import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { leftOf } from "../nfe/shared/returns.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { fillUps } from "./fillUps.ts";
+import { fillUps, within } from "./fillUps.ts";
 import { jumpWarnings, nozzlesChanged, readNozzles } from "./readings.ts";
 import { settled, sum } from "./sheet.ts";
 import { demandFuel, nozzles } from "./shared/fuels.ts";
@@ -48,7 +49,9 @@ function receiptsOf(context: Context, data: Day, produtoId: string, tank: number
     const items = (note.produtos ?? []).filter(
       (item) => item.produtoId === produtoId && !motivoSemEstoque(item.naturezaOperacao || note.naturezaOperacao),
     );
-    const volumeRecebido = sum(items.map(stockQuantity));
+    // What was billed and never came goes back by a note.
+    const left = leftOf(context, note);
+    const volumeRecebido = sum(items.map((item) => stockQuantity({ ...item, quantidade: left.get(item.id!) })));
     return volumeRecebido
       ? [
           {
@@ -63,6 +66,24 @@ function receiptsOf(context: Context, data: Day, produtoId: string, tank: number
   });
 }
 
+/** What a tank held at the end of a day, by its last measurement and what its nozzles have given since. */
+function levelAt(context: Context, numero: number, day: Day): number | undefined {
+  const [from, end] = [startOf(day), Date.parse(startOf(addDays(day, 1))) - 1];
+  const measured = lastMeasurement(context, numero, new Date(end).toISOString(), from);
+  if (!measured) return undefined;
+  const given = fillUps(context).list({
+    match: { numTanque: String(numero) },
+    conditions: within("dataHora", Date.parse(measured.dataHora!) + 1, end),
+  });
+  // Fuel of a test goes back into its tank.
+  const gone = sum(given.filter(({ situacao }) => situacao !== "SITUACAO_AFERIDO").map(({ volume }) => volume));
+  return litres3(Number(measured.volume ?? 0) - gone);
+}
+
+/** What a sheet hands on to the next day: what was measured, else what there has to be. */
+const leftOn = ({ semMedicao, estoqueFechamento, estoqueEscritural }: LmcJson): number =>
+  Number((semMedicao ? estoqueEscritural : estoqueFechamento) ?? 0);
+
 function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; avisos: string[] } {
   const fuel = demandFuel(context, produtoId);
   const [from, until] = [startOf(data), startOf(addDays(data, 1))];
@@ -72,23 +93,19 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
   const name = fuel.nome!;
   if (!tanks.length) avisos.push(`${name}: nenhum tanque cadastrado.`);
 
-  // The last moment of the day before, whose closing stock is the opening stock.
-  const beforeEnd = new Date(Date.parse(until) - 1).toISOString();
-  const levels = tanks.map(({ numero = 0 }) => {
-    const opening =
-      lastMeasurement(context, numero, new Date(Date.parse(from) - 1).toISOString(), startOf(addDays(data, -1))) ??
-      firstMeasurement(context, numero, from, beforeEnd);
-    const closing = lastMeasurement(context, numero, beforeEnd, from);
-    return { numero, opening, closing };
-  });
   const yesterday = sheets(context).first({ match: { produtoId, data: addDays(data, -1) } });
-  const isKnown = yesterday && !yesterday.semMedicao;
-  const estoqueAbertura = isKnown
-    ? Number(yesterday.estoqueFechamento ?? 0)
-    : sum(levels.map(({ opening }) => opening?.volume));
+  const isKnown = yesterday && leftOn(yesterday) > 0;
+  const levels = tanks.map(({ numero = 0 }) => ({
+    numero,
+    opening:
+      levelAt(context, numero, addDays(data, -1)) ??
+      (isKnown ? undefined : firstMeasurement(context, numero, from, until)?.volume),
+    closing: levelAt(context, numero, data),
+  }));
+  const estoqueAbertura = isKnown ? leftOn(yesterday) : sum(levels.map(({ opening }) => opening));
   for (const { numero, opening, closing } of levels) {
-    if (!closing) avisos.push(`${name}: o tanque ${numero} não foi medido no dia.`);
-    if (!opening && !isKnown) avisos.push(`${name}: o tanque ${numero} não tem medição de abertura.`);
+    if (closing === undefined) avisos.push(`${name}: o tanque ${numero} não foi medido no dia.`);
+    if (opening === undefined && !isKnown) avisos.push(`${name}: o tanque ${numero} não tem medição de abertura.`);
   }
 
   // Use the fuel that the nozzles gave on that day, not their present one.
@@ -111,8 +128,8 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
     estoqueAbertura,
     tanques: levels.map(({ numero, opening, closing }) => ({
       numero,
-      abertura: opening?.volume,
-      conciliacao: closing?.volume,
+      abertura: opening,
+      conciliacao: closing,
     })),
     vendas: readings.map(({ numBico, numTanque, inicial, final, afericao, virada }) => {
       // Without an agent people type the readings, which begin with those of the day before.
@@ -129,12 +146,12 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
       };
     }),
     vendasDiaValor: sum(readings.map(({ valor }) => valor)),
-    estoqueFechamento: sum(levels.map(({ closing }) => closing?.volume)),
-    semMedicao: !levels.length || levels.some(({ closing }) => !closing),
+    estoqueFechamento: sum(levels.map(({ closing }) => closing)),
+    semMedicao: !levels.length || levels.some(({ closing }) => closing === undefined),
   });
   // If one tank was not measured, the whole stock counts as unmeasured.
   const whole =
-    lmc.semMedicao || levels.some(({ closing }) => !closing)
+    lmc.semMedicao || levels.some(({ closing }) => closing === undefined)
       ? settled({ ...lmc, estoqueFechamento: 0, semMedicao: true })
       : lmc;
   avisos.push(...lossWarnings(whole));
@@ -175,14 +192,14 @@ const isSame = (one: LmcJson, other: LmcJson): boolean =>
 const readingOf = ({ vendas = [] }: LmcJson, nozzle = 0): number =>
   Number(vendas.find(({ numeroBico }) => numeroBico === nozzle)?.fechamento ?? 0);
 
-/** Copies the closing stock to the next day's sheet, unless an opening stock was typed there. */
+/** Copies what a sheet hands on to the next day's one, unless an opening stock was typed there. */
 function carryOn(context: Context, before: LmcJson, sheet: LmcJson): void {
   const next = sheets(context).first({ match: { produtoId: sheet.produtoId, data: addDays(sheet.data!, 1) } });
   if (!next) return;
-  const follows = !before.semMedicao && !sheet.semMedicao && next.estoqueAbertura === before.estoqueFechamento;
+  const follows = leftOn(sheet) > 0 && Number(next.estoqueAbertura ?? 0) === leftOn(before);
   const moved = settled({
     ...next,
-    estoqueAbertura: follows ? sheet.estoqueFechamento : next.estoqueAbertura,
+    estoqueAbertura: follows ? leftOn(sheet) : next.estoqueAbertura,
     vendas: next.vendas?.map((line) => {
       const [was, is] = [readingOf(before, line.numeroBico), readingOf(sheet, line.numeroBico)];
       if (!was || !is || was === is || line.abertura !== was) return line;

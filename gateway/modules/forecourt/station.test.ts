@@ -800,6 +800,34 @@ it("the book closes a day once, with what pumps, gauges and readings say", async
   });
 });
 
+it("a tank that is measured in the morning loses nothing by that, and an unmeasured day hands its book stock on", async () => {
+  const ethanol = ana
+    .records(ProdutoSchema)
+    .create({ nome: "Etanol aditivado", codigoAnp: "810101002", valorUnitario: 4, un: "LT", situacao: "ATIVO" }).id!;
+  await post(ana, "/bicos/create", { bico: { numero: 46, numBomba: "4", numTanque: "46", produtoId: ethanol } });
+  await post(ana, "/posto/tanques/create", { tanque: { numero: 46, nome: "T46", produtoId: ethanol } });
+  const measure = (dataHora: string, volume: number) =>
+    post(agent, "/posto/medicoes/recebe", { leituras: [{ tanqueNumero: 46, volume, dataHora }] });
+  const losses: (number | undefined)[][] = [];
+  // Of the second day nobody knows more than what the pumps gave.
+  for (const [day, measured, sold] of [
+    ["2025-05-05", 10_000, 300],
+    ["2025-05-06", 0, 500],
+    ["2025-05-07", 9190, 100],
+  ] as const) {
+    if (measured) await measure(`${day}T06:00:00-03:00`, measured);
+    await pump(46, sold, 4, sold * 4, { dataHora: `${day}T15:00:00-03:00` });
+    const { lmcs } = await post<{ lmcs: LmcJson[] }>(ana, "/posto/lmc/fecha-dia", { data: day });
+    const sheet = lmcs.find(({ produtoId }) => produtoId === ethanol)!;
+    losses.push([sheet.estoqueAbertura, sheet.estoqueFechamento, sheet.perdaSobra]);
+  }
+  expect(losses).toEqual([
+    [10_000, 9700, 0],
+    [9700, 0, 0],
+    [9200, 9090, -10],
+  ]);
+});
+
 it("another program changes one member of a nozzle, and its reading of a tank counts once", async () => {
   const nozzle = ana.records(BicoSchema).first({ match: { numero: 1 } })!;
   const body = { id: nozzle.id, bico: { precoAvista: 5.99 }, updateMask: { paths: ["precoAvista"] } };

@@ -3,6 +3,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { newId } from "../../core/records.ts";
@@ -152,6 +153,16 @@ it("a kit whose note lists its parts comes back as the same parts, at what was p
     [4, 2],
   ]);
   ana.records(ConfigSchema).update("loja", config);
+});
+
+it("goes to whom the sale's note names, whoever brings the goods back", async () => {
+  const insurer = { name: "Seguradora Vale", cpfCnpj: "11444777000161" };
+  const people = ana.records(PersonSchema);
+  const { id: pessoaId } = people.create({ ...insurer, address: people.get(rita.id).address });
+  const id = await sell([{ quantidade: 2, valorUnitario: 450 }]);
+  await pay(id);
+  await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe", pessoaId });
+  expect((await noteBack(await giveBack(id, 0, 1))).pessoa).toMatchObject({ cpfCnpj: insurer.cpfCnpj });
 });
 
 describe("a customer who issues his own note for what he sends back", () => {

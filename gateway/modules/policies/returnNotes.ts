@@ -275,7 +275,9 @@ export function noteOfReturn(context: Context, record: DevolucaoJson): NfeJson {
   const pessoa = recipientOf(context, record);
   const own = { idDevolucao: record.id, estoquePeloPedido: true };
   if (source && chosen) {
-    const request = { ids: [source.id!], itensADevolver: chosen.items, force: true, destinatarioId: pessoa.id };
+    // The note goes to whom the sale's one names, such as an insurer.
+    const destinatarioId = source.pessoa?.cpfCnpj && source.tipo === "nfe" ? "" : pessoa.id;
+    const request = { ids: [source.id!], itensADevolver: chosen.items, force: true, destinatarioId };
     const made = makeReturn(context, request, chosen.values);
     return keepNote(context, {
       ...made,

@@ -41,6 +41,7 @@ import { salesSettings } from "../orders/shared/settings.ts";
 import { partsBack } from "../orders/shared/stock.ts";
 import { inParts } from "../stock/shared/kits.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
+import { isBooked } from "../titles/shared/debt.ts";
 import { takeBackCashback } from "../titles/shared/cashback.ts";
 import { cancelLetter, issueLetter, passLetter, raiseLetter } from "../titles/shared/creditLetters.ts";
 import {
@@ -58,6 +59,7 @@ import { settleReturnDebts } from "./returnDebts.ts";
 import {
   completed,
   customerOf,
+  debtsFor,
   finishedReturnsOf,
   leftOf,
   offeredItems,
@@ -511,6 +513,21 @@ function staleServiceNotes(context: Context, { vendaId = "", produtos = [] }: De
 }
 
 /** Finishes a return. If it is finished already, a further call only adds the missing store credit or cash. */
+/** Names whoever else has paid for the sale, such as an insurer: the refund may be his. */
+function otherPayers(context: Context, { vendaId, pessoa, cartaCreditoId, valorDinheiro }: DevolucaoJson): string[] {
+  const order = vendaId && (cartaCreditoId || toCents(valorDinheiro)) ? orders(context).find(vendaId) : undefined;
+  if (!order) return [];
+  return debtsFor(context, order)
+    .filter(({ pessoaId, pagamentos = [] }) => {
+      const isPaid = pagamentos.some((payment) => isBooked(payment) && toCents(payment.valor) > 0);
+      return isPaid && pessoaId && pessoaId !== pessoa?.id;
+    })
+    .map(
+      ({ numero, pessoaNome }) =>
+        `${pessoaNome} pagou a conta nº ${numero} desta venda. Confira quem tem direito ao valor devolvido.`,
+    );
+}
+
 rule(
   DevolucaoService.method.finaliza,
   ({ devolucaoId = "", gerarCartaCredito = false, devolverDinheiro = false, devolverComoPagou = false }, context) => {
@@ -557,7 +574,7 @@ rule(
       tellSale(context, record.vendaId);
       return withNote(context, updated, customersNote(context, updated));
     });
-    return { devolucao, avisos: [...told, ...staleServiceNotes(context, devolucao)] };
+    return { devolucao, avisos: [...told, ...otherPayers(context, devolucao), ...staleServiceNotes(context, devolucao)] };
   },
 );
 

@@ -421,6 +421,13 @@ followDeliveries({
       ([id, quantity]) =>
         `${inWords(context, id, quantity)} já no estoque pelo recebimento do pedido de compra ${[...numbers].join(", ")}.`,
     );
+    const uncounted = new Amounts();
+    for (const line of rest) if (there.has(productIdOf(line))) uncounted.add(productIdOf(line), line.quantidade);
+    for (const [id, quantity] of uncounted)
+      if (quantity > 0)
+        told.push(
+          `${inWords(context, id, quantity)} a mais na nota do que foi contado no recebimento, e agora também no estoque. O que não veio, devolva ao fornecedor por nota.`,
+        );
     receiveRest(context, note, arrivals, rest);
     const orders = new Map(arrivals.map(({ order }) => [order.id, order]));
     told.push(...[...orders.values()].flatMap((order) => dearer(context, order, note)));
