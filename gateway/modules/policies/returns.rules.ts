@@ -574,7 +574,10 @@ rule(
       tellSale(context, record.vendaId);
       return withNote(context, updated, customersNote(context, updated));
     });
-    return { devolucao, avisos: [...told, ...otherPayers(context, devolucao), ...staleServiceNotes(context, devolucao)] };
+    return {
+      devolucao,
+      avisos: [...told, ...otherPayers(context, devolucao), ...staleServiceNotes(context, devolucao)],
+    };
   },
 );
 
