@@ -12,7 +12,7 @@ async function begin(page: Page, customer: string, from: string, to: string): Pr
   await page.getByLabel("Cliente", { exact: true }).fill(customer);
   await page.getByRole("option").first().click();
   // It is stored with its customer; what is typed then is saved with the next step.
-  await page.getByRole("heading", { name: /\d+$/ }).waitFor();
+  await page.getByText(/^Nº \d+$/).waitFor();
   for (const [name, day] of [
     ["Retirada", from],
     ["Devolução", to],
