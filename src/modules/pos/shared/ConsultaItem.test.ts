@@ -262,6 +262,30 @@ it("on a slow line, code and quantity are typed without waiting for either", asy
   }
 });
 
+it("the next item that is typed into the quantity never becomes one, and both enter", async () => {
+  for (const isFound of [true, false]) {
+    const { add, answerAll, enter, confirm, quantity, field } = await showOnSlowLine();
+    await enter("B3");
+    if (isFound) await answerAll();
+    for (const data of "2*B1") {
+      const at = document.activeElement as HTMLInputElement;
+      if (at.dispatchEvent(new InputEvent("beforeinput", { data, bubbles: true, cancelable: true })))
+        at.value = at === quantity.element ? data : at.value + data;
+      at.dispatchEvent(new Event("input", { bubbles: true }));
+      await flushPromises();
+    }
+    expect(document.activeElement).toBe(field.element);
+    await enter();
+    await answerAll();
+    await confirm();
+    await answerAll();
+    expect(add.mock.calls.map(([item]) => item)).toMatchObject([
+      { id: "B3", quantidade: 1 },
+      { id: "B1", quantidade: 2 },
+    ]);
+  }
+});
+
 it("sends an item again whose answer was lost, as the same line", async () => {
   const add = vi.fn(async (_item: object) => undefined);
   add.mockRejectedValueOnce({ code: "NO_RESPONSE", message: "A conexão caiu" });
