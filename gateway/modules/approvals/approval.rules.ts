@@ -10,6 +10,7 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import { approvalKinds, isExpired, wordOf, type ApprovalKind, type Measures, type Word } from "./shared/approvals.ts";
+import { isWithinPace } from "../../core/access/attempts.ts";
 import { linkEnded, makeLink, openLink } from "../../core/access/links.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
@@ -93,12 +94,15 @@ function requestFor(
 /** The purpose of links by which customers decide themselves. */
 const CONSENT = "consent";
 
+/** Most mails to one customer within an hour. */
+const MOST_QUESTIONS = 5;
+
 function askOwner(context: Context, { owner }: ApprovalKind, approval: ApprovalJson): void {
   if (!owner) return;
   const { personId, question } = owner(approval);
   const person = context.records(PersonSchema).find(personId);
   const to = person && provenAddress(context, person, "email");
-  if (!to) return;
+  if (!to || !isWithinPace(`consent ${context.orgId} ${personId}`, MOST_QUESTIONS, { minutes: 60 })) return;
   const company = companyName(context.orgs.get(context.orgId));
   sendMail(context, {
     to,
