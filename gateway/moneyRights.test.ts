@@ -368,7 +368,8 @@ it("a new customer buys on credit once somebody who may give it agrees, and pays
   expect(await buy()).toMatch("APPROVAL_REQUIRED");
   await post(boss, "/pessoas", { id: person.id, person: { ...person, obs: "Conhecido da casa" } }, "PUT");
   const later = { parcelas: [{ vencimento: "2099-12-31T12:00:00Z" }] };
-  expect([await buy(later), await buy()]).toEqual([expect.stringMatching("tarde demais"), "done"]);
+  for (const late of [later, { numeroParcelas: 300 }]) expect(await buy(late)).toMatch("tarde demais");
+  expect(await buy({ numeroParcelas: 12 })).toBe("done");
 });
 
 it("only an authorization has the prices of an agreement", async () => {

@@ -123,6 +123,7 @@ const notFromPages = {
  * asked for are given away.
  */
 const MOST_DAYS_LATER = 366;
+const USUAL_INSTALMENTS = 12;
 
 function demandNearDays(
   context: Context,
@@ -163,7 +164,9 @@ function storedPayment(
   const named = staysInDrawer(context, method.tipoPagamento) ? { ...sent, caixaId: "", caixaNome: "" } : sent;
   const received = exchanged(context, named, method, paid, isPaid);
   const plan = instalmentsOf(paid, Number(sent.numeroParcelas || 1), today(), method, due);
-  demandNearDays(context, plan, instalmentsOf(paid, plan.length, today(), method));
+  // A method that names no instalments takes any number of them.
+  const usual = Math.min(plan.length, method.parcelas?.length || USUAL_INSTALMENTS);
+  demandNearDays(context, plan, instalmentsOf(paid, usual, today(), method));
   const amounts = share(
     toCents(received.valorTipoMoeda),
     plan.map(({ valor }) => valor),
