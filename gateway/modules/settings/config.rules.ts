@@ -4,7 +4,7 @@ import { limits, read_only } from "#schema/api/options_pb.js";
 import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
 import { ConfigSchema, ConfigService, type ConfigJson, type ConfigReadingJson } from "#schema/config/config_pb.js";
 import type { CertificadoModelJson } from "#schema/config/fiscal_pb.js";
-import type { OrgJson } from "#schema/org/org_pb.js";
+import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { completeConfig, newConfig } from "../../../src/core/config/model.ts";
@@ -29,6 +29,7 @@ import { sendMail } from "../../core/outbox.ts";
 import { makeCode, spendCode } from "../../core/access/proofs.ts";
 import { publish } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
+import type { Version } from "../../core/store.ts";
 import { seal, unseal } from "../../core/vault.ts";
 
 /** Members that are in both the configuration and the company's record. */
@@ -137,7 +138,13 @@ function configOf(context: Context, orgId = context.orgId): ConfigJson {
   const config = wholeConfig(storedConfig(context, orgId), org);
   const dfe = config.dfe && withComingNumbers(context, config.dfe, orgId);
   const nextNumbers = Object.fromEntries(numbered.map((name) => [name, Number(dfe?.[name]?.proximoNumero ?? 0)]));
-  const reading = { at: new Date().toISOString(), nextNumbers };
+  const versionOf = ({ typeName }: DescMessage, owner: string) =>
+    context.store.versions(typeName, owner, orgId, 1)[0]?.version;
+  const reading = {
+    configVersion: versionOf(ConfigSchema, orgId),
+    orgVersion: versionOf(OrgSchema, ""),
+    nextNumbers,
+  };
   return withFlags({
     ...withNames(context, { ...config, dfe }, orgId),
     id: orgId,
@@ -147,11 +154,11 @@ function configOf(context: Context, orgId = context.orgId): ConfigJson {
 }
 
 /** The configuration as a page has read it. */
-function configAt(context: Context, { at = "", nextNumbers = {} }: ConfigReadingJson): ConfigJson {
+function configAt(context: Context, { configVersion, orgVersion, nextNumbers = {} }: ConfigReadingJson): ConfigJson {
   const { orgId } = context;
-  const isKnown = (version: { at: string }) => Date.parse(version.at) <= Date.parse(at);
-  const config = context.records(ConfigSchema).versions(orgId).find(isKnown)?.data ?? firstConfig();
-  const org = context.orgs.versions(orgId).find(isKnown)?.data ?? context.orgs.get(orgId);
+  const versionIn = (versions: Version[], wanted?: number) => versions.find(({ version }) => version === wanted)?.data;
+  const config = versionIn(context.records(ConfigSchema).versions(orgId), configVersion) ?? firstConfig();
+  const org = versionIn(context.orgs.versions(orgId), orgVersion) ?? context.orgs.get(orgId);
   const read = completeConfig(structuredClone(wholeConfig(config, org)));
   for (const name of numbered) read.dfe[name].proximoNumero = nextNumbers[name];
   return read;
@@ -159,7 +166,7 @@ function configAt(context: Context, { at = "", nextNumbers = {} }: ConfigReading
 
 /** Merges the sent configuration with what others have changed since the page read it. Where both changed the same, the later change wins. */
 function withOthersChanges(context: Context, sent: ConfigJson): ConfigJson {
-  if (!sent.reading?.at) return sent;
+  if (!sent.reading) return sent;
   const now = wholeConfig(storedConfig(context, context.orgId), context.orgs.get(context.orgId));
   const dfe = now.dfe && withComingNumbers(context, now.dfe);
   return joinChanges(configAt(context, sent.reading), sent, completeConfig(structuredClone({ ...now, dfe })));
