@@ -263,6 +263,19 @@ const own: Example[] = [
     stands: [since, 100],
   })),
   {
+    name: "tells why counted cash has left also where one of two equal payouts was undone",
+    steps: async ({ sell, cancel, count, closing }) => {
+      const sold = ["first", "second"].map((sale) => sell("rui", 50, "DINHEIRO", sale));
+      const counted = await count("rui", 100);
+      for (const one of sold) cancel("rui", one);
+      const reasons = async () => (await closing(counted.id)).saidasDepois?.split("; ");
+      const before = await reasons();
+      sell("rui", 50, "DINHEIRO", "second");
+      return [before?.length, await reasons()];
+    },
+    stands: [2, [expect.stringContaining("Estorno") as string]],
+  },
+  {
     name: "moves no cash where a cancelled payment is entered again by somebody else",
     steps: async ({ sell, cancel, mustHold }) => {
       sell("ana", 100);

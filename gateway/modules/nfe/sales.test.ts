@@ -327,9 +327,14 @@ it("a monthly customer's note bears the day of its closing, though it leaves onc
     return [note.situacao, dayOf(note.dataHoraEmissao!)];
   };
   expect(told()).toEqual(["INCONSISTENTE", yesterday]);
-  records.update(unfinished.id!, { ...unfinished, ncm });
-  await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" });
-  expect(told()).toEqual(["AUTORIZADA", yesterday]);
+  for (const [code, situation] of [
+    ["99999999", "REJEITADA"],
+    [ncm, "AUTORIZADA"],
+  ]) {
+    records.update(unfinished.id!, { ...unfinished, ncm: code });
+    await outcome(ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" }));
+    expect(told()).toEqual([situation, yesterday]);
+  }
 });
 
 it("goods that were given away cost nothing on the note", async () => {

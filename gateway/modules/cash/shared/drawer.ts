@@ -252,6 +252,12 @@ export function coverDrawer(context: Context, { turnoId, gaveta }: Place, descri
   );
 }
 
+/** Others may have had the same reason. */
+const withoutOne = (reasons: string[], gone: string): string[] => {
+  const place = reasons.lastIndexOf(gone);
+  return reasons.filter((_reason, index) => index !== place);
+};
+
 /**
  * Nothing was paid out after all: counted cash that `coverDrawer` took for it, and that is still there, waits again. `coming` is
  * about to be booked there.
@@ -272,10 +278,7 @@ export function uncoverDrawer(
     closings(context).update(closing.id!, {
       ...closing,
       trocoMantido: fromCents(toCents(closing.trocoMantido) - part),
-      saidasDepois: (closing.saidasDepois ?? "")
-        .split("; ")
-        .filter((reason) => reason !== descricao)
-        .join("; "),
+      saidasDepois: withoutOne(closing.saidasDepois?.split("; ") ?? [], descricao).join("; "),
     });
     left -= part;
   }

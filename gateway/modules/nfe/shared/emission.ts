@@ -57,6 +57,9 @@ const LEFT_BEHIND = "gateway.NfeLeftBehind";
 
 const UNUSED = "gateway.NfeUnusedNumber";
 
+/** Rejection of a note whose date is too long ago. */
+const TOO_OLD = "228";
+
 /** QR code of a consumer note, signed with the company's security code. */
 function supplement(note: NfeJson, { csc, cscId }: Issuer, digest: string): string {
   const id = String(Number(cscId) || 1);
@@ -91,11 +94,14 @@ const secretCode = (number: number): string => {
 const printed = ({ chave = "", dataHoraEmissao }: NfeJson) =>
   chave[34] === "9" ? { code: chave.slice(35, 43), dataHoraEmissao } : undefined;
 
-const untried = new Set(["DIGITADA", "INCONSISTENTE"]);
+/** Whether a note was made for a day that was over by then; unless the authority takes no note of that day any more. */
+const isOfPastDay = ({ dataHoraEmissao, createdAt, rejeicoes }: NfeJson): boolean =>
+  Boolean(dataHoraEmissao && createdAt && dayOf(dataHoraEmissao) < dayOf(createdAt)) &&
+  !rejeicoes?.some(({ cstat }) => cstat === TOO_OLD);
 
-/** The time that a note keeps when it is sent: it was printed then, or made for the end of a day that is over by now. */
+/** The time that a note keeps when it is sent: it was printed then, or made for the end of a day that was over. */
 const timeOf = (note: NfeJson): string | undefined =>
-  printed(note)?.dataHoraEmissao ?? (untried.has(note.situacao!) && !note.chave ? note.dataHoraEmissao : undefined);
+  printed(note)?.dataHoraEmissao ?? (isOfPastDay(note) ? note.dataHoraEmissao : undefined);
 
 /** Updates the instalments of a sale's note, of which some may have fallen due while it waited. */
 const billedLater = ({ origens = [], duplicatas = [] }: NfeJson, issued: string) =>
