@@ -36,12 +36,18 @@ function demandDay(data: string, what: string): Day {
   return data;
 }
 
-/** Deliveries of fuel: those on fiscal notes accepted on the day. */
-function receiptsOf(context: Context, data: Day, produtoId: string, tank: number): LmcEntradaJson[] {
+/** Deliveries of fuel: those on fiscal notes accepted on the day, or on the rest of it. */
+function receiptsOf(
+  context: Context,
+  data: Day,
+  produtoId: string,
+  tank: number,
+  after = startOf(data),
+): LmcEntradaJson[] {
   const notes = context.records(NfeSchema).iterate({
     match: { tipo: "nfeentrada", situacao: "ACEITA" },
     conditions: [
-      { fieldName: "entradaDataHoraAceiteRejeicao", fieldType: "DATE", operator: "GTE", value: data },
+      { fieldName: "entradaDataHoraAceiteRejeicao", fieldType: "DATE_TIME", operator: "GTE", value: after },
       { fieldName: "entradaDataHoraAceiteRejeicao", fieldType: "DATE", operator: "LTE", value: data },
     ],
   });
@@ -78,6 +84,24 @@ function levelAt(context: Context, numero: number, day: Day): number | undefined
   // Fuel of a test goes back into its tank.
   const gone = sum(given.filter(({ situacao }) => situacao !== "SITUACAO_AFERIDO").map(({ volume }) => volume));
   return litres3(Number(measured.volume ?? 0) - gone);
+}
+
+/** A tank that was measured before the day's last delivery holds that as well. */
+function withLateDelivery(context: Context, sheet: LmcJson): LmcJson {
+  const { data = "", produtoId = "", tanques = [], perdaSobra, semMedicao } = sheet;
+  if (semMedicao || !sheet.entradas?.length) return sheet;
+  const end = new Date(Date.parse(startOf(addDays(data, 1))) - 1).toISOString();
+  const [first] = tanques.map(({ numero }) => lastMeasurement(context, numero!, end)!.dataHora!).toSorted();
+  const late = sum(receiptsOf(context, data, produtoId, 0, first).map(({ volumeRecebido }) => volumeRecebido));
+  // The note may have been accepted only after its fuel was measured.
+  if (Math.abs(Number(perdaSobra) + late) >= Math.abs(Number(perdaSobra))) return sheet;
+  return settled({
+    ...sheet,
+    tanques: tanques.map((tank, index) =>
+      index ? tank : { ...tank, conciliacao: litres3(Number(tank.conciliacao) + late) },
+    ),
+    estoqueFechamento: litres3(Number(sheet.estoqueFechamento) + late),
+  });
 }
 
 /** What a sheet hands on to the next day: what was measured, else what there has to be. */
@@ -153,7 +177,7 @@ function fill(context: Context, data: Day, produtoId: string): { lmc: LmcJson; a
   const whole =
     lmc.semMedicao || levels.some(({ closing }) => closing === undefined)
       ? settled({ ...lmc, estoqueFechamento: 0, semMedicao: true })
-      : lmc;
+      : withLateDelivery(context, lmc);
   avisos.push(...lossWarnings(whole));
   return { lmc: whole, avisos };
 }

@@ -9,6 +9,7 @@ import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
 import { LmcSchema, type LmcJson } from "#schema/lmc/lmc_pb.js";
 import { MedicaoSchema } from "#schema/medicao/medicao_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -809,11 +810,18 @@ it("a tank that is measured in the morning loses nothing by that, and an unmeasu
   const measure = (dataHora: string, volume: number) =>
     post(agent, "/posto/medicoes/recebe", { leituras: [{ tanqueNumero: 46, volume, dataHora }] });
   const losses: (number | undefined)[][] = [];
-  // Of the second day nobody knows more than what the pumps gave.
+  ana.records(NfeSchema).create({
+    tipo: "nfeentrada",
+    situacao: "ACEITA",
+    entradaDataHoraAceiteRejeicao: "2025-05-08T10:00:00-03:00",
+    produtos: [{ id: "1", produtoId: ethanol, quantidade: 5000 }],
+  });
+  // Of the second day nobody knows more than what the pumps gave; on the last one fuel comes after the tank was measured.
   for (const [day, measured, sold] of [
     ["2025-05-05", 10_000, 300],
     ["2025-05-06", 0, 500],
     ["2025-05-07", 9190, 100],
+    ["2025-05-08", 9085, 50],
   ] as const) {
     if (measured) await measure(`${day}T06:00:00-03:00`, measured);
     await pump(46, sold, 4, sold * 4, { dataHora: `${day}T15:00:00-03:00` });
@@ -825,6 +833,7 @@ it("a tank that is measured in the morning loses nothing by that, and an unmeasu
     [10_000, 9700, 0],
     [9700, 0, 0],
     [9200, 9090, -10],
+    [9090, 14_035, -5],
   ]);
 });
 

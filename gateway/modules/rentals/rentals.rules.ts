@@ -225,13 +225,15 @@ function rentalOf(context: Context, id: string): PedidoJson {
   return order;
 }
 
-/** Refuses changes of lines that are on a fiscal note. */
+/** Refuses changes of lines once there is a fiscal note. Whether one can be taken out follows from what its own note and the payments say. */
 function demandUnbilled(before: PedidoJson, after: PedidoJson): void {
   const [note] = sentNotes(before);
   if (!note) return;
   const lines = new Map(after.servicos?.map((line) => [line.id, line]));
-  const isOther = (line: PedidoServicoJson) =>
-    lines.get(line.id)?.quantidade !== line.quantidade || lines.get(line.id)?.valorUnitario !== line.valorUnitario;
+  const isOther = (line: PedidoServicoJson) => {
+    const now = lines.get(line.id) ?? line;
+    return now.quantidade !== line.quantidade || now.valorUnitario !== line.valorUnitario;
+  };
   if (before.servicos?.some(isOther))
     throw new Refusal(
       409,
