@@ -9,17 +9,17 @@ import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId, followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { orders, readOrder } from "../orders/shared/orders.ts";
+import { orders } from "../orders/shared/orders.ts";
 import { isBooked } from "../titles/shared/debt.ts";
 import { cancelTitle, makeTitles, titlesOf } from "../titles/shared/titles.ts";
-import { contractOf, settleContract } from "./shared/contract.ts";
+import { contractOf, readContract, settleContract } from "./shared/contract.ts";
 import { cyclesOf, firstIdOf } from "./shared/cycles.ts";
 
 const SOURCE = "CONTRATO";
 
 rule(PedidoService.method.settleContractBalance, ({ id = "" }, context) =>
   context.transaction(() => {
-    const order = readOrder(context, id, "altera");
+    const order = readContract(context, id);
     const { left } = contractOf(context, order).cycles.findLast(({ orderId }) => orderId) ?? { left: 0 };
     if (!left) throw invalid("Este contrato não tem saldo a acertar.");
     const { pessoa, contract } = order;

@@ -19,15 +19,15 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { sentNotes } from "../orders/shared/cancel.ts";
 import { demandPriceRight, serviceLine, withTypedCommission } from "../orders/shared/lines.ts";
-import { changeOrder, readOrder, withEvent } from "../orders/shared/orders.ts";
+import { changeOrder, withEvent } from "../orders/shared/orders.ts";
 import { changedCycle, lineId, rhythmOf, withDueDate, withLines, withRhythm, type Since } from "./facts.ts";
-import { contractOf, demandPaid, settleContract, sinceOf, type Contract } from "./shared/contract.ts";
+import { contractOf, demandPaid, readContract, settleContract, sinceOf, type Contract } from "./shared/contract.ts";
 import { followingCycles } from "./shared/cycles.ts";
 import { renew } from "./shared/renewal.ts";
 
 function demandContract(context: Context, id: string): PedidoJson {
-  const order = readOrder(context, id, "altera");
-  if (!order.contract || !periodOf(order)) throw invalid(`${documentLabel(order)} não tem ciclos.`);
+  const order = readContract(context, id);
+  if (!periodOf(order)) throw invalid(`${documentLabel(order)} não tem ciclos.`);
   if (isHalted(order.contract)) throw invalid("O contrato está parado. Reative-o antes de alterar.");
   if (order.situacao === "CANCELADO") throw invalid(`${documentLabel(order)} está cancelado.`);
   return order;

@@ -26,14 +26,14 @@ import { rule } from "../../core/rules.ts";
 import { everyDay } from "../../core/starting.ts";
 import { cancelOrder, sentNotes } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { changeOrder, demandRight, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
+import { changeOrder, demandRight, orders, withEvent } from "../orders/shared/orders.ts";
 import { keepCredit } from "./balance.rules.ts";
 import { closeGaps } from "./chain.rules.ts";
 import { adjustDueDate, changeServices } from "./changes.ts";
 import { withoutDueDate, withoutStop, withStop } from "./facts.ts";
 import { chargeLate, lateChargesOf } from "./late.ts";
 import { readjustByPlan } from "./readjustment.rules.ts";
-import { followDocument, isBeingMade, isNearDue, laidOut, settleContract } from "./shared/contract.ts";
+import { followDocument, isBeingMade, isNearDue, laidOut, readContract, settleContract } from "./shared/contract.ts";
 import { cyclesOf, firstIdOf, isLatest, withoutNext } from "./shared/cycles.ts";
 import { takenOver } from "./shared/merged.ts";
 import { renew } from "./shared/renewal.ts";
@@ -194,8 +194,7 @@ rule(
     const why = reason.trim();
     if (status !== "CONTRACT_STATUS_ACTIVE" && !why) throw invalid("Informe o motivo.", "reason");
     return context.transaction(() => {
-      const order = readOrder(context, id, "altera");
-      if (!order.contract) throw invalid(`${documentLabel(order)} não é um contrato.`);
+      const order = readContract(context, id);
       const last = cyclesOf(context, order).findLast(isLatest) ?? order;
       const known = last.contract?.status ?? "CONTRACT_STATUS_ACTIVE";
       if (known === status) return { pedido: order };

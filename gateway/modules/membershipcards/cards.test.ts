@@ -365,6 +365,18 @@ it.each<Example>([
   ],
 ])("a card %s", async (_what, run, expected) => expect(await run(new Holder())).toEqual(expected));
 
+it("commands for contracts neither pause, reprice nor pay back a card", async () => {
+  const one = new Holder();
+  const card = await paidP(one, "2027-03-10");
+  for (const [path, body] of [
+    ["contract-status", { status: "CONTRACT_STATUS_SUSPENDED", reason: "Viagem" }],
+    ["due-date", { dueDate: startOf("2027-04-10") }],
+    ["contract-services", { services: [{ servicoId: "P", quantidade: 1, valorUnitario: 300 }] }],
+    ["contract-balance", {}],
+  ] as const)
+    expect(await outcome(one.desk(`/${card}/${path}`, body))).toContain("não é um contrato");
+});
+
 it("a photo that is sent or judged reaches the renewal too, unless that has a newer one", async () => {
   const one = new Holder();
   const card = await paidP(one, "2027-01-20");

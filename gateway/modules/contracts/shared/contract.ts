@@ -10,7 +10,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, dayText, startOf, today } from "../../../../src/core/money/days.ts";
 import { daysBetween, type Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { dueDayOf, firstCycle } from "../../../../src/modules/contracts/shared/cycles.ts";
+import { CONTRACT, dueDayOf, firstCycle } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { centsOf, cyclesFrom, type Cycle } from "../../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { isProduct } from "../../../../src/modules/contracts/shared/rising.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -19,10 +19,17 @@ import { isCovered, isEffective, paidCents, paidOfTotal } from "../../../../src/
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { readMessage } from "../../../core/protoJson.ts";
-import { changeOrder, lessThanPaid } from "../../orders/shared/orders.ts";
+import { changeOrder, lessThanPaid, readOrder } from "../../orders/shared/orders.ts";
 import { withCycle } from "../cycleDocument.ts";
 import { isSameLine, linesOf, newFacts, priceOf, rhythmOf, withLines, type Since } from "../facts.ts";
 import { cyclesOf, firstIdOf } from "./cycles.ts";
+
+/** The document of a contract that somebody changes. Membership cards have days and prices of their own. */
+export function readContract(context: Context, id: string): PedidoJson {
+  const order = readOrder(context, id, "altera");
+  if (!order.contract || order.tipo !== CONTRACT) throw invalid(`${documentLabel(order)} não é um contrato.`);
+  return order;
+}
 
 const numberOf = ({ contract }: PedidoJson): number => contract?.renewalNumber ?? 0;
 

@@ -1,4 +1,7 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { moneySum, type SummaryItem } from "@/core/crud/summary";
+import { formataDinheiro } from "@/core/format/numbers";
+import { sum } from "@/core/money/money";
 import type { GridColumn } from "@/core/services/BaseService";
 import { orderColumns, situationBadge } from "@/modules/orders/shared/orderLists";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
@@ -33,8 +36,22 @@ const columns = (): GridColumn[] => [
   { ...orderColumns().find(({ name }) => name === "pagamentos")!, caption: "Pagamento", visible: true },
 ];
 
+/** What the professionals get of the listed authorizations: of one and his month, what he is to be paid. */
+const passedOn: SummaryItem = {
+  field: "partnership.professionalName",
+  text(rows) {
+    const lines = (rows as PedidoJson[]).flatMap(({ situacao, servicos = [] }) =>
+      situacao === "CANCELADO" ? [] : servicos,
+    );
+    const total = sum(lines.map(({ repasseValor }) => repasseValor));
+    return total ? `Repasse ${formataDinheiro(total)}` : "";
+  },
+};
+
 /** Sales under a benefit agreement. */
 export class AuthorizedSalesService extends PedidoService {
+  override summaryItems = [moneySum("valorTotal"), moneySum("divida"), passedOn];
+
   constructor() {
     super("TIPO_AUTHORIZATION");
     // The filter module of orders counts orders.
