@@ -3,7 +3,7 @@
  * keeps the documents consistent.
  */
 import { isDeepStrictEqual } from "node:util";
-import type { ContractServicesChangeJson } from "#schema/pedido/contract_pb.js";
+import type { ContractJson, ContractServicesChangeJson } from "#schema/pedido/contract_pb.js";
 import { ContractFactsSchema, type ContractFactsJson } from "#schema/pedido/contract_facts_pb.js";
 import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -25,10 +25,11 @@ import { isSameLine, linesOf, newFacts, priceOf, rhythmOf, withLines, type Since
 import { cyclesOf, firstIdOf } from "./cycles.ts";
 
 /** The document of a contract that somebody changes. Membership cards have days and prices of their own. */
-export function readContract(context: Context, id: string): PedidoJson {
+export function readContract(context: Context, id: string): PedidoJson & { contract: ContractJson } {
   const order = readOrder(context, id, "altera");
-  if (!order.contract || order.tipo !== CONTRACT) throw invalid(`${documentLabel(order)} não é um contrato.`);
-  return order;
+  const { contract, tipo } = order;
+  if (!contract || tipo !== CONTRACT) throw invalid(`${documentLabel(order)} não é um contrato.`);
+  return { ...order, contract };
 }
 
 const numberOf = ({ contract }: PedidoJson): number => contract?.renewalNumber ?? 0;
