@@ -104,12 +104,13 @@ async function orLater(context: Context, event: EventJson, step: Promise<void>):
 /** Nobody is written to between these hours: what would fall into the night leaves on the evening before it. */
 const [NIGHT, MORNING] = [22, 7];
 const EVENING = 20;
+const isNight = (date: Date): boolean => date.getHours() < MORNING || date.getHours() >= NIGHT;
 
 function dueAt(event: EventJson, { minutesBefore = 0 }: NonNullable<EventJson["reminders"]>[number]): number {
   const due = new Date(timeOf(event.startTime) - minutesBefore * MINUTE);
-  const hour = due.getHours();
-  if (hour >= MORNING && hour < NIGHT) return due.getTime();
-  return new Date(due.getFullYear(), due.getMonth(), due.getDate() - (hour < MORNING ? 1 : 0), EVENING).getTime();
+  if (!isNight(due)) return due.getTime();
+  const evening = due.getDate() - (due.getHours() < MORNING ? 1 : 0);
+  return new Date(due.getFullYear(), due.getMonth(), evening, EVENING).getTime();
 }
 
 /** The reminders that are due and were not sent yet. */
@@ -118,6 +119,8 @@ const dueReminders = (context: Context, event: EventJson, now: number) =>
 
 /** Sends due reminders for events to come; those that fell due while the gateway was off are sent as one message. */
 export async function remindCustomers(context: Context, now = Date.now()): Promise<void> {
+  // Whoever books at night hears of it in the morning.
+  if (isNight(new Date(now))) return;
   for (const event of eventsBetween(context, now, now + AHEAD)) {
     const start = timeOf(event.startTime);
     // Skip events that are cancelled, completed or have begun.

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
@@ -21,6 +21,8 @@ import { withSentReminders } from "./shared/reminders.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-reminders-"));
 const store = new Store(folder);
+// At night nobody is reminded.
+beforeAll(() => void vi.useFakeTimers({ now: new Date("2027-03-31T15:00:00-03:00"), toFake: ["Date"] }));
 afterAll(() => {
   store.close();
   rmSync(folder, { recursive: true });
@@ -81,6 +83,20 @@ it("reminds of an early appointment on the evening before, and not at night", as
   expect(counts).toEqual([0, 1, 1]);
 });
 
+it("reminds nobody at night who books for the next day only then", async () => {
+  const company = new Context(store, { orgId: "loja" });
+  const start = new Date(Date.now() + 6 * 86_400_000).setHours(8, 0, 0);
+  const startTime = new Date(start).toISOString();
+  const customerEmail = "lu@abre.example";
+  book(company, { title: "Corte", scheduleId: "salas", customerEmail, startTime, reminders: [{ minutesBefore: 180 }] });
+  const counts: number[] = [];
+  for (const hours of [9, 4, 1]) {
+    await remindCustomers(company, start - hours * 3_600_000);
+    counts.push(mailsTo(store, customerEmail).length);
+  }
+  expect(counts).toEqual([0, 0, 1]);
+});
+
 it("tells a customer once that his time was moved or cancelled by the company", async () => {
   const company = new Context(store, { orgId: "loja", user: { id: "ana", name: "Ana" } });
   const stamp = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString();
@@ -111,7 +127,7 @@ it("reminds once of several times that are due together, at the address that the
   const people = company.records(PersonSchema);
   const contacts = (email: string) => ({ name: "Eva", contacts: [{ id: "1", email }] });
   const { id: customerId = "" } = people.create(contacts("eva@velho.example"));
-  const start = Date.now() + 200 * 3_600_000;
+  const start = Date.now() + 192 * 3_600_000;
   const event = {
     title: "Unhas",
     scheduleId: "salas",

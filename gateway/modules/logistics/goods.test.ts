@@ -40,6 +40,11 @@ beforeEach(() => {
 
 const free = (id = pote) => shop.free(id);
 const sell = (...quantities: number[]) => shop.sell(pote, ...quantities);
+/** As other programs may number their lines: alike in each sale. */
+async function numbered(quantidade: number, produtoId = pote): Promise<string> {
+  const produtos = [{ id: "1", produtoId, quantidade }];
+  return (await ask("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita" }, produtos } })).pedido.id!;
+}
 const sellPaid = (quantity: number) => shop.sellPaid(pote, quantity);
 const toLoad = async (orderId: string) =>
   Number(/só restam ([\d,]+)/.exec(await load(await truck(), orderId, 999))?.[1] ?? 0);
@@ -262,21 +267,24 @@ it("a truck that waits takes the merged order in place of the others, and is che
   expect(await load(await truck(), id, 2, 1)).toBe("done");
 });
 
-it("a truck that waits has the goods of each order again when their merge is undone", async () => {
-  const [a, b] = [await sell(3), await sell(2)];
-  const waits = await truck();
-  expect([await load(waits, a, 3), await load(waits, b, 2)]).toEqual(["done", "done"]);
-  for (const undo of [cancel, remove]) {
-    const id = (await merge(a, b)).pedido.id!;
-    expect(await undo(id)).toBe("done");
-    const { shipment } = await ask<{ shipment: ShipmentJson }>("GET", `/shipments/${waits}`);
-    expect(shipment.orders!.map(({ orderId, items }) => [orderId, items!.map(({ quantity }) => quantity)])).toEqual([
-      [a, [3]],
-      [b, [2]],
-    ]);
-  }
-  expect([await leave(waits), free()]).toEqual(["done", 15]);
-});
+it.each([sell, numbered])(
+  "a truck that waits has the goods of each order again when their merge is undone",
+  async (make) => {
+    const [a, b] = [await make(3), await make(2)];
+    const waits = await truck();
+    expect([await load(waits, a, 3), await load(waits, b, 2)]).toEqual(["done", "done"]);
+    for (const undo of [cancel, remove]) {
+      const id = (await merge(a, b)).pedido.id!;
+      expect(await undo(id)).toBe("done");
+      const { shipment } = await ask<{ shipment: ShipmentJson }>("GET", `/shipments/${waits}`);
+      expect(shipment.orders!.map(({ orderId, items }) => [orderId, items!.map(({ quantity }) => quantity)])).toEqual([
+        [a, [3]],
+        [b, [2]],
+      ]);
+    }
+    expect([await leave(waits), free()]).toEqual(["done", 15]);
+  },
+);
 
 it("an order that was handed over at the counter is not merged with one that waits", async () => {
   const [a, b] = [await sell(3), await sell(2)];
@@ -338,11 +346,7 @@ it("the customer of a cancelled order reads that it was cancelled", async () => 
 
 it("lines that two sales number alike stay two when these become one", async () => {
   const other = newProduct(100);
-  const numbered = async (produtoId: string, quantidade: number) => {
-    const produtos = [{ id: "1", produtoId, quantidade }];
-    return (await ask("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: { id: "rita" }, produtos } })).pedido.id!;
-  };
-  const { pedido } = await merge(await numbered(pote, 3), await numbered(other, 4));
+  const { pedido } = await merge(await numbered(3), await numbered(4, other));
   expect([free(), free(other)]).toEqual([17, 96]);
   const second = pedido.produtos![1]!;
   await ask("DELETE", `/pedidos/${pedido.id}/produtos/${second.id}`);

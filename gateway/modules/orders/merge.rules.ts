@@ -367,6 +367,12 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     const files = sources.flatMap((source) => source.files ?? []);
     // Update the trucks first: stock depends on where the goods are.
     for (const follow of stepsOf("merged", created)) follow(context, stored, created, lines);
+    // If the merge is undone, what was made or loaded for a line finds it by the id that it has now.
+    for (const { id = "" } of stored) {
+      const part = orders(context).get(id);
+      const renamed = lines.renamed(part);
+      if (renamed !== part) orders(context).update(id, renamed, { version: false });
+    }
     const whole = withEvent(context, { ...paid, files }, "PEDIDO_EVENT_TYPE_MERGED", text);
     return storeOrder(context, whole, paid, undefined, lines.formerOf);
   });

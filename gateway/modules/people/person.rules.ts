@@ -44,7 +44,8 @@ rule(PersonService.method.list, ({ type = "", ...request }, context, generic) =>
     ...(type ? [{ fieldName: "tags[*].value", value: type }] : []),
   ];
   const { personList = [] } = generic({ ...request, filter: { ...request.filter, conditions } });
-  return { personList: personList.map((person) => withCredit(context, person)) };
+  // Forms ask by id for what a colleague has saved; the register itself shows no credit.
+  return { personList: request.filter?.ids?.length ? personList.map((one) => withCredit(context, one)) : personList };
 });
 rule(PersonService.method.get, (request, context, generic) => ({
   person: withCredit(context, generic(request).person!),
