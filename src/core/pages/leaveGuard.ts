@@ -11,7 +11,10 @@ export async function askToLeave(question: string, title: string, leave: string)
   return agrees($confirm(question, { title, type: "error", confirmButtonText: leave, cancelButtonText: "Voltar" }));
 }
 
-/** Asks before the screen's tab is closed with unsaved changes. Call it in the screen's setup. */
+/**
+ * Asks before the screen's tab is closed with unsaved changes. Call it in the screen's setup. What stands beside the pages,
+ * such as the assistant, is lost with the browser's tab only, and the browser asks.
+ */
 export function useLeaveGuard(
   hasChanges: () => boolean,
   question = "O que você digitou aqui será perdido.",
@@ -19,5 +22,10 @@ export function useLeaveGuard(
   leave = "Sair sem salvar",
 ): void {
   const release = usePage()?.guard({ hasChanges, confirmLeave: () => askToLeave(question, title, leave) });
-  onBeforeUnmount(() => release?.());
+  const holdTab = (event: Event) => hasChanges() && event.preventDefault();
+  if (!release) window.addEventListener("beforeunload", holdTab);
+  onBeforeUnmount(() => {
+    release?.();
+    window.removeEventListener("beforeunload", holdTab);
+  });
 }
