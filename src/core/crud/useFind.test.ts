@@ -153,11 +153,15 @@ it("keeps the rows and says what went wrong, until a search goes through", async
   expect(find.failure.value).toBe("");
 });
 
-it("keeps the rows that could not be brought up to date, and says so", async () => {
+it("keeps the rows that could not be brought up to date, and says so until they are", async () => {
   const { schema, find } = await opened();
+  const { crudList } = schema;
   schema.crudList = () => Promise.reject(errorRecord("Fora do ar"));
   await find.renew();
   expect([find.rows.value.length, find.failure.value]).toEqual([50, "Fora do ar"]);
+  schema.crudList = crudList;
+  await find.renew();
+  expect([find.rows.value.length, find.failure.value]).toEqual([50, ""]);
 });
 
 it("waits for a company", async () => {

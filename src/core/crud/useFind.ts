@@ -79,7 +79,9 @@ export function useFind({ schema, onLoaded, ...options }: FindOptions) {
   }
 
   const more = () => orTell(pages.more());
-  const renew = () => orTell(pages.renew(), "A lista não pôde ser atualizada.");
+  /** Brings the shown rows up to date. After a failure the whole list is asked for anew, and the message goes. */
+  const renew = (): Promise<unknown> =>
+    failure.value ? find() : orTell(pages.renew(), "A lista não pôde ser atualizada.");
   /** Loads up to `count` rows; false if that failed or was overtaken. */
   const all = async (count: number): Promise<boolean> => (await orTell(pages.all(count))) ?? false;
 

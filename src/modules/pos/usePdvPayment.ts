@@ -32,14 +32,15 @@ export function usePdvPayment({ service, form, state, finishing, settled }: Host
   }
 
   async function aplicaTabela(table: string, isOfMethod: boolean): Promise<void> {
-    const before = service.record.tabelaPreco;
-    service.record.tabelaPreco = table;
+    const { record } = service;
+    const before = record.tabelaPreco;
+    record.tabelaPreco = table;
     // A new sale stores the price table with its first item.
-    if (!service.record.id) return service.syncBaseline();
+    if (!record.id) return service.syncBaseline();
     try {
       await service.aplicaTabelaPreco(isOfMethod);
     } catch (failure) {
-      service.record.tabelaPreco = before;
+      record.tabelaPreco = before;
       throw Object.assign(new Error(getErrorMessage(failure, "Não foi possível aplicar a tabela de preço")), {
         cause: failure,
       });

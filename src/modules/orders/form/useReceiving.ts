@@ -63,6 +63,8 @@ export function useReceiving(
     state.pedidosParaReceber = [];
     const { record } = service;
     const [ready] = await withFees([record]).catch(() => [record]);
+    // Another document may have been opened meanwhile.
+    if (service.record.id !== record.id) return;
     if (ready !== record) await stored(async () => service.take(ready!));
     abrirPagamento(semEfetivar);
   }

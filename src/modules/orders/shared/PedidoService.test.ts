@@ -226,17 +226,20 @@ it("refuses what makes no sense before it asks", async () => {
   expect(sent).toEqual([]);
 });
 
-it("keeps a new document on screen when news of the one before arrive late", async () => {
-  const service = new PedidoService("ped");
-  service.setRecord({ id: "old", situacao: "PENDENTE" });
-  let answer!: (value: object) => void;
-  vi.spyOn(service, "call").mockReturnValue(new Promise((done) => (answer = done)) as never);
-  const news = service.atualizaEtapaEHistorico();
-  service.newRecord();
-  answer({ pedido: { id: "old", situacao: "CANCELADO" } });
-  await news;
-  expect(service.record.id).toBeFalsy();
-});
+it.each(["atualizaEtapaEHistorico", "aplicaTabelaPreco"] as const)(
+  "keeps a new document on screen when an answer about the one before arrives late: %s",
+  async (step) => {
+    const service = new PedidoService("ped");
+    service.setRecord({ id: "old", situacao: "PENDENTE" });
+    let answer!: (value: object) => void;
+    vi.spyOn(service, "call").mockReturnValue(new Promise((done) => (answer = done)) as never);
+    const news = service[step]();
+    service.newRecord();
+    answer({ pedido: { id: "old", situacao: "CANCELADO" } });
+    await news;
+    expect(service.record.id).toBeFalsy();
+  },
+);
 
 it("issues the note of another sale, also when its answer is lost, and leaves the open one alone", async () => {
   open({ obs: "" });

@@ -613,7 +613,8 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       "Erro ao aplicar tabela de preço:",
       this.call(calls.aplicaTabelaPreco, { pedidoId, tabelaPreco, porForma }),
     );
-    this.take(answer.pedido!);
+    // Another sale may have begun meanwhile.
+    if (this.record.id === pedidoId) this.take(answer.pedido!);
     return answer;
   }
 
