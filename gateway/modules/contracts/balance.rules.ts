@@ -1,35 +1,69 @@
 /** The remaining balance of a contract, which can be paid back to the customer, or by him, outside of its cycles. */
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
-import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId, followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { joinSales } from "../orders/shared/joining.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { isBooked } from "../titles/shared/debt.ts";
-import { cancelTitle, makeTitles, titlesOf } from "../titles/shared/titles.ts";
-import { contractOf, readContract, settleContract } from "./shared/contract.ts";
+import { followSale } from "../titles/shared/receivables.ts";
+import { withSuccessors } from "../titles/shared/successors.ts";
+import { cancelTitle, lowerPayable, makeTitles, titlesOf } from "../titles/shared/titles.ts";
+import { contractOf, readContract, settleContract, type Contract } from "./shared/contract.ts";
 import { cyclesOf, firstIdOf } from "./shared/cycles.ts";
 
 const SOURCE = "CONTRATO";
+/** Begins the id of an entry by which a contract's credit has lowered a title. */
+const REDUCTION = "contrato-";
+
+const balanceOf = ({ cycles }: Contract): Cents => cycles.findLast(({ orderId }) => orderId)?.left ?? 0;
+
+/** Takes a credit off what the customer still owes for the contract, the earliest due first. Answers the lowered titles. */
+function lowerDebts(context: Context, order: PedidoJson, credit: Cents, reason: string): ContasJson[] {
+  const debts = withSuccessors(
+    context,
+    cyclesOf(context, order).flatMap((cycle) => debtsOfSale(context, cycle)),
+  );
+  let left = credit;
+  return debts
+    .filter(({ situacao }) => situacao === "PENDENTE")
+    .toSorted((a, b) => (a.vencimento ?? "").localeCompare(b.vencimento ?? ""))
+    .flatMap((title) => {
+      const amount = Math.min(left, toCents(title.valorAberto));
+      if (amount <= 0) return [];
+      left -= amount;
+      const id = `${REDUCTION}${firstIdOf(order)}:${newId()}`;
+      const lowered = lowerPayable(context, title.id!, { id, amount, reason });
+      followSale(context, lowered);
+      return lowered;
+    });
+}
 
 rule(PedidoService.method.settleContractBalance, ({ id = "" }, context) =>
   context.transaction(() => {
     const order = readContract(context, id);
-    const { left } = contractOf(context, order).cycles.findLast(({ orderId }) => orderId) ?? { left: 0 };
-    if (!left) throw invalid("Este contrato não tem saldo a acertar.");
+    const balance = balanceOf(contractOf(context, order));
+    if (!balance) throw invalid("Este contrato não tem saldo a acertar.");
     const { pessoa, contract } = order;
+    const descricao = `${balance < 0 ? "Crédito" : "Saldo"} do contrato nº ${contract?.number || documentLabel(order)}`;
+    const lowered = balance < 0 ? lowerDebts(context, order, -balance, descricao) : [];
+    const left = balanceOf(contractOf(context, order));
+    if (!left) return { pedido: orders(context).get(id), contaId: lowered[0]?.id };
     const [title] = makeTitles(
       context,
       { tipo: left < 0 ? "pag" : "rec", origem: SOURCE, origemId: firstIdOf(order) },
       [
         {
           key: newId(),
-          descricao: `${left < 0 ? "Crédito" : "Saldo"} do contrato nº ${contract?.number || documentLabel(order)}`,
+          descricao,
           valor: fromCents(Math.abs(left)),
           vencimento: startOf(today()),
           pessoaId: pessoa?.id,
@@ -42,39 +76,65 @@ rule(PedidoService.method.settleContractBalance, ({ id = "" }, context) =>
   }),
 );
 
+const isUnpaidRefund = ({ tipo, situacao, faturaId, pagamentos }: ContasJson): boolean =>
+  tipo === "pag" && situacao === "PENDENTE" && !faturaId && !pagamentos?.some(isBooked);
+
 /** Cancels unpaid refunds when a contract is reactivated: the credit pays for its next cycles again. */
 export function keepCredit(context: Context, firstId: string, since: string): void {
   for (const title of titlesOf(context, SOURCE, firstId))
-    if (title.tipo === "pag" && title.createdAt! >= since && !title.faturaId && !title.pagamentos?.some(isBooked))
-      cancelTitle(context, title, "O contrato foi reativado");
+    if (isUnpaidRefund(title) && title.createdAt! >= since) cancelTitle(context, title, "O contrato foi reativado");
 }
 
-/** Updates the contract's balance when the title that settles it is changed, cancelled or deleted. */
+/** A refund that nobody has paid yet ends when what it was to give back was never paid after all. */
+joinSales("contractRefunds", {
+  of: [CONTRACT],
+  stored: (context, order, before) => {
+    if (before?.situacao !== "FECHADO" || order.situacao === "FECHADO") return;
+    for (const title of titlesOf(context, SOURCE, firstIdOf(order)))
+      if (isUnpaidRefund(title) && balanceOf(contractOf(context, order)) > 0)
+        cancelTitle(context, title, `${documentLabel(order)} não está mais pago`);
+  },
+});
+
+/** What a title settles beside the cycles, and since when: above 0 the customer got it, below 0 he owes it. */
+function settledBy(title: ContasJson, counts: boolean): { firstId: string; day: string; value: number }[] {
+  const { origem, origemId = "", tipo, valor, createdAt, pagamentos = [] } = title;
+  const dayFrom = (moment = createdAt) => dayOf(moment ?? new Date());
+  if (origem === SOURCE)
+    return [{ firstId: origemId, day: dayFrom(), value: counts ? (tipo === "pag" ? 1 : -1) * Number(valor) : 0 }];
+  const reductions = pagamentos.filter(({ id }) => id?.startsWith(REDUCTION));
+  const byContract = Map.groupBy(reductions, ({ id = "" }) => id.slice(REDUCTION.length).split(":")[0]!);
+  return [...byContract].map(([firstId, all]) => ({
+    firstId,
+    day: dayFrom(all[0]!.createdAt),
+    value: counts ? sum(all.filter(isBooked).map(({ valorDesconto }) => valorDesconto)) : 0,
+  }));
+}
+
+/** Updates the contract's balance when a title that settles it is changed, cancelled or deleted. */
 followRecords((store, { typeName }, { org, id }) => {
   if (typeName !== ContasSchema.typeName) return;
   const entry = store.get(typeName, org, id);
   const title = (entry?.data ?? {}) as ContasJson;
-  if (title.origem !== SOURCE) return;
   const context = new Context(store, { orgId: org });
-  const match = { "contract.firstId": title.origemId };
-  const order = context.records(PedidoSchema).first({ match });
-  if (!order) return;
-  const counts = !entry!.deletedAt && title.situacao !== "CANCELADO";
-  const value = counts ? (title.tipo === "pag" ? 1 : -1) * Number(title.valor) : 0;
-  let change = 0;
-  settleContract(context, order, ({ facts }) => {
-    const known = facts.settled?.find(({ titleId }) => titleId === id);
-    change = toCents(value) - toCents(known?.value);
-    if (!change) return facts;
-    const others = (facts.settled ?? []).filter((one) => one !== known);
-    return {
-      ...facts,
-      settled: [...others, { day: known?.day ?? dayOf(title.createdAt ?? new Date()), value, titleId: id }],
-    };
-  });
-  // The balance was moved to the contract into which this one was merged.
-  const merged = cyclesOf(context, order).find(({ situacao }) => situacao === "USADO EM MESCLAGEM");
-  const heir = orders(context).find(merged?.mesclagemId ?? "");
-  if (heir && change)
-    settleContract(context, heir, ({ facts }) => ({ ...facts, opening: fromCents(toCents(facts.opening) + change) }));
+  for (const { firstId, day, value } of settledBy(title, !entry?.deletedAt && title.situacao !== "CANCELADO")) {
+    const order = context.records(PedidoSchema).first({ match: { "contract.firstId": firstId } });
+    if (!order) continue;
+    let change = 0;
+    settleContract(context, order, ({ facts }) => {
+      const known = facts.settled?.find(({ titleId }) => titleId === id);
+      change = toCents(value) - toCents(known?.value);
+      if (!change) return facts;
+      const others = (facts.settled ?? []).filter((one) => one !== known);
+      return { ...facts, settled: [...others, { day: known?.day ?? day, value, titleId: id }] };
+    });
+    // The balance was moved to the contract into which this one was merged.
+    const merged = cyclesOf(context, order).find(({ situacao }) => situacao === "USADO EM MESCLAGEM");
+    const heir = orders(context).find(merged?.mesclagemId ?? "");
+    if (heir && change)
+      settleContract(context, heir, ({ facts }) => ({
+        ...facts,
+        opening: fromCents(toCents(facts.opening) + change),
+      }));
+  }
 });

@@ -869,6 +869,38 @@ it("pays a credit back once, and keeps it while nobody does", async () => {
   expect([merged.valorTotal, total(merged)]).toEqual([410, 240]);
 });
 
+it("takes a credit off what the customer still owes, and gives nothing back of what was not paid after all", async () => {
+  at("2027-03-10");
+  ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Crediário", tipoPagamento: "CREDIARIO", lancarContasReceber: true }, "credit");
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Nair" }).id, nome: "Nair" };
+  const settled = async (payments?: object[]) => {
+    at("2027-03-10");
+    const cycle = await make({}, { servicos: [line(310)], pessoa });
+    if (payments) await shop.call(ana, "POST", `/pedidos/${cycle.id}/payments`, { payments });
+    else await pay(cycle);
+    at("2027-03-24");
+    await suspend(cycle, "SUSPENDED");
+    await post(cycle, "contract-balance");
+    return cycle;
+  };
+  const open = () =>
+    ana
+      .records(ContasSchema)
+      .list({ match: { situacao: "PENDENTE", pessoaId: pessoa.id } })
+      .map(({ tipo, valorAberto }) => [tipo, valorAberto]);
+  const owing = await settled([{ formaPagamentoId: "credit", valorPago: 310 }]);
+  expect(open()).toEqual([["rec", 140]]);
+  const paid = await settled();
+  expect(open()).toEqual([
+    ["pag", 170],
+    ["rec", 140],
+  ]);
+  for (const { id } of [owing, paid]) await shop.call(ana, "POST", `/pedidos/${id}/cancel`, { reason: "Engano" });
+  expect(open()).toEqual([]);
+});
+
 it("gives nothing back for a contract that goes on after all", async () => {
   at("2027-03-10");
   const first = await march();
