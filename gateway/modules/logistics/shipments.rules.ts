@@ -493,7 +493,7 @@ function tellBilled(context: Context, { number }: ShipmentJson, order: PedidoJso
   notify(context, {
     event: billed,
     title: `${documentLabel(order)} voltou, e já está faturado`,
-    body: `${[order.pessoa?.nome, formataDinheiro(order.valorTotal)].filter(Boolean).join(" · ")}. A mercadoria voltou com o carregamento nº ${number}. Entregue de novo, ou cancele o pedido.`,
+    body: `${[order.pessoa?.nome, formataDinheiro(order.valorTotal)].filter(Boolean).join(" · ")}. A mercadoria voltou com o carregamento nº ${number}. Entregue de novo, cancele o pedido ou gere a devolução.`,
     actionUrl: documentPath(order),
     priority: "PRIORITY_HIGH",
   });
