@@ -2,14 +2,16 @@
 import { flushPromises, mount } from "@vue/test-utils";
 import { createPinia, setActivePinia } from "pinia";
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { defineComponent, h, ref } from "vue";
+import { type Component, defineComponent, h, ref } from "vue";
 import { $confirm } from "@/core/dialogs";
+import { loadOrTell } from "@/core/dialogs/loadOrTell";
+import { useLoad } from "@/core/dialogs/useLoad";
 import { useAppStore } from "@/core/stores/app";
 import { type AnyRecord, BaseService, type ListParams } from "@/core/services/BaseService";
 import CrudScreen from "./CrudScreen.vue";
 
 vi.mock("@/core/dialogs", () => ({ $alert: vi.fn(), $confirm: vi.fn(), $showMessage: vi.fn() }));
-vi.mock("@/core/guests", () => ({ guestsOf: () => [] }));
+vi.mock("@/core/guests", () => ({ guestsOf: () => [], afterFirstScreen: async () => undefined }));
 vi.mock("@/core/preferences/service", () => ({
   getUserPreference: async () => ({}),
   saveUserPreference: async () => {},
@@ -74,11 +76,11 @@ class People extends BaseService {
   override crudDelete = async () => true;
 }
 
-async function open(props: object = {}, provide: Record<string, unknown> = {}) {
+async function open(props: object = {}, provide: Record<string, unknown> = {}, part?: Component) {
   const schema = new People();
   const screen = mount(CrudScreen, {
     props: { schema, screenName: "Pessoas", ...props },
-    slots: { default: () => h("input", { class: "nome", value: schema.record.nome }) },
+    slots: { default: () => (part ? h(part) : h("input", { class: "nome", value: schema.record.nome })) },
     global: { provide },
     attachTo: document.body,
   });
@@ -108,6 +110,27 @@ it("lists once, and opens a record on a double click", async () => {
   await flushPromises();
   expect([field().element.value, shell.currentMode]).toEqual(["Bia", "detail"]);
   expect(screen.emitted("open-record")).toEqual([[[expect.objectContaining({ id: "2" })]]]);
+});
+
+it("has the form ready before a record is chosen, out of the page, and reads nothing for it until then", async () => {
+  const drawn = vi.fn();
+  const read = vi.fn(async () => ["Cliente"]);
+  const Part = defineComponent(() => {
+    drawn();
+    const options = ref<string[]>([]);
+    const load = useLoad();
+    void load.run(read, (answer) => (options.value = answer));
+    void loadOrTell("grupos", read, () => undefined);
+    return () => h("label", ["Nome", h("input", { title: options.value.join() })]);
+  });
+  const { screen, shell } = await open({}, {}, Part);
+  await vi.waitFor(() => expect(drawn).toHaveBeenCalledOnce());
+  await flushPromises();
+  expect([document.querySelector("label"), read.mock.calls.length]).toEqual([null, 0]);
+  await shell.openRecord([{ id: "1" }]);
+  await flushPromises();
+  expect(screen.find(".tab-detail:not(.is-behind) label input").attributes("title")).toBe("Cliente");
+  expect([drawn.mock.calls.length, read.mock.calls.length]).toEqual([1, 2]);
 });
 
 it.each(["overlay", "tabs", "modal", "side"])(

@@ -48,11 +48,16 @@ const atRest = () =>
 /** Lets a register load the parts of its form: at once, or when the browser is idle. */
 export function useFormParts() {
   const load = inject(partsKey, async () => undefined);
+  /** True once they are there and the browser is idle again: then the form itself can be drawn. */
   const loadLater = () =>
     afterFirstScreen()
       .then(afterPaint)
       .then(atRest)
       .then(load)
-      .catch(() => undefined);
+      .then(atRest)
+      .then(
+        () => true,
+        () => false,
+      );
   return { load, loadLater };
 }

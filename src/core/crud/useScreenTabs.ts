@@ -33,8 +33,10 @@ export function useScreenTabs({ viewMode, hasOwnWindow, isPicker, hasRoom }: Scr
 
   const tab = ref(FIND);
   const isDetailOpen = ref(false);
-  /** The form is drawn when first needed, and kept from then on. */
+  /** The form is drawn before it is needed, or for the first record, and kept from then on. */
   const isDetailUsed = ref(false);
+  /** The form is drawn, but no record was opened yet: it waits outside the page. */
+  const isDetailAhead = ref(false);
   const isListUsed = ref(true);
   /** False while the list stays visible because the record is still loading. */
   const isRevealed = ref(true);
@@ -47,7 +49,17 @@ export function useScreenTabs({ viewMode, hasOwnWindow, isPicker, hasRoom }: Scr
     () => isDetailOpen.value && isRevealed.value && (isWindow.value || isSide.value || tab.value === DETAIL),
   );
 
+  function drawAhead() {
+    isDetailAhead.value ||= !isDetailUsed.value;
+    isDetailUsed.value = true;
+  }
+  /** Forgets a form that nobody needed. */
+  function dropAhead() {
+    if (isDetailAhead.value) isDetailUsed.value = isDetailAhead.value = false;
+  }
+
   function showDetail() {
+    isDetailAhead.value = false;
     isDetailUsed.value = isDetailOpen.value = true;
     tab.value = DETAIL;
   }
@@ -82,10 +94,13 @@ export function useScreenTabs({ viewMode, hasOwnWindow, isPicker, hasRoom }: Scr
     tab,
     isDetailOpen,
     isDetailUsed,
+    isDetailAhead,
     isListUsed,
     isRevealed,
     isListShown,
     isDetailShown,
+    drawAhead,
+    dropAhead,
     showDetail,
     select,
     reveal,

@@ -1,4 +1,5 @@
 import { getErrorMessage, hasErrorCode } from "@/core/services/errors";
+import { whenShown } from "./drawnAhead";
 import { $showMessage } from "./index";
 
 const SHOWN_FOR = 20_000;
@@ -8,7 +9,10 @@ const SHOWN_FOR = 20_000;
  * Users without the permission see no message.
  */
 export async function loadOrTell<T>(what: string, load: () => Promise<T>, take: (found: T) => void): Promise<void> {
+  const shown = whenShown();
   try {
+    const waiting = shown();
+    if (waiting) await waiting;
     take(await load());
   } catch (error) {
     if (hasErrorCode(error, "PERMISSION_DENIED")) return;

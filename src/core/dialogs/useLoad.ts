@@ -1,4 +1,5 @@
 import { getCurrentScope, onScopeDispose, shallowReactive } from "vue";
+import { whenShown } from "./drawnAhead";
 import { type Failed, tell, type Telling, wordsFor } from "./useWork";
 
 export interface Load {
@@ -26,6 +27,7 @@ interface LoadOptions {
  */
 export function useLoad(heading = "", telling: Telling = heading ? "alert" : "inPlace"): Load {
   let newest = 0;
+  const shown = whenShown();
   const load: Load = shallowReactive({
     isBusy: false,
     failure: "",
@@ -34,6 +36,11 @@ export function useLoad(heading = "", telling: Telling = heading ? "alert" : "in
       load.isBusy = true;
       load.failure = "";
       try {
+        const waiting = shown();
+        if (waiting) {
+          await waiting;
+          if (own !== newest) return false;
+        }
         const answer = await read();
         if (own !== newest) return false;
         take?.(answer);
