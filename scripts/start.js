@@ -11,11 +11,15 @@ main(async () => {
   install({ withTests: false });
   await generate();
   // The gateway makes its first data while the client is built.
-  const gateway = spawn(node, ["--disable-warning=ExperimentalWarning", "gateway/main.ts"], {
-    cwd: root,
-    stdio: ["inherit", "inherit", "inherit", "ipc"],
-    env: { ...gatewayEnvironment, ...process.env, ORBIVA_DEV: dev ? "1" : "" },
-  });
+  const gateway = spawn(
+    node,
+    ["--disable-warning=ExperimentalWarning", "--import=./gateway/quickImports.ts", "gateway/main.ts"],
+    {
+      cwd: root,
+      stdio: ["inherit", "inherit", "inherit", "ipc"],
+      env: { ...gatewayEnvironment, ...process.env, ORBIVA_DEV: dev ? "1" : "" },
+    },
+  );
   const end = (signal) => {
     gateway.kill(signal);
     setTimeout(() => gateway.kill("SIGKILL"), PATIENCE);

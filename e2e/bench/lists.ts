@@ -1,7 +1,7 @@
 // What people open all day, beside the simplest list: how long until the first row, and how many scripts that takes.
 import { readFile } from "node:fs/promises";
 import { gzipSync } from "node:zlib";
-import type { BrowserContext } from "playwright-core";
+import type { BrowserContext, Page } from "playwright-core";
 
 const row = '[role="gridcell"]';
 export const daily = [
@@ -19,6 +19,8 @@ const WARM = 5;
 export interface Opened {
   cold: number;
   warm: number;
+  /** From the click on a record to its form, while none was open yet; nothing at the till. */
+  record?: number;
   /** Compressed, in KB, as far as they were there before the first row; without what comes by itself, sooner or later. */
   scripts: number;
   files: number;
@@ -36,6 +38,26 @@ export const noteFirstRow = (context: BrowserContext, cell: string) =>
     };
     requestAnimationFrame(look);
   }, cell);
+
+/** Opens the first record of a list that has just come to rest. */
+async function openRecord(page: Page): Promise<number> {
+  await page.evaluate(() => {
+    const isFilled = (field: HTMLInputElement) =>
+      field.value && !field.closest("[inert]") && field.checkVisibility({ visibilityProperty: true });
+    const onClick = () => {
+      const start = performance.now();
+      const look = () => {
+        const fields = [...document.querySelectorAll<HTMLInputElement>(".crud-detail__fields input")];
+        if (fields.some(isFilled)) (window as { recordAfter?: number }).recordAfter = performance.now() - start;
+        else requestAnimationFrame(look);
+      };
+      requestAnimationFrame(look);
+    };
+    document.addEventListener("click", onClick, { capture: true, once: true });
+  });
+  await page.locator("a.open-record-link").first().click();
+  return (await (await page.waitForFunction(() => (window as { recordAfter?: number }).recordAfter)).jsonValue())!;
+}
 
 const sizes = new Map<string, Promise<number>>();
 const sizeOf = (path: string) => {
@@ -67,7 +89,7 @@ async function openPage(context: BrowserContext, address: string, { path, shown 
   );
   for (let early = 0; early < EARLY; early++) await visit();
   const loaded = await Promise.all([...new Set(scripts)].map(sizeOf));
-  return { cold, scripts: loaded.reduce((sum, size) => sum + size, 0), files: loaded.length, visit };
+  return { cold, scripts: loaded.reduce((sum, size) => sum + size, 0), files: loaded.length, visit, page };
 }
 
 /** Medians of interleaved visits, so that what else the machine does meets all pages alike. */
@@ -77,25 +99,36 @@ export async function measureDaily(
   rounds: number,
 ): Promise<Opened[]> {
   const warm: number[][] = daily.map(() => []);
-  const first: Omit<Opened, "warm">[][] = daily.map(() => []);
+  const records: number[][] = daily.map(() => []);
+  const first: Omit<Opened, "warm" | "record">[][] = daily.map(() => []);
   for (let round = 0; round < rounds; round++) {
     const contexts: BrowserContext[] = [];
     const visits: (() => Promise<number>)[] = [];
+    const pages: Page[] = [];
     for (const place of daily.keys()) {
       // Each page comes first once: the more browsers are open, the longer the next one takes.
       const index = (place + round) % daily.length;
       const context = await signedIn();
-      const { visit, ...figures } = await openPage(context, address, daily[index]!);
+      const { visit, page, ...figures } = await openPage(context, address, daily[index]!);
       contexts.push(context);
       visits[index] = visit;
+      pages[index] = page;
       first[index]!.push(figures);
     }
     for (let time = 0; time < WARM; time++)
       for (const [index, visit] of visits.entries()) warm[index]!.push(await visit());
+    for (const [index, page] of pages.entries())
+      if (daily[index]!.shown === row) records[index]!.push(await openRecord(page));
     for (const context of contexts) await context.close();
   }
   return first.map((figures, index) => {
-    const all = (key: keyof Omit<Opened, "warm">) => middle(figures.map((figure) => figure[key]));
-    return { cold: all("cold"), warm: middle(warm[index]!), scripts: all("scripts"), files: all("files") };
+    const all = (key: "cold" | "scripts" | "files") => middle(figures.map((figure) => figure[key]));
+    return {
+      cold: all("cold"),
+      warm: middle(warm[index]!),
+      record: middle(records[index]!),
+      scripts: all("scripts"),
+      files: all("files"),
+    };
   });
 }

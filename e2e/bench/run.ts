@@ -260,8 +260,8 @@ const table = [
   ["", "client", "bare page", "ratio", "target"],
   ["compressed JavaScript to sign in", `${signInSize.toFixed(0)} KB`, "", "", "150 KB"],
   ["compressed JavaScript to the first list", `${listSize.toFixed(0)} KB`, "", "", "500 KB"],
-  ["first rows, cold cache", ...against("cold"), "4 ×"],
-  ["first rows, warm cache", ...against("warm"), "2.5 ×"],
+  ["first rows as people see them, cold cache", ...against("cold"), "4 ×"],
+  ["first rows as people see them, warm cache", ...against("warm"), "2.5 ×"],
   ["Enter to filtered rows, without the request", ...against("filter"), "1 ×"],
   ["double click to the open form", ...against("form"), "1.5 ×"],
   ["memory", ...against("memory", "MB"), ""],
@@ -285,11 +285,12 @@ const simplest = opened[0]!;
 const besides = (figure: number, tags: number) => `${figure.toFixed(0)} ms, ${(figure / tags).toFixed(2)} ×`;
 console.log("\nWhat people open all day, beside the simplest list; target 1.2 × and 50 KB more\n");
 print([
-  ["", "first rows, cold", "warm", "scripts before them", "files"],
-  ...opened.map(({ cold, warm, scripts, files }, index) => [
+  ["", "first rows, cold", "warm", "first record", "scripts before them", "files"],
+  ...opened.map(({ cold, warm, record, scripts, files }, index) => [
     daily[index]!.name,
     besides(cold, simplest.cold),
     besides(warm, simplest.warm),
+    record ? `${record.toFixed(0)} ms` : "",
     `${scripts.toFixed(0)} KB, +${(scripts - simplest.scripts).toFixed(0)}`,
     String(files),
   ]),

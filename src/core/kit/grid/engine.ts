@@ -88,13 +88,16 @@ const localeText: Record<string, string> = {
   ariaSortableColumn: "Pressione Enter para ordenar",
 };
 
+/** Rows that stand ready above and below the view, to avoid blank areas while scrolling. They are drawn once the visible ones are on the screen. */
+export const ROWS_AHEAD = 12;
+
 export const baseOptions: GridOptions = {
   theme,
   localeText,
   headerHeight: 32,
   // Draw rows while scrolling, not some frames later, to avoid blank areas.
   suppressAnimationFrame: true,
-  rowBuffer: 12,
+  rowBuffer: 0,
   suppressMultiSort: true,
   suppressDragLeaveHidesColumns: true,
   suppressOverlays: ["loading", "noRows", "noMatchingRows"],
