@@ -533,6 +533,8 @@ export class ContaService extends BaseCrudService<ContasJson> {
     return { total, success, failed, errosByCategory };
   }
 
+  /** Most titles that `contasPendentes` answers, the earliest first. */
+  static readonly mostPending = 200;
   async contasPendentes(first?: Date | null, last?: Date | null, tipo: string = this.tipo): Promise<ContasJson[]> {
     return noted("Erro ao buscar contas pendentes:", async () => {
       const request: ListContasRequestJson = {
@@ -540,6 +542,7 @@ export class ContaService extends BaseCrudService<ContasJson> {
         tipo,
         orderBy: [{ fieldName: "vencimento" }],
         orderDirection: ["asc"],
+        filter: { limit: ContaService.mostPending },
         ...(first && { vencimentoGte: dayEdge(first, "from") }),
         ...(last && { vencimentoLte: dayEdge(last, "to") }),
       };
