@@ -6,7 +6,7 @@ import { cents } from "./sales.ts";
 import { sentence } from "./story.ts";
 import { centres, customers, ORG, perTown, staff, SUPPLIER, type Sale, type Town } from "./town.ts";
 
-const ownPlaces = ["bank", "safe", ...Object.keys(staff).map((name) => `drawer ${name}`)];
+const ownPlaces = ["bank", "safe", "wallet", ...Object.keys(staff).map((name) => `drawer ${name}`)];
 
 /** The result of all months, or some, as the owner reads it: of the whole company, or one cost centre. */
 async function resultOf(

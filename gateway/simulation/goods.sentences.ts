@@ -1,10 +1,9 @@
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { round } from "../../src/core/money/money.ts";
 import { outcome } from "../core/testCompanies.ts";
 import { inDepot } from "./places.ts";
-import { saleText, toDeliver } from "./sales.ts";
+import { freeStock, saleText, toDeliver } from "./sales.ts";
 import { sentence } from "./story.ts";
 import { DEPOT, productIds, products } from "./town.ts";
 
@@ -34,16 +33,8 @@ export const stillToDeliver = sentence(
 export const stock = sentence("The shop has what came, less what left and what is promised", async (town, compare) => {
   const found = await town.list<ProdutoJson>("/produtos/list", {});
   for (const id of productIds) {
-    const waiting = town.sales
-      .filter((sale) => sale.isDelivered && !town.cancelled.has(sale))
-      .flatMap((sale) =>
-        sale.lines
-          .filter(({ product }) => product === id)
-          .map(({ quantity }) => quantity - town.paper.carried("truck", sale.customer, sale, id)),
-      );
-    const free = round(town.paper.has("shop", id) - waiting.reduce((sum, quantity) => sum + quantity, 0), 6);
     const { quantidadeEstoqueTotal = 0 } = found.find((product) => product.id === id) ?? {};
-    compare(`${products[id].name} that can be sold`, String(free), String(quantidadeEstoqueTotal));
+    compare(`${products[id].name} that can be sold`, String(freeStock(town, id)), String(quantidadeEstoqueTotal));
   }
 });
 

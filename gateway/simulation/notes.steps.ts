@@ -11,7 +11,8 @@ const issue = async (town: Town, sale: Sale, tipo: "nfe" | "nfce"): Promise<stri
     tipo,
   });
   const id = pedido[`${tipo}Id`]!;
-  town.noted.set(id, { kind: tipo, cents: priceOf(kept) + (tipo === "nfe" ? taxesOf(kept) : 0) });
+  const taxes = tipo === "nfe" ? taxesOf(kept) : 0;
+  town.noted.set(id, { kind: tipo, cents: priceOf(kept) + taxes, at: Date.now() });
   return id;
 };
 const withNote = (town: Town) => town.sales.filter((sale) => town.notes.has(sale));

@@ -14,6 +14,8 @@ export interface Line {
   quantity: number;
   /** Cents for one. */
   price: number;
+  /** Whether some cents were taken off all of it or added, so that one may cost parts of a cent. */
+  isSettled?: boolean;
 }
 
 /** What lines are about, such as a sale: only how the system calls it, and who took part. */
@@ -60,8 +62,9 @@ interface Asked {
 const sum = <T>(lines: readonly T[], amountOf: (line: T) => number): number =>
   lines.reduce((total, line) => total + amountOf(line), 0);
 
+/** Half a cent counts as one, also where a sixth of a price has no exact number. */
 export const priceOf = (lines: readonly Line[]): number =>
-  sum(lines, ({ quantity, price }) => Math.round(quantity * price));
+  sum(lines, ({ quantity, price }) => Math.round(quantity * price + 1e-6));
 
 /** 1234.5 → "R$ 1.234,50". */
 export const reais = (cents: number): string =>

@@ -1,7 +1,8 @@
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { cents, openTitles } from "./sales.ts";
 import { sentence } from "./story.ts";
-import { SUPPLIER } from "./town.ts";
-import { billsOf } from "./purchases.ts";
+import { products, SUPPLIER } from "./town.ts";
+import { billsOf, paidFor, pricedBy } from "./purchases.ts";
 
 export const whatSuppliersGet = sentence(
   "The company owes its supplier what it has kept of his goods, less what he got",
@@ -9,5 +10,18 @@ export const whatSuppliersGet = sentence(
     const credits = await openTitles(town, { tipo: "rec", origem: "DEVOLUCAO_COMPRA" });
     const sum = (titles: readonly { divida?: number }[]) => titles.reduce((all, { divida }) => all + cents(divida), 0);
     compare("owed to the supplier", -town.paper.owes(SUPPLIER), sum(await billsOf(town)) - sum(credits));
+  },
+);
+
+export const pricingCosts = sentence(
+  "Prices are worked out from all that was paid for the last goods, freight included",
+  async (town, compare) => {
+    const found = await town.list<ProdutoJson>("/produtos/list", {});
+    for (const [id, purchase] of pricedBy(town)) {
+      const paid = paidFor(purchase) / (purchase.boxes * purchase.each);
+      const { precoCusto = 0 } = found.find((product) => product.id === id) ?? {};
+      const isSame = Math.abs(paid - 100 * precoCusto) < 0.01;
+      compare(`cost of ${products[id].name} for its price`, paid, isSame ? paid : 100 * precoCusto);
+    }
   },
 );

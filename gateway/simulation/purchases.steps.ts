@@ -1,7 +1,7 @@
 /** What the company buys: the supplier issues his note, Ana accepts it, and pays his bills. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { reais } from "./paper.ts";
-import { billsOf, purchases, type Purchase } from "./purchases.ts";
+import { billsOf, paidFor, pricedBy, purchases, type Purchase } from "./purchases.ts";
 import { cents, isMissed } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import { CNPJ, COMPANY, productIds, products, SUPPLIER, type ProductId, type Town } from "./town.ts";
@@ -19,30 +19,36 @@ const taxes = { manual: true, icms: { origem: "0", cst: "102" }, pis: { cst: "49
 const DAY = 86_400_000;
 
 const arrive = (town: Town, purchase: Purchase) => {
-  const { boxes, each, price, product } = purchase;
-  town.paper.owe(COMPANY, SUPPLIER, boxes * price, "goods", purchase);
-  town.paper.carry(SUPPLIER, "shop", product, boxes * each, purchase, boxes * price);
+  const { boxes, each, product } = purchase;
+  town.paper.owe(COMPANY, SUPPLIER, paidFor(purchase), "goods", purchase);
+  town.paper.carry(SUPPLIER, "shop", product, boxes * each, purchase, paidFor(purchase));
+  pricedBy(town).set(product, purchase);
 };
 const accept = (town: Town, { id }: { id?: string }) =>
-  town.call("Ana", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" });
+  town.call("Ana", "POST", "/nfe-entrada/aceitar", {
+    id,
+    naturezaOperacao: "Compra para revenda",
+    entradaAplicaCalculoVendaCusto: true,
+  });
 
-export const buy = step<{ product: ProductId; boxes: number; each: number; price: number }>({
+export const buy = step<{ product: ProductId; boxes: number; each: number; price: number; freight: number }>({
   weight: 3,
   draw: (choice, town) => {
     const product = choice.one(town.isSilent ? [] : productIds);
     const each = choice.one([1, 12, 5]);
     const price = Math.round(products[product].cost * each * choice.one([1, 1.1, 0.93]));
-    return { product, boxes: choice.number(1, 20), each, price };
+    return { product, boxes: choice.number(1, 20), each, price, freight: choice.one([0, 0, 1230]) };
   },
-  says: ({ product, boxes, each, price }) =>
-    `Pedro sells the company ${boxes} boxes at ${reais(price)}, each with ${each} ${products[product].unit} of ${products[product].name}, and Ana accepts his note.`,
-  take: async ({ product, boxes, each, price }, town) => {
-    const total = boxes * price;
+  says: ({ product, boxes, each, price, freight }) =>
+    `Pedro sells the company ${boxes} boxes at ${reais(price)}, each with ${each} ${products[product].unit} of ${products[product].name}${freight ? `, and ${reais(freight)} of freight` : ""}. Ana accepts his note.`,
+  take: async ({ product, boxes, each, price, freight }, town) => {
+    const total = boxes * price + freight;
     const half = Math.floor(total / 2);
     const { nfe } = await town.call<{ nfe: NfeJson }>("Pedro", "POST", "/nfe", {
       nfe: {
         pessoa: { nome: "Loja", cpfCnpj: CNPJ, ...place },
         naturezaOperacao: "VENDA",
+        valorFrete: freight / 100,
         produtos: [
           {
             ...{ codigo: `${product}-${each}`, produtoNomeNfe: products[product].name, un: "CX" },
@@ -77,6 +83,7 @@ export const buy = step<{ product: ProductId; boxes: number; each: number; price
       boxes,
       each,
       price,
+      freight,
       back: 0,
     };
     purchases(town).push(purchase);
@@ -162,11 +169,12 @@ export const undoAcceptance = step<{ purchase: Purchase; isAcceptedAgain: boolea
   says: ({ purchase, isAcceptedAgain }) =>
     `Ana takes back that she has accepted ${text(purchase)}${isAcceptedAgain ? ", and accepts them again" : ""}.`,
   take: async ({ purchase, isAcceptedAgain }, town) => {
-    const { boxes, each, price, product } = purchase;
+    const { boxes, each, product } = purchase;
     await town.call("Ana", "POST", `/nfe-entrada/${purchase.id}/desfazer-aceite`);
     purchase.isUndone = true;
-    town.paper.owe(COMPANY, SUPPLIER, -boxes * price, "not accepted", purchase);
-    town.paper.carry("shop", SUPPLIER, product, boxes * each, purchase, boxes * price);
+    pricedBy(town).delete(product);
+    town.paper.owe(COMPANY, SUPPLIER, -paidFor(purchase), "not accepted", purchase);
+    town.paper.carry("shop", SUPPLIER, product, boxes * each, purchase, paidFor(purchase));
     if (!isAcceptedAgain) return;
     await accept(town, purchase);
     purchase.isUndone = false;

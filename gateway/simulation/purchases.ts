@@ -13,11 +13,16 @@ export interface Purchase {
   /** Pieces in a box, and what a box costs. */
   each: number;
   price: number;
+  /** What the supplier adds for bringing all of it. */
+  freight: number;
   /** Boxes that went back. */
   back: number;
   isUndone?: boolean;
 }
 export const purchases = perTown((): Purchase[] => []);
+export const paidFor = ({ boxes, price, freight }: Purchase): number => boxes * price + freight;
+/** The purchase from which prices of a product are worked out. */
+export const pricedBy = perTown(() => new Map<ProductId, Purchase>());
 
 /** Bills of the supplier that are open, the earliest due first. */
 export const billsOf = async (town: Town): Promise<ContasJson[]> =>

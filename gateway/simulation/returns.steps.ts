@@ -46,6 +46,12 @@ const shareLost = (town: Town, sale: Sale): number =>
     0,
   );
 
+async function issueNote(town: Town, { id }: DevolucaoJson, value: number): Promise<void> {
+  const { devolucao } = await town.call<{ devolucao: DevolucaoJson }>("Ana", "POST", `/devolucao/${id}/nfe`);
+  town.returnNotes.push(value);
+  town.noted.set(devolucao.nfeId!, { kind: "nfe", cents: value, at: Date.now() });
+}
+
 export const takeBack = step<Return>({
   weight: 6,
   draw: (choice, town) => {
@@ -133,9 +139,89 @@ export const takeBack = step<Return>({
       town.tell(`${by} hands out ${reais(back - byPix)}${byPix ? `, and gives back ${reais(byPix)} by Pix` : ""}.`);
     }
     if (withNote) {
-      await town.call("Ana", "POST", `/devolucao/${devolucao.id}/nfe`);
-      town.returnNotes.push(priceOf(lines) + taxes);
+      await issueNote(town, devolucao, priceOf(lines) + taxes);
     }
+  },
+});
+
+/** Brings goods of a sale back to the shop, for a letter. */
+async function finish(town: Town, sale: Sale, by: Colleague, lines: readonly Line[]): Promise<DevolucaoJson> {
+  const { produtos = [] } = await readSale(town, sale);
+  const itens = lines.map(({ quantity }, place) => ({ vendaItemId: produtos[place]!.id, quantidade: quantity }));
+  const request = { pedidoId: sale.id, itens };
+  const { devolucao } = await town.call<{ devolucao: DevolucaoJson }>(
+    by,
+    "POST",
+    "/devolucao/gera-from-pedido",
+    request,
+  );
+  await town.call(by, "POST", `/devolucao/${devolucao.id}/finaliza`, { gerarCartaCredito: true });
+  return devolucao;
+}
+
+/** All comes back in two parts, whose notes are issued later: first that of the last part. */
+export const takeBackInParts = step<{ sale: Sale; pieces: number; by: Colleague }>({
+  weight: 4,
+  draw: (choice, town) => {
+    const sale = choice.one(
+      [...town.closed].filter((one) => {
+        const [{ product, quantity }] = one.lines as [Line];
+        const isInPieces = quantity > 1 && products[product as ProductId].unit === "UN" && !taxesOf(one.lines);
+        return (
+          isInPieces && one.lines.length === 1 && town.notes.has(one) && !town.returns.has(one) && !one.isDelivered
+        );
+      }),
+    );
+    choice.one(town.isSilent ? [] : [sale]);
+    return { sale, pieces: choice.number(1, sale.lines[0]!.quantity - 1), by: choice.one(["Bruna", "Lia"]) };
+  },
+  says: ({ sale, pieces, by }, town) =>
+    `${sale.customer} brings ${by} ${pieces} pieces of ${saleText(town, sale)}, and then the rest, for two letters. Ana issues the note of the rest, and then the other one.`,
+  take: async ({ sale, pieces, by }, town) => {
+    const [line] = sale.lines as [Line];
+    const whole = priceOf([line]);
+    const value = priceOf([{ ...line, quantity: pieces }]);
+    const first = await finish(town, sale, by, [{ ...line, quantity: pieces }]);
+    const rest = await finish(town, sale, by, [{ ...line, quantity: line.quantity - pieces }]);
+    town.returns.set(sale, { money: [], id: rest.id!, lines: new Map([[line, line]]), taxes: 0, isForGood: true });
+    town.paper.owe(sale.customer, COMPANY, -whole, "goods that came back", sale);
+    town.paper.carry(sale.customer, "shop", line.product, line.quantity, sale);
+    if (sale.seller)
+      town.paper.owe(COMPANY, sale.seller, shareLost(town, sale), "commission of goods that came back", sale);
+    await issueNote(town, rest, whole - value);
+    await issueNote(town, first, value);
+  },
+});
+
+const HOURS = 60 * 60_000;
+
+/** The goods had left with a note that can't be cancelled any more, and were never paid: nothing is owed for them then. */
+export const takeBackUnpaid = step<{ sale: Sale; by: Colleague }>({
+  weight: 8,
+  draw: (choice, town) => {
+    const isOld = (sale: Sale) =>
+      Date.now() - (town.noted.get(town.notes.get(sale) ?? "")?.at ?? Infinity) > 25 * HOURS;
+    const isUnpaid = (sale: Sale) =>
+      town.paper.owes(sale.customer, sale) === priceOf(sale.lines) + town.paper.taxes(sale);
+    return {
+      sale: choice.one(openSales(town).filter((sale) => !sale.isDelivered && isOld(sale) && isUnpaid(sale))),
+      by: choice.one(["Bruna", "Lia"]),
+    };
+  },
+  says: ({ sale, by }, town) =>
+    `${sale.customer} brings ${by} all of ${saleText(town, sale)} back, for which nothing was paid yet.`,
+  take: async ({ sale, by }, town) => {
+    const devolucao = await finish(town, sale, by, sale.lines);
+    const taxes = town.paper.taxes(sale);
+    const lines = new Map(sale.lines.map((line) => [line, line]));
+    town.returns.set(sale, { money: [], id: devolucao.id!, lines, taxes, isForGood: true });
+    town.paper.owe(sale.customer, COMPANY, -priceOf(sale.lines), "goods that came back", sale);
+    town.paper.owe(sale.customer, COMPANY, -taxes, TAXES, sale);
+    for (const { product, quantity } of sale.lines) town.paper.carry(sale.customer, "shop", product, quantity, sale);
+    closeSale(town, sale);
+    if (sale.seller)
+      town.paper.owe(COMPANY, sale.seller, shareLost(town, sale), "commission of goods that came back", sale);
+    await issueNote(town, devolucao, priceOf(sale.lines) + taxes);
   },
 });
 
@@ -144,7 +230,10 @@ export const undoReturn = step<{ sale: Sale }>({
   draw: (choice, town) => ({
     sale: choice.one(
       [...town.returns]
-        .filter(([sale, { isOver }]) => !isOver && !sale.lines.some(({ product }) => isMissed(town, product)))
+        .filter(
+          ([sale, { isOver, isForGood }]) =>
+            !isOver && !isForGood && !sale.lines.some(({ product }) => isMissed(town, product)),
+        )
         .map(([sale]) => sale),
     ),
   }),

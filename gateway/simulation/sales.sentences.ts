@@ -2,7 +2,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { DashboardVendasResponseJson } from "#schema/pedido/tools_pb.js";
 import { Context } from "../core/context.ts";
 import { readSource } from "../modules/reports/shared/sources.ts";
-import { cents } from "./sales.ts";
+import { cents, isClosed, saleText } from "./sales.ts";
 import { sentence } from "./story.ts";
 import { ORG, staff, type Town } from "./town.ts";
 
@@ -33,3 +33,11 @@ export const oneSum = sentence(
     }
   },
 );
+
+export const states = sentence("A sale is open until nothing is to be paid for it any more", async (town, compare) => {
+  const found = new Map((await town.list<PedidoJson>("/pedidos/list", { tipo: "ped" })).map((one) => [one.id, one]));
+  for (const sale of town.sales) {
+    const expected = town.cancelled.has(sale) ? "CANCELADO" : isClosed(town, sale) ? "FECHADO" : "PENDENTE";
+    compare(saleText(town, sale), expected, found.get(sale.id)?.situacao ?? "missing");
+  }
+});

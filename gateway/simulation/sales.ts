@@ -3,6 +3,7 @@ import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js"
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../src/core/money/days.ts";
+import { round } from "../../src/core/money/money.ts";
 import { newId } from "../core/records.ts";
 import { priceOf, reais, type Deal, type Line, type Who } from "./paper.ts";
 import { NotNow, type Choice } from "./story.ts";
@@ -188,15 +189,16 @@ export const lettersOnPaper = (town: Town, customer: Customer): number =>
   town.sales.reduce((sum, sale) => sum + surplus(town, customer, sale), 0);
 
 /** What letters have paid, and for which deals they had been given. */
-const spent = perTown((): { earlier: Deal; sale: Sale; cents: number }[] => []);
+const spent = perTown((): { earlier?: Deal; sale: Sale; cents: number }[] => []);
 
 /** What somebody was owed for earlier deals pays this one: first what the letter was given for, a return or a note's taxes. */
 export function spendLetters(town: Town, customer: Customer, sale: Sale, amount: number, reasonId?: string): void {
   let left = amount;
   const deals = town.paper.promises.flatMap(({ from, deal }) => (from === customer && deal ? deal : []));
   const own = deals.filter((deal) => [deal.id, town.returns.get(deal as Sale)?.id].includes(reasonId));
-  for (const earlier of new Set([...own, ...deals])) {
-    const part = Math.min(left, surplus(town, customer, earlier));
+  // Who has paid several debts at once may have a letter that belongs to none of them alone.
+  for (const earlier of new Set([...own, ...deals, undefined])) {
+    const part = earlier ? Math.min(left, surplus(town, customer, earlier)) : left;
     town.paper.owe(customer, COMPANY, part, "spent letter", earlier);
     town.paper.owe(customer, COMPANY, -part, "paid with a letter", sale);
     spent(town).push({ earlier, sale, cents: part });
@@ -229,3 +231,15 @@ export const untold = (town: Town): BankLine[] =>
 /** Whether a count has missed some of it. What is said not to have come after all explains that, and is not lost. */
 export const isMissed = (town: Town, product: string): boolean =>
   town.paper.goods.some((line) => line.to === "lost" && line.product === product);
+
+/** What lies in the shop and waits for no truck. */
+export function freeStock(town: Town, product: ProductId): number {
+  const waiting = town.sales
+    .filter((sale) => sale.isDelivered && !town.cancelled.has(sale))
+    .flatMap((sale) =>
+      sale.lines
+        .filter((line) => line.product === product)
+        .map(({ quantity }) => quantity - town.paper.carried("truck", sale.customer, sale, product)),
+    );
+  return round(town.paper.has("shop", product) - waiting.reduce((sum, quantity) => sum + quantity, 0), 6);
+}

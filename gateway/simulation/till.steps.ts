@@ -95,6 +95,8 @@ export const changeQuantity = step<{ sale: Sale; place: number; quantity: number
   draw: (choice, town) => {
     const sale = choice.one(openSales(town).filter(({ isDelivered }) => !isDelivered));
     const place = choice.number(0, sale.lines.length - 1);
+    // These cents stay the same, whatever the quantity becomes.
+    choice.one(sale.lines[place]!.isSettled ? [] : [place]);
     return { sale, place, quantity: choice.number(1, 6), by: choice.one(["Bruna", "Lia"]) };
   },
   says: ({ sale, place, quantity, by }, town) =>
@@ -107,6 +109,30 @@ export const changeQuantity = step<{ sale: Sale; place: number; quantity: number
       known,
     });
     changeLines(town, sale, sale.lines.with(place, { ...sale.lines[place]!, quantity }));
+  },
+});
+
+/** A line gets a few cents cheaper, or dearer because of its wrapping: one piece of it then costs parts of a cent. */
+export const adjustLine = step<{ sale: Sale; place: number; cents: number; isDearer: boolean }>({
+  weight: 2,
+  draw: (choice, town) => {
+    const sale = choice.one(openSales(town).filter(({ isDelivered }) => !isDelivered));
+    const place = choice.number(0, sale.lines.length - 1);
+    choice.one(sale.lines[place]!.isSettled ? [] : [sale]);
+    return { sale, place, cents: choice.number(1, 99), isDearer: choice.one([false, true]) };
+  },
+  says: ({ sale, place, cents, isDearer }, town) =>
+    `Ana ${isDearer ? "adds" : "takes"} ${reais(cents)} ${isDearer ? "to" : "off"} ${linesText([sale.lines[place]!])} of ${saleText(town, sale)}.`,
+  take: async ({ sale, place, cents, isDearer }, town) => {
+    const { produtos = [] } = await readSale(town, sale);
+    const known = produtos[place]!;
+    await town.call("Ana", "PUT", `/pedidos/${sale.id}/produtos/${known.id}`, {
+      product: { ...known, [isDearer ? "acrescimoValor" : "descontoValor"]: cents / 100 },
+      known,
+    });
+    const line = sale.lines[place]!;
+    const price = (priceOf([line]) + (isDearer ? cents : -cents)) / line.quantity;
+    changeLines(town, sale, sale.lines.with(place, { ...line, price, isSettled: true }));
   },
 });
 

@@ -240,6 +240,7 @@ function furnish(context: Context): void {
           situacao: "ATIVO",
           quantidadeEstoqueTotal: 0,
           ecommerce: { availableOnline: true },
+          primaryMedia: { url: `/${id}.png` },
           ...(substituted && { tributacaoId: "substituted" }),
           ...(id === "cesta" && { composto: true, composicaoFixa: true, rendimento: 1, composicao }),
         },
@@ -307,10 +308,10 @@ async function makeModel(): Promise<string> {
 }
 
 /** What an area keeps of each town: `const bills = perTown((): Bill[] => []);`, and then `bills(town).push(…)`. */
-export function perTown<T>(make: () => T): (town: Town) => T {
+export function perTown<T>(make: (town: Town) => T): (town: Town) => T {
   const all = new WeakMap<Town, T>();
   return (town) => {
-    if (!all.has(town)) all.set(town, make());
+    if (!all.has(town)) all.set(town, make(town));
     return all.get(town)!;
   };
 }
@@ -335,12 +336,12 @@ export class Town {
   /** The notes that were issued for sales, by their ids. */
   readonly notes = new Map<Sale, string>();
   /** What each note has to come to, by its id. */
-  readonly noted = new Map<string, { kind: "nfe" | "nfce"; cents: number }>();
+  readonly noted = new Map<string, { kind: "nfe" | "nfce"; cents: number; at: number }>();
   readonly receipts = new Map<Sale, string>();
-  /** What came back of sales, by their lines, and the money that was given for it. */
+  /** What came back of sales, by their lines, and the money that was given for it. Nobody undoes those that are for good. */
   readonly returns = new Map<
     Sale,
-    { id: string; lines: Map<Line, Line>; taxes: number; money: Moved[]; isOver?: boolean }
+    { id: string; lines: Map<Line, Line>; taxes: number; money: Moved[]; isOver?: boolean; isForGood?: boolean }
   >();
   readonly returnNotes: number[] = [];
   /** Slips that customers have signed for sales on credit. */
