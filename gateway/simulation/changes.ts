@@ -7,16 +7,18 @@ import type { Store } from "../core/store.ts";
  * earlier calls, which reach the disk a little later.
  */
 const free = /^(gateway\.(once|Counterpart\..*)|files_underway)$/;
-/** A note that can't go out stays as a draft, in which people mend what is wrong. */
-const draft = /^(versions|pedido\.Pedido|nfe\.Nfe)$/;
+/** A note that can't go out stays as a draft with its number, in which people mend what is wrong. */
+const draft = /^(versions|pedido\.Pedido|nfe\.Nfe|gateway\.Numbers|access\.Link)$/;
+
+/** The store keeps its database to itself; nobody but this test tool looks past it. */
+export const databaseOf = (store: Store): DatabaseSync => (store as unknown as { db: DatabaseSync }).db;
 
 export class Changes {
   private readonly database: DatabaseSync;
   private session: Session;
 
   constructor(store: Store) {
-    // The store keeps its database to itself; nobody but this test tool looks past it.
-    this.database = (store as unknown as { db: DatabaseSync }).db;
+    this.database = databaseOf(store);
     this.session = this.database.createSession();
   }
   /** Counts from now on. */

@@ -112,3 +112,22 @@ export const payPartOfDebt = step<{ payment: Payment }>({
     town.paper.pay(sale.customer, "bank", 500, "office", sale);
   },
 });
+
+/** All open debts of somebody become one, or new instalments of the same sum. */
+export const joinDebts = step<{ customer: Customer; parts: number }>({
+  weight: 2,
+  draw: (choice, town) => ({
+    customer: choice.one((Object.keys(customers) as Customer[]).filter((name) => town.paper.owes(name) > 0)),
+    parts: choice.one([0, 3]),
+  }),
+  says: ({ customer, parts }) =>
+    `Ana makes ${parts ? `${parts} new instalments` : "one debt"} of all that ${customer} owes.`,
+  take: async ({ customer, parts }, town) => {
+    const open = (await openTitles(town, { tipo: "rec", pessoaId: customers[customer].id })).filter(isHisOwn);
+    if (open.length < 2) throw new NotNow();
+    await town.call("Ana", "POST", "/contas/mescla", {
+      ids: open.map(({ id }) => id),
+      ...(parts && { parcelas: parts, vencimento: new Date().toISOString() }),
+    });
+  },
+});

@@ -1,7 +1,7 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { priceOf, reais, TAXES } from "./paper.ts";
 import { isClosed, keptLines, saleText, taxesOf } from "./sales.ts";
-import { step } from "./story.ts";
+import { NotNow, step } from "./story.ts";
 import { COMPANY, type Sale, type Town } from "./town.ts";
 
 const issue = async (town: Town, sale: Sale, tipo: "nfe" | "nfce"): Promise<string> => {
@@ -68,4 +68,22 @@ export const silence = step<object>({
   draw: () => ({}),
   says: () => "The fiscal authority takes what it gets, but until the evening none of its answers arrives.",
   take: async (_, town) => town.authorityIs("silent"),
+});
+
+/** The authority finds something wrong, which is mended at once. */
+export const issueRefusedNote = step<{ sale: Sale }>({
+  weight: 1,
+  draw: (choice, town) => issueNote.draw(choice, town),
+  says: ({ sale }, town) => `The authority refuses the NF-e of ${saleText(town, sale)}, and Ana issues it again.`,
+  take: async ({ sale }, town) => {
+    if (town.isSilent) throw new NotNow();
+    town.authorityIs("refusing");
+    try {
+      if (await town.tries(town.call("Ana", "POST", "/pedidos/gera-nf", { ids: [sale.id], tipo: "nfe" })))
+        throw new Error("The authority has refused the note, and nobody says so.");
+    } finally {
+      town.authorityIs("ok");
+    }
+    await issueNote.take({ sale }, town);
+  },
 });

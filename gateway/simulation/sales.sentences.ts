@@ -37,7 +37,9 @@ export const oneSum = sentence(
 export const states = sentence("A sale is open until nothing is to be paid for it any more", async (town, compare) => {
   const found = new Map((await town.list<PedidoJson>("/pedidos/list", { tipo: "ped" })).map((one) => [one.id, one]));
   for (const sale of town.sales) {
-    const expected = town.cancelled.has(sale) ? "CANCELADO" : isClosed(town, sale) ? "FECHADO" : "PENDENTE";
+    const isPart = town.sales.some((whole) => whole.parts?.includes(sale) && !town.cancelled.has(whole));
+    const over = isPart ? "USADO EM MESCLAGEM" : "CANCELADO";
+    const expected = town.cancelled.has(sale) ? over : isClosed(town, sale) ? "FECHADO" : "PENDENTE";
     compare(saleText(town, sale), expected, found.get(sale.id)?.situacao ?? "missing");
   }
 });

@@ -5,7 +5,7 @@ import { newId } from "../core/records.ts";
 import { priceOf, reais, type Deal, type Line } from "./paper.ts";
 import { cents, drawLine, linesText, openSales, saleText } from "./sales.ts";
 import { step } from "./story.ts";
-import { COMPANY, perTown, type Sale, type Town } from "./town.ts";
+import { COMPANY, customers, perTown, type Customer, type Sale, type Town } from "./town.ts";
 
 /** How many tables were taken: each guest gets the next one. */
 const tables = perTown(() => ({ taken: 0 }));
@@ -111,5 +111,34 @@ export const joinOrders = step<{ first: Sale; second: Sale }>({
     }
     for (const one of [first, second]) town.cancelled.add(one);
     town.sales.push(joined);
+  },
+});
+
+/** The goods were for somebody else. */
+export const chooseCustomer = step<{ sale: Sale; customer: Customer }>({
+  weight: 2,
+  draw: (choice, town) => {
+    const sale = choice.one(openSales(town).filter((one) => isUntouched(town, one)));
+    return {
+      sale,
+      customer: choice.one((Object.keys(customers) as Customer[]).filter((name) => name !== sale.customer)),
+    };
+  },
+  says: ({ sale, customer }, town) =>
+    `Ana finds that ${saleText(town, sale)} is for ${customer}, not ${sale.customer}.`,
+  take: async ({ sale, customer }, town) => {
+    await town.call("Ana", "PUT", `/pedidos/${sale.id}`, {
+      id: sale.id,
+      pedido: { pessoa: { id: customers[customer].id, nome: customer } },
+      updateMask: { paths: ["pessoa"] },
+    });
+    for (const [name, sign] of [
+      [sale.customer, -1],
+      [customer, 1],
+    ] as const) {
+      town.paper.owe(name, COMPANY, sign * priceOf(sale.lines), "for somebody else", sale);
+      for (const { product, quantity } of sale.lines) town.paper.carry("shop", name, product, sign * quantity, sale);
+    }
+    sale.customer = customer;
   },
 });

@@ -16,3 +16,11 @@ export const evening = step<object>({
     await town.waitUntil(midnight + 8 * HOUR);
   },
 });
+
+export const restart = step<object>({
+  hasHappened: true,
+  weight: 2,
+  draw: () => ({}),
+  says: () => "The gateway stops, and starts again.",
+  take: (_, town) => town.restart(),
+});

@@ -5,7 +5,7 @@
 import "../core/zone.ts";
 import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
@@ -39,7 +39,7 @@ import { seal } from "../core/vault.ts";
 import { defaultPipelines } from "../modules/orders/shared/defaultPipelines.ts";
 import { issue, pack } from "../modules/settings/shared/certificateSamples.ts";
 import { installCertificate } from "../modules/settings/shared/installedCertificate.ts";
-import { Changes } from "./changes.ts";
+import { Changes, databaseOf } from "./changes.ts";
 import { moveStock } from "../modules/stock/shared/moveStock.ts";
 import { setClock, stopClock } from "./clock.ts";
 import { Paper, type Deal, type Line, type Moved } from "./paper.ts";
@@ -240,7 +240,8 @@ function furnish(context: Context): void {
           situacao: "ATIVO",
           quantidadeEstoqueTotal: 0,
           ecommerce: { availableOnline: true },
-          primaryMedia: { url: `/${id}.png` },
+          media: [{ id: "photo", url: `/${id}.png` }],
+          primaryMedia: { id: "photo", url: `/${id}.png` },
           ...(substituted && { tributacaoId: "substituted" }),
           ...(id === "cesta" && { composto: true, composicaoFixa: true, rendimento: 1, composicao }),
         },
@@ -318,7 +319,7 @@ export function perTown<T>(make: (town: Town) => T): (town: Town) => T {
 
 export class Town {
   readonly paper = new Paper();
-  readonly store: Store;
+  store: Store;
   /** What happened, a sentence for each step. */
   readonly story: string[] = [];
   /** Sales, in the order in which they were made. */
@@ -498,9 +499,33 @@ export class Town {
     else follow();
   }
 
-  authorityIs(mode: "ok" | "silent" | "down"): void {
+  authorityIs(mode: "ok" | "silent" | "down" | "refusing"): void {
     this.isSilent = mode === "silent";
-    switchCounterpart(this.store, "sefaz", { mode, seconds: 0 });
+    switchCounterpart(this.store, "sefaz", { mode, seconds: 0, ...(mode === "refusing" && { code: "215" }) });
+  }
+
+  /** The gateway stops, and starts again. */
+  async restart(): Promise<void> {
+    const { folder } = this.store;
+    this.store.close();
+    forgetAll();
+    this.store = new Store(folder, noteCommit);
+    await prepareData(this.store);
+  }
+
+  /** Lets somebody work in a copy of the company, of which nothing stays. */
+  async inCopy<T>(work: (copy: Town) => Promise<T>): Promise<T> {
+    const { folder } = this.store;
+    const other = mkdtempSync(join(tmpdir(), "orbiva-copy-"));
+    cpSync(folder, other, { recursive: true, filter: (file) => !basename(file).startsWith("orbiva.") });
+    databaseOf(this.store).exec(`VACUUM INTO '${join(other, "orbiva.db")}'`);
+    const copy = new Town(new Store(other, noteCommit));
+    try {
+      return await work(copy);
+    } finally {
+      copy.store.close();
+      rmSync(other, { recursive: true });
+    }
   }
 
   close(): void {

@@ -2,10 +2,12 @@
 import * as notes from "./notes.steps.ts";
 import * as purchases from "./purchases.steps.ts";
 import * as returns from "./returns.steps.ts";
+import { newId } from "../core/records.ts";
+import { isHisOwn, openTitles } from "./sales.ts";
 import { leavesAll } from "./seen.ts";
 import { NotNow, step, take, type Choice, type Step } from "./story.ts";
 import * as till from "./till.steps.ts";
-import type { Town, Way } from "./town.ts";
+import { customers, type Customer, type Town, type Way } from "./town.ts";
 import * as workshop from "./workshop.steps.ts";
 
 /** Does something and undoes it. Answers whether both were possible. */
@@ -45,6 +47,21 @@ const whims = [
     ({ sale }) => ({ sale }),
   ),
   whim(workshop.noteWork, workshop.cancelNoteOfWork, ({ job }) => ({ job })),
+  (choice: Choice, town: Town): Whim => {
+    const names = Object.keys(customers) as Customer[];
+    const { id: pessoaId } = customers[choice.one(names.filter((name) => town.paper.owes(name) > 0))];
+    const formaPagamentoId = choice.one(["pix", "cash"]);
+    return async () => {
+      const [title] = (await openTitles(town, { tipo: "rec", pessoaId })).filter(isHisOwn);
+      if (!title) return false;
+      const id = newId();
+      const pagamento = { id, formaPagamentoId, valor: title.divida };
+      await town.call("Ana", "POST", "/contas/add-pagamento", { id: title.id, tipo: "rec", pagamento });
+      if (formaPagamentoId === "cash") town.openTills.add("Ana");
+      await town.call("Ana", "POST", "/contas/delete-pagamento", { id: title.id, pagamentoId: id });
+      return true;
+    };
+  },
   (choice: Choice, town: Town): Whim => {
     const { purchase } = purchases.undoAcceptance.draw(choice, town);
     return async () => !(await take(town, purchases.undoAcceptance, { purchase, isAcceptedAgain: true }));
