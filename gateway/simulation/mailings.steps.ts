@@ -11,7 +11,10 @@ const names = Object.keys(customers) as Customer[];
 
 export const sendCampaign = step<object>({
   weight: 2,
-  draw: () => ({}),
+  draw: (choice, town) => {
+    choice.one(names.filter((name) => !gone(town).has(name)));
+    return {};
+  },
   says: () => "Ana sends a campaign to all customers by mail.",
   take: async (_, town) => {
     const context = new Context(town.store, { orgId: ORG });
