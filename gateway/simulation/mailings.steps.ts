@@ -21,14 +21,12 @@ export const sendCampaign = step<object>({
     const subject = `Novidade ${campaigns(town).size + 1}!`;
     const contacts = names.map((name) => ({ id: name, name, email: mailOf(name), status: "active" }));
     const segment = context.records(SegmentSchema).create({ name: subject, kind: "list", contacts });
-    const creative = context
-      .records(CreativeSchema)
-      .create({
-        name: subject,
-        templateType: "email",
-        htmlContent: "<p>Oi, {{nome}}</p>",
-        textContent: "Oi, {{nome}}",
-      });
+    const creative = context.records(CreativeSchema).create({
+      name: subject,
+      templateType: "email",
+      htmlContent: "<p>Oi, {{nome}}</p>",
+      textContent: "Oi, {{nome}}",
+    });
     const { campaign } = await town.call<{ campaign: CampaignJson }>("Ana", "POST", "/marketing/campaigns", {
       campaign: {
         ...{ name: subject, subject, channel: "email", integrationId: "system_smtp" },
