@@ -44,8 +44,9 @@ rule(PersonService.method.list, ({ type = "", ...request }, context, generic) =>
     ...(type ? [{ fieldName: "tags[*].value", value: type }] : []),
   ];
   const { personList = [] } = generic({ ...request, filter: { ...request.filter, conditions } });
-  // Forms ask by id for what a colleague has saved; the register itself shows no credit.
-  return { personList: request.filter?.ids?.length ? personList.map((one) => withCredit(context, one)) : personList };
+  // Forms ask for their records by id; the register itself shows no credit.
+  const isAskedFor = request.ids?.length || request.filter?.ids?.length;
+  return { personList: isAskedFor ? personList.map((person) => withCredit(context, person)) : personList };
 });
 rule(PersonService.method.get, (request, context, generic) => ({
   person: withCredit(context, generic(request).person!),

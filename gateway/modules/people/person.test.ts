@@ -156,7 +156,10 @@ it("works out the credit by itself", async () => {
     name: "Ana",
     cliente: { limiteCredito: 500, saldoDevedor: -900, creditoDisponivel: 9e6 },
   });
-  expect(person.cliente).toMatchObject({ limiteCredito: 500, saldoDevedor: 0, creditoDisponivel: 500 });
+  const credit = { limiteCredito: 500, saldoDevedor: 0, creditoDisponivel: 500 };
+  expect(person.cliente).toMatchObject(credit);
+  // As forms load it.
+  expect((await list({ ids: [person.id] }))[0]!.cliente).toMatchObject(credit);
 });
 
 describe("an e-mail or a phone", () => {
