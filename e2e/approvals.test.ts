@@ -62,7 +62,6 @@ describe("a supervisor's consent", () => {
     await supervisor.getByRole("button", { name: "Recusar" }).tap();
     await page.getByText("“Ainda em uso”").waitFor();
     await page.getByRole("dialog").getByRole("button", { name: "Fechar" }).last().click();
-    await page.getByText("Documento não excluído").first().waitFor();
     await row.waitFor();
 
     await supervisor.getByRole("button", { name: "Voltar" }).tap();

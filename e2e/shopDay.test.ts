@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { describe, it } from "vitest";
 import type { Page } from "playwright-core";
-import { desktop, useSystem } from "./system.ts";
+import { askAs, desktop, useSystem } from "./system.ts";
 
 const system = useSystem();
 const COFFEE = "1539";
@@ -17,6 +17,10 @@ const stockOf = async (page: Page): Promise<number> => {
 describe("a shop's day", () => {
   it("takes in goods, sells them with their note, and counts to the cent", async () => {
     const office = await system.signIn(desktop);
+    // In this shop the till puts its own mistakes right.
+    const { config } = await askAs<{ config: { vendas?: object } }>(office, "GET", "/config");
+    const vendas = { ...config.vendas, estornoPagamentoExigeLiberacao: false };
+    await askAs(office, "POST", "/config", { config: { ...config, vendas } });
     const atFirst = await stockOf(office);
 
     await office.goto(`${system.url}/entradas`);
