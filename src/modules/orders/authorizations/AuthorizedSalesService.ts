@@ -38,13 +38,14 @@ const columns = (): GridColumn[] => [
 
 /** What the professionals get of the listed authorizations: of one and his month, what he is to be paid. */
 const passedOn: SummaryItem = {
-  field: "partnership.professionalName",
+  // A column that is in view; that of the professional may not be.
+  field: "partnership.titularName",
   text(rows) {
     const lines = (rows as PedidoJson[]).flatMap(({ situacao, servicos = [] }) =>
       situacao === "CANCELADO" ? [] : servicos,
     );
     const total = sum(lines.map(({ repasseValor }) => repasseValor));
-    return total ? `Repasse ${formataDinheiro(total)}` : "";
+    return total ? `Repasse a profissionais ${formataDinheiro(total)}` : "";
   },
 };
 
