@@ -5,7 +5,11 @@ import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { ConvenioJson, FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
-import type { DevolucaoJson, FinalizaDevolucaoResponseJson } from "#schema/devolucao/devolucao_pb.js";
+import type {
+  DevolucaoJson,
+  FinalizaDevolucaoResponseJson,
+  ReembolsoResponseJson,
+} from "#schema/devolucao/devolucao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -449,4 +453,20 @@ it("goods without a sale are worth their price of today at most", async () => {
     });
   expect(await outcome(make({ valorUnitario: 7010 }))).toContain("custa R$ 4,90 hoje");
   expect(await outcome(make({ produtoId: "" }))).toContain("precisa de um produto");
+});
+
+it("names whoever else has paid, before money goes back to the buyer", async () => {
+  const id = await sell(2, 450, { payments: [pix(300), credit(600)] });
+  const insurer = ana.records(PersonSchema).create({ name: "Seguradora Vale" });
+  const [title] = openTitles(id);
+  const contas = { ...title, pessoaId: insurer.id, pessoaNome: insurer.name };
+  await ask("PUT", `/contas/${title!.id}`, { id: title!.id, contas });
+  bookPayment(ana, title!.id!, { formaPagamentoId: "pix" });
+  const itens = [{ vendaItemId: "l", quantidade: 1 }];
+  const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+    pedidoId: id,
+    itens,
+  });
+  const refund = await ask<ReembolsoResponseJson>("GET", `/devolucao/${devolucao.id}/reembolso`);
+  expect(refund.avisos).toEqual([expect.stringContaining("Seguradora Vale pagou a conta")]);
 });

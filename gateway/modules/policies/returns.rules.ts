@@ -229,6 +229,18 @@ rule(DevolucaoService.method.vendaDoCliente, ({ pessoaId, produtos }, context) =
     : {};
 });
 
+/** Names whoever else has paid for the sale, such as an insurer: what goes back may be his. */
+const otherPayers = (context: Context, order: PedidoJson, { pessoa }: DevolucaoJson): string[] =>
+  debtsFor(context, order)
+    .filter(({ pessoaId, pagamentos = [] }) => {
+      const isPaid = pagamentos.some((payment) => isBooked(payment) && toCents(payment.valor) > 0);
+      return isPaid && pessoaId && pessoaId !== pessoa?.id;
+    })
+    .map(
+      ({ numero, pessoaNome }) =>
+        `${pessoaNome} pagou a conta nº ${numero} desta venda. Se o valor é de quem a pagou, volte e escolha esse cliente na devolução.`,
+    );
+
 rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
   const stored = returns(context).get(devolucaoId);
   const record = stored.situacao === "PENDENTE" ? completed(context, stored) : stored;
@@ -241,6 +253,7 @@ rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
     valorEmDinheiro: fromCents(cash),
     comoPagou: ways.every(isPaidInCash) ? [] : ways.map(wayText),
     comprador: order?.pessoa?.nome,
+    avisos: order && whole ? otherPayers(context, order, record) : [],
   };
 });
 
@@ -513,21 +526,6 @@ function staleServiceNotes(context: Context, { vendaId = "", produtos = [] }: De
 }
 
 /** Finishes a return. If it is finished already, a further call only adds the missing store credit or cash. */
-/** Names whoever else has paid for the sale, such as an insurer: the refund may be his. */
-function otherPayers(context: Context, { vendaId, pessoa, cartaCreditoId, valorDinheiro }: DevolucaoJson): string[] {
-  const order = vendaId && (cartaCreditoId || toCents(valorDinheiro)) ? orders(context).find(vendaId) : undefined;
-  if (!order) return [];
-  return debtsFor(context, order)
-    .filter(({ pessoaId, pagamentos = [] }) => {
-      const isPaid = pagamentos.some((payment) => isBooked(payment) && toCents(payment.valor) > 0);
-      return isPaid && pessoaId && pessoaId !== pessoa?.id;
-    })
-    .map(
-      ({ numero, pessoaNome }) =>
-        `${pessoaNome} pagou a conta nº ${numero} desta venda. Confira quem tem direito ao valor devolvido.`,
-    );
-}
-
 rule(
   DevolucaoService.method.finaliza,
   ({ devolucaoId = "", gerarCartaCredito = false, devolverDinheiro = false, devolverComoPagou = false }, context) => {
@@ -576,7 +574,7 @@ rule(
     });
     return {
       devolucao,
-      avisos: [...told, ...otherPayers(context, devolucao), ...staleServiceNotes(context, devolucao)],
+      avisos: [...told, ...staleServiceNotes(context, devolucao)],
     };
   },
 );
