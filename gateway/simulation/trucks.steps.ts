@@ -4,15 +4,15 @@ import { step } from "./story.ts";
 import type { Sale } from "./town.ts";
 
 /** Loads goods of a sale, drives and hands them over. */
-export const deliver = step<{ sale: Sale; quantity: number }>({
+export const deliver = step<{ sale: Sale; quantity: number; isNobodyThere?: boolean }>({
   weight: 5,
   draw: (choice, town) => {
     const sale = choice.one(town.sales.filter((one) => one.isDelivered && toDeliver(town, one) > 0));
-    return { sale, quantity: choice.number(1, toDeliver(town, sale)) };
+    return { sale, quantity: choice.number(1, toDeliver(town, sale)), isNobodyThere: choice.number(0, 3) === 3 };
   },
-  says: ({ sale, quantity }, town) =>
-    `João takes ${linesText([{ ...sale.lines[0]!, quantity }])} of ${saleText(town, sale)} on his truck and delivers them to ${sale.customer}.`,
-  take: async ({ sale, quantity }, town) => {
+  says: ({ sale, quantity, isNobodyThere }, town) =>
+    `João takes ${linesText([{ ...sale.lines[0]!, quantity }])} of ${saleText(town, sale)} on his truck and ${isNobodyThere ? "brings them back, for nobody was there" : `delivers them to ${sale.customer}`}.`,
+  take: async ({ sale, quantity, isNobodyThere }, town) => {
     const { shipment } = await town.call<{ shipment: ShipmentJson }>("Ana", "POST", "/shipments", {
       shipment: { driverPersonId: "joao" },
     });
@@ -27,9 +27,11 @@ export const deliver = step<{ sale: Sale; quantity: number }>({
     if (!(await town.tries(leaves)))
       return void (await town.call("Ana", "POST", `${path}/cancel`, { reason: "Não pôde sair" }));
     town.paper.carry("shop", "truck", product, quantity, sale);
-    const words = { recipientName: sale.customer };
-    await town.call("Ana", "POST", `${path}/delivery`, { orderId: sale.id, newStatus: "DELIVERED", ...words });
-    town.paper.carry("truck", sale.customer, product, quantity, sale);
+    const words = isNobodyThere
+      ? { newStatus: "DELIVERY_FAILED", failureReason: "Portão fechado" }
+      : { newStatus: "DELIVERED", recipientName: sale.customer };
+    await town.call("Ana", "POST", `${path}/delivery`, { orderId: sale.id, ...words });
+    town.paper.carry("truck", isNobodyThere ? "shop" : sale.customer, product, quantity, sale);
     await town.call("Ana", "POST", `${path}/complete`);
   },
 });
