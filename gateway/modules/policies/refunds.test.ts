@@ -3,7 +3,7 @@ import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
-import type { ConvenioJson, FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
+import type { ConvenioJson, ExtratoResponseJson, FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import type {
   DevolucaoJson,
@@ -469,4 +469,18 @@ it("names whoever else has paid, before money goes back to the buyer", async () 
   });
   const refund = await ask<ReembolsoResponseJson>("GET", `/devolucao/${devolucao.id}/reembolso`);
   expect(refund.avisos).toEqual([expect.stringContaining("Seguradora Vale pagou a conta")]);
+});
+
+it("an invoice's statement comes to what it asks for, whether goods came back before or since", async () => {
+  const { first, close, invoice } = await onAccount();
+  await back(first, 0.5);
+  const faturaId = await close();
+  const asked = async () => {
+    const { response } = await ask<ExtratoResponseJson>("POST", "/convenios-frota/extrato", { faturaId });
+    const { titulos } = JSON.parse(response!.data!) as { titulos: ContasJson[] };
+    return [sum(titulos.map(({ valor }) => valor)), invoice(faturaId)];
+  };
+  expect(await asked()).toEqual([1297.78, 1297.78]);
+  await back(first, 0.5);
+  expect(await asked()).toEqual([1002.83, 1002.83]);
 });

@@ -25,11 +25,11 @@ import { daySpan } from "../../core/zone.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { bearerOf } from "../nfe/shared/bearing.ts";
 import { livingNote, noteFromOrders } from "../nfe/shared/fromOrders.ts";
-import { isWholeBack } from "../nfe/shared/kept.ts";
+import { isWholeBack, keptOf } from "../nfe/shared/kept.ts";
 import { keepNote } from "../nfe/shared/notes.ts";
 import { SALE } from "../orders/shared/saleTitles.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { openTitles } from "./shared/agreementTitles.ts";
+import { invoiced, kept, openTitles } from "./shared/agreementTitles.ts";
 import { gatherTitles, INVOICE } from "./shared/gather.ts";
 import { lateCharges, methodOf, titles } from "./shared/titles.ts";
 
@@ -275,8 +275,9 @@ rule(ConvenioService.method.extrato, async ({ faturaId = "", convenioId = "", da
       };
   const list = context.records(ContasSchema).list({ match, conditions: bounds, orderBy: [{ fieldName: "createdAt" }] });
   const sales = salesOf(context, convenio.pessoaId, list);
-  const titulos = list.map((title) => {
-    const { postoPlaca = "", postoKm, postoMotoristaNome = "", ...sale } = sales.get(title.id!) ?? {};
+  const titulos = (found ? invoiced(found, list) : kept(list)).map((title) => {
+    const sold = sales.get(title.id ?? "");
+    const { postoPlaca = "", postoKm, postoMotoristaNome = "", ...sale } = sold ? keptOf(context, sold) : {};
     return {
       ...title,
       placa: postoPlaca,

@@ -16,7 +16,7 @@ import { everyDay } from "../../core/starting.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { isWorking, send } from "../messages/shared/sending.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { isBooked, isReturn } from "./shared/debt.ts";
+import { kept } from "./shared/agreementTitles.ts";
 import { titles } from "./shared/titles.ts";
 
 const EVENT = "financeiro.convenio.consumo";
@@ -87,14 +87,6 @@ async function tell(
   });
   return true;
 }
-
-/** What the customer was charged, without the goods that came back. */
-const kept = (list: readonly ContasJson[]): ContasJson[] =>
-  list.flatMap((title) => {
-    const back = (title.pagamentos ?? []).filter((payment) => isBooked(payment) && isReturn(payment));
-    const valor = sum([title.valor, ...back.map(({ valorDesconto }) => -Number(valorDesconto ?? 0))]);
-    return valor > 0 ? { ...title, valor } : [];
-  });
 
 const sales = (context: Context, { id }: ConvenioJson, first: Day, last: Day): ContasJson[] =>
   titles(context).list({

@@ -4,9 +4,10 @@ import type { ConvenioJson } from "#schema/convenio/convenio_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
+import { isBooked, isReturn, principalLeft } from "./debt.ts";
 import { titles } from "./titles.ts";
 
 /** Titles for the agreement's next invoice that were made up to a day. */
@@ -16,6 +17,26 @@ export const openTitles = (context: Context, { id }: ConvenioJson, until?: Day):
     conditions: until ? [{ fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: until }] : [],
     orderBy: [{ fieldName: "createdAt" }],
   });
+
+/** What the customer was charged, without the goods that came back. */
+export const kept = (list: readonly ContasJson[]): ContasJson[] =>
+  list.flatMap((title) => {
+    const back = (title.pagamentos ?? []).filter((payment) => isBooked(payment) && isReturn(payment));
+    const valor = sum([title.valor, ...back.map(({ valorDesconto }) => -Number(valorDesconto ?? 0))]);
+    return valor > 0 ? { ...title, valor } : [];
+  });
+
+/** What an invoice asks for: what was left of each of its titles, less what came back since. */
+export const invoiced = (invoice: ContasJson, list: readonly ContasJson[]): ContasJson[] => [
+  ...list.map((title) => ({ ...title, valor: fromCents(principalLeft(title)) })),
+  ...(invoice.pagamentos ?? [])
+    .filter((payment) => isBooked(payment) && isReturn(payment))
+    .map(({ dataHora, formaPagamentoNome, valorDesconto }) => ({
+      createdAt: dataHora,
+      descricao: formaPagamentoNome,
+      valor: -Number(valorDesconto),
+    })),
+];
 
 /** Refuses a sale on account that would exceed the agreement's limit for an invoice. */
 export function demandWithinInvoice(context: Context, agreement: ConvenioJson, { pagamentos = [] }: PedidoJson): void {
