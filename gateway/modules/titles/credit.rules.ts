@@ -24,7 +24,14 @@ import { rule } from "../../core/rules.ts";
 import { everyDay } from "../../core/starting.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { cancelCashback, creditCashback, settledAccount, spendCashback, type Holder } from "./shared/cashback.ts";
-import { cancelLetter, hasIssued, issueLetter, letterWithCode, spendLetter } from "./shared/creditLetters.ts";
+import {
+  cancelLetter,
+  demandUnspent,
+  hasIssued,
+  issueLetter,
+  letterWithCode,
+  spendLetter,
+} from "./shared/creditLetters.ts";
 import { sellLetter, SOLD } from "./shared/soldLetters.ts";
 import { cancelPayment, methodOf, takeBackTitles, titlesOf } from "./shared/titles.ts";
 
@@ -76,8 +83,8 @@ rule(CartaCreditoService.method.update, ({ id = "", cartaCredito = {}, updateMas
 
 rule(CartaCreditoService.method.delete, (request, context, generic) => {
   const letter = context.records(CartaCreditoSchema).get(request.id ?? "");
-  if (letter.historico?.length)
-    throw invalid(`A carta de crédito nº ${letter.numero} já foi usada e fica guardada com o seu histórico.`);
+  // One that is whole again, since what it had paid was cancelled, can be given back.
+  demandUnspent(context, letter.id!);
   return context.transaction(() => {
     const reason = `Carta de crédito nº ${letter.numero} excluída`;
     const price = titlesOf(context, SOLD, letter.id!);

@@ -30,7 +30,7 @@ import { balanceOf } from "../cash/shared/balances.ts";
 import { findMovement } from "../cash/shared/movements.ts";
 import { findCharge, payAtBank, pixOf, withCheckout } from "./checkout.ts";
 import { settleAutomatically } from "./daily.rules.ts";
-import { cancelLetter, issueLetter, spendLetter } from "./shared/creditLetters.ts";
+import { cancelLetter, issueLetter, returnToLetter, spendLetter } from "./shared/creditLetters.ts";
 import { cancelPayment, cancelTitle, keepTitle, makeTitles, titles } from "./shared/titles.ts";
 
 let shop: TestCompanies;
@@ -354,12 +354,18 @@ it("a letter's price is given back only with the letter, and only while nothing 
   const cancel = ({ id }: ContasJson) =>
     outcome(shop.call(ana, "POST", "/contas/cancelar", { id, motivo: "O cliente desistiu da carta" }));
   const used = await sold();
-  spendLetter(ana, { reference: used.letter.id!, amount: 100_00 });
+  const remove = ({ letter }: typeof used) => outcome(shop.call(ana, "DELETE", `/cartas-credito/${letter.id}`));
+  spendLetter(ana, { reference: used.letter.id!, amount: 100_00, key: "basket" });
   expect(() => cancelPayment(ana, used.price.id!, used.price.pagamentos![0]!.id!, "Engano")).toThrow("já foi usada");
+  expect(await remove(used)).toContain("já foi usada");
+  // What it had paid is cancelled: it is whole again.
+  returnToLetter(ana, used.letter.id!, "basket");
+  await remove(used);
+  expect(titles(ana).get(used.price.id!).situacao).toBe("CANCELADO");
   const unused = await sold();
   cancelPayment(ana, unused.price.id!, unused.price.pagamentos![0]!.id!, "Engano");
   expect(await cancel(unused.price)).toContain("Exclua a carta");
-  await shop.call(ana, "DELETE", `/cartas-credito/${unused.letter.id}`);
+  await remove(unused);
   expect(titles(ana).get(unused.price.id!).situacao).toBe("CANCELADO");
 });
 
