@@ -17,13 +17,13 @@ const isWrongBetweenStates = ({ impostos }: NfeProdutoJson): boolean =>
   ![4, 7, 12].includes(Number(impostos!.icms!.interestadualAliquota));
 
 /** Taxes on top of the price are unusual for consumer notes: most often the product has the wrong tax profile, so name it. */
-function reasonOf({ valorIpi, valorIcmsSt, produtos = [] }: NfeJson): string {
+function reasonOf({ valorIcmsSt, produtos = [] }: NfeJson): string {
   const added = produtos.reduce(
     (cents, { impostos }) => cents + toCents(impostos?.icms?.stFcpValor),
-    toCents(valorIpi) + toCents(valorIcmsSt),
+    toCents(valorIcmsSt),
   );
   return added
-    ? `, que soma ${formataDinheiro(fromCents(added))} de IPI e ICMS-ST à venda. Confira a tributação dos itens na nota, ou receba a diferença`
+    ? `, que soma ${formataDinheiro(fromCents(added))} de ICMS-ST à venda. Confira a tributação dos itens na nota, ou receba a diferença`
     : "";
 }
 

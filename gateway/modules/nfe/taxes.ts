@@ -2,6 +2,7 @@
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { EstornoCreditoJson } from "#schema/nfe/reform_pb.js";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, proportion, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
@@ -35,10 +36,12 @@ function taxer(
           home: pessoa.endUf,
           revenda: pessoa.revenda,
           contribuinte: taxpayerKind(pessoa),
+          isPerson: onlyCpfCnpj(pessoa.cpfCnpj).length === 11,
         },
     date: dayOf(dataHoraEmissao ?? new Date()),
     soldOn: soldOn(note),
     isEntry: note.tipoOperacao === "e",
+    isWithoutIpi: noteKind(tipo).isConsumerNote || Boolean(note.reimpressao),
   });
 }
 

@@ -1,7 +1,8 @@
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { ConvenioJson, ExtratoResponseJson, FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
@@ -16,6 +17,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
+import { today } from "../../../src/core/money/days.ts";
 import { sum } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { newId } from "../../core/records.ts";
@@ -332,6 +334,20 @@ it.each<[string, () => Promise<unknown>, unknown]>([
     [47.28, 47.28, 47.27, []],
   ],
   [
+    "after its note was cancelled has no taxes, and the next note asks for none of it",
+    async () => {
+      const id = await sell(7, 33.33, { taxation: "st" });
+      await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" });
+      await pay(id, cash(order(id).divida!));
+      await ask("POST", `/nfe/${order(id).nfeId}/cancelar`, { motivoCancelamento: "Endereço errado na nota" });
+      const without = await back(id, 2, "cash");
+      await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" });
+      const taxed = await back(id, 2, "cash");
+      return [without.money, taxed.money, owed(id)];
+    },
+    [66.66, 71.46, []],
+  ],
+  [
     "has a note that bears the service fee too",
     async () => {
       const id = await sell(2, 50, { payments: [cash(110)], acrescimoPercentual: 10, acrescimoValor: 10 });
@@ -357,6 +373,35 @@ it.each<[string, () => Promise<unknown>, unknown]>([
 ])("what comes back %s", async (_, play, expected) => {
   expect(await play()).toEqual(expected);
   expect(moneyFaults(ana)).toEqual([]);
+});
+
+it("IPI comes back to the cent with its NF-e, and is on no consumer note and no return of one", async () => {
+  const configs = ana.records(ConfigSchema);
+  const config = configs.get("loja");
+  configs.update("loja", { ...config, dfe: { ...config.dfe, regimeTributario: "NORMAL" } });
+  vi.stubEnv("ORBIVA_CBS", `${today().slice(0, 4)}=9`);
+  const taxation = ana.records(TributacaoSchema).create({ nome: "Indústria", cfopSaida: "5101", ipiAliquota: 10 }).id!;
+  const noted = (id = "") => ana.records(NfeSchema).get(id).total;
+  const play = async (tipo: "nfe" | "nfce") => {
+    const id = await sell(3, 33.35, { taxation, payments: tipo === "nfce" ? [cash(100.05)] : [] });
+    await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo });
+    if (tipo === "nfe") await pay(id, cash(order(id).divida!));
+    const totals = [noted(order(id)[`${tipo}Id`])];
+    for (let piece = 0; piece < 3; piece++) {
+      const { id: devolucaoId, money } = await back(id, 1, "cash");
+      await ask("POST", `/devolucao/${devolucaoId}/nfe`);
+      const total = noted(returns(ana).get(devolucaoId).nfeId);
+      expect(total).toBe(money);
+      totals.push(total);
+    }
+    return totals;
+  };
+  expect(await play("nfce")).toEqual([100.05, 33.35, 33.35, 33.35]);
+  // 10.01 of IPI.
+  const [whole, ...parts] = await play("nfe");
+  expect([whole, sum(parts)]).toEqual([110.06, 110.06]);
+  configs.update("loja", config);
+  vi.unstubAllEnvs();
 });
 
 /** A sale that its customer has paid from afar. */

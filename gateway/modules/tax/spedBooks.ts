@@ -142,6 +142,11 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
       ? ["O arquivo não traz a movimentação de combustíveis (registros 1300 a 1370). O contador a inclui pelo LMC."]
       : []),
     ...warningsOf(issuer, month, { isSimples, isFirst, isIndustry }),
+    ...(isIndustry && books.hasConsumerNotes
+      ? [
+          "As NFC-e não levam IPI. Se a empresa vende no balcão o que fabrica ou importa, o contador confere o IPI dessas vendas.",
+        ]
+      : []),
     ...(cancelled.length
       ? [`Notas aceitas que o fornecedor cancelou ficam fora do arquivo: ${names(cancelled)}. Desfaça o aceite delas.`]
       : []),

@@ -113,6 +113,7 @@ export class NoteBooks {
   debits: Cents = 0;
   credits: Cents = 0;
   notes = 0;
+  hasConsumerNotes = false;
   private readonly codes = new Map<string, string>();
   private readonly context: Context;
   private readonly file: SpedFile;
@@ -133,6 +134,7 @@ export class NoteBooks {
       this.file.add("C100", ...head, "", model, situation, note.serie, note.numero, note.chave, ...none);
       return;
     }
+    this.hasConsumerNotes ||= character.isConsumer;
     const rows = (note.produtos ?? []).map((item) => this.rowOf(item, note, character));
     this.addHead(note, rows, character);
     this.addToStates(note, character);

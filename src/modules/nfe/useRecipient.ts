@@ -4,7 +4,7 @@ import type { PersonJson } from "#schema/person/person_pb.js";
 import { useLoad } from "@/core/dialogs/useLoad";
 import type { PersonAddress } from "@/core/kit/records/GetEndereco.vue";
 import { PersonService } from "@/modules/people/shared/PersonService";
-import { resolveIe } from "@/modules/people/shared/stateRegistration";
+import { isCompany, resolveIe } from "@/modules/people/shared/stateRegistration";
 import type { NfeService } from "./shared/NfeService";
 import { recipientFrom } from "./shared/recipient";
 
@@ -41,12 +41,12 @@ export function useRecipient(service: NfeService, mostraDadosDestinatario: () =>
   const note = computed(() => service.record);
   const addresses = useLoad("Endereços", "notice");
 
-  /** Who contributes to ICMS usually buys to sell again. */
+  /** Companies that contribute to ICMS usually buy to sell again; farmers don't. */
   function sugerirConsumidorFinal(): void {
     const pessoa = note.value.pessoa!;
     const hasIe = Boolean(pessoa.ie?.trim()) && !/^isento$/i.test(pessoa.ie!.trim());
     pessoa.contribuinte = pessoa.isentoIe ? "2" : hasIe ? "1" : "9";
-    pessoa.revenda = hasIe;
+    pessoa.revenda = hasIe && isCompany(pessoa);
   }
 
   const isPessoaComplete = computed(() => {

@@ -158,12 +158,13 @@ function addedTo(context: Context, order: PedidoJson): { lines: Map<string, Cent
 /** Taxes that returns gave back for pieces which the sale's note leaves out. A former note had added them. */
 function givenBack(context: Context, order: PedidoJson): Cents {
   const note = goodsNoteOf(context, order);
-  const taxed = note ? returnsOf(context, order).filter(({ valorImpostos }) => toCents(valorImpostos) > 0) : [];
-  if (!note || !taxed.length) return 0;
+  const all = note ? returnsOf(context, order) : [];
+  if (!note || !all.some(({ valorImpostos }) => toCents(valorImpostos) > 0)) return 0;
   const missing = new Map(
     (order.produtos ?? []).map((line) => [line.id, Number(line.quantidade) - piecesOn(note, order, line)]),
   );
-  const items = taxed
+  // What came back first is what the note leaves out, also if no note had taxed it.
+  const items = all
     .toSorted((a, b) => (a.dataHoraFinalizacao ?? "").localeCompare(b.dataHoraFinalizacao ?? ""))
     .flatMap(({ produtos = [] }) => produtos);
   return total(items, ({ vendaItemId, quantidade, valorImpostos }) => {

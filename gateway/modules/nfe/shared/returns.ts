@@ -257,6 +257,7 @@ const taxableUnitOf = (note: NfeJson, source: NfeProdutoJson): NfeProdutoJson =>
 
 const paidFor = ({ total, descontoRateado }: NfeProdutoJson): Cents => toCents(total) - toCents(descontoRateado);
 const substitutedOn = ({ impostos }: NfeProdutoJson): Cents => toCents(impostos?.icms?.stValor);
+const ipiOn = ({ impostos }: NfeProdutoJson): Cents => toCents(impostos?.ipi?.valor);
 
 /** Freight, insurance and other expenses of the original, for one returned piece: they stay charged, but its taxes were for them too. */
 function taxedBeside(source: NfeProdutoJson, part: number, quantity: number, value: Cents): number {
@@ -266,24 +267,30 @@ function taxedBeside(source: NfeProdutoJson, part: number, quantity: number, val
   return round(Math.max(0, extras * part - fromCents(included)) / quantity, 10);
 }
 
-/** `value` is what comes back for the item; missing: its part of the original's price. `substituted`: the ICMS-ST left for the last pieces. */
+/** What comes back for an item; missing amounts are its part of the original's. */
+interface Back {
+  value?: Cents;
+  /** ICMS-ST and IPI. */
+  substituted?: Cents;
+  ipi?: Cents;
+}
+
 function itemBack(
   note: NfeJson,
   source: NfeProdutoJson,
   wanted: ItemDevolucaoJson,
   taxation: TributacaoItensJson,
   isSimples: boolean,
-  value?: Cents,
-  substituted?: Cents,
+  { value, ...taxes }: Back,
 ): NfeProdutoJson {
   const factor = unitsEach(source, wanted.un);
   const quantity = Number(wanted.quantidadeDevolver);
   const stated = statedAmounts(source);
   const part = quantity / (Number(stated.quantidade) * factor);
   const impostos = inProportion(source.impostos ?? {}, part);
-  const stDevolvido = fromCents(
-    substituted ?? proportion(substitutedOn(source), quantity, Number(stated.quantidade) * factor),
-  );
+  const partOf = (cents: Cents) => proportion(cents, quantity, Number(stated.quantidade) * factor);
+  const stDevolvido = fromCents(taxes.substituted ?? partOf(substitutedOn(source)));
+  const devolvido = fromCents(taxes.ipi ?? partOf(ipiOn(source)));
   const icms = { ...impostos.icms, ...substitutionOf(source), ...(stDevolvido && { stDevolvido }) };
   const price = value === undefined ? source.valorUnitario : stated.valorUnitario;
   const usual = factor === 1 ? price : round(Number(price ?? 0) / factor, 10);
@@ -327,6 +334,8 @@ function itemBack(
     impostos: {
       ...impostos,
       manual: true,
+      // Also what was sold without IPI goes back without it.
+      ipi: { ...impostos.ipi, ...(devolvido && { devolvido }) },
       // Keep the rates of IBS and CBS from the sale, or their absence, even if other rates apply today.
       ibsCbs: impostos.ibsCbs?.cbs ? { ...impostos.ibsCbs, aliquotasManuais: true } : (impostos.ibsCbs ?? {}),
       icms: {
@@ -400,7 +409,8 @@ export function makeReturn(
         const restOf = (amountOf: (item: NfeProdutoJson) => Cents) =>
           isLast ? before.reduce((cents, item) => cents - amountOf(item), amountOf(source)) : undefined;
         const value = values?.get(source.id!) ?? restOf(paidFor);
-        return itemBack(note, source, wanted, tributacaoItens, isSimples, value, restOf(substitutedOn));
+        const back = { value, substituted: restOf(substitutedOn), ipi: restOf(ipiOn) };
+        return itemBack(note, source, wanted, tributacaoItens, isSimples, back);
       });
     });
     if (!items.length) throw invalid("Informe a quantidade a devolver de pelo menos um item.", "itensADevolver");

@@ -29,6 +29,8 @@ interface NoteTerms {
   soldOn?: Day;
   /** Whether the goods come in. */
   isEntry?: boolean;
+  /** Whether they are sold at the counter, by a consumer note. */
+  isWithoutIpi?: boolean;
 }
 
 export interface TaxedNoteItem extends ItemTaxes {
@@ -103,7 +105,7 @@ export function goneProfile(
  */
 export function taxesFor(
   context: Context,
-  { issuer, buyer, date, soldOn, isEntry }: NoteTerms,
+  { issuer, buyer, date, soldOn, isEntry, isWithoutIpi }: NoteTerms,
 ): (item: NfeProdutoJson) => TaxedNoteItem {
   const products = context.records(ProdutoSchema);
   const ncms = ncmTable(context);
@@ -124,6 +126,7 @@ export function taxesFor(
       date,
       soldOn,
       isEntry,
+      isWithoutIpi,
       issuer,
       buyer,
       item,

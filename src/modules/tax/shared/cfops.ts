@@ -1,6 +1,6 @@
 /** What the code of an operation tells by itself. */
 import type { CfopJson } from "#schema/cfop/cfop_pb.js";
-import { isConsumer, isConsumerIn, substituting, type TaxBuyer, withheld } from "./itemTaxes.ts";
+import { isConsumerIn, substituting, type TaxBuyer, usesUp, withheld } from "./itemTaxes.ts";
 
 export const operations = [
   { value: "venda", text: "Venda" },
@@ -79,7 +79,7 @@ export function saleCfop(within: string | undefined, uf: string, buyer: TaxBuyer
   if (to === uf) {
     // Fuel for the vehicle of somebody from elsewhere.
     if (within === "5656" && (buyer.home || uf) !== uf) return "5667";
-    return (isConsumer(buyer) && !substituting.has(icmsCst) && untaxedFurther[within]) || within;
+    return (usesUp(buyer) && !substituting.has(icmsCst) && untaxedFurther[within]) || within;
   }
   const same = (group: string) => group + within.slice(1);
   if (to === "EX") return abroad[within] ?? same("7");

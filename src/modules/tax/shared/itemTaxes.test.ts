@@ -32,6 +32,7 @@ const sale = (price: number, more: Partial<TaxCase> = {}): TaxCase => ({
 });
 const simples = { uf: "MG", regime: "SIMPLES" };
 const consumer = (uf: string) => ({ uf, revenda: false, contribuinte: "9" });
+const farmer = (uf: string) => ({ uf, contribuinte: "1", isPerson: true });
 
 /** The amounts that are there, by name. */
 function amounts({ impostos, total }: ItemTaxes): Record<string, number> {
@@ -174,6 +175,27 @@ const cases: [string, TaxCase, Record<string, number>][] = [
     "substituted goods at the counter of a company of the Simples",
     sale(500, { issuer: simples, profile: coded("202", { icmsStMargemValorAdicional: 40 }), buyer: {} }),
     { total: 500 },
+  ],
+  [
+    "without IPI at the counter",
+    sale(500, { profile: substitution, buyer: {}, isWithoutIpi: true }),
+    { icms: 90, pis: 6.77, cofins: 31.16, ibsUf: 0.37, cbs: 3.35, total: 500 },
+  ],
+  [
+    "substituted goods to a farmer in the same state",
+    sale(1000, { issuer: simples, profile: coded("202", { icmsStMargemValorAdicional: 40 }), buyer: farmer("MG") }),
+    { total: 1000 },
+  ],
+  // (1,000 − 120) ÷ 82 % × 18 % − 120
+  [
+    "substituted goods to a farmer in São Paulo",
+    sale(1000, { issuer: simples, profile: coded("202", { icmsStMargemValorAdicional: 40 }), buyer: farmer("SP") }),
+    { st: 73.17, total: 1073.17 },
+  ],
+  [
+    "goods with ICMS withheld before, to a consumer in São Paulo",
+    sale(1000, { profile: coded("60", { icmsPorUf: {} }), buyer: consumer("SP") }),
+    { icms: 120, difal: 60, pis: 14.52, cofins: 66.88, ibsUf: 0.74, cbs: 6.65, total: 1000 },
   ],
   [
     "what the company says for its own state wins",

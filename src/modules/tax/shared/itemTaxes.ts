@@ -61,6 +61,8 @@ export interface TaxBuyer {
   revenda?: boolean;
   /** "1" contributes to ICMS. */
   contribuinte?: string;
+  /** Not a company. Who contributes to ICMS all the same is a farmer. */
+  isPerson?: boolean;
 }
 
 /** What an item is worth: `descontoRateado` holds all its discounts. */
@@ -96,6 +98,8 @@ export interface TaxCase {
   fuelReform?: FuelReform;
   /** The goods come in: a return, or what the company takes in by a note of its own. */
   isEntry?: boolean;
+  /** Sold at the counter by a consumer note, which has no place for IPI. */
+  isWithoutIpi?: boolean;
   /** What prices hold in taxes, about, by the product's NCM. */
   ncm?: {
     aliquotaFederal?: Decimal;
@@ -122,7 +126,10 @@ export interface ItemTaxes {
 /** A consumer without state registration, who sells nothing on. At the counter everybody is one. */
 export const isConsumer = ({ revenda, contribuinte }: TaxBuyer): boolean => !revenda && contribuinte !== "1";
 
-/** One of them in another state. */
+/** Also a farmer uses up what he buys, unless he says that he sells it on. */
+export const usesUp = (buyer: TaxBuyer): boolean => isConsumer(buyer) || Boolean(buyer.isPerson && !buyer.revenda);
+
+/** A consumer in another state. */
 export const isConsumerIn = (uf: string, issuerUf: string, buyer: TaxBuyer): boolean =>
   uf !== issuerUf && uf !== "EX" && isConsumer(buyer);
 
@@ -210,6 +217,10 @@ function marginTo(margin: number, regime: Regime, own: Decimal, final: Decimal):
     : margin;
 }
 
+/** A farmer elsewhere sells nothing on: what is withheld for his state is the difference between both rates, which is part of its own base. */
+const differenceOf = (own: Decimal, final: Decimal): number =>
+  round(Math.max(0, (100 * (100 - Number(own))) / (100 - Number(final)) - 100), 4);
+
 /** Codes and rates as the profile says them. */
 function rulesOf({ issuer, buyer, profile, product = {} }: TaxCase): ImpostosJson {
   const regime = regimeOf(issuer.regime);
@@ -220,9 +231,12 @@ function rulesOf({ issuer, buyer, profile, product = {} }: TaxCase): ImpostosJso
   const reducaoBase = above0(product.icmsReducaoBase, state?.reducaoBase);
   const codeOfRegime = icmsCodeOf(profile, regime);
   let cst = regime === "NORMAL" ? state?.cst || (isExport ? "41" : codeOfRegime) : isExport ? "300" : codeOfRegime;
+  const isHere = uf === issuer.uf;
   // What the company says for sales within its own state holds for all who buy there.
-  const isSaid = regime === "NORMAL" && uf === issuer.uf && state?.cst;
-  if (isConsumer(buyer) && !isSaid) cst = toConsumer[cst] ?? cst;
+  const isSaid = regime === "NORMAL" && isHere && state?.cst;
+  if ((isConsumer(buyer) || (isHere && usesUp(buyer))) && !isSaid) cst = toConsumer[cst] ?? cst;
+  // What was withheld was for sales within the state: a consumer elsewhere is charged in full, and his state gets its difference.
+  if (cst === "60" && !state?.cst && isConsumerIn(uf, issuer.uf, buyer)) cst = "00";
   // A reduced base has codes of its own.
   if (reducaoBase && cst === "00") cst = "20";
   if (reducaoBase && cst === "10") cst = "70";
@@ -246,7 +260,11 @@ function rulesOf({ issuer, buyer, profile, product = {} }: TaxCase): ImpostosJso
       reducaoBase,
       ...(state?.fcpAliquota && { interestadualFcpAliquota: state.fcpAliquota }),
       ...(substituting.has(cst) && {
-        stMva: uf === issuer.uf ? stMva : marginTo(stMva, regime, aliquota, stAliquota),
+        stMva: isHere
+          ? stMva
+          : usesUp(buyer)
+            ? differenceOf(aliquota, stAliquota)
+            : marginTo(stMva, regime, aliquota, stAliquota),
         stAliquota,
         stReducaoBase: above0(product.icmsStReducaoBase, profile.icmsStReducaoBase),
       }),
@@ -316,18 +334,21 @@ function ownTaxOf(rules: ImpostoIcmsJson, base: Cents, whole: Cents): ImpostoIcm
   };
 }
 
+/** All pieces that go back together bear what the original did, to the cent. */
+function asBefore(cents: Cents, devolvido: Decimal): Cents {
+  const back = toCents(devolvido);
+  return back > 0 && Math.abs(back - cents) <= Math.max(1, cents / 50) ? back : cents;
+}
+
 /** What is charged in advance for the sales to come. */
 function substitutionOf(rules: ImpostoIcmsJson, atTheEnd: Cents, whole: Cents): ImpostoIcmsJson {
   const base = reduced(atTheEnd + percentOf(atTheEnd, rules.stMva), rules.stReducaoBase);
   // Companies of the Simples do not charge their own part, but it is taken off all the same.
   const own = Math.max(0, percentOf(base, rules.stAliquota) - whole);
-  // All pieces that go back together bear what the original did, to the cent.
-  const back = toCents(rules.stDevolvido);
-  const isRounding = back > 0 && Math.abs(back - own) <= Math.max(1, own / 50);
   return {
     stModalidadeCalculo: rules.stModalidadeCalculo || "4",
     stBaseValor: fromCents(base),
-    stValor: fromCents(isRounding ? back : own),
+    stValor: fromCents(asBefore(own, rules.stDevolvido)),
     ...(Number(rules.stFcpAliquota) && { stFcpValor: fromCents(percentOf(base, rules.stFcpAliquota)) }),
   };
 }
@@ -373,6 +394,17 @@ function icmsOf(given: ImpostoIcmsJson, value: Cents, ipi: Cents, taxCase: TaxCa
     ...(Number(creditoAliquota) && { creditoValor: fromCents(percentOf(value, creditoAliquota)) }),
     ...(isSubstituting && substitutionOf(rules, value + ipi, whole)),
     ...(isCharging && destinationShareOf(base, rules, taxCase)),
+  };
+}
+
+/** Without code and rate there is none, such as for goods that go back and were sold without it. */
+function ipiOf(rules: ImpostoIpiJson | undefined, base: Cents, isEntry?: boolean): ImpostoIpiJson | undefined {
+  if (!rules || !(rules.cst || Number(rules.aliquota))) return rules;
+  return {
+    ...rules,
+    cst: ipiCode(rules.cst || "50", isEntry),
+    baseValor: fromCents(base),
+    valor: fromCents(asBefore(percentOf(base, rules.aliquota), rules.devolvido)),
   };
 }
 
@@ -540,12 +572,7 @@ export function itemTaxes(given: TaxCase): ItemTaxes {
     ? { ...own, ...typed, icms: typed.icms ? coded(typed.icms, own.icms, given) : own.icms }
     : own;
 
-  const ipi: ImpostoIpiJson | undefined = rules.ipi && {
-    ...rules.ipi,
-    cst: ipiCode(rules.ipi.cst ?? "", given.isEntry),
-    baseValor: fromCents(base),
-    valor: fromCents(percentOf(base, rules.ipi.aliquota)),
-  };
+  const ipi = given.isWithoutIpi ? undefined : ipiOf(rules.ipi, base, given.isEntry);
   const ipiCents = toCents(ipi?.valor);
   const icms = icmsOf(rules.icms ?? {}, base, ipiCents, given);
   const withoutIcms = base - toCents(icms.valor);
