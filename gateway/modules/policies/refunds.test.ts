@@ -380,7 +380,9 @@ it("IPI comes back to the cent with its NF-e, and is on no consumer note and no 
   const config = configs.get("loja");
   configs.update("loja", { ...config, dfe: { ...config.dfe, regimeTributario: "NORMAL" } });
   vi.stubEnv("ORBIVA_CBS", `${today().slice(0, 4)}=9`);
-  const taxation = ana.records(TributacaoSchema).create({ nome: "Indústria", cfopSaida: "5101", ipiAliquota: 10 }).id!;
+  const icms = { icmsPorRegime: { NORMAL: { cst: "10" } }, icmsStMargemValorAdicional: 40 };
+  const industry = { nome: "Indústria", cfopSaida: "5401", ipiAliquota: 10, ...icms };
+  const taxation = ana.records(TributacaoSchema).create(industry).id!;
   const noted = (id = "") => ana.records(NfeSchema).get(id).total;
   const play = async (tipo: "nfe" | "nfce") => {
     const id = await sell(3, 33.35, { taxation, payments: tipo === "nfce" ? [cash(100.05)] : [] });
@@ -397,9 +399,9 @@ it("IPI comes back to the cent with its NF-e, and is on no consumer note and no 
     return totals;
   };
   expect(await play("nfce")).toEqual([100.05, 33.35, 33.35, 33.35]);
-  // 10.01 of IPI.
+  // 10.01 of IPI and 9.72 of ICMS-ST.
   const [whole, ...parts] = await play("nfe");
-  expect([whole, sum(parts)]).toEqual([110.06, 110.06]);
+  expect([whole, sum(parts)]).toEqual([119.78, 119.78]);
   configs.update("loja", config);
   vi.unstubAllEnvs();
 });

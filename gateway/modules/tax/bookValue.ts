@@ -10,5 +10,5 @@ export function bookValue({
   impostos: { icms, ipi } = {},
 }: NfeProdutoJson): Cents {
   const parts = [subtotal, valorFrete, valorSeguro, valorOutrasDespesas, icms?.stValor, icms?.stFcpValor, ipi?.valor];
-  return parts.reduce<Cents>((total, value) => total + toCents(value as Decimal), 0);
+  return parts.reduce<Cents>((total, value) => total + toCents(value as Decimal), -toCents(icms?.desoneracaoValor));
 }

@@ -125,6 +125,15 @@ it("writes the notes of a month into a file whose own counts are right", async (
   expect(context.records(FileSchema).count()).toBe(1);
 });
 
+it("books what a note comes to without the ICMS of which it relieves its buyer", async () => {
+  const produtos = [
+    { cfop: "5102", total: 100, subtotal: 100, impostos: { icms: { cst: "40", desoneracaoValor: 18 } } },
+  ];
+  context.records(NfeSchema).create(sale(1, { total: 82, valorIcmsDesoneracao: 18, produtos }));
+  const text = await textOf((await generate(await create("2026-11"))).spedFiscal);
+  expect(text).toContain("|C190|040|5102|0,00|82,00|");
+});
+
 it("owes the ICMS of a consumer note once, though a full note replaces it", async () => {
   const notes = context.records(NfeSchema);
   const icms = { cst: "00", aliquota: 12, baseValor: 100, valor: 12, interestadualValorDestino: 6 };

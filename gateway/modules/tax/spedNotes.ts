@@ -205,7 +205,7 @@ export class NoteBooks {
       money(note.total as Decimal),
       note.duplicatas?.length ? "1" : "0",
       money(note.totalDesconto as Decimal),
-      "0,00",
+      money(note.valorIcmsDesoneracao as Decimal),
       money(note.subtotal as Decimal),
       freights[note.transpModFrete ?? ""] ?? "9",
       money(note.totalFrete as Decimal),

@@ -290,7 +290,10 @@ function itemBack(
   const impostos = inProportion(source.impostos ?? {}, part);
   const partOf = (cents: Cents) => proportion(cents, quantity, Number(stated.quantidade) * factor);
   const stDevolvido = fromCents(taxes.substituted ?? partOf(substitutedOn(source)));
-  const devolvido = fromCents(taxes.ipi ?? partOf(ipiOn(source)));
+  // Both together are what the customer gets back.
+  const devolvido = fromCents(
+    taxes.ipi ?? (ipiOn(source) && partOf(ipiOn(source) + substitutedOn(source)) - toCents(stDevolvido)),
+  );
   const icms = { ...impostos.icms, ...substitutionOf(source), ...(stDevolvido && { stDevolvido }) };
   const price = value === undefined ? source.valorUnitario : stated.valorUnitario;
   const usual = factor === 1 ? price : round(Number(price ?? 0) / factor, 10);
