@@ -69,6 +69,8 @@ const typed = [
   "vehicleVin",
   "vehicleOdometer",
   "vehicleFuelLevel",
+  "formerOdometer",
+  "formerFuelLevel",
 ] as const satisfies (keyof RentCarJson)[];
 const ofCar = typed.filter((name) => name.startsWith("vehicle"));
 const ofState: (keyof RentCarJson)[] = ["vehicleOdometer", "vehicleFuelLevel"];
@@ -100,6 +102,22 @@ const km = (value: unknown) => `${Number(value ?? 0).toLocaleString("pt-BR")} km
 
 const carName = ({ vehicleMake, vehicleModel, vehicleLicensePlate }: RentCarJson) =>
   [vehicleMake, vehicleModel, vehicleLicensePlate].filter(Boolean).join(" ");
+
+const tooFewKm = (least: number) =>
+  new Refusal(400, "QUILOMETRAGEM_MENOR", `O carro já tinha ${km(least)}. Confira a quilometragem da devolução.`);
+
+/** The renter has brought a car back for another one: whoever gets it next leaves with its mileage and fuel. */
+function takeBackCar(context: Context, id: string, car: RentCarJson, odometer: number, fuelLevel = ""): void {
+  const fleet = context.records(VehicleSchema);
+  const vehicle = fleet.find(car.vehicleId!);
+  const least = Math.max(Number(car.vehicleOdometer ?? 0), Number(vehicle?.odometer ?? 0));
+  if (odometer < least) throw tooFewKm(least);
+  if (!vehicle) return;
+  const updatedAt = new Date().toISOString();
+  const next = { ...vehicle, odometer, fuelLevel: fuelLevel || vehicle.fuelLevel, updatedAt };
+  fleet.update(vehicle.id!, next, { version: false });
+  followMileage(context, vehicle.id!, car.startDate, id);
+}
 
 const isPickedUp = ({ vehicleId, startDate, notPickedUp }: RentCarJson): boolean =>
   Boolean(vehicleId && startDate) && Date.parse(startDate!) <= Date.now() && !notPickedUp;
@@ -158,7 +176,7 @@ joinSales("rentals", {
   complete: (context, order, before) => {
     if (order.tipo !== TYPE) return order;
     const stored = before?.rentCar ?? {};
-    const block = order.rentCar ?? {};
+    const { formerOdometer, formerFuelLevel, ...block } = order.rentCar ?? {};
     const { startDate, endDate } = block;
     // Refuse to remove the car: it could be reserved by others while it is out.
     if (stored.vehicleId && !block.vehicleId && order.situacao !== "CANCELADO")
@@ -169,7 +187,7 @@ joinSales("rentals", {
     const isOther = Boolean(before) && (stored.vehicleId ?? "") !== (block.vehicleId ?? "");
     const isExchange = isOther && Boolean(block.vehicleId) && isPickedUp(stored) && !stored.returnedAt;
     const rentCar: RentCarJson = {
-      ...followLines(order),
+      ...followLines({ ...order, rentCar: block }),
       ...chosenCar(context, block, stored),
       // Days that were agreed on with a car that is out keep their price.
       chargedDays: isOther && !isExchange ? 0 : block.chargedDays,
@@ -182,12 +200,13 @@ joinSales("rentals", {
     };
     const next = { ...order, rentCar };
     reserve(context, next, { isOut: Boolean(stored.returnedAt) && !rentCar.returnedAt });
+    if (isExchange && formerOdometer) takeBackCar(context, order.id!, stored, formerOdometer, formerFuelLevel);
     if (isExchange)
       return withEvent(
         context,
         next,
         "PEDIDO_EVENT_TYPE_RENTAL_CHANGED",
-        `Carro trocado: ${carName(stored)}, que saiu com ${km(stored.vehicleOdometer)}, por ${carName(rentCar)}, com ${km(rentCar.vehicleOdometer)}`,
+        `Carro trocado: ${carName(stored)}, que saiu com ${km(stored.vehicleOdometer)}${formerOdometer ? ` e voltou com ${km(formerOdometer)}` : ""}, por ${carName(rentCar)}, com ${km(rentCar.vehicleOdometer)}`,
       );
     return next;
   },
@@ -431,12 +450,7 @@ rule(method.completeReservation, (request, context) => {
     // Whether the fleet's mileage comes from this rental, so that it may be corrected.
     const wroteLast = Boolean(rentCar.returnedAt) && vehicle?.odometer === rentCar.finalOdometer;
     const least = Math.max(Number(rentCar.vehicleOdometer ?? 0), wroteLast ? 0 : Number(vehicle?.odometer ?? 0));
-    if (finalOdometer < least)
-      throw new Refusal(
-        400,
-        "QUILOMETRAGEM_MENOR",
-        `O carro já tinha ${km(least)}. Confira a quilometragem da devolução.`,
-      );
+    if (finalOdometer < least) throw tooFewKm(least);
     if (vehicle) {
       const next = {
         ...vehicle,

@@ -369,3 +369,26 @@ it("days that were charged keep their price, and a car leaves as it came back", 
   vi.setSystemTime(now);
   expect(reservation.valorTotal).toBe(300);
 });
+
+it("a car that was exchanged on the way leaves with its next renter as it came back", async () => {
+  const now = new Date();
+  const fleet = ana.records(VehicleSchema);
+  const [one, other] = ["XCH1A11", "XCH2B22"].map((licensePlate) =>
+    fleet.create({ model: "Uno", licensePlate, dailyRate: 100, odometer: 500, fuelLevel: "8/8", status: 1 }),
+  );
+  try {
+    const rental = await rent(one!.id!, at("2027-12-10"), at("2027-12-14"));
+    const next = await rent(one!.id!, at("2027-12-20"), at("2027-12-22"));
+    vi.setSystemTime(new Date(at("2027-12-11")));
+    const exchange = (formerOdometer: number) => {
+      const rentCar = { vehicleId: other!.id, formerOdometer, formerFuelLevel: "4/8" };
+      return put(rental.id, { rentCar }, ["rentCar.vehicleId", "rentCar.formerOdometer", "rentCar.formerFuelLevel"]);
+    };
+    expect(await outcome(exchange(499))).toContain("já tinha 500 km");
+    expect((await exchange(730)).rentCar).toMatchObject({ vehicleId: other!.id, formerPlates: "XCH1A11" });
+    expect((await read(rental.id)).rentCar!.formerOdometer).toBeFalsy();
+    expect((await read(next.id)).rentCar).toMatchObject({ vehicleOdometer: 730, vehicleFuelLevel: "4/8" });
+  } finally {
+    vi.setSystemTime(now);
+  }
+});

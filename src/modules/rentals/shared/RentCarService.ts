@@ -196,8 +196,9 @@ export class RentCarService extends PedidoService {
     return (this.record.rentCar ??= newRental());
   }
 
-  applyVehicleFromRegistry(vehicle?: VehicleJson | null): void {
-    if (vehicle) Object.assign(this.block, carOf(vehicle));
+  /** `back`: how the car came back that the renter exchanges for this one. */
+  applyVehicleFromRegistry(vehicle?: VehicleJson | null, back: RentCarJson = {}): void {
+    if (vehicle) Object.assign(this.block, carOf(vehicle), back);
   }
 
   clearVehicleSelection(): void {
