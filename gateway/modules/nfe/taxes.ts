@@ -26,10 +26,12 @@ function taxer(
   { uf, regime, config }: Issuer,
 ): (item: NfeProdutoJson) => TaxedNoteItem {
   const { pessoa = {}, dataHoraEmissao, tipo } = note;
+  // Also the full note that takes a consumer note's place is of a sale at the counter.
+  const isAtCounter = noteKind(tipo).isConsumerNote || Boolean(note.reimpressao);
   return taxesFor(context, {
     issuer: { uf, regime, destacaIbsCbs: config.dfe?.destacaIbsCbs },
     // For sales at the counter, the buyer's place is that of the company.
-    buyer: noteKind(tipo).isConsumerNote
+    buyer: isAtCounter
       ? {}
       : {
           uf: destinationOf(note),
@@ -41,7 +43,7 @@ function taxer(
     date: dayOf(dataHoraEmissao ?? new Date()),
     soldOn: soldOn(note),
     isEntry: note.tipoOperacao === "e",
-    isWithoutIpi: noteKind(tipo).isConsumerNote || Boolean(note.reimpressao),
+    isWithoutIpi: isAtCounter,
   });
 }
 

@@ -12,7 +12,7 @@ import type {
   ReembolsoResponseJson,
 } from "#schema/devolucao/devolucao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -404,6 +404,20 @@ it("IPI comes back to the cent with its NF-e, and is on no consumer note and no 
   expect([whole, sum(parts)]).toEqual([119.78, 119.78]);
   configs.update("loja", config);
   vi.unstubAllEnvs();
+});
+
+it("a company gets a full note in place of its consumer note, at the same price", async () => {
+  const id = await sell(1, 44.1, { taxation: "st", payments: [cash(44.1)] });
+  await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfce" });
+  const people = ana.records(PersonSchema);
+  const cpfCnpj = "11222333000181";
+  people.create({ ...people.get("rita"), cpfCnpj, ies: { MG: "0623079040081" } }, "company");
+  const request = { ids: [order(id).nfceId], pessoaCpfCnpj: cpfCnpj };
+  // The sale names another customer.
+  const nfce = ana.records(NfeSchema);
+  nfce.update(request.ids[0]!, { ...nfce.get(request.ids[0]!), pessoa: {} });
+  const { nfe } = await ask<{ nfe: NfeJson }>("POST", "/nfce/reimpressao", request);
+  expect([nfe.total, nfe.produtos![0]!.impostos!.icms!.cst]).toEqual([44.1, "102"]);
 });
 
 /** A sale that its customer has paid from afar. */
