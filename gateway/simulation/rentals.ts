@@ -26,13 +26,15 @@ export const rentals = perTown((): Rental[] => []);
 export const priceOfRental = ({ car, start, end, back = 0 }: Rental): number =>
   Math.ceil((Math.max(end, back) - start) / DAY) * cars[car];
 
-/** Whether somebody else has the car in that time, or has not brought it back. */
-export const isTaken = (town: Town, car: Car, start: number, end: number, except?: Rental): boolean =>
-  rentals(town).some((one) => {
-    if (one === except || one.isCancelled || one.car !== car) return false;
-    const isLate = !one.back && one.end < Date.now();
-    return one.start < end && (isLate || (one.back ?? one.end) > start);
+/** Whether somebody else has the car in that time. One that is not back in time may still be so a day from now. */
+export function isTaken(town: Town, car: Car, start: number, end: number, except?: Rental): boolean {
+  const now = Date.now();
+  return rentals(town).some((one) => {
+    if (one === except || one.isCancelled || one.back || one.car !== car) return false;
+    const until = one.end <= now ? now + DAY : one.end;
+    return one.start < end && until > start;
   });
+}
 
 export const openGarage = perTown(({ store }) => {
   const vehicles = new Context(store, { orgId: ORG }).records(VehicleSchema);
