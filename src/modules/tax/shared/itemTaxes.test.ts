@@ -374,6 +374,10 @@ describe("taxes of an item", () => {
     expect(code({ ...normal, icmsPorUf: { MG: { aliquota: 18, reducaoBase: 33.33 } } })).toBe("20");
     expect(code({ ...normal, icmsPorUf: { MG: { cst: "60" } } })).toBe("60");
     expect(code({})).toBe("00");
+    // Consumer notes take no code with a credit.
+    const counter = { issuer: simples, buyer: {} };
+    for (const cst of ["101", "201"])
+      expect(itemTaxes(sale(10, { ...counter, profile: coded(cst) })).impostos.icms?.cst).toBe("102");
     // Reduced in other states only.
     expect(code(coded("20", { icmsPorUf: { SP: { reducaoBase: 33.33 } } }))).toBe("00");
   });

@@ -165,12 +165,13 @@ export function icmsCodeOf({ icmsPorRegime = {} }: TributacaoJson, regime: Regim
   return same?.[regime === "NORMAL" ? 0 : 1] ?? own;
 }
 
-/** Nobody sells on what a consumer buys, so there is nothing to substitute. Another state gets its difference. */
+/** Nobody sells on what a consumer buys: there is nothing to substitute, and nobody takes a credit. Another state gets its difference. */
 const toConsumer: Record<string, string> = {
   "10": "00",
   "30": "40",
   "70": "20",
-  "201": "101",
+  "101": "102",
+  "201": "102",
   "202": "102",
   "203": "103",
 };
