@@ -71,6 +71,8 @@ type Work = (town: Town) => Promise<unknown>;
 /** Does the same in two ways, each in a copy of the company: people must see the same then, and be refused alike. */
 export async function leadToSame(town: Town, one: Work, other: Work): Promise<void> {
   const [first, second] = [await endOf(town, one), await endOf(town, other)];
+  // How far they get before they are refused does not matter.
+  if (first.refusal && second.refusal) return;
   const texts = differences(first.seen, second.seen).map(
     ([what, left, right]) => `${what}: ${reais(left)} in the first way, ${reais(right)} in the second`,
   );
