@@ -392,8 +392,11 @@ it("IPI comes back to the cent with its NF-e, and is on no consumer note and no 
     for (let piece = 0; piece < 3; piece++) {
       const { id: devolucaoId, money } = await back(id, 1, "cash");
       await ask("POST", `/devolucao/${devolucaoId}/nfe`);
-      const total = noted(returns(ana).get(devolucaoId).nfeId);
+      const { nfeId } = returns(ana).get(devolucaoId);
+      const total = noted(nfeId);
       expect(total).toBe(money);
+      // The others bear what came back with them all the same.
+      if (!piece) await ask("POST", `/nfe/${nfeId}/cancelar`, { motivoCancelamento: "Endereço errado na nota" });
       totals.push(total);
     }
     return totals;

@@ -6,7 +6,7 @@ import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import type { ItemDevolucaoJson } from "#schema/nfe/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
-import { proportion, round, share as shareOut, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { proportion, round, share as shareOut, sum, toCents } from "../../../src/core/money/money.ts";
 import { SALE_RETURN } from "../../../src/modules/nfe/shared/codes.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
@@ -20,7 +20,7 @@ import { pick } from "../../core/pick.ts";
 import { itemsFor, piecesOn } from "../nfe/shared/bearing.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { keepNote, labelOf, makeNote, mayChange, notes } from "../nfe/shared/notes.ts";
-import { leftOf, makeReturn, salesBorne } from "../nfe/shared/returns.ts";
+import { addedTo, leftOf, makeReturn, salesBorne, type Back } from "../nfe/shared/returns.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { replacementsOf } from "../stock/shared/whereabouts.ts";
 import { notedBack, noteOfSale, priceOf, returns, saleKey } from "./shared/returns.ts";
@@ -63,15 +63,19 @@ const isLike =
 interface Chosen {
   items: ItemDevolucaoJson[];
   /** What comes back for each item of the note. */
-  values: Map<string, Cents>;
+  values: Map<string, Back>;
 }
+
+/** Whether ICMS-ST and IPI are all that the note added to the item's price. */
+const isAddedAlone = ({ impostos: { icms } = {} }: NfeProdutoJson): boolean =>
+  !toCents(icms?.stFcpValor) && !toCents(icms?.desoneracaoValor);
 
 /** The returned pieces that the sale's note bears, as its items; nothing if one is missing there. */
 function itemsOn(context: Context, source: NfeJson, record: DevolucaoJson): Chosen | undefined {
   const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
   const left = leftOf(context, source);
   const noted = order && notedBack(context, order, record, source);
-  const values = new Map<string, Cents>();
+  const values = new Map<string, Back>();
   const wanted = new Map<string, number>();
   const surcharges = shareOut(
     toCents(record.valorAcrescimo),
@@ -106,9 +110,18 @@ function itemsOn(context: Context, source: NfeJson, record: DevolucaoJson): Chos
     }
     const prices = taken.map(({ item, quantity }) => (Number(item.subtotal ?? 0) * quantity) / Number(item.quantidade));
     const shares = shareOut(proportion(toCents(total) + surcharges[place]!, pieces, quantidade), prices);
+    const taxes = shareOut(
+      toCents(returned.valorImpostos),
+      taken.map(({ item, quantity }) => (addedTo(item) * quantity) / Number(item.quantidade)),
+    );
     for (const [index, { item, quantity }] of taken.entries()) {
       wanted.set(item.id!, round((wanted.get(item.id!) ?? 0) + quantity, 4));
-      values.set(item.id!, (values.get(item.id!) ?? 0) + shares[index]);
+      const { value = 0, taxes: before = 0 } = values.get(item.id!) ?? {};
+      values.set(item.id!, {
+        value: value + shares[index]!,
+        // Other taxes than these two came back as well, or none when it was finished.
+        ...(isAddedAlone(item) && taxes[index] && { taxes: before + taxes[index] }),
+      });
     }
   }
   const items = source.produtos!.filter(({ id }) => wanted.has(id!));

@@ -257,7 +257,8 @@ const taxableUnitOf = (note: NfeJson, source: NfeProdutoJson): NfeProdutoJson =>
 
 const paidFor = ({ total, descontoRateado }: NfeProdutoJson): Cents => toCents(total) - toCents(descontoRateado);
 const substitutedOn = ({ impostos }: NfeProdutoJson): Cents => toCents(impostos?.icms?.stValor);
-const ipiOn = ({ impostos }: NfeProdutoJson): Cents => toCents(impostos?.ipi?.valor);
+/** What the note adds to the item's price. */
+export const addedTo = (item: NfeProdutoJson): Cents => substitutedOn(item) + toCents(item.impostos?.ipi?.valor);
 
 /** Freight, insurance and other expenses of the original, for one returned piece: they stay charged, but its taxes were for them too. */
 function taxedBeside(source: NfeProdutoJson, part: number, quantity: number, value: Cents): number {
@@ -268,11 +269,10 @@ function taxedBeside(source: NfeProdutoJson, part: number, quantity: number, val
 }
 
 /** What comes back for an item; missing amounts are its part of the original's. */
-interface Back {
+export interface Back {
   value?: Cents;
-  /** ICMS-ST and IPI. */
-  substituted?: Cents;
-  ipi?: Cents;
+  /** ICMS-ST and IPI together. */
+  taxes?: Cents;
 }
 
 function itemBack(
@@ -281,7 +281,7 @@ function itemBack(
   wanted: ItemDevolucaoJson,
   taxation: TributacaoItensJson,
   isSimples: boolean,
-  { value, ...taxes }: Back,
+  { value, taxes, substituted }: Back & { substituted?: Cents },
 ): NfeProdutoJson {
   const factor = unitsEach(source, wanted.un);
   const quantity = Number(wanted.quantidadeDevolver);
@@ -289,11 +289,10 @@ function itemBack(
   const part = quantity / (Number(stated.quantidade) * factor);
   const impostos = inProportion(source.impostos ?? {}, part);
   const partOf = (cents: Cents) => proportion(cents, quantity, Number(stated.quantidade) * factor);
-  const stDevolvido = fromCents(taxes.substituted ?? partOf(substitutedOn(source)));
-  // Both together are what the customer gets back.
-  const devolvido = fromCents(
-    taxes.ipi ?? (ipiOn(source) && partOf(ipiOn(source) + substitutedOn(source)) - toCents(stDevolvido)),
-  );
+  const added = taxes ?? partOf(addedTo(source));
+  const isWithIpi = toCents(source.impostos?.ipi?.valor) > 0;
+  const st = isWithIpi ? (substituted ?? partOf(substitutedOn(source))) : added;
+  const [stDevolvido, devolvido] = [st, added - st].map(fromCents);
   const icms = { ...impostos.icms, ...substitutionOf(source), ...(stDevolvido && { stDevolvido }) };
   const price = value === undefined ? source.valorUnitario : stated.valorUnitario;
   const usual = factor === 1 ? price : round(Number(price ?? 0) / factor, 10);
@@ -378,11 +377,11 @@ export function returnByNotes(context: Context, request: GerarDevolucaoNfeReques
   return makeReturn(context, request);
 }
 
-/** Creates a return. `values` has what comes back for an item, where that is known; else it is its part of the price. */
+/** Creates a return. `known` has what comes back for an item, where somebody has worked that out. */
 export function makeReturn(
   context: Context,
   request: GerarDevolucaoNfeRequestJson,
-  values?: ReadonlyMap<string, Cents>,
+  known?: ReadonlyMap<string, Back>,
 ): NfeJson {
   const { ids = [], itensADevolver = [], force = false, destinatarioId, devolucaoId, tributacaoItens = {} } = request;
   return context.transaction(() => {
@@ -411,8 +410,8 @@ export function makeReturn(
         const before = returned.filter(({ referenciaId }) => twins.has(referenciaId));
         const restOf = (amountOf: (item: NfeProdutoJson) => Cents) =>
           isLast ? before.reduce((cents, item) => cents - amountOf(item), amountOf(source)) : undefined;
-        const value = values?.get(source.id!) ?? restOf(paidFor);
-        const back = { value, substituted: restOf(substitutedOn), ipi: restOf(ipiOn) };
+        const { value = restOf(paidFor), taxes = restOf(addedTo) } = known?.get(source.id!) ?? {};
+        const back = { value, taxes, substituted: restOf(substitutedOn) };
         return itemBack(note, source, wanted, tributacaoItens, isSimples, back);
       });
     });
