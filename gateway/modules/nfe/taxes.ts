@@ -119,9 +119,11 @@ export function withTaxes(context: Context, note: NfeJson, issuer: Issuer): NfeJ
   const legal = new Set<string>();
   const produtos = (note.produtos ?? []).map((item): NfeProdutoJson => {
     const { impostos, profile, ...told } = taxes(item);
-    // What a profile says about its reduced base holds only where the base is reduced.
-    const isReducing = /^[27]0$/.test(profile?.icmsPorRegime?.NORMAL?.cst ?? "");
-    if (!isReducing || Number(impostos.icms?.reducaoBase)) legal.add(profile?.informacoesComplementares?.trim() ?? "");
+    // What a profile says about its reduced base, or ICMS withheld before, holds only where that is so.
+    const usualCst = profile?.icmsPorRegime?.NORMAL?.cst ?? "";
+    const isReduced = !/^[27]0$/.test(usualCst) || Number(impostos.icms?.reducaoBase);
+    const isCharged = usualCst === "60" && Number(impostos.icms?.valor);
+    if (isReduced && !isCharged) legal.add(profile?.informacoesComplementares?.trim() ?? "");
     const usual = inward(told.cfop);
     const isUsual = !item.cfop || item.cfop === item.cadastro?.cfop;
     const { estornoManual, ...typed } = item.impostos?.ibsCbs ?? {};
