@@ -10,6 +10,7 @@ import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
+import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -496,6 +497,41 @@ it("the cashier takes back no payment that she has received, where refunds ask f
   await post(boss, `/approvals/${approval.id}/decide`, { approved: true });
   expect(await outcome(post(camila, ...ways[0]))).toBe("done");
   boss.records(ConfigSchema).update("loja", config);
+});
+
+it("whoever releases refunds reads once a day what a cashier has taken back and off the bills of tables", async () => {
+  const rosa = makeCashier("rosa");
+  const produtos = [
+    { id: "1", produtoId: "coffee", quantidade: 3, valorUnitario: 40 },
+    { id: "2", produtoId: "grinder", quantidade: 1, valorUnitario: 689 },
+  ];
+  const begin = async (sold: object) =>
+    (await post<{ pedido: PedidoJson }>(rosa, "/pedidos", { pedido: { tipo: "ped", produtos, ...sold } })).pedido;
+  const told = () =>
+    boss
+      .records(NotificationSchema)
+      .list({ match: { userId: "loja.admin" } })
+      .filter(({ title }) => title?.startsWith("rosa:"))
+      .map(({ title }) => title);
+  const sum = (amount: string) => [expect.stringMatching(`R\\$\\s${amount} em devoluções e itens retirados hoje`)];
+
+  const { id: table } = await begin({ consumptionControl: { type: "table", number: 3 } });
+  const remove = (line: string) => post(rosa, `/pedidos/${table}/produtos/${line}`, {}, "DELETE");
+  await remove("2");
+  expect(told()).toEqual([]);
+  for (const requested of [true, false]) await post(rosa, "/mesas/closing", { orderId: table, requested });
+  await post(rosa, `/pedidos/${table}/produtos/1`, { product: { ...produtos[0], quantidade: 1 } }, "PUT");
+  expect(told()).toEqual(sum("80,00"));
+
+  const { id: personId, name: nome } = boss.records(PersonSchema).create({ name: "Amiga" });
+  const pessoa = { id: personId, nome };
+  const { id: vendaId } = await begin({ pessoa });
+  await post(rosa, `/pedidos/${vendaId}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 809 }] });
+  const returned = { vendaId, pessoa, produtos: [{ vendaItemId: "2", quantidade: 1 }] };
+  const { devolucao } = await post<{ devolucao: DevolucaoJson }>(rosa, "/devolucao", { devolucao: returned });
+  for (let twice = 0; twice < 2; twice++)
+    await post(rosa, `/devolucao/${devolucao.id}/finaliza`, { gerarCartaCredito: true });
+  expect(told()).toEqual(sum("769,00"));
 });
 
 it("a typed fiscal note without a sale asks for more than the right to issue notes of sales", async () => {

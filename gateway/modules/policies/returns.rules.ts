@@ -39,6 +39,7 @@ import { joinSales } from "../orders/shared/joining.ts";
 import { changedHands, orders, readOrder, storeOrder, tellPages } from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { partsBack } from "../orders/shared/stock.ts";
+import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { inParts } from "../stock/shared/kits.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { isBooked } from "../titles/shared/debt.ts";
@@ -570,6 +571,11 @@ rule(
       told.push(...settleReturnDebts(context, returns(context).update(devolucaoId, finished)));
       const updated = returns(context).update(devolucaoId, refunded(returns(context).get(devolucaoId)));
       tellSale(context, record.vendaId);
+      tellTakenBack(context, {
+        what: `Devolução nº ${record.numero}${record.pessoa?.nome ? ` de ${record.pessoa.nome}` : ""}`,
+        amount: toCents(sum([priceOf(record), record.valorImpostos])),
+        actionUrl: `/devolucoes?id=${devolucaoId}`,
+      });
       return withNote(context, updated, customersNote(context, updated));
     });
     return {

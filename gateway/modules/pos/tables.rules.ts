@@ -354,7 +354,7 @@ const changeControl = (
 };
 
 rule(MesasService.method.closing, ({ orderId = "", requested = false }, context) => {
-  changeControl(context, orderId, ({ closingRequestedAt: _1, ...control }) => ({
+  changeControl(context, orderId, (control) => ({
     ...control,
     closingRequested: requested,
     status: requested ? "CONSUMPTION_STATUS_CLOSING" : "CONSUMPTION_STATUS_OCCUPIED",

@@ -1,0 +1,43 @@
+/** Items that leave the bill of a table after its guests have had them: whoever keeps what they paid for these is missed by no drawer. */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { countText, quantityText } from "../../../src/core/format/numbers.ts";
+import { proportion, toCents } from "../../../src/core/money/money.ts";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { joinSales } from "../orders/shared/joining.ts";
+import { tellTakenBack } from "../orders/shared/takenBack.ts";
+
+/** So soon after a table was opened, what leaves its bill was a typing error. */
+const NOTHING_SERVED = 10 * 60 * 1000;
+
+const isAtTable = ({ consumptionControl }: PedidoJson) => Boolean(consumptionControl?.number);
+
+const isServed = ({ createdAt = "", consumptionControl }: PedidoJson) =>
+  Boolean(consumptionControl?.closingRequestedAt) || Date.now() - Date.parse(createdAt) > NOTHING_SERVED;
+
+joinSales("takenItems", {
+  // A bill that goes on was seen by the guests all the same.
+  complete: (_context, order, before) => {
+    const [control, known] = [order, before].map((one) => one?.consumptionControl);
+    if (!control || control.closingRequestedAt || !known?.closingRequestedAt) return order;
+    return { ...order, consumptionControl: { ...control, closingRequestedAt: known.closingRequestedAt } };
+  },
+  stored: (context, order, before) => {
+    if (!before || !isAtTable(before) || before.situacao !== "PENDENTE" || !isServed(before)) return;
+    if (order.situacao === "USADO EM MESCLAGEM") return;
+    const isLeft = order.situacao !== "CANCELADO" && isAtTable(order);
+    const left = new Map(
+      isLeft ? order.produtos?.map((line) => [`${line.id} ${line.produtoId}`, line.quantidade]) : [],
+    );
+    const taken = (before.produtos ?? []).flatMap(({ id, produtoId, nome, quantidade, valorTotal }) => {
+      const quantity = Number(quantidade) - Number(left.get(`${id} ${produtoId}`) ?? 0);
+      const amount = quantity > 0 ? proportion(toCents(valorTotal), quantity, Number(quantidade)) : 0;
+      return amount ? [{ name: `${quantityText(quantity)} × ${nome}`, amount }] : [];
+    });
+    const [first, ...others] = taken.map(({ name }) => name);
+    tellTakenBack(context, {
+      what: `${documentLabel(order)}: ${first}${others.length ? ` e mais ${countText(others.length, "item", "itens")}` : ""}`,
+      amount: taken.reduce((sum, { amount }) => sum + amount, 0),
+      actionUrl: documentPath(order),
+    });
+  },
+});
