@@ -69,3 +69,13 @@ it("saves what was changed in the header, and leaves the rest to colleagues", as
   await service.crudUpdate();
   expect(masks).toEqual([{ paths: ["id"] }, { paths: ["obs"] }]);
 });
+
+it("an answer about a note that was left does not take the place of the open one", () => {
+  const service = new NfeService("nfe");
+  service.setRecord({ id: "open", obs: "" });
+  service.record.obs = "Entregar cedo";
+  service.take({ id: "left", situacao: "CANCELADA" });
+  expect(service.record).toMatchObject({ id: "open", obs: "Entregar cedo" });
+  service.take({ id: "open", situacao: "AUTORIZADA" });
+  expect(service.record).toMatchObject({ situacao: "AUTORIZADA", obs: "Entregar cedo" });
+});

@@ -237,12 +237,9 @@ export class NfeService extends BaseService<NfeJson> {
     return true as const;
   }
 
-  /** Takes what an operation answered; what was typed and not saved stays on top. */
-  take(note?: NfeJson): NfeJson {
-    if (!note) return this.record;
-    if (note.id && note.id === this.record.id) this.mergeRecord(note);
-    else this.setRecord(note);
-    return this.record;
+  /** Takes what an operation answered, unless another note is open by now; what was typed and not saved stays on top. */
+  take(note?: NfeJson): void {
+    if (note?.id && note.id === this.record.id) this.mergeRecord(note);
   }
 
   async addProduto(product: AnyRecord) {

@@ -226,7 +226,7 @@ it("refuses what makes no sense before it asks", async () => {
   expect(sent).toEqual([]);
 });
 
-it.each(["atualizaEtapaEHistorico", "aplicaTabelaPreco"] as const)(
+it.each(["atualizaEtapaEHistorico", "aplicaTabelaPreco", "effectuatePayments"] as const)(
   "keeps a new document on screen when an answer about the one before arrives late: %s",
   async (step) => {
     const service = new PedidoService("ped");

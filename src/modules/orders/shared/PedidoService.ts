@@ -438,18 +438,22 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   }
 
   /**
-   * Takes what an operation answered. Of the open document only what the server changed is replaced: what was typed and
-   * not saved yet stays on top. Another document takes its place.
+   * Takes what an operation on the open document answered. Only what the server changed is replaced: what was typed and
+   * not saved yet stays on top. If another document is open by now, that one stays, and the answer is handed on alone.
    */
   take(order: PedidoJson): PedidoJson {
-    if (order.id && order.id === this.record.id) {
-      // Answers may arrive out of order: ignore an older state.
-      const known = this.record.updatedAt;
-      if (!known || !order.updatedAt || order.updatedAt >= known) this.mergeRecord(order);
-    } else {
-      this.isNewRecord = false;
-      this.setRecord(order);
-    }
+    if (!order.id || order.id !== this.record.id) return order;
+    // Answers may arrive out of order: ignore an older state.
+    const known = this.record.updatedAt;
+    if (!known || !order.updatedAt || order.updatedAt >= known) this.mergeRecord(order);
+    return this.record;
+  }
+
+  /** Makes a document the open one. */
+  private show(order: PedidoJson): PedidoJson {
+    if (order.id && order.id === this.record.id) return this.take(order);
+    this.isNewRecord = false;
+    this.setRecord(order);
     return this.record;
   }
 
@@ -613,8 +617,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       "Erro ao aplicar tabela de preço:",
       this.call(calls.aplicaTabelaPreco, { pedidoId, tabelaPreco, porForma }),
     );
-    // Another sale may have begun meanwhile.
-    if (this.record.id === pedidoId) this.take(answer.pedido!);
+    this.take(answer.pedido!);
     return answer;
   }
 
@@ -676,12 +679,12 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   /** Lets a supervisor agree first, where that is needed, before a note or a card payment is cancelled for good. */
   async cancelarPedido(id = this.record.id): Promise<PedidoJson> {
     const order = await this.orders.cancel(id!, this.record.cancelamentoMotivo);
-    return id === this.record.id ? this.take(order) : order;
+    return this.take(order);
   }
 
   async clonaPedido(options: { useCurrentPrices?: boolean; reason?: string } = {}) {
     const answer = await this.orders.copy(this.record.id!, options);
-    this.take(answer.pedido!);
+    this.show(answer.pedido!);
     return answer;
   }
 
@@ -691,7 +694,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   async criarRegistroByOrcamento(id: string, tipo?: string, itensSerial: OrcamentoItemSerialJson[] = []) {
     const type = tipo ? this.getTipoMovimentacaoByTipo(tipo) : undefined;
     const order = await logged("Erro ao converter orçamento para pedido:", this.orders.convert(id, type, itensSerial));
-    return { record: this.take(order) };
+    return { record: this.show(order) };
   }
 
   getTipoMovimentacaoByTipo(tipo: string): TipoMovimentacaoJson {
@@ -725,8 +728,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   async atualizaEtapaEHistorico(): Promise<void> {
     const { id } = this.record;
     const { pedido } = await this.call(calls.get, { id }, { skipDedup: true });
-    // Another document may be open by now.
-    if (pedido && this.record.id === id) this.take(pedido);
+    if (pedido) this.take(pedido);
   }
 
   /** Takes the kind and the id of a note as one object or as two texts. */
@@ -796,7 +798,7 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
       isDraft: apenasGerar,
       timeout,
     });
-    return { record: order ? this.take(order) : this.record };
+    return { record: order ? this.show(order) : this.record };
   }
 
   async imprimir(
