@@ -165,6 +165,21 @@ it("dearer parts raise the price of a service, also those that come later or hid
   expect(await totals([part, hidden])).toEqual([110, 110 + 3 * 689, 110]);
 });
 
+it("an order that was left open sells further pieces at the price of today", async () => {
+  const products = boss.records(ProdutoSchema);
+  const lamp = { nome: "Luminária", un: "UN", situacao: "ATIVO" };
+  products.create({ ...lamp, valorUnitario: 100 }, "lamp");
+  const open = await Promise.all([1, 2].map(() => enter(salesman, { id: "line", produtoId: "lamp", quantidade: 1 })));
+  products.update("lamp", { ...lamp, valorUnitario: 200 });
+  const more = async ({ id, produtos }: PedidoJson, change: object) => {
+    const product = { ...produtos![0], quantidade: 10, ...change };
+    await post(salesman, `/pedidos/${id}/produtos/line`, { product }, "PUT");
+    return orders(boss).get(id!).valorTotal;
+  };
+  expect(await more(open[0]!, {})).toBe(100 + 9 * 200);
+  expect(await outcome(more(open[1]!, { valorUnitario: 99 }))).toMatch("APPROVAL_REQUIRED");
+});
+
 /** Sells one thing, and pays what is asked for it, or `cash`. */
 const sellFor = async (sold: object, cash?: number, payment: object = {}) => {
   const { pedido } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: { tipo: "os", ...sold } });
@@ -346,13 +361,16 @@ it("a price table that is for certain customers counts for them alone", async ()
   const { id: clienteId = "", name: nome } = boss.records(PersonSchema).create({ name: "Funcionária" });
   const itens = [{ produtoId: "coffee", preco: 1 }];
   const table = { nome: "Funcionários", clientes: [{ clienteId }], itens };
-  const { id: tabelaPreco = "" } = boss.records(TabelaPrecoSchema).create(table);
-  const total = async (order: object) => {
+  const tables = (["APLICACAO_AUTOMATICA", "APLICACAO_MANUAL"] as const).map(
+    (aplicacao) => boss.records(TabelaPrecoSchema).create({ ...table, aplicacao }).id!,
+  );
+  const total = async (tabelaPreco: string, order: object) => {
     const produtos = [{ produtoId: "coffee", quantidade: 1, tabelaPreco }];
     return (await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: { ...order, tabelaPreco, produtos } }))
       .pedido.valorTotal;
   };
-  expect([await total({}), await total({ pessoa: { id: clienteId, nome } })]).toEqual([40, 1]);
+  for (const id of tables)
+    expect([await total(id, {}), await total(id, { pessoa: { id: clienteId, nome } })]).toEqual([40, 1]);
 });
 
 it("a new customer buys on credit once somebody who may give it agrees, and pays within the time that people remember", async () => {
@@ -367,10 +385,58 @@ it("a new customer buys on credit once somebody who may give it agrees, and pays
   const sold = { pessoa: { id: person.id, nome: person.name }, produtos: [{ produtoId: "grinder", quantidade: 1 }] };
   const buy = (payment: object = {}) => outcome(sellFor(sold, undefined, { formaPagamentoId, ...payment }));
   expect(await buy()).toMatch("APPROVAL_REQUIRED");
+  // What the system writes into his record, as when he signs in to the portal, vouches for nobody.
+  new Context(shop.store, { orgId: "loja" }).records(PersonSchema).update(person.id!, { ...person, obs: "Portal" });
+  expect(await buy()).toMatch("APPROVAL_REQUIRED");
   await post(boss, "/pessoas", { id: person.id, person: { ...person, obs: "Conhecido da casa" } }, "PUT");
   const later = { parcelas: [{ vencimento: "2099-12-31T12:00:00Z" }] };
   for (const late of [later, { numeroParcelas: 300 }]) expect(await buy(late)).toMatch("tarde demais");
   expect(await buy({ numeroParcelas: 12 })).toBe("done");
+});
+
+it("nobody is asked again about the credit of a customer who has paid as much before", async () => {
+  const { person } = await post<{ person: PersonJson }>(salesman, "/pessoas", { person: { name: "Freguesa" } });
+  const pessoa = { id: person.id, nome: person.name };
+  const { id: formaPagamentoId } = boss.records(PaymentMethodSchema).first({ match: { nome: "Crediário" } })!;
+  const buy = (produtoId: string) =>
+    outcome(sellFor({ pessoa, produtos: [{ produtoId, quantidade: 1 }] }, undefined, { formaPagamentoId }));
+  expect(await buy("coffee")).toMatch("APPROVAL_REQUIRED");
+  await post(boss, "/contas/add-pagamento", {
+    id: await makeDebt(pessoa),
+    pagamento: { formaPagamentoId: "cash", valor: 100 },
+  });
+  expect([await buy("coffee"), await buy("grinder")]).toEqual(["done", expect.stringMatching("APPROVAL_REQUIRED")]);
+});
+
+it("nobody takes over a seller's record and rate, and sellers hear who has taken their items and customers", async () => {
+  const user = { name: "Vera", email: "vera@x.example", username: "vera", defaultOrgId: "loja" };
+  shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "sales") } }, "vera");
+  const tags = [{ value: "salesman" }];
+  const people = boss.records(PersonSchema);
+  const [vera, other] = [
+    people.create({ name: "Vera", tags, usuarioId: "vera", vendedor: { comissao: 10 } }),
+    people.create({ name: "Hugo", tags, vendedor: { comissao: 3 } }),
+  ];
+  const change = (person: PersonJson) => post(salesman, "/pessoas", { id: person.id, person }, "PUT");
+  expect(await outcome(change({ ...vera, name: "Bruno" }))).toMatch("PERMISSION_DENIED");
+  expect(await outcome(change({ ...vera, obs: "Folga às segundas" }))).toBe("done");
+
+  const cliente = { vendedorId: vera!.id, vendedorNome: "Vera" };
+  const customer = people.create({ name: "Rosa", cliente });
+  await change({ ...customer, cliente: { vendedorId: other!.id, vendedorNome: "Hugo" } });
+  const produtos = [{ id: "line", produtoId: "coffee", quantidade: 1 }];
+  const { pedido } = await post<{ pedido: PedidoJson }>(shop.as("vera"), "/pedidos", { pedido: { produtos } });
+  const product = { ...pedido.produtos![0], vendedorId: other!.id };
+  await post(salesman, `/pedidos/${pedido.id}/produtos/line`, { product }, "PUT");
+  const { notifications } = await post<{ notifications: { title: string }[] }>(
+    shop.as("vera"),
+    "/notifications/inbox",
+    {},
+  );
+  expect(notifications.map(({ title }) => title).sort()).toEqual([
+    expect.stringMatching(/^Itens seus em Pedido Nº \d+ agora são de outro vendedor/),
+    "Rosa agora é de Hugo",
+  ]);
 });
 
 it("only an authorization has the prices of an agreement", async () => {
@@ -395,8 +461,8 @@ function makeCashier(name = "camila"): Context {
   return shop.as(name);
 }
 
-const makeDebt = async (): Promise<string> => {
-  const { id: pessoaId, name: pessoaNome } = boss.records(PersonSchema).create({ name: "Rita" });
+const makeDebt = async (person?: PedidoJson["pessoa"]): Promise<string> => {
+  const { id: pessoaId, nome: pessoaNome } = person ?? { id: boss.records(PersonSchema).create({ name: "Rita" }).id };
   const vencimento = new Date().toISOString();
   const contas = { tipo: "rec", descricao: "Fiado", valor: 100, vencimento, pessoaId, pessoaNome };
   return (await post<{ contas: ContasJson }>(boss, "/contas", { contas })).contas.id!;

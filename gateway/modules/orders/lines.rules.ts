@@ -6,6 +6,7 @@ import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { round, scalePrice } from "../../../src/core/money/money.ts";
 import { settleProduct } from "../../../src/modules/orders/shared/totals.ts";
+import { desvioDePreco, limitsOfOrder } from "../../../src/modules/orders/shared/limits.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
@@ -137,7 +138,7 @@ rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product 
   const pedido = changeSale(context, parentId, (order) => {
     const known = order.produtos?.find((line) => line.id === id);
     const changed = known && mended(order, known, product);
-    if (known) return changed ? withProduct(context, order, id, changed) : order;
+    if (known) return changed ? withMore(context, order, id, changed) : order;
     if (hasEntered(order, id)) return order;
     const line = productLine(context, order, withoutShare({ ...withTypedCommission(context, product), id }));
     demandPriceRight(context, order, line);
@@ -159,6 +160,20 @@ rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product 
 const isApart = (context: Context, order: PedidoJson, line: PedidoProdutoJson): boolean =>
   stepsOf("apart", order).some((step) => step(context, order, line));
 
+/**
+ * Whether the price has risen so much since that the line's own would need a release: an order that was left open must not sell
+ * any number of pieces at the price of its day.
+ */
+function isOutdated(context: Context, order: PedidoJson, line: PedidoProdutoJson): boolean {
+  const isListed = line.produtoId && !line.comodato && !isPumped(line);
+  const product = isListed ? context.records(ProdutoSchema).find(productIdOf(line)) : undefined;
+  if (!product) return false;
+  const listed = listPrice(context, order, product, line.tabelaPreco || undefined) + Number(line.valorPartes ?? 0);
+  const limits = limitsOfOrder(order, salesSettings(context));
+  const hasRisen = listed > Number(line.valorUnitarioOriginal ?? 0);
+  return hasRisen && desvioDePreco({ ...line, valorUnitarioOriginal: listed }, limits) < 0;
+}
+
 /** The changed line. What is ordered beyond its former quantity has the terms of its own hour, and a line of its own where these are others. */
 function withMore(
   context: Context,
@@ -171,9 +186,13 @@ function withMore(
   const changed = withProduct(context, order, id, product, known);
   const line = findLine(changed.produtos, id, "Este item");
   const more = round(Number(line.quantidade) - Number(before.quantidade), 6);
-  if (more <= 0 || line.serial?.ids?.length || !isApart(context, order, before)) return changed;
+  if (more <= 0 || line.serial?.ids?.length) return changed;
+  const isOld = isOutdated(context, order, before);
+  if (!isOld && !isApart(context, order, before)) return changed;
   const { descontoValor: _1, acrescimoValor: _2, ...same } = withoutShare(line);
-  const own = productLine(context, order, { ...same, id: newId(), quantidade: more });
+  // A typed price stays, and is judged by that of today.
+  const price = isOld && !line.precoManual ? { valorUnitario: 0 } : {};
+  const own = productLine(context, order, { ...same, ...price, id: newId(), quantidade: more });
   const kept = settleProduct({ ...line, quantidade: before.quantidade });
   const entered = withAlteration(context, changed, own.id!, ENTERED, own.nome, more);
   return { ...entered, produtos: numbered([...changed.produtos!.map((one) => (one === line ? kept : one)), own]) };

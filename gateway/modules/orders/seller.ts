@@ -7,7 +7,7 @@ import { defineEvent, type Notice, notify, notifyKeeper } from "../../core/notif
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { sellersOf, staffIdsOf, usersOf } from "../people/shared/sellers.ts";
 import { joinSales } from "./shared/joining.ts";
-import { orders } from "./shared/orders.ts";
+import { earnerOf, orders } from "./shared/orders.ts";
 
 /** Tells the document's seller; while he is away whoever wrote it, else all who may see documents of its type. */
 export function tellSeller(
@@ -23,26 +23,43 @@ export function tellSeller(
 const lost = defineEvent({
   key: "vendas.vendedor.perdida",
   name: "Vendas que deixaram de ser suas",
-  description: "Um colega pôs outro vendedor na sua venda, ou a cancelou depois de fechada",
+  description: "Um colega pôs outro vendedor na sua venda ou em itens dela, ou a cancelou",
   group: "vendas",
 });
+
+/**
+ * Who earned with lines that earn for somebody else by now. A service gets its technician as a matter of course, unless somebody
+ * names himself.
+ */
+function losersOf(context: Context, order: PedidoJson, before: PedidoJson): string[] {
+  const linesOf = ({ produtos = [], servicos = [] }: PedidoJson) => [...produtos, ...servicos];
+  const now = new Map(linesOf(order).map((line) => [line.id, earnerOf(order, line)]));
+  return linesOf(before).flatMap((line) => {
+    const [earner, next] = [earnerOf(before, line), now.get(line.id)];
+    if (!Number(line.comissaoValor ?? 0) || next === undefined || next === earner) return [];
+    const isAssigned = "servicoNome" in line && !line.comissionadoId;
+    return !isAssigned || usersOf(context, next).includes(context.user.id!) ? [earner] : [];
+  });
+}
 
 /** A commission goes with the sale: whoever loses one to a colleague's change hears who has made it. */
 joinSales("sellers", {
   stored: (context, order, before) => {
     const { user } = context.caller;
-    if (!user || !before?.vendedor?.id) return;
-    const seller = before.vendedor;
-    const wasClosed = before.situacao === "FECHADO" || Boolean(before.primeiroFechamento);
-    const isTaken = order.vendedor?.id !== seller.id;
-    const isCancelled = wasClosed && order.situacao === "CANCELADO" && before.situacao !== "CANCELADO";
-    const userIds = isTaken || isCancelled ? usersOf(context, seller.id).filter((id) => id !== user.id) : [];
-    if (!userIds.length) return;
-    const what = isTaken
-      ? `agora é de ${order.vendedor?.nome || "nenhum vendedor"}`
-      : `foi cancelad${documentType(order.tipo).artigo}`;
-    const notice = { event: lost, title: `${documentLabel(order)} ${what}`, body: `Por ${user.name}` };
-    notify(context, { ...notice, actionUrl: documentPath(order) }, userIds);
+    if (!user || !before) return;
+    const seller = before.vendedor?.id ?? "";
+    const isTaken = Boolean(seller) && order.vendedor?.id !== seller;
+    const isCancelled = order.situacao === "CANCELADO" && before.situacao !== "CANCELADO";
+    const tell = (personIds: readonly string[], title: string) => {
+      const userIds = [...new Set(personIds)].flatMap((id) => usersOf(context, id)).filter((id) => id !== user.id);
+      const notice = { event: lost, title, body: `Por ${user.name}` };
+      if (userIds.length) notify(context, { ...notice, actionUrl: documentPath(order) }, userIds);
+    };
+    const label = documentLabel(order);
+    if (isTaken) tell([seller], `${label} agora é de ${order.vendedor?.nome || "nenhum vendedor"}`);
+    else if (isCancelled) tell([seller], `${label} foi cancelad${documentType(order.tipo).artigo}`);
+    const losers = losersOf(context, order, before).filter((id) => !isTaken || id !== seller);
+    if (losers.length) tell(losers, `Itens seus em ${label} agora são de outro vendedor`);
   },
 });
 

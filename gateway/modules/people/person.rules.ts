@@ -19,6 +19,7 @@ import { besideColleagues, goneOf } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { guardMoney } from "../../core/guards.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { hasCode, makeCode, spendCode } from "../../core/access/proofs.ts";
 import { changed } from "../../core/registers.ts";
@@ -28,7 +29,7 @@ import { cityCalled } from "../cities/shared/cities.ts";
 import { readState } from "../cities/shared/states.ts";
 import { creditRights } from "../titles/shared/firstCredit.ts";
 import { creditLeft } from "../titles/shared/titles.ts";
-import { tieSeller, userSellingAs } from "./shared/sellers.ts";
+import { tieSeller, userSellingAs, usersOf } from "./shared/sellers.ts";
 import { inPieces } from "../../core/pieces.ts";
 import { proofsOf } from "./shared/contacts.ts";
 
@@ -170,6 +171,10 @@ export function demandSellerLimits(context: Context, next: PersonJson, stored: P
   const isOther =
     userOf(next) !== userOf(stored) || (limitsOf(stored) !== limitsOf({}) && identityOf(next) !== identityOf(stored));
   if (isOther) context.demand(RELEASES);
+  // Whoever takes over the record of a seller earns by his rate.
+  const [is, was] = [next, stored].map(({ cpfCnpj }) => onlyCpfCnpj(cpfCnpj));
+  const isRenamed = identityOf(next) !== identityOf(stored) || (was !== "" && is !== was);
+  if (Number(stored.vendedor?.comissao ?? 0) && isRenamed) context.demand(COMMISSION_RIGHT);
 }
 
 /** Links users to sellers of this name before a second one gets it, since names alone would become ambiguous. */
@@ -231,6 +236,7 @@ rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context
   // Check only a changed document: imported people may have a wrong one, which must not block other changes.
   if (settled.cpfCnpj !== stored.cpfCnpj) checkDocument({ ...settled, id: stored.id }, context);
   tellFormerAddresses(context, settled, stored);
+  tellFormerSellers(context, [stored], settled.cliente?.vendedorId);
   const isRenamed = settled.name !== stored.name;
   const { answer, rest } = context.transaction(() => {
     const user = isRenamed && !settled.usuarioId ? userSellingAs(context, stored) : undefined;
@@ -245,6 +251,27 @@ rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context
   if (!rest) return answer;
   return rest.then(() => answer);
 });
+
+const lostCustomers = defineEvent({
+  key: "vendas.vendedor.clientes",
+  name: "Clientes que deixaram de ser seus",
+  description: "Um colega pôs outro vendedor no cadastro de clientes seus",
+  group: "vendas",
+});
+
+/** Whoever loses customers to a colleague's change hears who has made it. */
+function tellFormerSellers(context: Context, customers: readonly PersonJson[], sellerId = ""): void {
+  const taken = new Map<string, string[]>();
+  for (const { name = "", cliente: { vendedorId = "" } = {} } of customers)
+    if (vendedorId && vendedorId !== sellerId) taken.set(vendedorId, [...(taken.get(vendedorId) ?? []), name]);
+  const seller = context.records(PersonSchema).find(sellerId)?.name ?? "nenhum vendedor";
+  for (const [former, names] of taken) {
+    const userIds = usersOf(context, former).filter((id) => id !== context.user.id);
+    const [verb, who] = names.length === 1 ? ["é", names[0]!] : ["são", `${names.length} clientes seus`];
+    const title = `${who} agora ${verb} de ${seller}`;
+    if (userIds.length) notify(context, { event: lostCustomers, title, body: `Por ${context.user.name}` }, userIds);
+  }
+}
 
 const giveSeller = inPieces<{ vendedorId: string; vendedorNome: string }, void>(
   "customersSeller",
@@ -262,7 +289,8 @@ rule(PersonService.method.batchUpdate, async ({ filter, seller }, context) => {
   const chosen = records.get(seller?.id ?? "");
   const { id: vendedorId = "", name: vendedorNome = "" } = chosen;
   if (!hasRole(chosen, "salesman")) throw invalid(`${vendedorNome} não está no cadastro como vendedor.`, "seller.id");
-  const people = [...records.parts(["id"], { ids: filter.ids })];
+  const people = [...records.parts(["id", "name", "cliente"], { ids: filter.ids })];
+  tellFormerSellers(context, people, vendedorId);
   await giveSeller(
     context,
     people.map(({ id }) => id!),

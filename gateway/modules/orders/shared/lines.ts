@@ -23,7 +23,7 @@ import { productIdOf } from "../../../../src/modules/products/shared/productIdOf
 import type { Context } from "../../../core/context.ts";
 import { forbidden, invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { parentOf, resolvePrices, tablesOf } from "../../products/shared/prices.ts";
+import { isMeantFor, parentOf, resolvePrices, tablesOf } from "../../products/shared/prices.ts";
 import { demandLimits } from "./orders.ts";
 import { salesSettings } from "./settings.ts";
 import { ownCode } from "../../products/shared/find.ts";
@@ -33,8 +33,8 @@ const day = 86_400_000;
 const later = (days: number) => new Date(Date.now() + days * day).toISOString();
 
 /**
- * By which prices the document charges. Tables that customers get by themselves cannot be chosen: named in a sale to anybody
- * else, such a table counts only for who looks after them.
+ * By which prices the document charges. A table that is for certain customers, groups or a channel counts for them alone: named in
+ * a sale to anybody else, it is left to those who look after the tables.
  */
 function pricingIn(context: Context, order: PedidoJson): Pricing {
   const usual = salesSettings(context).precoVendaPadrao;
@@ -42,9 +42,8 @@ function pricingIn(context: Context, order: PedidoJson): Pricing {
   const { tabelaId = "" } = pricing.sale;
   const named = tabelaId ? context.records(TabelaPrecoSchema).find(tabelaId) : undefined;
   const isFree = !context.caller.user || context.can("estoque.tabela_preco.altera");
-  if (!named || named.aplicacao === "APLICACAO_MANUAL" || isFree) return pricing;
-  const own = tablesOf(context, { ...pricing.sale, tabelaId: "" });
-  return own.some(({ id }) => id === tabelaId) ? pricing : pricingOf({ ...order, tabelaPreco: "" }, usual);
+  if (!named || isFree || isMeantFor(context, named, pricing.sale)) return pricing;
+  return pricingOf({ ...order, tabelaPreco: "" }, usual);
 }
 
 /** The list price of a product in this document. */

@@ -9,7 +9,7 @@ import {
 } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
 import { custoComMargem } from "../../../../src/modules/products/shared/costs.ts";
-import { resolvePreco, tabelasDaVenda } from "../../../../src/modules/products/shared/prices.ts";
+import { type Buyer, resolvePreco, tabelasDaVenda } from "../../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../../core/context.ts";
 
 /** The parent of a variation, whose prices are used where it has none. */
@@ -19,12 +19,21 @@ export const parentOf = (context: Context, { variation }: ProdutoJson): ProdutoJ
 type Sale = Omit<ResolvePrecosRequestJson, "produtos">;
 
 /** The price tables for a sale. If a named one was deleted, the automatic ones apply. */
-export function tablesOf(context: Context, { tabelaId, tabela, clienteId = "", canal }: Sale): TabelaPrecoJson[] {
+export function tablesOf(context: Context, { tabelaId, tabela, ...sale }: Sale): TabelaPrecoJson[] {
   const tables = context.records(TabelaPrecoSchema);
   const named = tabela ?? (tabelaId ? tables.find(tabelaId) : undefined);
-  const grupoId = clienteId ? context.records(PersonSchema).find(clienteId)?.grupoId : undefined;
-  return tabelasDaVenda(named ? [] : tables.list(), { clienteId, grupoId, canal }, named);
+  return tabelasDaVenda(named ? [] : tables.list(), buyerIn(context, sale), named);
 }
+
+const buyerIn = (context: Context, { clienteId = "", canal }: Sale): Buyer => ({
+  clienteId,
+  grupoId: clienteId ? context.records(PersonSchema).find(clienteId)?.grupoId : undefined,
+  canal,
+});
+
+/** Whether the table is for the sale's customer and channel, however it comes into play. */
+export const isMeantFor = (context: Context, table: TabelaPrecoJson, sale: Sale): boolean =>
+  tabelasDaVenda([{ ...table, aplicacao: "APLICACAO_AUTOMATICA" }], buyerIn(context, sale)).length > 0;
 
 /** Prices by product; 0 if no table has one, so that the product's own applies. */
 export function resolvePrices(

@@ -13,7 +13,10 @@ const CREDIT = "cadastros.pessoa.credito";
 export const creditRights = [CREDIT, "financeiro.contas_receber.altera"] as const;
 const mayGive = (context: Context): boolean => creditRights.some((key) => context.can(key));
 
-/** Whether somebody who may give credit has had the record in his hands, or the system itself has made it. */
+/**
+ * Whether somebody who may give credit has had the record in his hands. What the system writes there proves nothing: that is
+ * also done for a friend who signs in to the portal.
+ */
 function isVouched({ store, orgId }: Context, personId: string): boolean {
   const company = new Context(store, { orgId });
   const versions = company.records(PersonSchema).versions(personId);
@@ -22,7 +25,7 @@ function isVouched({ store, orgId }: Context, personId: string): boolean {
     !authors.size ||
     [...authors].some((id) => {
       const user = id ? company.users.find(id) : undefined;
-      return !user || mayGive(new Context(store, { orgId, user }));
+      return Boolean(id) && (!user || mayGive(new Context(store, { orgId, user })));
     })
   );
 }
@@ -32,15 +35,25 @@ const usesLimits = (context: Context): boolean =>
     .records(PersonSchema)
     .exists({ conditions: [{ fieldName: "cliente.limiteCredito", operator: "GT", value: "0" }] });
 
-/** `documentId` is the sale: a release holds for it alone. */
-export function demandFirstCredit(context: Context, person: PersonJson, amount: Cents, documentId: string): void {
+/**
+ * `documentId` is the sale: a release holds for it alone. `proven` is what the customer has paid back so far, less what he owes:
+ * nobody is asked about so much again.
+ */
+export function demandFirstCredit(
+  context: Context,
+  person: PersonJson,
+  amount: Cents,
+  documentId: string,
+  proven: () => Cents,
+): void {
   const { id: recordId = "", name } = person;
   if (!context.caller.user || mayGive(context) || isVouched(context, recordId) || !usesLimits(context)) return;
+  if (amount <= proven()) return;
   const valor = fromCents(amount);
   demandApproval(context, {
     type: CREDIT,
     recordId,
-    reason: `${name} é um cliente novo, e ninguém definiu ainda o seu crédito. Vender ${formataDinheiro(valor)} a prazo precisa de liberação.`,
+    reason: `Ninguém definiu ainda o crédito de ${name}, que não pagou tanto a prazo até hoje. Vender ${formataDinheiro(valor)} a prazo precisa de liberação.`,
     scope: { valor, parte: documentId },
   });
 }

@@ -75,6 +75,15 @@ export const outstandingBalance = (context: Context, pessoaId: string): number =
       )
     : 0;
 
+/** What the customer has bought on credit and paid so far. */
+const paidBack = (context: Context, pessoaId: string): Cents =>
+  toCents(
+    titles(context).sum("valor", {
+      match: { tipo: "rec", situacao: "QUITADO", pessoaId, baixadoSistema: undefined },
+      conditions: [ownDebt],
+    }),
+  );
+
 export function tellPerson(context: Context, pessoaId = ""): void {
   const person = pessoaId ? context.records(PersonSchema).find(pessoaId) : undefined;
   if (!person) return;
@@ -874,7 +883,10 @@ export function demandCredit(
   const limit = toCents(person.cliente?.limiteCredito);
   const { vendas } = context.records(ConfigSchema).find(context.orgId) ?? {};
   if (method?.naoVerificaLimiteCredito || vendas?.naoVerificaLimiteCredito) return;
-  if (!limit) return demandFirstCredit(context, person, amount, documentId);
+  if (!limit) {
+    const proven = () => paidBack(context, personId) - toCents(outstandingBalance(context, personId));
+    return demandFirstCredit(context, person, amount, documentId, proven);
+  }
   const left = creditLeft(context, person);
   if (amount > left) {
     const others =
