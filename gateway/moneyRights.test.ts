@@ -489,6 +489,21 @@ it("cash that the cashier takes lies in her drawer, whatever account or day her 
   );
 });
 
+it("the count of the till asks for all that the cashier has received, also if she calls it a Pix of last week", async () => {
+  boss.records(CaixaSchema).create({ nome: "Banco", tipo: "TIPO_CAIXA_BANCO" }, "bank");
+  boss.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");
+  const camila = shop.as("camila");
+  const dataHora = new Date(Date.now() - 7 * 86_400_000).toISOString();
+  const pagamento = { formaPagamentoId: "pix", caixaId: "bank", valor: 100, dataHora };
+  await post(camila, "/contas/add-pagamento", { id: await makeDebt(), pagamento });
+  await post(camila, "/contas/faturamento-conjunto", { ids: [await makeDebt()], ...pagamento });
+  const taken = boss.records(MovimentoCaixaSchema).list({ match: { userId: "camila", tipoPagamento: "PIX" } });
+  expect(taken.map(({ caixaNome, turnoId }) => [caixaNome, Boolean(turnoId)])).toEqual([
+    ["Banco", true],
+    ["Banco", true],
+  ]);
+});
+
 it("who only receives payments forgives no debt by a method that brings no money", async () => {
   const barter = { nome: "Permuta", tipoPagamento: "OUTROS", naoMovimentaCaixa: true };
   const { id: formaPagamentoId } = boss.records(PaymentMethodSchema).create(barter);

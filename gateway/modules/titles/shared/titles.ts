@@ -3,7 +3,7 @@
  * key for each line of a document prevents duplicates.
  */
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/contas/contas_pb.js";
 import { ConvenioSchema, type ConvenioJson } from "#schema/convenio/convenio_pb.js";
@@ -36,6 +36,7 @@ import {
 import { groupsOthers } from "../../cash/shared/chart.ts";
 import { findMovement, placeMovements, postFee, postMovement, reverseMovement } from "../../cash/shared/movements.ts";
 import { demandRate, noRate, rateNow } from "../../cash/shared/rates.ts";
+import { joinTurn } from "../../cash/shared/turns.ts";
 import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { isOtherCustomer } from "../../people/shared/otherCustomer.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
@@ -671,6 +672,22 @@ export function raisePayable(context: Context, titleId: string, paymentId: strin
 const turnOf = ({ tipo }: ContasJson, { tipoPagamento = "DINHEIRO" }: PagamentoJson) =>
   tipo === "pag" && tipoPagamento !== "DINHEIRO" ? "" : undefined;
 
+/**
+ * What customers pay to somebody who only receives payments counts in his turn, whatever day and account he names: cash that he
+ * called a Pix of last week would be asked for by no count.
+ */
+function tillTurn(
+  context: Context,
+  { tipo }: ContasJson,
+  { tipoPagamento = "DINHEIRO", situacao }: PagamentoJson,
+  { tipoMoeda }: CaixaJson,
+): string | undefined {
+  if (tipo !== "rec" || tipoPagamento === "DINHEIRO" || situacao === "EFETIVADO" || isForeign(tipoMoeda))
+    return undefined;
+  if (!context.caller.user || context.can("financeiro.contas_receber.altera")) return undefined;
+  return joinTurn(context).id;
+}
+
 /** Applies the exchange rate of the payment's day. */
 function atRateOf(context: Context, title: ContasJson, day: Day, agreed = 0): ContasJson {
   const cotacaoMoeda = isForeign(title.tipoMoeda) ? agreed || rateNow(context, title.tipoMoeda, day) : 0;
@@ -775,7 +792,7 @@ function moveMoney(
     key: payment.id!,
     competence: payment.dataHora,
     createdAt: payment.dataHora,
-    turnoId: turnOf(title, payment),
+    turnoId: turnOf(title, payment) ?? tillTurn(context, title, payment, account),
     descricao:
       `${title.tipo === "pag" ? "Pagamento" : "Recebimento"} da conta nº ${title.numero}: ${title.descricao}`.slice(
         0,
