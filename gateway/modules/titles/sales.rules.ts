@@ -1,12 +1,14 @@
 /** Cashback of sales: credited when a sale closes, and taken back when it is reopened or cancelled. */
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import type { CashbackJson } from "#schema/contacashback/conta_cashback_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { dayText } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { type Cents, fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
-import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changedHands } from "../orders/shared/orders.ts";
 import {
@@ -54,16 +56,42 @@ function earnedWith(context: Context, order: PedidoJson): PedidoJson {
   };
 }
 
+/** Somebody who buys so often in a day is looked at: at the till, purchases of people without a name could get his. */
+const MANY_PURCHASES = 4;
+
+const manyPurchases = defineEvent({
+  key: "financeiro.cashback.compras",
+  name: "Muitas compras com cashback",
+  description: "Um cliente ganhou cashback em várias compras do mesmo dia",
+  group: "financeiro",
+  permission: "financeiro.cashback.altera",
+});
+
+function tellManyPurchases(context: Context, order: PedidoJson, { credits = [] }: CashbackJson): void {
+  const { user } = context.caller;
+  const ofToday = credits.filter(
+    ({ createdAt, status, earnedBy }) => earnedBy && status !== "CANCELADO" && dayOf(createdAt!) === today(),
+  );
+  if (!user || ofToday.length !== MANY_PURCHASES) return;
+  notify(context, {
+    event: manyPurchases,
+    title: `${order.pessoa?.nome} ganhou cashback em ${MANY_PURCHASES} compras hoje`,
+    body: `Confira se as compras são deste cliente. A última foi recebida por ${user.name}.`,
+    actionUrl: documentPath(order),
+  });
+}
+
 function earn(context: Context, order: PedidoJson): void {
   const [holder, amount] = [holderOf(order), toCents(order.cashbackValor)];
   if (!holder.personId || amount <= 0 || documentType(order.tipo).isOffer) return;
-  if (!restoreCashback(context, holder, order.id!, amount))
-    creditCashback(context, holder, {
-      originId: order.id!,
-      amount,
-      earnedBy: earningCents(order),
-      description: documentLabel(order),
-    });
+  if (restoreCashback(context, holder, order.id!, amount)) return;
+  const account = creditCashback(context, holder, {
+    originId: order.id!,
+    amount,
+    earnedBy: earningCents(order),
+    description: documentLabel(order),
+  });
+  tellManyPurchases(context, order, account);
 }
 
 function giveUp(context: Context, order: PedidoJson): void {
