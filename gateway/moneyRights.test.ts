@@ -408,6 +408,21 @@ it("nobody is asked again about the credit of a customer who has paid as much be
   expect([await buy("coffee"), await buy("grinder")]).toEqual(["done", expect.stringMatching("APPROVAL_REQUIRED")]);
 });
 
+it("a customer's credit does not become somebody else's by another CPF in his record", async () => {
+  const cpfCnpj = "52998224725";
+  const people = boss.records(PersonSchema);
+  const debtor = people.create({ name: "Devedora", cpfCnpj });
+  await makeDebt({ id: debtor.id, nome: "Devedora" });
+  const known = [debtor, people.create({ name: "Com limite", cpfCnpj: "39053344705", cliente: { limiteCredito: 900 } })];
+  const change = (who: Context, person: PersonJson) => post(who, "/pessoas", { id: person.id, person }, "PUT");
+  for (const person of known)
+    for (const other of ["11144477735", ""])
+      expect(await outcome(change(salesman, { ...person, cpfCnpj: other }))).toMatch("tem crédito na empresa");
+  await change(boss, { ...debtor, cpfCnpj: "11144477735" });
+  const { person } = await post<{ person: PersonJson }>(salesman, "/pessoas", { person: { name: "Nova", cpfCnpj } });
+  expect(await outcome(change(salesman, { ...person, cpfCnpj: "15350946056" }))).toBe("done");
+});
+
 it("nobody takes over a seller's record and rate, and sellers hear who has taken their items and customers", async () => {
   const user = { name: "Vera", email: "vera@x.example", username: "vera", defaultOrgId: "loja" };
   shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "sales") } }, "vera");

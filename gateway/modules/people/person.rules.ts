@@ -17,7 +17,7 @@ import { fromCents } from "../../../src/core/money/money.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
 import { besideColleagues, goneOf } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
-import { invalid, Refusal } from "../../core/errors.ts";
+import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { guardMoney } from "../../core/guards.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { sendMail } from "../../core/outbox.ts";
@@ -28,7 +28,7 @@ import { rule } from "../../core/rules.ts";
 import { cityCalled } from "../cities/shared/cities.ts";
 import { readState } from "../cities/shared/states.ts";
 import { creditRights } from "../titles/shared/firstCredit.ts";
-import { creditLeft } from "../titles/shared/titles.ts";
+import { creditLeft, hasBoughtOnCredit } from "../titles/shared/titles.ts";
 import { tieSeller, userSellingAs, usersOf } from "./shared/sellers.ts";
 import { inPieces } from "../../core/pieces.ts";
 import { proofsOf } from "./shared/contacts.ts";
@@ -177,6 +177,20 @@ export function demandSellerLimits(context: Context, next: PersonJson, stored: P
   if (Number(stored.vendedor?.comissao ?? 0) && isRenamed) context.demand(COMMISSION_RIGHT);
 }
 
+/**
+ * A customer's credit belongs to whoever has the document: a record that has some must not become somebody else's by another CPF.
+ * Who may give credit corrects it.
+ */
+export function demandSamePerson(context: Context, next: PersonJson, stored: PersonJson): void {
+  const [is, was] = [next, stored].map(({ cpfCnpj }) => onlyCpfCnpj(cpfCnpj));
+  if (!was || is === was || creditRights.some((key) => context.can(key))) return;
+  if (!Number(stored.cliente?.limiteCredito ?? 0) && !hasBoughtOnCredit(context, stored.id!)) return;
+  throw forbidden(
+    `${stored.name} tem crédito na empresa, que é de quem tem este CPF/CNPJ. Para outra pessoa, faça outro cadastro; para corrigir o número, peça a quem define créditos.`,
+    creditRights[0],
+  );
+}
+
 /** Links users to sellers of this name before a second one gets it, since names alone would become ambiguous. */
 function keepSellersOf(context: Context, name = ""): void {
   const namesakes = context.records(PersonSchema).list({ match: { name }, limit: 10 });
@@ -233,6 +247,7 @@ rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context
     stored,
   );
   demandSellerLimits(context, settled, stored);
+  demandSamePerson(context, settled, stored);
   // Check only a changed document: imported people may have a wrong one, which must not block other changes.
   if (settled.cpfCnpj !== stored.cpfCnpj) checkDocument({ ...settled, id: stored.id }, context);
   tellFormerAddresses(context, settled, stored);

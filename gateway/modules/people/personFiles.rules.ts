@@ -23,7 +23,7 @@ import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { whileRunning } from "../../core/starting.ts";
 import { customFieldsOf } from "../customFields/shared/customFields.ts";
-import { demandSellerLimits, isDocument, settlePerson } from "./person.rules.ts";
+import { demandSamePerson, demandSellerLimits, isDocument, settlePerson } from "./person.rules.ts";
 
 const columnsOf = (context: Context) => [...personColumns, ...customColumns(customFieldsOf(context, "person"))];
 
@@ -248,6 +248,7 @@ async function importPeople(
         return undefined;
       }
       demandSellerLimits(context, next, stored);
+      demandSamePerson(context, next, stored);
       known.replace(found!, records.update(stored.id!, settlePerson(context, next, stored)));
       return "updated";
     },

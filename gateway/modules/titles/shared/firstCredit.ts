@@ -17,12 +17,14 @@ const mayGive = (context: Context): boolean => creditRights.some((key) => contex
  * Whether somebody who may give credit has had the record in his hands. What the system writes there proves nothing: that is
  * also done for a friend who signs in to the portal.
  */
-function isVouched({ store, orgId }: Context, personId: string): boolean {
+function isVouched({ store, orgId }: Context, { id = "", cpfCnpj }: PersonJson): boolean {
   const company = new Context(store, { orgId });
-  const versions = company.records(PersonSchema).versions(personId);
-  const authors = new Set(versions.map(({ userId }) => userId));
+  const versions = company.records(PersonSchema).versions(id);
+  // With another CPF it was somebody else's.
+  const own = versions.filter(({ data }) => !data.cpfCnpj || data.cpfCnpj === cpfCnpj);
+  const authors = new Set(own.map(({ userId }) => userId));
   return (
-    !authors.size ||
+    !versions.length ||
     [...authors].some((id) => {
       const user = id ? company.users.find(id) : undefined;
       return Boolean(id) && (!user || mayGive(new Context(store, { orgId, user })));
@@ -47,7 +49,7 @@ export function demandFirstCredit(
   proven: () => Cents,
 ): void {
   const { id: recordId = "", name } = person;
-  if (!context.caller.user || mayGive(context) || isVouched(context, recordId) || !usesLimits(context)) return;
+  if (!context.caller.user || mayGive(context) || isVouched(context, person) || !usesLimits(context)) return;
   if (amount <= proven()) return;
   const valor = fromCents(amount);
   demandApproval(context, {

@@ -85,6 +85,9 @@ const paidBack = (context: Context, pessoaId: string): Cents =>
     }),
   );
 
+export const hasBoughtOnCredit = (context: Context, pessoaId: string): boolean =>
+  titles(context).exists({ match: { tipo: "rec", pessoaId }, conditions: [ownDebt] });
+
 export function tellPerson(context: Context, pessoaId = ""): void {
   const person = pessoaId ? context.records(PersonSchema).find(pessoaId) : undefined;
   if (!person) return;
