@@ -413,7 +413,10 @@ it("a customer's credit does not become somebody else's by another CPF in his re
   const people = boss.records(PersonSchema);
   const debtor = people.create({ name: "Devedora", cpfCnpj });
   await makeDebt({ id: debtor.id, nome: "Devedora" });
-  const known = [debtor, people.create({ name: "Com limite", cpfCnpj: "39053344705", cliente: { limiteCredito: 900 } })];
+  const known = [
+    debtor,
+    people.create({ name: "Com limite", cpfCnpj: "39053344705", cliente: { limiteCredito: 900 } }),
+  ];
   const change = (who: Context, person: PersonJson) => post(who, "/pessoas", { id: person.id, person }, "PUT");
   for (const person of known)
     for (const other of ["11144477735", ""])
