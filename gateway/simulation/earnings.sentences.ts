@@ -6,7 +6,7 @@ import { cents } from "./sales.ts";
 import { sentence } from "./story.ts";
 import { centres, customers, ORG, perTown, staff, SUPPLIER, type Sale, type Town } from "./town.ts";
 
-const ownPlaces = ["bank", "safe", "wallet", ...Object.keys(staff).map((name) => `drawer ${name}`)];
+const ownPlaces = ["bank", "safe", ...Object.keys(staff).map((name) => `drawer ${name}`)];
 
 /** The result of all months, or some, as the owner reads it: of the whole company, or one cost centre. */
 async function resultOf(
@@ -59,7 +59,7 @@ export const resultByAccrual = sentence(
   "By accrual the income statement says what was earned, whether it was paid or not",
   async (town, compare) => {
     const { paper } = town;
-    const sold = [...ownPlaces, "acquirer"].reduce((sum, place) => sum + paper.lies(place), 0);
+    const sold = [...ownPlaces, "acquirer", "marketplace"].reduce((sum, place) => sum + paper.lies(place), 0);
     const fees = paper.money
       .filter(({ from, to }) => [from, to].includes("acquirer"))
       .reduce((sum, { to, cents }) => sum + (to === "acquirer" ? feeOf(cents) : -feeOf(cents)), 0);

@@ -1,6 +1,6 @@
 import type { ListingJson } from "#schema/marketplace/marketplace_pb.js";
-import { ads, ordered } from "./marketplace.ts";
-import { freeStock } from "./sales.ts";
+import { ads, ordered, titlesOfMarket } from "./marketplace.ts";
+import { cents, freeStock } from "./sales.ts";
 import { sentence } from "./story.ts";
 import { products } from "./town.ts";
 
@@ -15,3 +15,11 @@ export const offers = sentence("The marketplace offers what can be sold, and no 
     compare(products[product].name, String(Math.max(0, freeStock(town, product) - sold)), String(publishedQuantity));
   }
 });
+
+export const owes = sentence(
+  "The marketplace owes what was sold through it, until it pays out",
+  async (town, compare) => {
+    const owed = (await titlesOfMarket(town)).reduce((sum, { divida }) => sum + cents(divida), 0);
+    compare("owed by the marketplace", town.paper.lies("marketplace"), owed);
+  },
+);

@@ -1,5 +1,5 @@
 import type { PullOrdersResponseJson } from "#schema/marketplace/marketplace_pb.js";
-import { advertise, ordered } from "./marketplace.ts";
+import { advertise, ordered, titlesOfMarket } from "./marketplace.ts";
 import { reais } from "./paper.ts";
 import { step } from "./story.ts";
 import { COMPANY, productIds, products, type ProductId } from "./town.ts";
@@ -37,9 +37,27 @@ export const fetchOrders = step<{ isDoneTwice: boolean }>({
     if (imported !== wanted.length) throw new Error(`${wanted.length} orders were placed, and ${imported} came in.`);
     for (const deal of wanted) {
       town.paper.owe("buyer", COMPANY, deal.cents, "goods", deal);
-      // The marketplace keeps a wallet for the company.
-      town.paper.pay("buyer", "wallet", deal.cents, "marketplace", deal);
+      town.paper.pay("buyer", "marketplace", deal.cents, "marketplace", deal);
       town.paper.carry("shop", "buyer", deal.product, deal.quantity, deal);
     }
+  },
+});
+
+export const marketPaysOut = step<object>({
+  hasHappened: true,
+  weight: 2,
+  draw: (choice, town) => {
+    choice.one([town.paper.lies("marketplace")].filter(Boolean));
+    return {};
+  },
+  says: (_, town) => `The marketplace pays out ${reais(town.paper.lies("marketplace"))}, and Ana enters it.`,
+  take: async (_, town) => {
+    for (const { id, divida } of await titlesOfMarket(town))
+      await town.call("Ana", "POST", "/contas/add-pagamento", {
+        id,
+        tipo: "rec",
+        pagamento: { formaPagamentoId: "pix", valor: divida },
+      });
+    town.paper.pay("marketplace", "bank", town.paper.lies("marketplace"), "office");
   },
 });

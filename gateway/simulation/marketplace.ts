@@ -1,7 +1,9 @@
 /** What the company offers on a marketplace, for steps and sentences. */
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { ListingJson } from "#schema/marketplace/marketplace_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { Context } from "../core/context.ts";
+import { openTitles } from "./sales.ts";
 import { ORG, perTown, type ProductId, type Town } from "./town.ts";
 
 interface Ad {
@@ -12,6 +14,9 @@ interface Ad {
 export const ads = perTown(() => new Map<ProductId, Ad>());
 /** What was bought there, and has not been fetched from it yet. */
 export const ordered = perTown((): { id: string; product: ProductId; quantity: number; cents: number }[] => []);
+
+export const titlesOfMarket = (town: Town): Promise<ContasJson[]> =>
+  openTitles(town, { tipo: "rec", pessoaNome: "Mercado Livre" });
 
 const connect = perTown(({ store }) =>
   new Context(store, { orgId: ORG })

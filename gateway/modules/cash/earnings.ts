@@ -15,7 +15,7 @@ import { dayOf, dayText, startOf } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { neutralSources } from "../../../src/modules/cash/shared/movementSources.ts";
 import type { Posting } from "../../../src/modules/cash/shared/incomeStatement.ts";
-import { cardTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { passedOnTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { titleSourceFacts, titleSources } from "../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../core/context.ts";
 import { fold } from "../../core/filter.ts";
@@ -73,7 +73,7 @@ const neutral = new Set(neutralSources.map(fold));
 const noEarnings = new Set(titleSources.filter((source) => !titleSourceFacts(source).countsItself).map(fold));
 /** Sources whose amount is held elsewhere until the title is paid: of cards, the acquirer owes them. */
 const held = titleSources.filter((source) => titleSourceFacts(source).heldBy);
-const cards = new Set(cardTypes.map(fold));
+const passedOn = new Set(passedOnTypes.map(fold));
 
 function sumsOf(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Sum[] {
   const within = (fieldName: string) =>
@@ -115,14 +115,14 @@ function sumsOf(context: Context, { start, end, isCash, currency, centroCustoId 
         ...own,
         terms([kind, origin = "", type = ""]) {
           if (noEarnings.has(origin)) return {};
-          return origin === fold("PEDIDO") && cards.has(type)
+          return origin === fold("PEDIDO") && passedOn.has(type)
             ? { valorVendido: 1 }
             : { valor: kind === "pag" ? -1 : 1 };
         },
       },
       {
         ...own,
-        match: { ...own.match, origem: held, tipoPagamento: cardTypes },
+        match: { ...own.match, origem: held, tipoPagamento: passedOnTypes },
         terms: () => ({ valor: 1, valorVendido: -1 }),
         planoContaId: fees.planoContaId ?? "",
         what: "Taxa da adquirente",

@@ -8,7 +8,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { storedAs } from "../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { percentOf, share, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../core/context.ts";
 import { findLetter } from "../titles/shared/creditLetters.ts";
@@ -31,7 +31,7 @@ interface Share {
 /** What an acquirer owes, less his fee, for a sale or for a debt that was paid by card. */
 const isAcquirers = ({ origem, tipoPagamento }: ContasJson): boolean => {
   const { heldBy, countsItself } = titleSourceFacts(origem);
-  return Boolean(heldBy) && (!countsItself || isCard(tipoPagamento));
+  return Boolean(heldBy) && (!countsItself || isPassedOn(tipoPagamento));
 };
 
 const total = (shares: readonly Share[]) => shares.reduce((sum, { cents }) => sum + cents, 0);

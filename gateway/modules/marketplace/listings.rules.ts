@@ -340,8 +340,10 @@ function buyerOf(context: Context, { buyer }: MarketSale) {
 }
 
 const METHOD = "gateway.MarketMethod";
+/** After how many days the channel usually pays out; companies enter their own terms and its fee in the payment method. */
+const PAYS_AFTER = 14;
 
-/** The payment method for sales of the channel, which may have been renamed. */
+/** The payment method for sales of the channel, which may have been renamed. Until it pays out, the channel owes them. */
 function channelMethod(context: Context): PaymentMethodJson {
   const { store, orgId } = context;
   const methods = context.records(PaymentMethodSchema);
@@ -350,7 +352,13 @@ function channelMethod(context: Context): PaymentMethodJson {
   const nome = "Mercado Livre";
   const method =
     methods.first({ match: { nome } }) ??
-    methods.create({ nome, tipoPagamento: "CARTEIRA DIGITAL", disponivelVenda: true });
+    methods.create({
+      nome,
+      tipoPagamento: "CARTEIRA DIGITAL",
+      disponivelVenda: true,
+      lancarContasReceber: true,
+      parcelas: [{ id: "1", numeroParcela: 1, dias: PAYS_AFTER }],
+    });
   store.put(METHOD, orgId, { id: CHANNEL, data: { id: method.id! } });
   return method;
 }

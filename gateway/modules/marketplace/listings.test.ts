@@ -10,6 +10,12 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
+import type { ConciliarResponseJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
+import { earningFaults, moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
@@ -17,6 +23,8 @@ import { newConfig } from "../../../src/core/config/model.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { prepareData } from "../../core/starting.ts";
+import { earnings } from "../cash/earnings.ts";
+import { openDocuments } from "../orders/billable.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { allAds, buy, sellStranger } from "./channel.ts";
 
@@ -275,4 +283,38 @@ it("offers one colour in each ad and kits by their parts, and tells of what was 
       .list()
       .map(({ body }) => body),
   ).toContainEqual(expect.stringContaining("Sem estoque"));
+});
+
+it("is owed by the channel what it sold, until the bank says that it paid out", async () => {
+  const { adId } = await offered("Chá");
+  const result = (isCash: boolean) => {
+    const ever = { start: new Date(0), end: new Date("2200-01-01"), currency: "BRL" };
+    return [...earnings(ana, { ...ever, isCash })].reduce((sum, { amount }) => sum + amount, 0);
+  };
+  const results = () => [result(false), result(true)];
+  const [earned, received] = results() as [number, number];
+  const [kept, cancelled] = [buy(ana.store, adId, 3), buy(ana.store, adId, 1)];
+  expect(await pull()).toMatchObject({ imported: 2 });
+  const titleOf = (sale: { id: string }) =>
+    ana.records(ContasSchema).first({ match: { numDocumento: `${orderOf(sale.id)!.numero}/1` } })!;
+  const title = titleOf(kept);
+  expect(title).toMatchObject({ pessoaNome: "ML da loja", pessoaReferenciaNome: kept.buyer.name, valor: 98.7 });
+  expect([title.pessoaId ?? "", dayOf(title.vencimento!)]).toEqual(["", addDays(dayOf(kept.at), 14)]);
+  expect([...openDocuments(ana, { tipoDocumento: "contareceber" })]).toEqual([]);
+  expect(results()).toEqual([earned + 13160, received]);
+
+  await ask(`/pedidos/${orderOf(cancelled.id)!.id}/cancel`, { reason: "Desistiu" });
+  expect(titleOf(cancelled).situacao).toBe("CANCELADO");
+  expect(results()).toEqual([earned + 9870, received]);
+
+  const { id: caixaId } = ana.records(CaixaSchema).create({ nome: "Banco", tipo: "TIPO_CAIXA_BANCO" });
+  const [year, month, day] = dayOf(new Date()).split("-");
+  const arquivo = Buffer.from(`Data;Histórico;Valor\n${day}/${month}/${year};MERCADO LIVRE;98,70`).toString("base64");
+  await ask("/conciliacao/importar", { caixaId, arquivo });
+  const { sugestoes } = await ask<{ sugestoes: SugestaoJson[] }>("/conciliacao/sugerir", { caixaId });
+  expect(sugestoes).toMatchObject([{ contaId: title.id }]);
+  expect((await ask<ConciliarResponseJson>("/conciliacao/conciliar", { itens: sugestoes })).erros ?? []).toEqual([]);
+  expect(titleOf(kept).situacao).toBe("QUITADO");
+  expect(results()).toEqual([earned + 9870, received + 9870]);
+  expect([...moneyFaults(ana), ...earningFaults(ana)]).toEqual([]);
 });

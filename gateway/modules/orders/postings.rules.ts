@@ -13,7 +13,7 @@ import { type Cents, fromCents, toCents } from "../../../src/core/money/money.ts
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { proximoFechamento } from "../../../src/modules/titles/shared/agreements.ts";
-import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { isCard, isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { accountOf, accountUntilPaid, SALES_ACCOUNT } from "../cash/shared/accounts.ts";
@@ -134,7 +134,7 @@ export function post(
   if (!isOwed) postFee(context, receipt, feesIn(payment.parcelas));
 }
 
-/** Makes receivables for a payment: cards are owed by the acquirer, less its fees, all others by the customer, within his credit limit. */
+/** Makes receivables for a payment: cards and wallets are owed by their operator, less his fees, all others by the customer, within his credit limit. */
 function owe(
   context: Context,
   order: PedidoJson,
@@ -143,7 +143,7 @@ function owe(
   isPast: boolean,
 ): void {
   const { pessoa = {} } = order;
-  const byAcquirer = isCard(payment.tipoPagamento);
+  const byAcquirer = isPassedOn(payment.tipoPagamento);
   const agreement = byAcquirer
     ? undefined
     : context
@@ -232,8 +232,9 @@ function takeBack(context: Context, order: PedidoJson, payment: PedidoPagamentoJ
 /** Refuses a change of customer if he owes a part of the sale, or has paid with his own credit. */
 function demandCustomersOwn(context: Context, order: PedidoJson, before: PedidoJson): void {
   const bound = (order.pagamentos ?? []).find((payment) => {
-    if (!isEffective(payment) || isCard(payment.tipoPagamento)) return false;
+    if (!isEffective(payment)) return false;
     if (payment.tipoPagamento === "CARTA CREDITO" || payment.usarCarteiraCashback) return true;
+    if (isPassedOn(payment.tipoPagamento)) return false;
     const origemId = (payment.parcelas ?? []).map((part) => titleKey(payment, part));
     return titles(context).exists({ match: { origem: SALE, origemId, situacao: ["PENDENTE", "QUITADO"] } });
   });

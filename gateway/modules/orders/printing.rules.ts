@@ -9,7 +9,7 @@ import { addressText } from "../../../src/modules/orders/shared/deliveryRows.ts"
 import { documentType, objectOf, voidText } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { changeText, isStanding } from "../../../src/modules/orders/shared/totals.ts";
 import { measuresText } from "../../../src/modules/products/shared/measures.ts";
-import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
@@ -132,9 +132,9 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     entregaPrometida: order.dataHoraEntrega ? undefined : order.previsaoEntrega,
     prazoCombinado: order.dataHoraEntrega ? undefined : order.previsaoEntregaDescricao,
     entregaHora: hourOf(order.previsaoEntrega),
-    // Open instalments with their due dates; those of a card are on its own bill.
+    // Open instalments with their due dates; those of a card are on its own bill, and a wallet was paid.
     vencimentos: received
-      .filter(({ avista, tipoPagamento }) => !avista && !isCard(tipoPagamento))
+      .filter(({ avista, tipoPagamento }) => !avista && !isPassedOn(tipoPagamento))
       .flatMap(({ parcelas = [], formaPagamentoNome }) =>
         parcelas.map(({ numero, vencimento, valor }) => ({
           parcela: `${numero}/${parcelas.length}`,

@@ -9,7 +9,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
 import { fromCents, proportion, share, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
-import { givesChange, isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { givesChange, isCard, isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { findMovement, postMovement } from "../cash/shared/movements.ts";
 import { stillOpen } from "../cash/shared/turns.ts";
@@ -57,7 +57,7 @@ function paidInSale(context: Context, order: PedidoJson): Paid[] {
     const origemId = (payment.parcelas ?? []).map((part) => titleKey(payment, part));
     const own = origemId.length ? titles(context).list({ match: { origem: SALE, origemId } }) : [];
     const isCredit = tipoPagamento === "CARTA CREDITO" || payment.usarCarteiraCashback;
-    if (isCredit || (own.length && !isCard(tipoPagamento))) return [];
+    if (isCredit || (own.length && !isPassedOn(tipoPagamento))) return [];
     return [
       {
         id,

@@ -11,8 +11,8 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
 import { fromCents, sum } from "../../../src/core/money/money.ts";
-import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
+import { isOperators } from "../../../src/modules/titles/shared/titleSources.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { drawQrcode } from "../../../src/modules/reports/shared/graphics.ts";
 import type { Context } from "../../core/context.ts";
@@ -155,8 +155,7 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
     const title = readTitle(context, id, "consulta");
     const label = titleLabel(title);
     if (title.tipo !== "rec" || title.situacao !== "PENDENTE") throw invalid(`A${label.slice(1)} não está em aberto.`);
-    if (isCard(title.tipoPagamento))
-      throw invalid(`A${label.slice(1)} é da operadora do cartão, que paga nos seus dias.`);
+    if (isOperators(title)) throw invalid(`A${label.slice(1)} é da operadora do pagamento, que paga nos seus dias.`);
     const parcel = parcelOf(context, title, channel, email.trim(), typed.get(id));
     if (!parcel.to)
       throw invalid(`O cliente d${label} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);

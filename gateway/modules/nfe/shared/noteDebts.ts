@@ -20,7 +20,7 @@ import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { serviceNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { isEffective, owedCents, paidCents, paidCharges } from "../../../../src/modules/orders/shared/totals.ts";
 import { proximoFechamento } from "../../../../src/modules/titles/shared/agreements.ts";
-import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import { isPassedOn } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { stepsOf } from "../../orders/shared/joining.ts";
 import { orders, withEvent } from "../../orders/shared/orders.ts";
@@ -309,7 +309,7 @@ const customerOf = ({ pessoa }: PedidoJson, note?: Note) =>
 function askFor(context: Context, order: PedidoJson, amount: Cents, note?: Note): ContasJson {
   const { id: origemId = "", pagamentos = [] } = order;
   const customer = customerOf(order, note);
-  const payments = pagamentos.filter((payment) => isEffective(payment) && !isCard(payment.tipoPagamento));
+  const payments = pagamentos.filter((payment) => isEffective(payment) && !isPassedOn(payment.tipoPagamento));
   const own = debtsOfSale(context, order);
   const payment = payments.find(({ id = "" }) => own.some((title) => title.origemId?.startsWith(id))) ?? payments[0];
   const method = payment && methodAt(context, payment.formaPagamentoId, payment.createdAt);

@@ -3,7 +3,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PagamentoParcelaJson, PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { isEffective, keptCents } from "../../../../src/modules/orders/shared/totals.ts";
-import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import { isPassedOn } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { type Given, givenForTitle, inAll } from "../../titles/shared/given.ts";
 import { titles, titlesOf } from "../../titles/shared/titles.ts";
@@ -14,16 +14,18 @@ export const SALE = "PEDIDO" as const;
 /** Key that links an instalment to its title. */
 export const titleKey = ({ id }: PedidoPagamentoJson, { numero }: PagamentoParcelaJson): string => `${id}-${numero}`;
 
-/** Titles of a sale that the customer himself owes or owed, without cards, which their acquirers owe. */
+/** Titles of a sale that the customer himself owes or owed, without those of cards and wallets, whose operators owe them. */
 export function debtsOfSale(context: Context, { pagamentos = [] }: PedidoJson): ContasJson[] {
   const origemId = pagamentos
-    .filter(({ tipoPagamento }) => !isCard(tipoPagamento))
+    .filter(({ tipoPagamento }) => !isPassedOn(tipoPagamento))
     .flatMap((payment) => (payment.parcelas ?? []).map((part) => titleKey(payment, part)));
   return origemId.length ? titles(context).list({ match: { origem: SALE, origemId } }) : [];
 }
 
 function givenWith(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): Given {
-  const origemId = isCard(payment.tipoPagamento) ? [] : (payment.parcelas ?? []).map((part) => titleKey(payment, part));
+  const origemId = isPassedOn(payment.tipoPagamento)
+    ? []
+    : (payment.parcelas ?? []).map((part) => titleKey(payment, part));
   if (origemId.length) {
     const match = { origem: SALE, origemId };
     const own = titles(context).list({ match });
@@ -36,7 +38,7 @@ function givenWith(context: Context, order: PedidoJson, payment: PedidoPagamento
   return { money: isCredit ? 0 : cents, credit: isCredit ? cents : 0, returned: 0, owed: 0 };
 }
 
-/** What the customer has given for the sale, with taxes added by its note. Card payments count: their acquirers owe them. */
+/** What the customer has given for the sale, with taxes added by its note. Payments by card or wallet count: their operators owe them. */
 export function givenFor(context: Context, order: PedidoJson): Given {
   const payments = (order.pagamentos ?? []).filter(isEffective);
   return inAll([

@@ -5,7 +5,7 @@ import { isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { type Day, dueDates } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, split, type Cents } from "../../../../src/core/money/money.ts";
-import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
@@ -142,8 +142,9 @@ export function renegotiateTitles(
 ): ContasJson[] {
   demandOpen(list);
   demandAlike(list);
-  const card = list.find(({ tipoPagamento }) => isCard(tipoPagamento));
-  if (card) throw invalid(`Nada foi feito: ${titleLabel(card)} é da operadora do cartão, que paga nos seus dias.`);
+  const others = list.find(isOperators);
+  if (others)
+    throw invalid(`Nada foi feito: ${titleLabel(others)} é da operadora do pagamento, que paga nos seus dias.`);
   const owed = debtOf(list);
   if (debt && debt !== owed)
     throw invalid(

@@ -7,8 +7,8 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import { VendaCartaoSchema } from "#schema/vendacartao/venda_cartao_pb.js";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, proportion, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
-import { titleSourceFacts } from "../../../../src/modules/titles/shared/titleSources.ts";
+import { isPassedOn } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import { isOperators, titleSourceFacts } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";
@@ -73,7 +73,7 @@ const released = (context: Context, { id }: ContasJson, source: string | string[
  * the same turn (`turnoId`). Card slips stay in the till.
  */
 function drawerOf(context: Context, { turnoId: sold, tipoPagamento }: MovimentoCaixaJson, turnoId: string): string {
-  const turn = turnoId && !isCard(tipoPagamento) ? stillOpen(context, sold) : undefined;
+  const turn = turnoId && !isPassedOn(tipoPagamento) ? stillOpen(context, sold) : undefined;
   return turn && turnIds(turn).includes(turnoId) ? turn.id! : "";
 }
 
@@ -112,9 +112,9 @@ function release(
   const left = gross - gone([SOURCE, FEE]);
   const amount = isSettled
     ? left
-    : Math.min(left, isCard(title.tipoPagamento) ? proportion(gross, paid / 100, title.valor) : paid);
+    : Math.min(left, isOperators(title) ? proportion(gross, paid / 100, title.valor) : paid);
   if (amount <= 0) return;
-  const fees = isCard(title.tipoPagamento) ? Math.max(0, gross - toCents(title.valor) + short) : 0;
+  const fees = isOperators(title) ? Math.max(0, gross - toCents(title.valor) + short) : 0;
   // Of a title that was raised since, more has gone as a fee than it bears.
   const fee = Math.min(amount, isSettled ? Math.max(0, fees - gone(FEE)) : proportion(amount, fees / 100, gross / 100));
   const posting = {
@@ -205,11 +205,11 @@ export function followSale(context: Context, title: ContasJson, turnoId = ""): v
   if (title.baixadoSistema) return;
   const all = soldWith(context, title);
   const isSettled = title.situacao === "QUITADO";
-  for (const part of all.filter(({ tipoPagamento }) => isCard(tipoPagamento))) {
+  for (const part of all.filter(isOperators)) {
     settleRest(context, part, isSettled);
     if (part.situacao === "CANCELADO") stand(context, part, 0, turnoId);
   }
-  const parts = all.filter(({ origem, tipoPagamento }) => origem === "PEDIDO" && !isCard(tipoPagamento));
+  const parts = all.filter((part) => part.origem === "PEDIDO" && !isOperators(part));
   const owed = title.situacao === "PENDENTE" ? toCents(title.valorAberto) : 0;
   if (parts[0] === title) return stand(context, title, owed, turnoId);
   const open = parts.map(principalLeft);

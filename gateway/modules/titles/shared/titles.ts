@@ -19,7 +19,7 @@ import { fromCents, share, toCents, type Cents } from "../../../../src/core/mone
 import { instalmentsOf } from "../../../../src/modules/titles/shared/instalments.ts";
 import type { TitleKind } from "../../../../src/modules/titles/shared/kinds.ts";
 import { cardTypes, isCard, settlesTitles } from "../../../../src/modules/titles/shared/paymentTypes.ts";
-import { titleSourceFacts, type TitleSource } from "../../../../src/modules/titles/shared/titleSources.ts";
+import { isOperators, titleSourceFacts, type TitleSource } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { groupOfOrg } from "../../../core/access/orgGroups.ts";
 import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -556,7 +556,7 @@ export const feesIn = (parts: readonly PagamentoParcelaJson[] = []): Cents =>
 /** Books the fee of a customer's payment whose money came at once, such as by Pix. */
 function keepFee(context: Context, title: ContasJson, payment: PagamentoJson, method: PaymentMethodJson): void {
   const receipt = findMovement(context, "TITULO", payment.id!);
-  if (!receipt || title.tipo !== "rec" || isCard(title.tipoPagamento)) return;
+  if (!receipt || title.tipo !== "rec" || isOperators(title)) return;
   const amount = toCents(inReais(title, Number(payment.valor)));
   postFee(context, receipt, feesIn(instalmentsOf(amount, 1, dayOf(payment.dataHora!), method)));
 }

@@ -1,4 +1,4 @@
-import { isCard } from "./paymentTypes.ts";
+import { isOperators } from "./titleSources.ts";
 
 /** Payables and receivables are one record; what differs between them stands here. */
 export type TitleKind = "pag" | "rec";
@@ -28,8 +28,9 @@ interface Carrier {
   tipo?: string;
   situacao?: string;
   tipoPagamento?: string;
+  origem?: string;
 }
 
-/** A boleto can be made for every open receivable but those of cards and cheques. */
-export const canCarryBoleto = ({ tipo, situacao, tipoPagamento }: Carrier): boolean =>
-  tipo !== "pag" && situacao === "PENDENTE" && !isCard(tipoPagamento) && tipoPagamento !== "CHEQUE";
+/** A boleto can be made for every open receivable but cheques and what operators of cards and wallets owe. */
+export const canCarryBoleto = (title: Carrier): boolean =>
+  title.tipo !== "pag" && title.situacao === "PENDENTE" && !isOperators(title) && title.tipoPagamento !== "CHEQUE";

@@ -4,8 +4,8 @@
  */
 interface Facts {
   label: string;
-  /** Who owes what was sold, until it is paid: of cards and vouchers the acquirer, else the customer. */
-  owedBy: "customer" | "acquirer";
+  /** Who owes what was sold, until it is paid: of cards and vouchers the acquirer, of wallets whoever runs them, else the customer. */
+  owedBy: "customer" | "acquirer" | "wallet";
   /** The customer pays on days that were agreed, so that these stand on the sale and its note. */
   paidLater: boolean;
   /** Whether money comes with it; store credit only makes a new debt, and what a letter is worth was paid before. */
@@ -129,7 +129,7 @@ const facts = {
   },
   "CARTEIRA DIGITAL": {
     label: "Carteira digital",
-    owedBy: "customer",
+    owedBy: "wallet",
     paidLater: false,
     bringsMoney: true,
     givesChange: false,
@@ -184,6 +184,10 @@ export const paymentTypeOptions = paymentTypes.map((value) => ({ value, label: f
 /** A card or voucher: owed by the acquirer, not by the customer. */
 export const isCard = (type?: string): boolean => paymentTypeFacts(type).owedBy === "acquirer";
 export const cardTypes = paymentTypes.filter(isCard);
+
+/** The customer has paid somebody who passes the money on, and owes no more: an acquirer, a wallet or a marketplace. */
+export const isPassedOn = (type?: string): boolean => paymentTypeFacts(type).owedBy !== "customer";
+export const passedOnTypes = paymentTypes.filter(isPassedOn);
 
 export const givesChange = (type?: string): boolean => paymentTypeFacts(type).givesChange;
 

@@ -1,3 +1,5 @@
+import { isCard, isPassedOn } from "./paymentTypes.ts";
+
 /**
  * From what titles come (`origem`), and what follows from it. A row a source: one without a fact does not compile. For
  * client and gateway.
@@ -46,5 +48,12 @@ const typed: Facts = { word: "", countsItself: true, heldBy: "", gathers: false 
 
 export const titleSourceFacts = (origem = ""): Facts =>
   Object.hasOwn(facts, origem) ? facts[origem as TitleSource] : { ...typed, word: origem };
+
+/**
+ * Whether an acquirer, a wallet or a marketplace owes the title, and not the customer. In a title that somebody typed, a wallet
+ * only says how the customer will pay.
+ */
+export const isOperators = ({ origem, tipoPagamento }: { origem?: string; tipoPagamento?: string }): boolean =>
+  isCard(tipoPagamento) || (isPassedOn(tipoPagamento) && Boolean(titleSourceFacts(origem).heldBy));
 
 export const titleSourceOptions = titleSources.map((value) => ({ value, label: facts[value].word }));
