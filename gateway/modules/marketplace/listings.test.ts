@@ -13,6 +13,7 @@ import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { ConciliarResponseJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { earningFaults, moneyFaults } from "../../checkMoney.ts";
@@ -293,18 +294,22 @@ it("is owed by the channel what it sold, until the bank says that it paid out", 
   };
   const results = () => [result(false), result(true)];
   const [earned, received] = results() as [number, number];
-  const [kept, cancelled] = [buy(ana.store, adId, 3), buy(ana.store, adId, 1)];
+  const [kept, cancelled] = [buy(ana.store, adId, 4), buy(ana.store, adId, 1)];
   expect(await pull()).toMatchObject({ imported: 2 });
   const titleOf = (sale: { id: string }) =>
     ana.records(ContasSchema).first({ match: { numDocumento: `${orderOf(sale.id)!.numero}/1` } })!;
   const title = titleOf(kept);
-  expect(title).toMatchObject({ pessoaNome: "ML da loja", pessoaReferenciaNome: kept.buyer.name, valor: 98.7 });
+  expect(title).toMatchObject({ pessoaNome: "ML da loja", pessoaReferenciaNome: kept.buyer.name, valor: 131.6 });
   expect([title.pessoaId ?? "", dayOf(title.vencimento!)]).toEqual(["", addDays(dayOf(kept.at), 14)]);
   expect([...openDocuments(ana, { tipoDocumento: "contareceber" })]).toEqual([]);
-  expect(results()).toEqual([earned + 13160, received]);
+  expect(results()).toEqual([earned + 16450, received]);
 
   await ask(`/pedidos/${orderOf(cancelled.id)!.id}/cancel`, { reason: "Desistiu" });
   expect(titleOf(cancelled).situacao).toBe("CANCELADO");
+  const { id: pedidoId, produtos } = orderOf(kept.id)!;
+  const itens = [{ vendaItemId: produtos![0]!.id, quantidade: 1 }];
+  const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("/devolucao/gera-from-pedido", { pedidoId, itens });
+  await ask(`/devolucao/${devolucao.id}/finaliza`, { devolverComoPagou: true });
   expect(results()).toEqual([earned + 9870, received]);
 
   const { id: caixaId } = ana.records(CaixaSchema).create({ nome: "Banco", tipo: "TIPO_CAIXA_BANCO" });
