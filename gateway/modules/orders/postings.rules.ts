@@ -134,7 +134,7 @@ export function post(
   if (!isOwed) postFee(context, receipt, feesIn(payment.parcelas));
 }
 
-/** Makes receivables for a payment: cards and wallets are owed by their operator, less his fees, all others by the customer, within his credit limit. */
+/** Makes receivables for a payment: cards and wallets are owed by their operator, less his fees, others by the customer, within his credit limit. */
 function owe(
   context: Context,
   order: PedidoJson,
