@@ -621,6 +621,14 @@ it("whoever releases refunds reads once a day what a cashier has taken back and 
   for (const requested of [true, false]) await post(rosa, "/mesas/closing", { orderId: table, requested });
   await post(rosa, `/pedidos/${table}/produtos/1`, { product: { ...produtos[0], quantidade: 1 } }, "PUT");
   expect(told()).toEqual(sum("80,00"));
+  for (const acrescimoValor of [4, 0])
+    await post(
+      rosa,
+      `/pedidos/${table}`,
+      { pedido: { acrescimoValor }, updateMask: { paths: ["acrescimoValor"] } },
+      "PUT",
+    );
+  expect(told()).toEqual(sum("84,00"));
 
   const { id: personId, name: nome } = boss.records(PersonSchema).create({ name: "Amiga" });
   const pessoa = { id: personId, nome };
@@ -630,7 +638,7 @@ it("whoever releases refunds reads once a day what a cashier has taken back and 
   const { devolucao } = await post<{ devolucao: DevolucaoJson }>(rosa, "/devolucao", { devolucao: returned });
   for (let twice = 0; twice < 2; twice++)
     await post(rosa, `/devolucao/${devolucao.id}/finaliza`, { gerarCartaCredito: true });
-  expect(told()).toEqual(sum("769,00"));
+  expect(told()).toEqual(sum("773,00"));
 });
 
 it("a typed fiscal note without a sale asks for more than the right to issue notes of sales", async () => {

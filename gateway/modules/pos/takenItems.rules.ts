@@ -14,6 +14,13 @@ const isAtTable = ({ consumptionControl }: PedidoJson) => Boolean(consumptionCon
 const isServed = ({ createdAt = "", consumptionControl }: PedidoJson) =>
   Boolean(consumptionControl?.closingRequestedAt) || Date.now() - Date.parse(createdAt) > NOTHING_SERVED;
 
+/** What the guests no longer pay of the service fee, although they have had the same. */
+function feeOff(order: PedidoJson, before: PedidoJson): { name: string; amount: number }[] {
+  if (toCents(order.valorSubtotal) !== toCents(before.valorSubtotal)) return [];
+  const amount = toCents(before.acrescimoValor) - toCents(order.acrescimoValor);
+  return amount > 0 ? [{ name: "taxa de serviço", amount }] : [];
+}
+
 joinSales("takenItems", {
   // A bill that goes on was seen by the guests all the same.
   complete: (_context, order, before) => {
@@ -28,11 +35,12 @@ joinSales("takenItems", {
     const left = new Map(
       isLeft ? order.produtos?.map((line) => [`${line.id} ${line.produtoId}`, line.quantidade]) : [],
     );
-    const taken = (before.produtos ?? []).flatMap(({ id, produtoId, nome, quantidade, valorTotal }) => {
+    const items = (before.produtos ?? []).flatMap(({ id, produtoId, nome, quantidade, valorTotal }) => {
       const quantity = Number(quantidade) - Number(left.get(`${id} ${produtoId}`) ?? 0);
       const amount = quantity > 0 ? proportion(toCents(valorTotal), quantity, Number(quantidade)) : 0;
       return amount ? [{ name: `${quantityText(quantity)} × ${nome}`, amount }] : [];
     });
+    const taken = [...items, ...feeOff(order, before)];
     const [first, ...others] = taken.map(({ name }) => name);
     tellTakenBack(context, {
       what: `${documentLabel(order)}: ${first}${others.length ? ` e mais ${countText(others.length, "item", "itens")}` : ""}`,
