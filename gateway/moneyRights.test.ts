@@ -647,3 +647,15 @@ it("a typed fiscal note without a sale asks for more than the right to issue not
   });
   expect(await outcome(post(salesman, `/nfce/${nfe.id}/emitir`, {}))).toMatch("não tem uma venda");
 });
+
+it("whoever looks after the users hears when somebody else takes the customers along", async () => {
+  const take = async (who: Context) => post(who, "/pessoas/export", { format: "EXPORT_FORMAT_CSV" });
+  const told = () => mailsTo(shop.store, "loja.admin@x.example").filter(({ subject }) => subject.includes("baixou"));
+  await take(salesman);
+  expect(told()).toEqual([]);
+  for (let number = 0; number < 200; number++) boss.records(PersonSchema).create({ name: `Cliente ${number}` });
+  await take(boss);
+  expect(told()).toEqual([]);
+  await take(salesman);
+  expect(told()).toMatchObject([{ text: expect.stringMatching(/baixou um arquivo com o cadastro de 2\d\d pessoas/) }]);
+});

@@ -3,11 +3,13 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { PRICE_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
+import { tellTakenAlong } from "../../core/takenAlong.ts";
 import { takeLines, type Taken } from "../../core/imports.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
@@ -48,6 +50,11 @@ rule(PedidoToolsService.method.export, ({ format, filter = {}, type = "ped", inc
     page: 0,
     skip: 0,
   });
+  tellTakenAlong(
+    context,
+    `${countText(found.length, "documento", "documentos")} de venda e os seus clientes`,
+    found.length,
+  );
   const isTable = format !== "EXPORT_FORMAT_JSON";
   return {
     export: exportTable(format, {

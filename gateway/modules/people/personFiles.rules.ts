@@ -18,6 +18,7 @@ import { freeTags, hasRole, joinTags, personRoles } from "../../../src/modules/p
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
+import { tellTakenAlong } from "../../core/takenAlong.ts";
 import { oneByOne, readTable, takeManyLines } from "../../core/imports.ts";
 import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -305,6 +306,7 @@ rule(
       ...(includeMetadata ? metadataColumns : []),
     ];
     const whole = includeMetadata ? people : people.map(({ fields: _fields, ...person }) => person);
+    tellTakenAlong(context, `o cadastro de ${countText(people.length, "pessoa", "pessoas")}`, people.length);
     return { export: exportTable(format, { name: "Pessoas", columns, records: people, whole }) };
   },
 );
