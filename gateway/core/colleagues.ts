@@ -34,15 +34,14 @@ export function asRead<Row extends object>(
  * Merges a whole record sent by a page with what colleagues have changed since the page read it (three-way merge). Where
  * both changed the same member, the later change wins.
  */
-export function wholeBesideColleagues(
-  context: Context,
-  desc: DescMessage,
-  stored: JsonObject,
-  sent: JsonObject,
-): JsonObject {
-  const read = asRead(context, desc, stored, sent);
+export function wholeBesideColleagues(context: Context, desc: DescMessage, sent: JsonObject): JsonObject {
+  const stored = context.records(desc).find(String(sent.id)) as JsonObject | undefined;
+  const read = stored && asRead(context, desc, stored, sent);
   // Merge only with exactly the version that was read: with an older one, a colleague's rows would seem added by both.
-  return read && changedAt(read) === changedAt(sent) ? joinChanges(read, sent, stored) : sent;
+  if (!read || changedAt(read) !== changedAt(sent)) return sent;
+  // It still says when the page read it: some registers refuse what a colleague has changed as well.
+  const { fields, basicFields, updatedAt } = sent;
+  return { ...joinChanges(read, sent, stored), fields, basicFields, updatedAt };
 }
 
 function changedMeanwhile(userName: string, captions: ReadonlySet<string>): Refusal {

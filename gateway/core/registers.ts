@@ -78,9 +78,7 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
       const records = context.records(record);
       const mask = request.updateMask as FieldMaskJson | undefined;
       const stored = records.get(id) as JsonObject;
-      const sent = mask?.paths?.length
-        ? besideWriters(context, record, stored, changes, mask)
-        : wholeBesideColleagues(context, record, stored, changes);
+      const sent = mask?.paths?.length ? besideWriters(context, record, stored, changes, mask) : changes;
       const next = changed(record, stored, sent, mask);
       demandLiving(context, record, next, stored);
       return answer(id, records.update(id, next as JsonValue));
@@ -104,14 +102,17 @@ export function genericOperation(action: Action, method: DescMethod, { record }:
   return operations[action];
 }
 
-/** An update request, merged with what others have changed since in the parts and lists that it sends. */
+/** An update request, merged with what others have changed since: in the parts and lists of its mask, or in the whole record. */
 export function besideOthers({ input }: DescMethod, { record }: Register, request: JsonObject, context: Context) {
   const name = recordField(input, record)?.jsonName ?? "";
   const mask = request.updateMask as FieldMaskJson | undefined;
   const sent = request[name] as JsonObject | undefined;
-  if (!sent || !mask?.paths?.length) return request;
-  const id = (request.id || sent.id) as string;
-  return { ...request, [name]: withOthersParts(context, record, { ...sent, id }, mask) };
+  if (!sent) return request;
+  const whole = { ...sent, id: (request.id || sent.id) as string };
+  const joined = mask?.paths?.length
+    ? withOthersParts(context, record, whole, mask)
+    : wholeBesideColleagues(context, record, whole);
+  return { ...request, [name]: joined };
 }
 
 function idOf(request: JsonObject): string {

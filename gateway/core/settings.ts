@@ -23,7 +23,7 @@ export function keepSettings<Desc extends DescMessage>(
     ? sent
     : mask?.paths?.length
       ? changed(desc, stored, withOthersParts(context, desc, sent, mask), mask)
-      : wholeBesideColleagues(context, desc, stored, sent);
+      : wholeBesideColleagues(context, desc, sent);
   const kept = next as MessageJsonType<Desc>;
   return stored ? records.update(id, kept) : records.create(kept, id);
 }

@@ -43,7 +43,11 @@ export class Changes {
   /** Fails if anything has changed. */
   demandNone(after: string): void {
     const mayLeaveDraft = after.includes("/gera-nf ");
-    const kinds = this.kinds().filter((kind) => !free.test(kind) && !(mayLeaveDraft && draft.test(kind)));
+    const changed = this.kinds();
+    // Cases keep their versions, which stand in one table with those of all records.
+    const hasCase = changed.includes("supportcenter.case.Case");
+    const isFree = (kind: string) => free.test(kind) || (hasCase && kind === "versions");
+    const kinds = changed.filter((kind) => !isFree(kind) && !(mayLeaveDraft && draft.test(kind)));
     if (kinds.length) throw new Error(`${after}, and has changed all the same: ${kinds.join(", ")}`);
   }
 }

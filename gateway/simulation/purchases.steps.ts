@@ -37,7 +37,16 @@ export const buy = step<{ product: ProductId; boxes: number; each: number; price
     const product = choice.one(town.isSilent ? [] : productIds);
     const each = choice.one([1, 12, 5]);
     const price = Math.round(products[product].cost * each * choice.one([1, 1.1, 0.93]));
-    return { product, boxes: choice.number(1, 20), each, price, freight: choice.one([0, 0, 1230]) };
+    const boxes = choice.number(1, 20);
+    // Goods that cost more than they are sold for would get another price.
+    const mostFreight = boxes * (products[product].price * each - price);
+    return {
+      product,
+      boxes,
+      each,
+      price,
+      freight: choice.one([0, 0, 1230].filter((freight) => freight < mostFreight)),
+    };
   },
   says: ({ product, boxes, each, price, freight }) =>
     `Pedro sells the company ${boxes} boxes at ${reais(price)}, each with ${each} ${products[product].unit} of ${products[product].name}${freight ? `, and ${reais(freight)} of freight` : ""}. Ana accepts his note.`,

@@ -11,10 +11,8 @@ import {
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { paymentTypeText } from "../../../src/modules/titles/shared/paymentTypes.ts";
-import { wholeBesideColleagues } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
-import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
@@ -117,11 +115,7 @@ rule(method.update, ({ id = "", movimentoCaixa = {}, updateMask }, context) => {
       "movimentoCaixa.valor",
     );
   const open = stored.source === "MANUAL" && !stored.reversesId ? details : places;
-  // A whole record also brings the chart account and centre that a colleague has changed since the page read it.
-  const sent: MovimentoCaixaJson = isWhole
-    ? wholeBesideColleagues(context, MovimentoCaixaSchema, stored as JsonObject, movimentoCaixa as JsonObject)
-    : movimentoCaixa;
-  const changes = Object.fromEntries(open.filter(comes).map((member) => [member, sent[member]]));
+  const changes = Object.fromEntries(open.filter(comes).map((member) => [member, movimentoCaixa[member]]));
   const next: MovimentoCaixaJson = { ...stored, ...changes };
   if (next.planoContaId !== stored.planoContaId)
     demandPostable(context, next.planoContaId, "movimentoCaixa.planoContaId");

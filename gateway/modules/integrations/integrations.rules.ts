@@ -236,7 +236,7 @@ rule(connections.update, async ({ id = "", integration, updateMask }, context) =
     // A whole record also brings what colleagues have changed since the page read it, such as the default account.
     const sent = paths.length
       ? integration
-      : wholeBesideColleagues(context, IntegrationSchema, before as JsonObject, integration as JsonObject);
+      : wholeBesideColleagues(context, IntegrationSchema, { ...(integration as JsonObject), id });
     const { integration: facts, brought } = partCredentials(changed(IntegrationSchema, before, sent, { paths }));
     const received = spendReceipt(context, facts, brought);
     const kept = credentialsOf(context, id);

@@ -785,6 +785,14 @@ it("two people who change one recipe or price table at once keep each his part",
   };
   await save(bia, 0);
   await save(context, 1);
+  // Other programs send the whole record that they have read.
+  const { produto: opened } = await call<{ produto: ProdutoJson }>("GET", `/produtos/${parts[0].itemId}`);
+  later();
+  const paid = { id: opened.id, produto: { precoCusto: 7.3 }, updateMask: { paths: ["precoCusto"] } };
+  await companies.call(bia, "PUT", "/produtos", paid);
+  later();
+  await call("PUT", "/produtos", { id: opened.id, produto: { ...opened, descricao: "Peneirada" } });
+  expect(context.records(ProdutoSchema).get(opened.id!)).toMatchObject({ precoCusto: 7.3, descricao: "Peneirada" });
   const { etiqueta: label } = await call<{ etiqueta: EtiquetaJson }>("POST", "/etiquetas", {
     etiqueta: { nome: "Rolo", template: "<p>antes</p>" },
   });

@@ -48,7 +48,7 @@ rule(method.saveDefault, ({ widgetConfig = {} }, context) => {
   const others = widgets.list({ match: { isDefault: true } }).filter(({ id }) => id !== widgetConfig.id);
   if (!widgetConfig.id) return withCode(context, widgets.create({ ...widgetConfig, isDefault: others.length === 0 }));
   const stored = widgets.get(widgetConfig.id);
-  const sent = wholeBesideColleagues(context, WidgetConfigSchema, stored as JsonObject, widgetConfig as JsonObject);
+  const sent = wholeBesideColleagues(context, WidgetConfigSchema, widgetConfig as JsonObject);
   return context.transaction(() => {
     for (const other of others) widgets.update(other.id!, { ...other, isDefault: false });
     return withCode(context, widgets.update(stored.id!, { ...stored, ...sent, isDefault: true }));
