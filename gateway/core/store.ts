@@ -424,20 +424,25 @@ export class Store {
     return sum;
   }
 
-  /** Sums and counts, grouped by the values of texts; all fields must be ones that an index can hold. */
+  /** Sums and counts, grouped by the values of texts; these fields must be ones that an index can hold. */
   groupBy(desc: DescMessage, org: string, fieldName: string, groupNames: readonly string[], query: Query): Group[] {
     const compiled = compile(desc, org, query);
     const [column, ...groups] = [fieldName, ...groupNames].map((name) => columnOf(findPath(desc, { fieldName: name })));
-    if (!column || groups.includes(undefined) || compiled.tests.length)
-      throw new Error(`${desc.typeName} cannot be summed like this.`);
+    if (!column || groups.includes(undefined)) throw new Error(`${desc.typeName} cannot be summed like this.`);
     if (!this.has(desc.typeName)) return [];
     const names = groups.map((_, place) => `value${place}`);
+    let { from, values } = compiled;
+    if (compiled.tests.length) {
+      // Find first what SQL cannot: own fields of the company, for example.
+      values = [...values, JSON.stringify(Array.from(this.scan(compiled, {}), ({ row }) => row))];
+      from += ` AND row IN (SELECT value FROM json_each(?${values.length}))`;
+    }
     this.questions = compiled.questions;
     // The limit makes SQLite read the inner part from the index alone instead of opening every record.
-    const inner = `SELECT ${[...groups.map((group, place) => `${group!.sql} AS ${names[place]}`), `${column.sql} AS amount`].join(", ")} ${compiled.from} LIMIT -1`;
+    const inner = `SELECT ${[...groups.map((group, place) => `${group!.sql} AS ${names[place]}`), `${column.sql} AS amount`].join(", ")} ${from} LIMIT -1`;
     const rows = this.run(
       `SELECT ${names.join(", ")}, total(amount) AS sum, count(*) AS count FROM (${inner}) GROUP BY ${names.join(", ")}`,
-    ).all(...compiled.values);
+    ).all(...values);
     return rows.map((row) => ({
       values: names.map((name) => String(row[name] ?? "")),
       sum: Number(row.sum),

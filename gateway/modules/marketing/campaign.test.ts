@@ -462,9 +462,10 @@ it("finds people by what criteria say: alternatives, operators, and one sale tha
   add("bia", "Ouro Preto", 900);
   add("caio", "Mariana", 900);
   const sell = (id: string, valorTotal: number, day: string, situacao = "FECHADO") =>
-    ana
-      .records(PedidoSchema)
-      .create({ tipo: "ped", situacao, valorTotal, pessoa: { id, nome: id }, dataHoraFechamento: `${day}T12:00:00Z` });
+    ana.records(PedidoSchema).create({
+      ...{ tipo: "ped", situacao, valorTotal, pessoa: { id, nome: id }, dataHoraFechamento: `${day}T12:00:00Z` },
+      customFields: { turma: day < "2026-04" ? "Verão" : "Outono" },
+    });
   vi.setSystemTime(new Date("2026-05-04T12:00:00Z"));
   sell("ana", 500, "2026-05-01");
   sell("bia", 500, "2026-01-01");
@@ -501,6 +502,9 @@ it("finds people by what criteria say: alternatives, operators, and one sale tha
   expect(await found(credit)).toEqual(["bia", "caio"]);
   expect(await found(credit, city("ouro"), city("tira", "OR"))).toEqual(["bia"]);
   expect(await found(large, recent)).toEqual(["ana"]);
+  const course: CriterionJson = { module: "pedido", field: "customFields.turma", operator: "EQUALS", value: "Outono" };
+  expect(await found(course)).toEqual(["ana", "bia"]);
+  expect(await found(large, course)).toEqual(["ana"]);
   expect(
     await found({ module: "pedido", field: "diasDesde(dataHoraFechamento)", operator: "GT", value: "90" }),
   ).toEqual(["bia", "caio"]);
