@@ -21,9 +21,11 @@ async function look(town: Town): Promise<Seen> {
   for (const { caixa = "", valor } of await town.list<MovimentoCaixaJson>("/movimento-caixa/list", {}))
     // Whoever gives cash back may have another drawer than the one into which it came.
     add(`money in ${["bank", "safe"].includes(caixa) ? caixa : "all drawers"}`, cents(valor));
-  for (const { tipo, pessoaNome, divida, vencimento } of await openTitles(town, {})) {
+  for (const { tipo, pessoaNome, divida, vencimento, origem } of await openTitles(town, {})) {
     add(`${tipo === "pag" ? "owed to" : "owed by"} ${pessoaNome}`, cents(divida));
-    add(`days of the debts of ${pessoaNome}`, 100 * Math.floor(Date.parse(vencimento!) / 86_400_000));
+    // What a note adds is due when it is asked for, and that is later the second time.
+    if (origem !== "NFE")
+      add(`days of the debts of ${pessoaNome}`, 100 * Math.floor(Date.parse(vencimento!) / 86_400_000));
   }
   for (const { pessoa, divida } of await town.list<PedidoJson>("/pedidos/list", { situacao: "PENDENTE" }))
     add(`open sales of ${pessoa?.nome}`, cents(divida));

@@ -25,6 +25,7 @@ import { memberOf } from "../../core/access/companies.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { prepareData } from "../../core/starting.ts";
 import { earnings } from "../cash/earnings.ts";
+import { currentTurn } from "../cash/shared/turns.ts";
 import { openDocuments } from "../orders/billable.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { allAds, buy, sellStranger } from "./channel.ts";
@@ -239,6 +240,8 @@ it("brings a sale in at the price that was paid, also for somebody who may not s
   const sale = buy(ana.store, adId, 1);
   await shop.call(shop.as("beto"), "POST", "/marketplace/listings/pull-orders");
   expect(orderOf(sale.id)).toMatchObject({ situacao: "FECHADO", valorTotal: 32.9 });
+  // He has taken no money, and has no till to count.
+  expect(currentTurn(shop.as("beto"))).toBeUndefined();
 });
 
 it("offers one colour in each ad and kits by their parts, and tells of what was sold twice", async () => {

@@ -16,11 +16,12 @@ type AppliedDiscounts = Pick<
   "descontoAplicado" | "cupomAplicado" | "cupomCodigo" | "descontoAplicadosCaption" | "descontosAplicadosCaption"
 >;
 
-/** The line without the share of rules. */
+/** The line without the share of rules. One below zero, which a caller may send, is none: it would make a discount from nothing. */
 export function withoutShare<L extends Line>(line: L): L {
   if (!line.descontoRegras) return line;
   const { descontoRegras, ...rest } = line;
-  return { ...rest, descontoValor: fromCents(Math.max(0, toCents(line.descontoValor) - toCents(descontoRegras))) } as L;
+  const share = Math.max(0, toCents(descontoRegras));
+  return { ...rest, descontoValor: fromCents(Math.max(0, toCents(line.descontoValor) - share)) } as L;
 }
 
 export function withoutShares(order: PedidoJson): PedidoJson {
