@@ -1006,6 +1006,17 @@ it("keeps the services that a colleague has agreed on since the page was opened"
   expect(await change(await read(), line(200))).toBe("done");
 });
 
+it("promises the goods of a standing order for the day on which its next cycle begins, also if that is paid before", async () => {
+  at("2032-03-10");
+  ana.records(ProdutoSchema).create({ nome: "Pão", un: "KG", valorUnitario: 20, situacao: "ATIVO" }, "pao");
+  const first = await make({ startDate: startOf("2032-03-10") }, { produtos: [{ produtoId: "pao", quantidade: 2 }] });
+  const next = await renew(first);
+  expect(dayOf(next.previsaoEntrega!)).toBe("2032-04-10");
+  // Made late, it is due already.
+  at("2032-06-01");
+  expect((await renew(next)).previsaoEntrega ?? "").toBe("");
+});
+
 it("tells once that a contract can't go on, of which nothing would be charged any more", async () => {
   at("2027-03-10");
   ana.records(ProdutoSchema).create({ nome: "Filtro", un: "UN", valorUnitario: 20, situacao: "ATIVO" }, "filtro");

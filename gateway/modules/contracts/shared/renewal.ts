@@ -1,7 +1,7 @@
 /** Renews contracts: each cycle has exactly one next cycle, however often it is asked for. */
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { startOf, today } from "../../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { CONTRACT, isHalted, lastingServices } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Line } from "../../../../src/modules/contracts/shared/rising.ts";
@@ -62,6 +62,9 @@ type Terms = Pick<
   ContractJson,
   "previousDueDate" | "recurrenceDueDate" | "dueDate" | "recurrenceType" | "recurrenceIncrement"
 >;
+
+const isAhead = ({ previousDueDate = "" }: Terms): boolean =>
+  previousDueDate !== "" && dayOf(previousDueDate) > today();
 
 function comingTerms({ id = "", contract = {} }: PedidoJson, own: Terms): ContractJson {
   const {
@@ -159,6 +162,9 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
         servicos: copy.servicos?.map((line) => ({ ...line, descontoValor: 0, acrescimoValor: 0 })),
       }),
       produtos: goesOn(copy, source),
+      // Goods of a cycle that is made, and perhaps paid, ahead lie here until it begins.
+      ...(copy.produtos?.some(({ comodato }) => !comodato) &&
+        isAhead(terms) && { previsaoEntrega: terms.previousDueDate }),
       origem: "contrato",
       origemId: id,
       contract: comingTerms(order, terms),
