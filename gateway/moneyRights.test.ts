@@ -6,12 +6,13 @@ import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { CustodiaSchema } from "#schema/custodia/custodia_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
-import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
+import type { DevolucaoJson, DevolucaoProdutoJson } from "#schema/devolucao/devolucao_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -260,6 +261,46 @@ it("her cashback pays once she agrees herself, by the mail that she gets, or som
 it("a payment counts as what was paid, whatever interest the page says was in it", async () => {
   const grinder = { produtos: [{ produtoId: "grinder", quantidade: 1, valorUnitario: 689 }] };
   expect([await sellFor(grinder, 9, { encargosValor: -680 }), await sellFor(grinder)]).toEqual(["PENDENTE", "FECHADO"]);
+});
+
+/** Members that the system works out, in what callers send. */
+const workedOut = {
+  sale: ["valorSubtotal", "valorTotal", "valorTotalPago", "divida", "comissaoValor", "valorNotas", "valorAbatido"],
+  line: [
+    ...(["descontoRegras", "descontoRateado", "valorSubtotal", "valorTotal", "valorUnitarioOriginal"] as const),
+    ...(["valorPartes", "custoUnitario", "comissaoValor", "comissaoPercentual", "quantidadeDevolvida"] as const),
+  ],
+  payment: ["valorLiquido", "descontoValor", "encargosValor", "moedaCotacao", "valorTipoMoeda", "adquirenteTaxaValor"],
+  returned: ["valorUnitario", "total", "valorImpostos"],
+} satisfies {
+  sale: (keyof PedidoJson)[];
+  line: (keyof PedidoProdutoJson)[];
+  payment: (keyof PedidoPagamentoJson)[];
+  returned: (keyof DevolucaoProdutoJson)[];
+};
+
+it("what the system works out itself follows no caller's word", async () => {
+  const trade = async (value?: number) => {
+    const said = (members: readonly string[]) =>
+      value === undefined ? {} : Object.fromEntries(members.map((name) => [name, value]));
+    const produtos = [{ id: "1", produtoId: "grinder", quantidade: 1, ...said(workedOut.line) }];
+    const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", {
+      pedido: { ...said(workedOut.sale), produtos },
+    });
+    const product = { ...pedido.produtos![0], ...said(workedOut.line) };
+    await post(boss, `/pedidos/${pedido.id}/produtos/1`, { product }, "PUT");
+    const payment = { formaPagamentoId: "cash", valorPago: 689, ...said(workedOut.payment) };
+    await post(boss, `/pedidos/${pedido.id}/payments`, { payments: [payment] });
+    const { devolucao } = await post<{ devolucao: DevolucaoJson }>(boss, "/devolucao", {
+      devolucao: {
+        vendaId: pedido.id,
+        produtos: [{ vendaItemId: "1", quantidade: 1, ...said(workedOut.returned) }],
+      },
+    });
+    const { situacao, valorTotal, comissaoValor = 0 } = orders(boss).get(pedido.id!);
+    return [situacao, valorTotal, comissaoValor, devolucao.total];
+  };
+  for (const value of [undefined, -600, 600]) expect(await trade(value)).toEqual(["FECHADO", 689, 0, 689]);
 });
 
 it("nobody gives himself the name of a colleague, or that by which customers are known", async () => {

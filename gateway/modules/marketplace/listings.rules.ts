@@ -449,6 +449,8 @@ rule(method.pullOrders, ({ channel = CHANNEL, daysBack = 0 }, context) =>
     const since = daysBack ? begun - Math.min(MOST_DAYS, daysBack) * DAY : openSince(context);
     // Sales that failed are tried again, as long as the channel still lists them.
     let next = begun;
+    // Whoever fetches the sales has neither sold them nor their money in his till.
+    const company = new Context(context.store, { orgId: context.orgId });
     const errors: PullOrderErrorJson[] = [];
     const counts = { imported: 0, skipped: 0 };
     for (const sale of salesOf(context.store, context.orgId, since)) {
@@ -459,7 +461,7 @@ rule(method.pullOrders, ({ channel = CHANNEL, daysBack = 0 }, context) =>
       try {
         if (!reaching(context, sale.integrationId))
           throw invalid(`A conta em que a venda ${sale.id} foi feita está desconectada. Conecte-a em Integrações.`);
-        context.transaction(() => takeIn(context, sale));
+        company.transaction(() => takeIn(company, sale));
         counts.imported++;
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
