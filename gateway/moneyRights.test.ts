@@ -22,6 +22,7 @@ import { newConfig } from "../src/core/config/model.ts";
 import { memberOf } from "./core/access/companies.ts";
 import { Context } from "./core/context.ts";
 import { guardedMoney } from "./core/guards.ts";
+import { inboxOf } from "./core/notifications.ts";
 import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 import { orders } from "./modules/orders/shared/orders.ts";
@@ -256,6 +257,28 @@ it("her cashback pays once she agrees herself, by the mail that she gets, or som
   expect(mailsTo(shop.store, "lia@x.example").map(({ text }) => text)).toContainEqual(
     expect.stringMatching(/usou R\$\s40,00 do seu cashback. Restam R\$\s40,00/),
   );
+});
+
+it("a little of her cashback pays at once, and who looks after cashback reads how much each colleague has used", async () => {
+  const { id: personId = "", name: nome } = boss.records(PersonSchema).create({ name: "Nair Luz" });
+  creditCashback(boss, { personId, personName: nome }, { originId: "earlier", amount: 8000, isReturned: true });
+  const coffee = { produtoId: "coffee", quantidade: 1, valorUnitario: 40 };
+  const sold = { pessoa: { id: personId, nome }, produtos: [coffee] };
+  const pay = async (valorPago: number) => {
+    const { pedido } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: sold });
+    return outcome(
+      post(salesman, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "wallet", valorPago }] }),
+    );
+  };
+  expect([await pay(12), await pay(18), await pay(1)]).toEqual([
+    "done",
+    "done",
+    expect.stringMatching("APPROVAL_REQUIRED"),
+  ]);
+  const told = inboxOf(boss, boss.user.id!).filter(({ title }) => title?.includes("cashback"));
+  expect(told.map(({ title }) => title)).toEqual([
+    expect.stringMatching(/: R\$\s30,00 usados do cashback de clientes hoje/),
+  ]);
 });
 
 it("a payment counts as what was paid, whatever interest the page says was in it", async () => {

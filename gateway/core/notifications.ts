@@ -89,7 +89,11 @@ export const members = (context: Context): UserJson[] =>
       return membership && !blockedReason && (membership.status ?? "USER_STATUS_ACTIVE") === "USER_STATUS_ACTIVE";
     });
 
-function mayHear({ store, orgId }: Context, permission: EventDefinition["permission"] | string, user: UserJson) {
+export function mayHear(
+  { store, orgId }: Context,
+  permission: EventDefinition["permission"] | string,
+  user: UserJson,
+): boolean {
   const reader = new Context(store, { user, orgId });
   return !permission || [permission].flat().some((key) => reader.canKey(key));
 }

@@ -10,8 +10,11 @@ import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { isWithinPace } from "../../../core/access/attempts.ts";
 import type { Context } from "../../../core/context.ts";
+import { tellOfDay } from "../../../core/dayNotices.ts";
 import { invalid } from "../../../core/errors.ts";
+import { defineEvent } from "../../../core/notifications.ts";
 import { newId } from "../../../core/records.ts";
 import { daySpan } from "../../../core/zone.ts";
 import { demandConsent } from "./consent.ts";
@@ -195,6 +198,39 @@ export function takeBackCashback(context: Context, personId: string, originId: s
   keep(context, { ...account, credits });
 }
 
+/** So much of a customer's cashback pays each day without her word: people spend a little of it at the counter all day long. */
+const SMALL: Cents = 30_00;
+/** Each colleague can do so as often a day. */
+const MOST_SMALL = 30;
+
+const smallUses = defineEvent({
+  key: "financeiro.cashback.usos",
+  name: "Cashback usado no caixa",
+  description: "Quanto do cashback de clientes cada colega usou em pagamentos durante o dia",
+  group: "financeiro",
+  permission: "financeiro.cashback.altera",
+});
+
+/** For more than a little she agrees herself, or somebody who looks after cashback. These also read what else was used. */
+function demandWord(
+  context: Context,
+  { id, personId = "", personName = "", history = [] }: CashbackJson,
+  { amount, documentId, description }: { amount: Cents; documentId: string; description: string },
+): void {
+  const { caller, orgId } = context;
+  const usedToday = history
+    .filter(({ createdAt }) => dayOf(createdAt!) === today())
+    .reduce((total, { valueUsed }) => total + toCents(valueUsed), 0);
+  const isSmall = usedToday + amount <= SMALL;
+  if (caller.user && isSmall && isWithinPace(`cashback ${orgId} ${caller.user.id}`, MOST_SMALL, { minutes: 24 * 60 })) {
+    const what = [personName, description].filter(Boolean).join(", ");
+    tellOfDay(context, smallUses, "usados do cashback de clientes", { what, amount, actionUrl: `/cashback?id=${id}` });
+    return;
+  }
+  const reason = `Usar ${formataDinheiro(fromCents(amount))} do cashback precisa da autorização do cliente, por e-mail, ou de uma liberação.`;
+  demandConsent(context, { credit: "cashback", personId, amount, documentId, reason });
+}
+
 export function spendCashback(
   context: Context,
   holder: Holder,
@@ -206,10 +242,7 @@ export function spendCashback(
     if (originId && account.usages?.some((usage) => usage.originId === originId)) return account;
     if (toCents(account.balance) < amount)
       throw invalid(`O cliente tem ${formataDinheiro(account.balance)} de cashback.`, "cashbackTransaction.value");
-    if (documentId) {
-      const reason = `Usar ${formataDinheiro(fromCents(amount))} do cashback precisa da autorização do cliente, por e-mail, ou de uma liberação.`;
-      demandConsent(context, { credit: "cashback", personId: holder.personId, amount, documentId, reason });
-    }
+    if (documentId) demandWord(context, account, { amount, documentId, description });
     let left = amount;
     const now = new Date().toISOString();
     const taken = new Map<string, number>();
