@@ -60,6 +60,27 @@ it("two discounts within the limit, on a line and on the whole, need a release t
   ).toEqual([0, 0, 10.5, 0]);
 });
 
+it("a lower price and a discount on it, each within its limit, need a release together", () => {
+  const limits = { desconto: 10, abaixo: 10, acima: 0 };
+  const wanted = (ofLine: number, ofWhole: number) => ({
+    produtos: [
+      {
+        id: "1",
+        quantidade: 2,
+        valorUnitario: 90,
+        valorUnitarioOriginal: 100,
+        valorSubtotal: 180,
+        descontoValor: ofLine,
+      },
+    ],
+    valorSubtotal: 180 - ofLine,
+    descontoValor: ofWhole,
+  });
+  expect([wanted(0, 0), wanted(18, 0), wanted(0, 18)].map((one) => unreleased(one, limits))).toEqual(
+    [0, 19, 19].map((desconto) => ({ desconto, abaixo: 0, acima: 0 })),
+  );
+});
+
 const clock = {
   id: "1",
   produtoId: "clock",

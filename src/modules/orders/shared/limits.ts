@@ -121,11 +121,23 @@ const largestOf = (a: Excess, b: Excess): Excess => ({
 });
 const beyond = (percent: number, limit: number): number => (limit > 0 && percent > limit ? percent : 0);
 
+/** What a line costs less than by the table. */
+const belowTable = ({ valorUnitario, valorUnitarioOriginal, quantidade, comodato }: SoldLine): Cents =>
+  comodato ? 0 : Math.max(0, lineTotal(valorUnitarioOriginal, quantidade) - lineTotal(valorUnitario, quantidade));
+
+/** A lower price and a discount on it, each within its limit, take off more together than either may: the percentage then. */
+function stacked(discount: Cents, below: Cents, subtotal: Cents, { desconto, abaixo }: PriceLimits): number {
+  if (!discount || !below || !desconto || !abaixo) return 0;
+  return beyond(percentCut(discount + below, subtotal + below), Math.max(desconto, abaixo));
+}
+
 function excessOfLine(line: SoldLine, order: WithShares, limits: PriceLimits): Excess {
   if (isPumped(line)) return none;
   const deviation = desvioDePreco(line, limits);
   return {
-    desconto: beyond(descontoManual(line, order), limits.desconto),
+    desconto:
+      beyond(descontoManual(line, order), limits.desconto) ||
+      stacked(ownDiscount(line, order), belowTable(line), toCents(line.valorSubtotal), limits),
     abaixo: Math.max(0, -deviation),
     acima: Math.max(0, deviation),
   };
@@ -138,17 +150,21 @@ const general = (order: PedidoJson) => ({
 });
 
 /** The seller's discounts on document and lines in percent: each may lie within the limit, and both together beyond it. */
-function together(order: PedidoJson, lines: readonly SoldLine[]): number {
+function together(order: PedidoJson, lines: readonly SoldLine[], limits: PriceLimits): number {
   const { cents } = general(order);
-  const ofLines = lines.reduce((sum, line) => sum + (isPumped(line) ? 0 : ownDiscount(line, order)), 0);
-  return cents ? percentCut(cents + ofLines, toCents(order.valorSubtotal)) : 0;
+  if (!cents) return 0;
+  const own = lines.filter((line) => !isPumped(line));
+  const inAll = (of: (line: SoldLine) => Cents) => own.reduce((all, line) => all + of(line), 0);
+  const given = cents + inAll((line) => ownDiscount(line, order));
+  const subtotal = toCents(order.valorSubtotal);
+  return beyond(percentCut(given, subtotal), limits.desconto) || stacked(given, inAll(belowTable), subtotal, limits);
 }
 
 export function excessOf(order: PedidoJson, limits: PriceLimits): Excess {
   const lines = soldLines(order);
   return lines.reduce((excess, line) => largestOf(excess, excessOfLine(line, order, limits)), {
     ...none,
-    desconto: beyond(together(order, lines), limits.desconto),
+    desconto: together(order, lines, limits),
   });
 }
 
@@ -227,7 +243,7 @@ export function unreleased(order: PedidoJson, limits: PriceLimits): Excess {
   const lines = soldLines(order).filter(({ id }) => !covered.has(id));
   return lines.reduce((rest, line) => largestOf(rest, excessOfLine(line, order, limits)), {
     ...none,
-    desconto: isCovered ? 0 : beyond(together(order, lines), limits.desconto),
+    desconto: isCovered ? 0 : together(order, lines, limits),
   });
 }
 
