@@ -19,7 +19,8 @@ import { copyOf, newDocument } from "./shared/documents.ts";
 import { ownerOf, withUploads } from "./shared/files.ts";
 import { linkTo } from "./linked.ts";
 import { listPrice } from "./shared/lines.ts";
-import { changeOrder, orders, personOf, permittedTypes, readOrder } from "./shared/orders.ts";
+import { changeSale } from "./shared/sale.ts";
+import { changeOrder, orderedNow, orders, personOf, permittedTypes, readOrder } from "./shared/orders.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { stepsOf } from "./shared/joining.ts";
 
@@ -59,6 +60,15 @@ function withFiles(context: Context, quote: PedidoJson, order: PedidoJson): Pedi
 }
 
 const isAhead = (day = ""): boolean => day !== "" && dayOf(day) >= today();
+
+/** For how long a quote keeps the offers of its day, whatever validity somebody has typed. */
+const KEPT = 90 * 86_400_000;
+
+/** Whether the offers of its day still hold: it is valid, or the customer has agreed while it was. */
+function isPromised({ validade, createdAt = "", respostaCliente, respostaClienteInfo }: PedidoJson): boolean {
+  const agreedAt = respostaCliente === "RESPOSTA_CLIENTE_APROVADO" ? respostaClienteInfo?.respondidoEm : undefined;
+  return (Boolean(agreedAt) || !validade || isAhead(validade)) && Date.now() - Date.parse(agreedAt ?? createdAt) < KEPT;
+}
 
 rule(
   PedidoService.method.generateFromOrcamento,
@@ -100,7 +110,10 @@ rule(
         },
         quote,
       );
-      const created = withFiles(context, quote, made);
+      const offered = isPromised(quote)
+        ? made
+        : changeSale(context, made.id!, (order) => orderedNow(order), undefined, null);
+      const created = withFiles(context, quote, offered);
       changeOrder(context, id, (stored) => asConverted(context, stored, created), { action: "UPDATE" });
       return created;
     };

@@ -4,7 +4,7 @@ import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { round, scalePrice } from "../../../src/core/money/money.ts";
+import { round } from "../../../src/core/money/money.ts";
 import { settleProduct } from "../../../src/modules/orders/shared/totals.ts";
 import { desvioDePreco, limitsOfOrder } from "../../../src/modules/orders/shared/limits.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
@@ -23,8 +23,9 @@ import {
   productLine,
   serviceLine,
   withTypedCommission,
+  withTablesPrices,
 } from "./shared/lines.ts";
-import { changeOrder, ENTERED, findLine, hasEntered, orders, withAlteration } from "./shared/orders.ts";
+import { changeOrder, ENTERED, findLine, hasEntered, orderedNow, orders, withAlteration } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { DISCOUNT } from "./releases.ts";
 import { stepsOf } from "./shared/joining.ts";
@@ -115,7 +116,9 @@ function withProduct(
   const line = productLine(context, order, withoutShare({ ...sent, id }), stored);
   demandPriceRight(context, order, line, stored);
   const changed = { ...order, produtos: order.produtos!.map((other) => (other === stored ? line : other)) };
-  return withAlteration(context, changed, newId(), "Alteração", line.nome, Number(line.quantidade));
+  // Another size of it keeps the offer.
+  const dated = line.produtoId === stored.produtoId ? changed : orderedNow(changed, id);
+  return withAlteration(context, dated, newId(), "Alteração", line.nome, Number(line.quantidade));
 }
 
 function withService(
@@ -130,7 +133,8 @@ function withService(
   const line = serviceLine(context, order, withoutShare({ ...sent, id }), stored);
   demandPriceRight(context, order, line, stored);
   const changed = { ...order, servicos: order.servicos!.map((other) => (other === stored ? line : other)) };
-  return withAlteration(context, changed, newId(), "Alteração", line.servicoNome, Number(line.quantidade));
+  const dated = line.servicoId === stored.servicoId ? changed : orderedNow(changed, id);
+  return withAlteration(context, dated, newId(), "Alteração", line.servicoNome, Number(line.quantidade));
 }
 
 rule(PedidoService.method.addProduct, ({ parentId = "", productId = "", product = {} }, context) => {
@@ -288,15 +292,6 @@ rule(PedidoService.method.reorderItems, ({ id = "", produtoIds, servicoIds }, co
   })),
 }));
 
-/**
- * The new price after a change of the payment method. If the list has changed since the sale, the agreed price moves in proportion, and returns
- * with the first method.
- */
-const asAgreed = ({ valorUnitario = 0 }: PedidoProdutoJson, before: number, after: number): number =>
-  before && after && valorUnitario && valorUnitario !== before
-    ? scalePrice(valorUnitario, after / before, after)
-    : after;
-
 rule(PedidoService.method.aplicaTabelaPreco, ({ pedidoId = "", tabelaPreco = "", porForma }, context) => ({
   pedido: changeSale(context, pedidoId, (order) => {
     const { tabelaDaForma: known, ...sale } = order;
@@ -307,16 +302,7 @@ rule(PedidoService.method.aplicaTabelaPreco, ({ pedidoId = "", tabelaPreco = "",
       tabelaPreco,
       ...(isOfMethod && { tabelaDaForma: { anterior, atual: tabelaPreco } }),
     };
-    const products = context.records(ProdutoSchema);
-    // Unregistered and lent items, and those with typed prices, do not follow the price list.
-    const produtos = order.produtos?.map((line) => {
-      if (!line.produtoId || line.comodato || line.precoManual || isPumped(line)) return line;
-      const product = products.find(productIdOf(line));
-      const listed = product ? listPrice(context, priced, product) : 0;
-      const price = porForma && product ? asAgreed(line, listPrice(context, order, product), listed) : listed;
-      return price ? { ...line, tabelaPreco, valorUnitario: price, valorUnitarioOriginal: price } : line;
-    });
-    return { ...priced, produtos };
+    return withTablesPrices(context, priced, order, porForma);
   }),
 }));
 

@@ -19,7 +19,7 @@ import { headerChanges, newDocument, PRESCRIBE, withWholeDay } from "./shared/do
 import { joinSales, stepsOf } from "./shared/joining.ts";
 import { sentNotes, validNotes } from "./shared/cancel.ts";
 import { withDiscounts } from "./shared/discounts.ts";
-import { withAgreedTerms, withCustomersPrices } from "./shared/lines.ts";
+import { withAgreedTerms, withCustomersPrices, withTablesPrices } from "./shared/lines.ts";
 import {
   changeOrder,
   demandOpen,
@@ -266,6 +266,11 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
         // Use the new customer's prices, unless they are lower and a part was already paid.
         if (!stored.pagamentos?.some(isEffective) || subtotal(priced) >= subtotal(next)) next = priced;
       }
+      if (differs(stored, next, ["tabelaPreco"]))
+        next =
+          stored.situacao === "PENDENTE"
+            ? withTablesPrices(context, next, stored)
+            : { ...next, tabelaPreco: stored.tabelaPreco };
       const agreed = withAgreedTerms(context, next, stored);
       if (differs(next, agreed, ["servicos"])) {
         if (toCents(settled(context, agreed).valorTotal) !== toCents(stored.valorTotal)) demandOpen(stored);

@@ -208,6 +208,25 @@ it("where the payment asks, the stored document says what for", async () => {
   expect(await pay(bruno, id, 8000)).toMatch("APPROVAL_REQUIRED");
 });
 
+it("a part that was paid first closes no sale that is made cheaper afterwards", async () => {
+  settings({ descontoMaximo: 10, descontoLiberacaoPeloPedido: true });
+  const id = await create(bruno, { produtos: [{ id: "1", produtoId: "cabinet", quantidade: 1 }] });
+  expect(await pay(bruno, id, 1)).toBe("done");
+  expect(await put(bruno, id, { descontoValor: 4999 })).toMatch("APPROVAL_REQUIRED");
+  expect(orders(ana).get(id)).toMatchObject({ situacao: "PENDENTE", valorTotal: 5000 });
+});
+
+it("what has a cost and no price is not given away without a release", async () => {
+  settings({ descontoMaximo: 10, variacaoPrecoExigeLiberacao: true, limiteVariacaoPrecoMin: 10 });
+  ana.records(ProdutoSchema).create({ nome: "Chapa de aço", un: "UN", precoCusto: 300, situacao: "ATIVO" }, "plate");
+  const id = await create(bruno);
+  expect([
+    await add(bruno, id, { produtoId: "plate" }),
+    await add(bruno, id, { produtoId: "plate", valorUnitario: 0.01 }),
+    await add(bruno, id, { produtoId: "plate", valorUnitario: 420 }),
+  ]).toEqual([expect.stringMatching("APPROVAL_REQUIRED"), expect.stringMatching("APPROVAL_REQUIRED"), "done"]);
+});
+
 it("a company that never decided asks for a release of refunds from now on, and one that did keeps its choice", () => {
   const asks = () => Boolean(ana.records(ConfigSchema).get("loja").vendas?.estornoPagamentoExigeLiberacao);
   const renewed = () => (askForRefunds(ana), asks());

@@ -282,6 +282,12 @@ function demandSameCustomer(context: Context, order: PedidoJson, before: PedidoJ
   demandSaleApproval(context, CANCELLATION, before, reason, paidOf(before));
 }
 
+/** Whether the sale is closed because it costs less now, and not by a payment, at which a release would be asked for. */
+function isClosedByPrice(order: PedidoJson, before: PedidoJson): boolean {
+  if (order.situacao !== "FECHADO" || before.situacao !== "PENDENTE") return false;
+  return (["valorTotalPago", "valorAbatido"] as const).every((name) => toCents(order[name]) === toCents(before[name]));
+}
+
 joinSales("releases", {
   check: (context, order, before) => {
     demandCourtesy(context, order, before);
@@ -291,6 +297,7 @@ joinSales("releases", {
     const isCancelled = order.situacao === "CANCELADO" && before.situacao !== "CANCELADO";
     if (isCancelled || (isEmpty(order) && !isEmpty(before))) demandCancellation(context, before);
     demandRefund(context, order, before);
+    if (context.caller.user && isClosedByPrice(order, before)) demandRelease(context, order, before);
   },
   complete: (context, order, before) => {
     const { next, excess } = judged(context, order, before);

@@ -603,6 +603,35 @@ it("further pieces of a line have the price of their own hour, in both direction
   ]);
 });
 
+it("an offer that is over stays with what was ordered, and neither with another product nor with a quote that has expired", async () => {
+  const hour = { horaInicio: "18:00", horaFim: "19:00" };
+  await makeRule({ nome: "Happy hour", todosOsItens: true, descontoPercentual: 30, ...hour });
+  setTime("2027-04-06T18:30");
+  const { id, produtos: [line] = [] } = await order({ produtos: [{ produtoId: "mel", quantidade: 1 }] });
+  const quote = (more: PedidoJson = {}) =>
+    order({
+      tipo: "orc",
+      validade: "2027-04-10T03:00:00Z",
+      produtos: [{ produtoId: "cesta", quantidade: 1 }],
+      ...more,
+    });
+  const [valid, late, endless] = [await quote(), await quote(), await quote({ validade: "2099-01-01T03:00:00Z" })];
+  const convert = async (one: PedidoJson) =>
+    (await post(`/pedidos/${one.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" }, ana)).pedido
+      .valorTotal;
+
+  setTime("2027-04-07T10:00");
+  const product = { id: line!.id, produtoId: "cesta", quantidade: 1 };
+  const exchanged = await shop.call<{ pedido: PedidoJson }>(seller, "PUT", `/pedidos/${id}/produtos/${line!.id}`, {
+    product,
+  });
+  expect([exchanged.pedido.valorTotal, await convert(valid)]).toEqual([200, 140]);
+  setTime("2027-04-20T10:00");
+  expect(await convert(late)).toBe(200);
+  setTime("2027-08-20T10:00");
+  expect(await convert(endless)).toBe(200);
+});
+
 it("gives a first purchase its discount once, while other sales and carts of the customer still wait for their money", async () => {
   const rule = await makeRule({
     nome: "Primeira",

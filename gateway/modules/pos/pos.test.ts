@@ -681,6 +681,41 @@ it("charges by the price list that the sale was given, for what is in it and wha
   ]);
 });
 
+it("no way through price tables makes a sale cheaper than one of them, nor the parts of a kit free", async () => {
+  const products = ana.records(ProdutoSchema);
+  const prices = { precoVendaAtacado: 620, precoVendaAprazo: 720, situacao: "ATIVO" } as const;
+  products.create({ nome: "Moedor", un: "UN", valorUnitario: 689, ...prices }, "moedor");
+  products.create({ nome: "Filtro", un: "UN", valorUnitario: 5, situacao: "ATIVO" }, "filtro");
+  products.create(
+    {
+      nome: "Kit café",
+      un: "UN",
+      valorUnitario: 75,
+      situacao: "ATIVO",
+      composto: true,
+      composicao: [{ itemId: "filtro", quantidade: 1 }],
+    },
+    "kit",
+  );
+  const apply = (id: string, tabelaPreco: string, porForma = false) =>
+    post(`/${id}/aplica-tabela-preco`, { pedidoId: id, tabelaPreco, porForma });
+  const sale = (line: object) => post("", { pedido: { tipo: "ped", produtos: [{ quantidade: 1, ...line }] } });
+
+  const grinder = await sale({ produtoId: "moedor" });
+  for (let turn = 0; turn < 3; turn++) {
+    expect((await apply(grinder.id!, "atacado", true)).valorTotal).toBe(620);
+    const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "PUT", `/pedidos/${grinder.id}`, {
+      pedido: { tabelaPreco: "aprazo" },
+      updateMask: { paths: ["tabelaPreco"] },
+    });
+    expect(pedido.valorTotal).toBe(720);
+  }
+  const kit = await sale({ produtoId: "kit", composicao: [{ id: "a", produtoId: "moedor", quantidade: 3 }] });
+  expect([kit.valorTotal, (await apply(kit.id!, "atacado")).valorTotal, (await apply(kit.id!, "")).valorTotal]).toEqual(
+    [75 + 3 * 689 - 5, 75 + 3 * 620 - 5, 75 + 3 * 689 - 5],
+  );
+});
+
 it("takes payment methods from elsewhere, each once, and names what it can't take", async () => {
   ana.records(PaymentMethodSchema).create({ nome: "Vale da casa", tipoPagamento: "VALE PRESENTE" }, "voucher");
   const take = (updateIfExists = false) =>

@@ -82,6 +82,8 @@ export function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: reado
   return {
     ...own,
     ...(own.delivery && { delivery: { ...own.delivery, statusHistory } }),
+    // Where a document was written stays.
+    ...(stored.id && { deviceInfo: stored.deviceInfo }),
     ...(own.transactionsOnline && { transactionsOnline: withOwnPages(own, stored) }),
   };
 }
@@ -174,7 +176,10 @@ export function newDocument(
   { typed = !source } = {},
 ): PedidoJson {
   demandRight(context, sent, "cria");
-  const own = typed ? withTypedCommissions(context, sent) : sent;
+  // The prices and offers of the online store are for those who buy there.
+  const isWrittenHere = typed && context.caller.user && sent.deviceInfo?.appType === "APP_TYPE_STORE";
+  const asked = isWrittenHere ? { ...sent, deviceInfo: undefined } : sent;
+  const own = typed ? withTypedCommissions(context, asked) : asked;
   const order = prepared(context, context.can(PRESCRIBE) ? own : { ...own, otica: undefined }, source);
   if (typed)
     for (const line of [...(order.produtos ?? []), ...(order.servicos ?? [])]) demandPriceRight(context, order, line);

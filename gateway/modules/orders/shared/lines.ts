@@ -13,7 +13,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { unitPriceText } from "../../../../src/core/format/numbers.ts";
-import { fromCents, lineTotal, round, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, lineTotal, round, scalePrice, toCents } from "../../../../src/core/money/money.ts";
 import { COMMISSION_RIGHT, PRICE_RIGHT } from "../../../../src/modules/orders/shared/limits.ts";
 import { pricingOf, type Pricing } from "../../../../src/modules/orders/shared/pricing.ts";
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
@@ -79,6 +79,37 @@ export function withCustomersPrices(context: Context, order: PedidoJson, before:
     const isAgreed = line.valorUnitario === line.valorUnitarioOriginal && price < Number(line.valorUnitario);
     const isListed = line.valorUnitario === was || isAgreed;
     return price && price !== was && isListed ? { ...line, valorUnitario: price, valorUnitarioOriginal: price } : line;
+  });
+  return { ...order, produtos };
+}
+
+/**
+ * Prices of the document's price table, after `before` had another one. With `keepsAgreed`, as after a change of the payment
+ * method, a price that was agreed before the list has changed moves in proportion, and returns with the first method.
+ */
+export function withTablesPrices(
+  context: Context,
+  order: PedidoJson,
+  before: PedidoJson,
+  keepsAgreed = false,
+): PedidoJson {
+  const { tabelaPreco } = order;
+  const products = context.records(ProdutoSchema);
+  // Unregistered and lent items, and those with typed prices, do not follow the price table.
+  const produtos = order.produtos?.map((line) => {
+    const isListed = line.produtoId && !line.comodato && !line.precoManual && !isPumped(line);
+    const product = isListed ? products.find(productIdOf(line)) : undefined;
+    const plain = product && listPrice(context, order, product);
+    if (!plain) return line;
+    const valorPartes = partsBeyond(context, order, product, line);
+    const listed = round(plain + valorPartes, 4);
+    const former =
+      keepsAgreed &&
+      listPrice(context, before, product, line.tabelaPreco || undefined) + partsBeyond(context, before, product, line);
+    const price = Number(line.valorUnitario ?? 0);
+    const isAgreed = former && price && price !== round(former, 4);
+    const valorUnitario = isAgreed ? scalePrice(price, listed / former, listed) : listed;
+    return { ...line, tabelaPreco, valorPartes, valorUnitario, valorUnitarioOriginal: valorUnitario };
   });
   return { ...order, produtos };
 }
@@ -151,6 +182,13 @@ function surplusOfParts(
   const isUsual = !parts.length || partsKey(parts) === partsKey(usual.map((part) => withInner(context, part)));
   return isUsual ? 0 : Math.max(0, round(worthOfParts(context, order, parts) - worthOfParts(context, order, usual)));
 }
+
+const partsBeyond = (
+  context: Context,
+  order: PedidoJson,
+  product: ProdutoJson,
+  { composicao }: PedidoProdutoJson,
+): number => (isKit(product) ? surplusOfParts(context, order, partsOf(product), composicao) : 0);
 
 /** Levels of nested compositions: combos contain dishes, and those ingredients. */
 const DEPTH = 3;
@@ -311,7 +349,7 @@ function registerLine(
       "product.produtoId",
     );
   }
-  const valorPartes = isKit(product) ? surplusOfParts(context, order, partsOf(product), line.composicao) : 0;
+  const valorPartes = partsBeyond(context, order, product, line);
   const [plain, partsBefore] = isSame
     ? [Number(stored.valorUnitarioOriginal ?? 0), Number(stored.valorPartes ?? 0)]
     : [listPrice(context, order, product, line.tabelaPreco || undefined), 0];

@@ -213,6 +213,13 @@ export const ENTERED = "Inclusão";
 export const hasEntered = ({ alteracoes = [] }: PedidoJson, id: string): boolean =>
   alteracoes.some((alteration) => alteration.id === id && alteration.tipo === ENTERED);
 
+/** As ordered now, also with the offers of now: all lines, or this one. */
+export function orderedNow(order: PedidoJson, id?: string): PedidoJson {
+  const createdAt = new Date().toISOString();
+  const isMeant = (one: PedidoAlteracaoJson) => one.tipo === ENTERED && (id === undefined || one.id === id);
+  return { ...order, alteracoes: order.alteracoes?.map((one) => (isMeant(one) ? { ...one, createdAt } : one)) };
+}
+
 function tellFollowers(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const known = new Map(before?.pagamentos?.map((payment) => [payment.id, payment.situacao]));
   for (const payment of order.pagamentos ?? []) {

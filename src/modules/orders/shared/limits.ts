@@ -89,12 +89,13 @@ const percentCut = (part: Cents, whole: Cents): number => (whole ? Math.floor((p
 export const descontoManual = (line: SoldLine, order: WithShares): number =>
   percentCut(ownDiscount(line, order), toCents(line.valorSubtotal));
 
-/** By how many percent a price lies off that of the table. */
+/** By how many percent a price lies off that of the table, or below the cost of what has no price there. */
 export function variacaoDePreco({
   valorUnitario = 0,
   valorUnitarioOriginal = 0,
-}: Pick<PedidoProdutoJson, "valorUnitario" | "valorUnitarioOriginal">): number {
-  const table = Number(valorUnitarioOriginal);
+  custoUnitario = 0,
+}: Pick<PedidoProdutoJson, "valorUnitario" | "valorUnitarioOriginal" | "custoUnitario">): number {
+  const table = Number(valorUnitarioOriginal) || Math.max(Number(custoUnitario), Number(valorUnitario));
   return table > 0 ? round(((Number(valorUnitario) - table) / table) * 100) : 0;
 }
 
