@@ -11,10 +11,10 @@ import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { everyDay, everyMinute } from "../../core/starting.ts";
 import type { Entry, Store } from "../../core/store.ts";
-import { issuerOf } from "../nfe/shared/issuer.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { issueFromOrders } from "./shared/fromOrders.ts";
+import { regimeFor } from "./shared/notes.ts";
 import { missingRates } from "./taxes.ts";
 
 /** Sales whose note is due, by id, for the whole installation. */
@@ -128,10 +128,10 @@ export async function issueDue(store: Store): Promise<void> {
 async function issueOf(context: Context, due: readonly Entry[]): Promise<void> {
   // The note belongs to the day on which it became due, also when midnight comes first.
   const dayOfDue = ({ data }: Entry) => data.since as string | undefined;
-  const issuer = issuerOf(context);
-  const { waiting, ready = [] } = Object.groupBy(due, (one) =>
-    missingRates({ dataCompetencia: dayOfDue(one) }, issuer) ? "waiting" : "ready",
-  );
+  const { waiting, ready = [] } = Object.groupBy(due, (one) => {
+    const note = { dataCompetencia: dayOfDue(one) };
+    return missingRates(note, regimeFor(context, note)) ? "waiting" : "ready";
+  });
   if (waiting) tellWaiting(context, waiting);
   // After an internal error, try the sale again later, and go on with the others.
   for (const one of ready) await quietly(() => issueOne(context, one.id, dayOfDue(one)));

@@ -200,7 +200,7 @@ export function faultsOf(
       owesIss(note) &&
       !Number(impostos.issAliquota) &&
       "O ISS retido precisa de uma alíquota. Informe-a no serviço, ou nas configurações da NFS-e.",
-    missingRates(note, issuer),
+    missingRates(note),
     ...customerFaults(note),
     ...groupFaults(note),
     ...reformFaults(note),

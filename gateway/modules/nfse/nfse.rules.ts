@@ -32,6 +32,7 @@ import {
   customerOf,
   demandOpen,
   headerOf,
+  inRegimeOfMonth,
   labelOf,
   makeNote,
   mayChange,
@@ -92,7 +93,9 @@ rule(method.create, ({ nfse = {} }, context) => ({
   nfse: makeNote(context, { ...headerOf(nfse), servicos: nfse.servicos }),
 }));
 rule(method.update, ({ id, nfse = {}, updateMask }, context) => ({
-  nfse: changeNote(context, id || nfse.id, (note) => withHeader(note, changed(NfseSchema, note, nfse, updateMask))),
+  nfse: changeNote(context, id || nfse.id, (note) =>
+    inRegimeOfMonth(context, withHeader(note, changed(NfseSchema, note, nfse, updateMask)), note),
+  ),
 }));
 rule(method.delete, ({ id = "", hard }, context) =>
   context.transaction(() => {
@@ -204,7 +207,7 @@ rule(method.emitir, async ({ nfse = {} }, context) => {
   if (nfse.id && mayChange(stored) && nfse.dataCompetencia) {
     const now = `${stored.tomador?.nome || "ninguém"}, ${formataDinheiro(stored.total)}`;
     if (demandSeen(stored, nfse, contentsOf, { what: "A nota", now }))
-      changeNote(context, nfse.id, (note) => withHeader(note, nfse));
+      changeNote(context, nfse.id, (note) => inRegimeOfMonth(context, withHeader(note, nfse), note));
   }
   return { nfse: withXml(context, await issueNote(context, stored.id!)) };
 });

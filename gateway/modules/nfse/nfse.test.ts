@@ -524,6 +524,42 @@ describe("at the city hall", () => {
     expect([nfseNova, made.nfse].map((note) => Boolean(note.optanteSimplesNacional))).toEqual([false, false]);
   });
 
+  it("what was done before the company changed its regime is noted as it was taxed then", async () => {
+    const config = companies.as("oficina.admin").records(ConfigSchema);
+    const before = config.get("oficina");
+    const regime = (regimeTributario: string) =>
+      config.update("oficina", {
+        ...before,
+        dfe: { ...before.dfe, regimeTributario, nfseConfig: { ...before.dfe?.nfseConfig, aliquotaSimplesNacional: 8 } },
+      });
+    const terms = ({ optanteSimplesNacional, ibsCbsHabilitado, aliquotaSimplesNacional, impostos }: NfseJson) => [
+      Boolean(optanteSimplesNacional),
+      Boolean(ibsCbsHabilitado),
+      Number(aliquotaSimplesNacional ?? 0),
+      Number(impostos?.issValor ?? 0),
+    ];
+    const december = new Date().toISOString();
+    const services = [{ quantidade: 1, valorUnitario: 500 }];
+    regime("SIMPLES");
+    await emit(await typed(services));
+    const waiting = await typed(services);
+    vi.setSystemTime(new Date("2027-01-05T15:00:00Z"));
+    try {
+      regime("NORMAL");
+      const sent = await emit(waiting);
+      // The form proposes today's regime before anybody types the month.
+      const late = await read(await typed(services, { dataCompetencia: december, optanteSimplesNacional: false }));
+      const today = await read(await typed(services));
+      const { nfse: moved } = await ask("PUT", `/nfse/${today.id}`, { nfse: { ...today, dataCompetencia: december } });
+      const inSimples = [true, false, 8, 0];
+      expect([sent, late, moved].map(terms)).toEqual([inSimples, inSimples, inSimples]);
+      expect(terms(today)).toEqual([false, true, 0, 25]);
+    } finally {
+      vi.setSystemTime(new Date("2026-12-21T15:00:00Z"));
+      config.update("oficina", before);
+    }
+  });
+
   it("takes no second contents for a note that is on its way, and fails for nobody who asks meanwhile", async () => {
     const old = await emit(await typed([{ quantidade: 1, valorUnitario: 91.07 }]));
     const replace = (valorUnitario: number) =>

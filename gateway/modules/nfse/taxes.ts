@@ -7,9 +7,14 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, lineTotal, percentOf, round, share, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { issRate, owesIss, withholdingCode, withholdsPisCofins } from "../../../src/modules/nfse/shared/rules.ts";
+import {
+  issRate,
+  owesIss,
+  regimeOnNote,
+  withholdingCode,
+  withholdsPisCofins,
+} from "../../../src/modules/nfse/shared/rules.ts";
 import { classificationOf, FULLY_TAXED, missingCbs, PIS_COFINS_END } from "../../../src/modules/tax/shared/reform.ts";
-import { regimeOf } from "../../../src/modules/tax/shared/itemTaxes.ts";
 import type { Context } from "../../core/context.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { goneProfile, profileOf } from "../tax/shared/profiles.ts";
@@ -52,14 +57,14 @@ export const goneProfiles = (context: Context, { servicos = [] }: NfseJson): str
 const dayOfNote = ({ dataCompetencia }: NfseJson) => dayOf(dataCompetencia || new Date());
 
 /** Whether the note shows IBS and CBS, which some companies must and others may do. */
-const showsReform = (note: NfseJson, { regime, config }: Issuer): boolean =>
-  regimeOf(regime) === "NORMAL" || Boolean(config.dfe?.destacaIbsCbs) || Boolean(note.ibsCbsHabilitado);
+const showsReform = (note: NfseJson, { config }: Issuer): boolean =>
+  regimeOnNote(note) === "NORMAL" || Boolean(config.dfe?.destacaIbsCbs) || Boolean(note.ibsCbsHabilitado);
 
 /** Error if the year's CBS rate is unknown, but must be shown. */
-export function missingRates(note: NfseJson, issuer: Issuer): string | undefined {
+export function missingRates(note: NfseJson, regime = regimeOnNote(note)): string | undefined {
   const day = dayOfNote(note);
   const rates = ratesOn(day);
-  return regimeOf(issuer.regime) === "NORMAL" && rates && rates.cbs === undefined ? missingCbs(day) : undefined;
+  return regime === "NORMAL" && rates && rates.cbs === undefined ? missingCbs(day) : undefined;
 }
 
 /** ISS of each service, after deductions and the city's benefit. */
@@ -79,9 +84,9 @@ function issOf(note: NfseJson, values: readonly Cents[], issuer: Issuer) {
 }
 
 /** PIS and COFINS, for which a note has only one code and rate. */
-function contributionsOf(note: NfseJson, value: Cents, profile: TributacaoJson | undefined, issuer: Issuer) {
+function contributionsOf(note: NfseJson, value: Cents, profile: TributacaoJson | undefined) {
   const isOutsideSimples = note.regApTribSn === "REGIME_APURACAO_SN_TODOS_FORA" && note.optanteSimplesNacional;
-  const ofRegime = profile?.pisCofinsPorRegime?.[isOutsideSimples ? "NORMAL" : regimeOf(issuer.regime)];
+  const ofRegime = profile?.pisCofinsPorRegime?.[isOutsideSimples ? "NORMAL" : regimeOnNote(note)];
   const codes = ofRegime
     ? { cst: ofRegime.cst, aliquotaPis: ofRegime.pisAliquota ?? 0, aliquotaCofins: ofRegime.cofinsAliquota ?? 0 }
     : note.pisCofins;
@@ -119,7 +124,7 @@ export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): Nfs
 
   const iss = issOf(note, values, issuer);
   const profiles = servicos.map((item) => serviceProfile(context, item));
-  const { codes, pis, cofins, isWithheld } = contributionsOf(note, value, profiles[0], issuer);
+  const { codes, pis, cofins, isWithheld } = contributionsOf(note, value, profiles[0]);
 
   // IBS and CBS are calculated on the price without the other taxes.
   const isShown = showsReform(note, issuer);

@@ -1,29 +1,40 @@
 /** The tax regime of a month, which stays though the company has another one by now. */
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import { addDays, addMonths } from "../../../../src/core/money/dueDates.ts";
 import { ownNotes } from "../../../../src/modules/nfe/shared/noteKinds.ts";
+import { regimeOnNote } from "../../../../src/modules/nfse/shared/rules.ts";
 import type { Context } from "../../../core/context.ts";
 import { daySpan } from "../../../core/zone.ts";
 import { issuerOf } from "./issuer.ts";
 import { xmlOf } from "./noteXml.ts";
 
-/** Whether the company did not owe ICMS by itself: as its notes of the month say, else as its settings were at the end of it. */
-export function wasSimples(context: Context, competencia: string): boolean {
+/** The regime that the company's notes of the month say, else that of its settings at the end of it. */
+export function regimeIn(context: Context, competencia: string): string {
   const first = `${competencia}-01`;
   const last = addDays(addMonths(first, 1), -1);
-  const issued = context.records(NfeSchema).first({
+  const within = (fieldName: string) => [
+    { fieldName, fieldType: "DATE_TIME" as const, operator: "GTE" as const, value: first },
+    { fieldName, fieldType: "DATE_TIME" as const, operator: "LTE" as const, value: last },
+  ];
+  const sold = context.records(NfeSchema).first({
     match: { tipo: ownNotes, situacao: "AUTORIZADA" },
-    conditions: [
-      { fieldName: "dataHoraEmissao", fieldType: "DATE_TIME", operator: "GTE", value: first },
-      { fieldName: "dataHoraEmissao", fieldType: "DATE_TIME", operator: "LTE", value: last },
-    ],
+    conditions: within("dataHoraEmissao"),
   });
-  const stated = issued && /<CRT>(\d)</.exec(xmlOf(context, issued))?.[1];
-  if (stated) return stated === "1" || stated === "4";
+  const stated = sold && /<CRT>(\d)</.exec(xmlOf(context, sold))?.[1];
+  if (stated) return { 1: "SIMPLES", 4: "INDIVIDUAL" }[stated] ?? "NORMAL";
+  const served = context.records(NfseSchema).first({
+    match: { situacao: "SITUACAO_AUTORIZADA", importada: false },
+    conditions: [...within("dataHoraEmissao"), ...within("dataCompetencia")],
+  });
+  if (served) return regimeOnNote(served);
   const end = new Date(daySpan(last)!.end).toISOString();
   const versions = context.records(ConfigSchema).versions(context.orgId);
   const settings = (versions.find(({ at }) => at <= end) ?? versions.at(-1))?.data as ConfigJson | undefined;
-  const { regime } = issuerOf(context);
-  return (settings?.dfe?.regimeTributario || regime) !== "NORMAL";
+  return settings?.dfe?.regimeTributario || issuerOf(context).regime;
 }
+
+/** Whether the company did not owe ICMS by itself in that month. */
+export const wasSimples = (context: Context, competencia: string): boolean =>
+  regimeIn(context, competencia) !== "NORMAL";

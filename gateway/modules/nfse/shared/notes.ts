@@ -11,13 +11,14 @@ import {
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { partyOf } from "../../../../src/modules/people/shared/party.ts";
-import { regimeApuracaoOf } from "../../../../src/modules/nfse/shared/rules.ts";
-import { dayOf } from "../../../../src/core/money/days.ts";
+import { isMei, regimeApuracaoOf, regimeOnNote } from "../../../../src/modules/nfse/shared/rules.ts";
+import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { situationLabel } from "../../../../src/modules/nfse/shared/situations.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { issuerOf } from "../../nfe/shared/issuer.ts";
+import { regimeIn } from "../../nfe/shared/pastRegime.ts";
 import { formerAddress } from "../../people/shared/formerAddress.ts";
 import { tellMoved, tellXmls } from "../../tax/shared/changedBooks.ts";
 import { withTaxes } from "../taxes.ts";
@@ -238,20 +239,54 @@ export function completedCustomer(context: Context, { tomador = {} }: NfseJson):
   };
 }
 
-/** Default values of a new note. */
-function usual(context: Context): NfseJson {
-  const { regime, config } = issuerOf(context);
-  const settings = config.dfe?.nfseConfig;
+/** What a note says of the company's tax regime. */
+function termsOf(context: Context, regime: string): NfseJson {
+  const settings = issuerOf(context).config.dfe?.nfseConfig;
   const isSimples = regime === "SIMPLES";
   return {
-    naturezaOperacao: "NATUREZA_OPERACAO_TRIBUTACAO_NO_MUNICIPIO",
     optanteSimplesNacional: isSimples,
     ...(isSimples && {
       regApTribSn: regimeApuracaoOf(settings?.regApTribSn),
       aliquotaSimplesNacional: settings?.aliquotaSimplesNacional ?? 0,
     }),
     ...(regime === "INDIVIDUAL" && { regimeEspecial: "REGIME_ESPECIAL_MEI" }),
-    serie: String(settings?.seriePadrao || 1),
+  };
+}
+
+const monthOf = ({ dataCompetencia }: NfseJson): string => dayOf(dataCompetencia || new Date()).slice(0, 7);
+
+/** The regime under which the company serves in the note's month. */
+export function regimeFor(context: Context, note: NfseJson): string {
+  const month = monthOf(note);
+  return month < today().slice(0, 7) ? regimeIn(context, month) : issuerOf(context).regime;
+}
+
+/**
+ * Work of an earlier month is taxed under the regime that the company had then. `shown` is the note before it was given its month; whoever types
+ * another regime means it.
+ */
+export function inRegimeOfMonth(context: Context, note: NfseJson, shown: NfseJson): NfseJson {
+  if (monthOf(note) === monthOf(shown) || regimeOnNote(note) !== regimeOnNote(shown)) return note;
+  const regime = regimeFor(context, note);
+  if (regime === regimeOnNote(note)) return note;
+  return {
+    ...note,
+    regApTribSn: undefined,
+    aliquotaSimplesNacional: undefined,
+    regimeEspecial: isMei(note) ? undefined : note.regimeEspecial,
+    // Compulsory in the normal regime, and a choice in the others.
+    ibsCbsHabilitado: undefined,
+    ...termsOf(context, regime),
+  };
+}
+
+/** Default values of a new note. */
+function usual(context: Context): NfseJson {
+  const { regime, config } = issuerOf(context);
+  return {
+    naturezaOperacao: "NATUREZA_OPERACAO_TRIBUTACAO_NO_MUNICIPIO",
+    ...termsOf(context, regime),
+    serie: String(config.dfe?.nfseConfig?.seriePadrao || 1),
     dataCompetencia: new Date().toISOString(),
   };
 }
@@ -265,14 +300,15 @@ export function makeNote(context: Context, draft: NfseJson, replaced?: NfseJson)
   const isOpen = (value: unknown) => value === "" || value === null || /_NAO_ESPECIFICAD[AO]$/.test(String(value));
   const sent = headerOf(draft);
   const given = Object.fromEntries(Object.entries(sent).filter(([, value]) => !isOpen(value)));
-  const { regApTribSn, aliquotaSimplesNacional, ...terms } = usual(context);
+  const shown = usual(context);
+  const { regApTribSn, aliquotaSimplesNacional, ...terms } = shown;
   const ofSimples = (given.optanteSimplesNacional ?? terms.optanteSimplesNacional) && {
     regApTribSn,
     aliquotaSimplesNacional,
   };
   const header = replaced
     ? withHeader({ serie: terms.serie, ...headerOf(replaced) }, { ...headerOf(replaced), ...sent })
-    : { ...terms, ...ofSimples, ...given };
+    : inRegimeOfMonth(context, { ...terms, ...ofSimples, ...given }, shown);
   const note: NfseJson = {
     ...header,
     situacao: "SITUACAO_DIGITADA",

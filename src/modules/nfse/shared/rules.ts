@@ -7,6 +7,10 @@ export const isMei = (nfse?: NfseJson | null): boolean => nfse?.regimeEspecial =
 
 const within = new Set<unknown>([undefined, "", "REGIME_APURACAO_SN_NAO_ESPECIFICADO", "REGIME_APURACAO_SN_COMPLETO"]);
 
+/** The company's tax regime, as the note says it: "SIMPLES", "NORMAL" or "INDIVIDUAL". */
+export const regimeOnNote = (nfse: NfseJson): string =>
+  isMei(nfse) ? "INDIVIDUAL" : nfse.optanteSimplesNacional ? "SIMPLES" : "NORMAL";
+
 /** The ISS goes with the company's Simples Nacional, so the note charges none. */
 export const isIssNoSimples = (nfse?: NfseJson | null): boolean =>
   Boolean(nfse?.optanteSimplesNacional) && !isMei(nfse) && !nfse?.impostos?.issReter && within.has(nfse?.regApTribSn);
