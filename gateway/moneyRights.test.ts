@@ -2,6 +2,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { ApprovalJson } from "#schema/approval/approval_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { CustodiaSchema } from "#schema/custodia/custodia_pb.js";
@@ -632,9 +633,55 @@ it("a letter goes to whoever has bought, and to others after a release", async (
   const config = boss.records(ConfigSchema).get("loja");
   const vendas = { ...config.vendas, estornoPagamentoExigeLiberacao: true };
   boss.records(ConfigSchema).update("loja", { ...config, vendas });
-  expect(await letter(undefined, friend, friend)).toMatch("por uma venda sem cliente");
+  expect(await letter(undefined, friend, friend)).toBe("done");
+  expect(boss.records(CartaCreditoSchema).list({ match: { soTroca: true } })).toHaveLength(1);
   boss.records(ConfigSchema).update("loja", config);
   expect(await outcome(letter(buyer, friend, friend))).toMatch("Trocar o cliente precisa de liberação");
+});
+
+it("goods of a sale without a name are exchanged for the same ones without a release, and for nothing else", async () => {
+  const camila = shop.as("camila");
+  const config = boss.records(ConfigSchema).get("loja");
+  const vendas = { ...config.vendas, estornoPagamentoExigeLiberacao: true };
+  boss.records(ConfigSchema).update("loja", { ...config, vendas });
+  const { id, name: nome } = boss.records(PersonSchema).create({ name: "Nora Reis" });
+  const friend = { id, nome };
+  const sell = async (produtoId: string, pessoa?: object) => {
+    const sold = { tipo: "ped", pessoa, produtos: [{ id: "1", produtoId, quantidade: 1 }] };
+    return (await post<{ pedido: PedidoJson }>(camila, "/pedidos", { pedido: sold })).pedido;
+  };
+  const pay = (pedidoId = "", payment: object = {}) =>
+    outcome(post(camila, `/pedidos/${pedidoId}/payments`, { payments: [payment] }));
+  const takeBack = async (pedidoId = "") => {
+    const itens = [{ vendaItemId: "1", quantidade: 1 }];
+    const { devolucao } = await post<{ devolucao: DevolucaoJson }>(camila, "/devolucao/gera-from-pedido", {
+      pedidoId,
+      itens,
+    });
+    const change = { devolucao: { pessoa: friend }, updateMask: { paths: ["pessoa"] } };
+    await post(camila, `/devolucao/${devolucao.id}`, change, "PUT");
+    const body = { gerarCartaCredito: true };
+    const done = await post<{ devolucao: DevolucaoJson }>(camila, `/devolucao/${devolucao.id}/finaliza`, body);
+    return done.devolucao.cartaCreditoId;
+  };
+  const byLetter = (cartaCreditoId: string | undefined, valorPago: number) => ({
+    formaPagamentoId: "letter",
+    cartaCreditoId,
+    valorPago,
+  });
+  const first = await sell("coffee");
+  await pay(first.id, { formaPagamentoId: "cash", valorPago: first.valorTotal });
+  const price = first.valorTotal!;
+  const letter = await takeBack(first.id);
+  const [grinder, coffee] = [await sell("grinder", friend), await sell("coffee", friend)];
+  expect([await pay(grinder.id, byLetter(letter, price)), await pay(coffee.id, byLetter(letter, price))]).toEqual([
+    expect.stringMatching("de outra coisa precisa de liberação"),
+    "done",
+  ]);
+  // The next letter is no better than the first one.
+  const next = await takeBack(coffee.id);
+  expect(await pay(grinder.id, byLetter(next, price))).toMatch("precisa de liberação");
+  boss.records(ConfigSchema).update("loja", config);
 });
 
 it("the cashier takes back no payment that she has received, where refunds ask for a release", async () => {

@@ -54,6 +54,7 @@ import {
   noteOfReturn,
   takeCustomersNote,
 } from "./returnNotes.ts";
+import { isExchanged } from "./exchange.ts";
 import { giveBack, isGoneForGood, isPaidInCash, waysBack, wayText } from "./paidBack.ts";
 import { endReturned, reviveReminders } from "./reminders.ts";
 import { settleReturnDebts } from "./returnDebts.ts";
@@ -466,29 +467,29 @@ function firstBuyer(context: Context, vendaId = ""): string | undefined {
 
 /**
  * Whoever has bought gets a letter for what he brings back without further ado. With one in another name somebody at the till
- * could spend what others have bought: it needs the release, and for a sale without a name the one that cash does.
+ * could spend what others have bought: it needs the release. Most sales of a shop have no name, and sizes are exchanged all
+ * day: where cash would need the release, such a letter is for an exchange alone. Answers whether it is.
  */
-function demandLetterRelease(context: Context, record: DevolucaoJson, amount: Cents, holderId = ""): void {
+function isForExchange(context: Context, record: DevolucaoJson, amount: Cents, holderId = ""): boolean {
   const buyerId = firstBuyer(context, record.vendaId);
-  if (buyerId && buyerId === holderId) return;
-  const why = !record.vendaId
-    ? "sem o pedido da venda"
-    : buyerId
-      ? "para quem não comprou"
-      : "por uma venda sem cliente";
-  const what = (value: string) => `Uma carta de ${value} ${why} precisa de liberação.`;
-  demandRelease(context, record, amount, what, Boolean(record.vendaId) && !buyerId);
+  if (record.vendaId && !buyerId)
+    return Boolean(salesSettings(context).estornoPagamentoExigeLiberacao) && !context.canKey(CASH);
+  if (buyerId && buyerId === holderId) return isExchanged(context, orders(context).get(record.vendaId!));
+  const why = buyerId ? "para quem não comprou" : "sem o pedido da venda";
+  demandRelease(context, record, amount, (value) => `Uma carta de ${value} ${why} precisa de liberação.`, false);
+  return false;
 }
 
 function withLetterOf(context: Context, record: DevolucaoJson, amount: Cents): DevolucaoJson {
   const { numero, id } = record;
   const pessoa = holderOf(context, record) ?? {};
-  demandLetterRelease(context, record, amount, pessoa.id);
+  const soTroca = isForExchange(context, record, amount, pessoa.id);
   if (!pessoa.id || !context.records(PersonSchema).find(pessoa.id))
     throw invalid("Escolha um cliente do cadastro para emitir a carta de crédito.", "devolucao.pessoa");
   const letter = issueLetter(context, {
     pessoa: { id: pessoa.id, nome: pessoa.nome, cpfCnpj: pessoa.cpfCnpj },
     valor: fromCents(amount),
+    soTroca,
     obs: `Devolução nº ${numero}`,
     origem: ORIGIN,
     origemId: id,

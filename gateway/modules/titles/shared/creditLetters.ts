@@ -8,6 +8,7 @@ import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
+import { demandApproval } from "../../approvals/shared/approvals.ts";
 import { demandConsent } from "./consent.ts";
 import { tellCreditUsed } from "./creditUse.ts";
 
@@ -116,6 +117,20 @@ function ownLetter(context: Context, { id, nome = "O cliente" }: Payer = {}): st
     `${nome} tem ${letters.length} cartas de crédito: ${named}. Informe o número de uma.`,
     "cartaCreditoId",
   );
+}
+
+/** A letter for an exchange pays for anything else after a release alone: nobody knows who had bought what came back. */
+export function demandFree(
+  context: Context,
+  { numero, origemId = "", soTroca }: CartaCreditoJson,
+  amount: Cents,
+): void {
+  if (!soTroca) return;
+  const about = `A carta de crédito nº ${numero} é da troca de uma venda sem cliente`;
+  if (!context.caller.user) throw invalid(`${about}. Use-a na loja.`, "cartaCreditoId");
+  const valor = fromCents(amount);
+  const reason = `${about}. Pagar com ela ${formataDinheiro(valor)} de outra coisa precisa de liberação.`;
+  demandApproval(context, { type: "vendas.devolucao.dinheiro", recordId: origemId, reason, scope: { valor } });
 }
 
 interface LetterUse {

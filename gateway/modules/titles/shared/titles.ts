@@ -40,7 +40,7 @@ import { joinTurn } from "../../cash/shared/turns.ts";
 import { placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { isOtherCustomer } from "../../people/shared/otherCustomer.ts";
 import { returnCashback, spendCashback } from "./cashback.ts";
-import { demandUnspent, letterOf, returnToLetter, spendLetter } from "./creditLetters.ts";
+import { demandFree, demandUnspent, letterOf, returnToLetter, spendLetter } from "./creditLetters.ts";
 import { demandFirstCredit } from "./firstCredit.ts";
 import { followSale, forgetSale, holdSales, releaseSales, turnOfPayment } from "./receivables.ts";
 import { ownPaymentId, paymentOf } from "./paymentIds.ts";
@@ -733,6 +733,7 @@ function spendCredit(
       personId,
       key: payment.id,
     });
+    demandFree(context, letter, demandReais(title, amount));
     return { ...payment, ...noAccount, cartaCreditoId: letter.id };
   }
   if (!method?.usarCarteiraCashback) return undefined;
