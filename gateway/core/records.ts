@@ -14,7 +14,8 @@ import type { Author, Entry, Group, Store, Version } from "./store.ts";
 type Follower = (
   store: Store,
   desc: DescMessage,
-  change: { org: string; id: string; action: string; author: Author },
+  /** `before` is what a changed record held. */
+  change: { org: string; id: string; action: string; author: Author; before?: JsonObject },
 ) => void;
 const followers: Follower[] = [];
 export const followRecords = (follower: Follower): void => void followers.push(follower);
@@ -238,21 +239,24 @@ export class Records<Desc extends DescMessage = DescMessage, T = MessageJsonType
     checkLimits(this.desc, record);
     this.mayWrite(record, before);
     const data = stamp(this.desc, { ...keepSecrets(this.desc, record, before), id }, before, this.author, this.org);
-    this.put({ id, data }, action, version);
+    this.put({ id, data }, action, version, before);
     return data as T;
   }
 
-  private put(entry: Entry, action: string, version = true): void {
-    this.change(entry.id, action, () =>
-      this.store.put(this.kind, this.org, entry, version ? { action, author: this.author } : undefined),
+  private put(entry: Entry, action: string, version = true, before?: JsonObject): void {
+    this.change(
+      entry.id,
+      action,
+      () => this.store.put(this.kind, this.org, entry, version ? { action, author: this.author } : undefined),
+      before,
     );
   }
 
-  private change(id: string, action: string, work: () => void): void {
+  private change(id: string, action: string, work: () => void, before?: JsonObject): void {
     const { store, desc, org, author } = this;
     store.transaction(() => {
       work();
-      for (const follow of followers) follow(store, desc, { org, id, action, author });
+      for (const follow of followers) follow(store, desc, { org, id, action, author, before });
     });
   }
 }

@@ -23,6 +23,7 @@ import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { isCovered, isEffective, paidCents, settleOrder } from "../../../src/modules/orders/shared/totals.ts";
 import { hasRole, joinTags, type PersonRole } from "../../../src/modules/people/shared/roles.ts";
+import { withOwnProofs } from "../people/shared/contacts.ts";
 import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -90,7 +91,7 @@ function personFor(
   const filled = filledUp(contact, { phone: telefone, email }, overwrite);
   const next = {
     ...known,
-    ...(filled !== contact && { contacts: [{ ...filled, id: filled.id || "1" }, ...others] }),
+    ...(filled !== contact && { contacts: [{ ...withOwnProofs(filled, contact), id: filled.id || "1" }, ...others] }),
     ...(!hasRole(known, role) && { tags: [...joinTags([role], []), ...(known.tags ?? [])] }),
   };
   const isSame = filled === contact && hasRole(known, role);

@@ -31,7 +31,7 @@ import { creditRights } from "../titles/shared/firstCredit.ts";
 import { creditLeft, hasBoughtOnCredit } from "../titles/shared/titles.ts";
 import { tieSeller, userSellingAs, usersOf } from "./shared/sellers.ts";
 import { inPieces } from "../../core/pieces.ts";
-import { proofsOf } from "./shared/contacts.ts";
+import { withOwnProofs } from "./shared/contacts.ts";
 
 /** The person with the credit that he has left, as sales ask for it. */
 const withCredit = (context: Context, person: PersonJson): PersonJson =>
@@ -69,17 +69,6 @@ function dated<Row extends AddressJson | ContactJson>(row: Row, stored: Row | un
     : { ...next, updatedAt: new Date().toISOString() };
 }
 
-/** Keeps confirmations of a contact only for unchanged addresses. */
-function proven(contact: ContactJson, stored: ContactJson | undefined): ContactJson {
-  const isSame = (member: "email" | "phone") => Boolean(contact[member]) && contact[member] === stored?.[member];
-  const proofs = Object.fromEntries(
-    (["email", "phone"] as const).flatMap((member) =>
-      proofsOf[member].map((proof) => [proof, isSame(member) ? stored?.[proof] : undefined]),
-    ),
-  );
-  return dated({ ...contact, ...proofs }, stored);
-}
-
 /** Adds the codes of state and city, which notes need, whatever program has written the address. */
 function located(context: Context, row: AddressJson, stored: AddressJson = {}): AddressJson {
   const isSame = (member: "state" | "city" | "cityCode") => (row[member] ?? "") === (stored[member] ?? "");
@@ -101,7 +90,7 @@ export function settlePerson(context: Context, person: PersonJson, stored: Perso
     cpfCnpj: onlyCpfCnpj(person.cpfCnpj),
     ies: Object.fromEntries(ies.filter(([uf, ie]) => uf && ie)),
     address: person.address?.map((row) => dated(located(context, row, addresses.get(row.id)), addresses.get(row.id))),
-    contacts: person.contacts?.map((row) => proven(row, contacts.get(row.id))),
+    contacts: person.contacts?.map((row) => dated(withOwnProofs(row, contacts.get(row.id)), contacts.get(row.id))),
     ...(person.cliente && { cliente: { ...person.cliente, saldoDevedor, creditoDisponivel: undefined } }),
   };
 }
@@ -221,24 +210,6 @@ rule(PersonService.method.create, ({ person = {} }, context, generic) => {
   });
 });
 
-/** Whoever had the address until now hears that it was replaced: he may be the customer, and the new one somebody else's. */
-function tellFormerAddresses(context: Context, next: PersonJson, stored: PersonJson): void {
-  const kept = new Set(next.contacts?.map(({ email }) => email));
-  const replaced = (next.contacts ?? []).flatMap((contact) => {
-    const former = stored.contacts?.find(({ id }) => id === contact.id)?.email;
-    return former && contact.email && !kept.has(former) ? former : [];
-  });
-  const company = companyName(context.orgs.get(context.orgId));
-  for (const to of replaced)
-    context.afterwards(() =>
-      sendMail(context, {
-        to,
-        subject: `Seu e-mail no cadastro de ${company} mudou`,
-        text: `${company} passou a usar outro e-mail no cadastro de ${stored.name}. Se não foi você quem pediu, avise a empresa agora.`,
-      }),
-    );
-}
-
 rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context, generic) => {
   const stored = context.records(PersonSchema).get(id || person.id || "");
   const settled = settlePerson(
@@ -250,7 +221,6 @@ rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context
   demandSamePerson(context, settled, stored);
   // Check only a changed document: imported people may have a wrong one, which must not block other changes.
   if (settled.cpfCnpj !== stored.cpfCnpj) checkDocument({ ...settled, id: stored.id }, context);
-  tellFormerAddresses(context, settled, stored);
   tellFormerSellers(context, [stored], settled.cliente?.vendedorId);
   const isRenamed = settled.name !== stored.name;
   const { answer, rest } = context.transaction(() => {

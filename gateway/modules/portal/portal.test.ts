@@ -404,10 +404,11 @@ describe("access", () => {
     const login = mayMove ? next : old;
     await call(visitor, "POST", "/portal/public/forgot-password", { org_id: "loja", login, captcha_token });
     const subjects = (to: string) => mailsTo(world.store, to).map(({ subject }) => subject);
+    const changed = "Seu e-mail no cadastro de Loja mudou";
     expect([subjects(old), subjects(next)]).toEqual(
       mayMove
-        ? [["Seu e-mail no portal mudou"], ["Nova senha no portal de Loja"]]
-        : [["Nova senha no portal de Loja"], []],
+        ? [["Seu e-mail no portal mudou", changed], ["Nova senha no portal de Loja"]]
+        : [["Nova senha no portal de Loja", changed], []],
     );
     const told = inboxOf(staff, keeper.id!).filter(({ title }) => title?.includes(`O e-mail de Lara ${old} mudou`));
     expect(told).toHaveLength(mayMove ? 0 : 1);
@@ -450,6 +451,33 @@ describe("access", () => {
       [],
       ["Nova senha no portal de Loja", "Seu e-mail no cadastro de Loja mudou"],
     ]);
+  });
+
+  it("tells whoever had an address, whichever way the staff puts another one in its place", async () => {
+    const people = staff.records(PersonSchema);
+    const told = (to: string) => mailsTo(world.store, to).filter(({ subject }) => subject.includes("mudou")).length;
+    const change = async (name: string, work: (id: string, former: string) => Promise<unknown>) => {
+      const former = `${name}@x.example`;
+      const { id = "" } = people.create({ name, contacts: [{ id: "1", email: former }] });
+      await work(id, former);
+      return told(former);
+    };
+    const put = (id: string, contacts: object[]) =>
+      call(staff, "PUT", "/pessoas", { id, person: { contacts }, updateMask: { paths: ["contacts"] } });
+    const other = { id: "9", email: "outro@x.example" };
+    expect([
+      await change("ana", (id) => put(id, [other])),
+      await change("bia", (id, email) => put(id, [other, { id: "1", email }])),
+      await change("cris", (id, email) => put(id, [{ id: "1", email }, other])),
+      await change("dora", (id) => {
+        const pessoa = { id, nome: "dora", email: other.email };
+        const data = JSON.stringify([
+          { numero: 9001, pessoa, produtos: [{ nome: "Café", quantidade: 1, valorUnitario: 5 }] },
+        ]);
+        const options = { importPedido: true, importCliente: true, overwriteExistingFields: true };
+        return call(staff, "POST", "/pedidos/importa", { tipo: "ped", ...options, data });
+      }),
+    ]).toEqual([1, 1, 0, 1]);
   });
 
   it("follows the CPF as the register has it now, and waits for approval where the company wants that", async () => {

@@ -21,6 +21,15 @@ export const proofsOf = {
   phone: ["phoneVerifiedAt", "phoneVouch", "phoneClaimed"],
 } as const;
 
+/** Keeps confirmations of a contact only for unchanged addresses. */
+export const withOwnProofs = (contact: ContactJson, stored: ContactJson | undefined): ContactJson => {
+  const isSame = (member: "email" | "phone") => Boolean(contact[member]) && contact[member] === stored?.[member];
+  const proofs = (["email", "phone"] as const).flatMap((member) =>
+    proofsOf[member].map((proof) => [proof, isSame(member) ? stored?.[proof] : undefined]),
+  );
+  return { ...contact, ...Object.fromEntries(proofs) };
+};
+
 const bareOf = (address = "", member: "email" | "phone"): string =>
   address.toLowerCase().replace(member === "phone" ? /\D/g : /\s/g, "");
 
