@@ -9,6 +9,8 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
+import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { orders } from "./shared/orders.ts";
 
@@ -232,6 +234,31 @@ it("a cancelled sale gives the use of its coupon back only if the coupon says so
     expect(Boolean(released)).toBe(false);
     expect((await outcome(put(await sale(), { cupomCodigo: code }))) === "done").toBe(isFree);
   }
+});
+
+it("who buys on credit hears of it, and whoever gives credit reads what colleagues sold to people whom nobody knows", async () => {
+  const owed = { nome: "Na conta", tipoPagamento: "CREDIARIO", disponivelVenda: true, lancarContasReceber: true };
+  ana.records(PaymentMethodSchema).create({ ...owed, parcelas: [{ id: "1", numeroParcela: 1, dias: 30 }] }, "account");
+  const vera = ana.records(PersonSchema).create({ name: "Vera", contacts: [{ id: "1", email: "vera@x.example" }] });
+  const fulano = seller.records(PersonSchema).create({ name: "Fulano" });
+  for (const { id, name: nome } of [vera, fulano])
+    await pay(await sale({ pessoa: { id, nome } }), { formaPagamentoId: "account", valorPago: 200 });
+  expect(mailsTo(shop.store, "vera@x.example").map(({ subject }) => subject)).toEqual(["Compra a prazo em Loja"]);
+  const titles = () => inboxOf(ana, ana.user.id!).map(({ title }) => title);
+  expect(titles()).toContain("Bruno: R$ 200,00 a prazo para quem ninguém avaliou hoje");
+});
+
+it("somebody who makes himself the seller of what others have sold is named to those who set commissions", async () => {
+  const bruno = ana.records(PersonSchema).create({ name: "Bruno", tags: [{ value: "salesman" }], usuarioId: "bruno" });
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+    pedido: { tipo: "ped", produtos: [{ produtoId: "clock", quantidade: 1 }] },
+  });
+  const vendedor = { id: bruno.id, nome: "Bruno" };
+  await put(await sale(), { vendedor });
+  await put(pedido.id!, { vendedor });
+  const told = inboxOf(ana, ana.user.id!).filter(({ title }) => title!.includes("não tinham vendedor"));
+  expect(told.map(({ title }) => title)).toEqual(["Bruno: R$ 200,00 em vendas que não tinham vendedor hoje"]);
+  ana.records(PersonSchema).remove(bruno.id!);
 });
 
 it("a cashier without the right to it sells for the price of the register, and takes the payment", async () => {

@@ -20,6 +20,7 @@ import { accountOf, accountUntilPaid, SALES_ACCOUNT } from "../cash/shared/accou
 import { findMovement, postFee, postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { demandRate } from "../cash/shared/rates.ts";
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
+import { tellBoughtOnCredit } from "../titles/shared/creditUse.ts";
 import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
 import { isBooked, isReturn } from "../titles/shared/debt.ts";
 import {
@@ -202,6 +203,10 @@ function owe(
       },
     ];
   });
+  // Whoever gets a boleto or a collected invoice reads there what he owes.
+  const isTold = byAcquirer || agreement || isPast || payment.tipoPagamento === "BOLETO";
+  const [first] = lines;
+  if (first && !isTold) tellBoughtOnCredit(context, pessoa.id!, toCents(payment.valorPago), dayOf(first.vencimento!));
   // One call for each instalment, whose key links it to its title.
   for (const line of lines) {
     const createdAt = isPast ? payment.createdAt : undefined;

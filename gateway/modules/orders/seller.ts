@@ -1,8 +1,11 @@
 /** Finds the user or person responsible for a document. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
+import { toCents } from "../../../src/core/money/money.ts";
+import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
+import { tellOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, type Notice, notify, notifyKeeper } from "../../core/notifications.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { sellersOf, staffIdsOf, usersOf } from "../people/shared/sellers.ts";
@@ -42,6 +45,14 @@ function losersOf(context: Context, order: PedidoJson, before: PedidoJson): stri
   });
 }
 
+const claimed = defineEvent({
+  key: "vendas.vendedor.assumida",
+  name: "Vendas sem vendedor que alguém assumiu",
+  description: "Quem pôs a si mesmo como vendedor em vendas de colegas ou da loja, e de quanto elas eram",
+  group: "vendas",
+  permission: COMMISSION_RIGHT,
+});
+
 /** A commission goes with the sale: whoever loses one to a colleague's change hears who has made it. */
 joinSales("sellers", {
   stored: (context, order, before) => {
@@ -58,6 +69,11 @@ joinSales("sellers", {
     const label = documentLabel(order);
     if (isTaken) tell([seller], `${label} agora é de ${order.vendedor?.nome || "nenhum vendedor"}`);
     else if (isCancelled) tell([seller], `${label} foi cancelad${documentType(order.tipo).artigo}`);
+    const isClaimed = !seller && order.userId !== user.id && usersOf(context, order.vendedor?.id).includes(user.id!);
+    if (isClaimed) {
+      const [what, amount, actionUrl] = [label, toCents(order.valorTotal), documentPath(order)];
+      tellOfDay(context, claimed, "em vendas que não tinham vendedor", { what, amount, actionUrl });
+    }
     const losers = losersOf(context, order, before).filter((id) => !isTaken || id !== seller);
     if (losers.length) tell(losers, `Itens seus em ${label} agora são de outro vendedor`);
   },

@@ -2,18 +2,41 @@
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { companyName } from "../../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { dayText } from "../../../../src/core/money/days.ts";
+import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { sendMail, shortGreeting } from "../../../core/outbox.ts";
 import { greetingName, provenAddress } from "../../people/shared/contacts.ts";
 
-/** `credit` as he reads it: "do seu cashback". */
-export function tellCreditUsed(context: Context, personId: string, credit: string, amount: Cents, left: unknown): void {
+interface News {
+  subject: string;
+  text: string;
+}
+
+/** Writes to a customer what the staff has done in his name. Nobody is told what he does himself. */
+function tell(context: Context, personId: string, newsOf: (company: string) => News): void {
   const person = context.caller.user ? context.records(PersonSchema).find(personId) : undefined;
   const to = person && provenAddress(context, person, "email");
   if (!to) return;
-  const company = companyName(context.orgs.get(context.orgId));
+  const { subject, text } = newsOf(companyName(context.orgs.get(context.orgId)));
+  const whole = `${shortGreeting(greetingName(person))}. ${text} Se não foi você, avise a empresa agora.`;
+  context.afterwards(() => sendMail(context, { to, subject, text: whole }));
+}
+
+/** `credit` as he reads it: "do seu cashback". */
+export function tellCreditUsed(context: Context, personId: string, credit: string, amount: Cents, left: unknown): void {
   const used = formataDinheiro(fromCents(amount));
-  const text = `${shortGreeting(greetingName(person))}. Um pagamento em ${company} usou ${used} ${credit}. Restam ${formataDinheiro(Number(left ?? 0))}. Se não foi você, avise a empresa agora.`;
-  context.afterwards(() => sendMail(context, { to, subject: `Seu crédito em ${company} foi usado`, text }));
+  tell(context, personId, (company) => ({
+    subject: `Seu crédito em ${company} foi usado`,
+    text: `Um pagamento em ${company} usou ${used} ${credit}. Restam ${formataDinheiro(Number(left ?? 0))}.`,
+  }));
+}
+
+export function tellBoughtOnCredit(context: Context, personId: string, amount: Cents, firstDue: Day): void {
+  const price = formataDinheiro(fromCents(amount));
+  tell(context, personId, (company) => ({
+    subject: `Compra a prazo em ${company}`,
+    text: `${company} registrou no seu nome uma compra a prazo de ${price}, a pagar a partir de ${dayText(firstDue)}.`,
+  }));
 }

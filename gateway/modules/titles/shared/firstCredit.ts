@@ -6,6 +6,8 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
 import { Context } from "../../../core/context.ts";
+import { tellOfDay } from "../../../core/dayNotices.ts";
+import { defineEvent } from "../../../core/notifications.ts";
 import { defineApproval, demandApproval } from "../../approvals/shared/approvals.ts";
 
 const CREDIT = "cadastros.pessoa.credito";
@@ -37,6 +39,14 @@ const usesLimits = (context: Context): boolean =>
     .records(PersonSchema)
     .exists({ conditions: [{ fieldName: "cliente.limiteCredito", operator: "GT", value: "0" }] });
 
+const unknown = defineEvent({
+  key: "vendas.prazo.novos",
+  name: "Vendas a prazo para clientes novos",
+  description: "Quanto cada colega vendeu a prazo para pessoas que ninguém avaliou, em empresas sem limites de crédito",
+  group: "vendas",
+  permission: CREDIT,
+});
+
 /**
  * `documentId` is the sale: a release holds for it alone. `proven` is what the customer has paid back so far, less what he owes:
  * nobody is asked about so much again.
@@ -49,8 +59,12 @@ export function demandFirstCredit(
   proven: () => Cents,
 ): void {
   const { id: recordId = "", name } = person;
-  if (!context.caller.user || mayGive(context) || isVouched(context, person) || !usesLimits(context)) return;
-  if (amount <= proven()) return;
+  if (!context.caller.user || mayGive(context) || isVouched(context, person) || amount <= proven()) return;
+  if (!usesLimits(context)) {
+    const [what, actionUrl] = [name ?? "", `/pessoas?id=${recordId}`];
+    tellOfDay(context, unknown, "a prazo para quem ninguém avaliou", { what, amount, actionUrl });
+    return;
+  }
   const valor = fromCents(amount);
   demandApproval(context, {
     type: CREDIT,
