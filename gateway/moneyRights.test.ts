@@ -709,6 +709,13 @@ it("the cashier takes back no payment that she has received, where refunds ask f
   boss.records(ConfigSchema).update("loja", config);
 });
 
+/** The words of the day about a colleague. */
+const toldOf = (name: string) =>
+  boss
+    .records(NotificationSchema)
+    .list({ match: { userId: "loja.admin" } })
+    .filter(({ title }) => title?.startsWith(`${name}:`));
+
 it("whoever releases refunds reads once a day what a cashier has taken back and off the bills of tables", async () => {
   const rosa = makeCashier("rosa");
   const produtos = [
@@ -717,13 +724,8 @@ it("whoever releases refunds reads once a day what a cashier has taken back and 
   ];
   const begin = async (sold: object) =>
     (await post<{ pedido: PedidoJson }>(rosa, "/pedidos", { pedido: { tipo: "ped", produtos, ...sold } })).pedido;
-  const told = () =>
-    boss
-      .records(NotificationSchema)
-      .list({ match: { userId: "loja.admin" } })
-      .filter(({ title }) => title?.startsWith("rosa:"))
-      .map(({ title }) => title);
-  const sum = (amount: string) => [expect.stringMatching(`R\\$\\s${amount} em devoluções e itens retirados hoje`)];
+  const told = () => toldOf("rosa").map(({ title }) => title);
+  const sum = (amount: string) => [expect.stringMatching(`R\\$\\s${amount} em devoluções, descontos e retiradas hoje`)];
 
   const { id: table } = await begin({ consumptionControl: { type: "table", number: 3 } });
   const remove = (line: string) => post(rosa, `/pedidos/${table}/produtos/${line}`, {}, "DELETE");
@@ -750,6 +752,47 @@ it("whoever releases refunds reads once a day what a cashier has taken back and 
   for (let twice = 0; twice < 2; twice++)
     await post(rosa, `/devolucao/${devolucao.id}/finaliza`, { gerarCartaCredito: true });
   expect(told()).toEqual(sum("773,00"));
+});
+
+it("the same word tells of cash that left the company, and of discounts by whoever took the money, once they are many", async () => {
+  const nina = makeCashier("nina");
+  const sell = async (who: Context, order: object, by = nina) => {
+    const produtos = [{ id: "1", produtoId: "grinder", quantidade: 1 }];
+    const { pedido } = await post<{ pedido: PedidoJson }>(who, "/pedidos", { pedido: { produtos, ...order } });
+    const payments = [{ formaPagamentoId: "cash", valorPago: pedido.valorTotal }];
+    await post(by, `/pedidos/${pedido.id}/payments`, { payments });
+  };
+  const told = () => toldOf("nina").map(({ title, read }) => [title?.match(/R\$\s(\S+)/)?.[1], read]);
+  // Somebody else has agreed on it with the customer.
+  await sell(salesman, { descontoValor: 30 });
+  expect(told()).toEqual([]);
+  await sell(nina, { descontoValor: 30 });
+  expect(told()).toEqual([["30,00", true]]);
+  await sell(nina, { descontoValor: 30 });
+  expect(told()).toEqual([["60,00", false]]);
+  boss.records(ProdutoSchema).update("grinder", { ...boss.records(ProdutoSchema).get("grinder"), precoVendaAtacado: 639 });
+  await sell(nina, { tabelaPreco: "atacado" });
+  expect(told()).toEqual([["110,00", false]]);
+  await post(nina, "/fechamento-caixa/sangria", { valor: 300, motivo: "Retirada" });
+  expect(told()).toEqual([["410,00", false]]);
+});
+
+it("what guests have had stays so when their bill is joined with a new one", async () => {
+  const lara = makeCashier("lara");
+  const open = async (number: number, produtoId: string) => {
+    const order = { produtos: [{ produtoId, quantidade: 1 }], consumptionControl: { type: "table", number } };
+    return (await post<{ pedido: PedidoJson }>(lara, "/pedidos", { pedido: order })).pedido;
+  };
+  const served = await open(5, "grinder");
+  await post(lara, "/mesas/closing", { orderId: served.id, requested: true });
+  const fresh = await open(19, "coffee");
+  const sources = [served, fresh].map(({ id }) => ({ orderId: id }));
+  await post(lara, "/mesas/merge", { sources, targetNumber: 19 });
+  const line = orders(boss)
+    .get(fresh.id!)
+    .produtos!.find(({ produtoId }) => produtoId === "grinder")!;
+  await post(lara, `/pedidos/${fresh.id}/produtos/${line.id}`, {}, "DELETE");
+  expect(toldOf("lara")).toMatchObject([{ title: expect.stringMatching("689,00") }]);
 });
 
 it("a typed fiscal note without a sale asks for more than the right to issue notes of sales", async () => {

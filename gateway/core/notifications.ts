@@ -47,6 +47,8 @@ export interface Notice extends Pick<NotificationJson, "title" | "body" | "prior
   tag?: string;
   /** Time in milliseconds after which a device no longer shows the notice. */
   expiresAt?: number;
+  /** It lies in the inbox as if it had been read, and no device rings. */
+  isQuiet?: boolean;
   /** The right to what this notice tells, where it is not the same for all of the event, such as that of a document's type. */
   permission?: string;
 }
@@ -131,7 +133,8 @@ export function notify(context: Context, notice: Notice, userIds?: readonly stri
     if (wanted.length === 0) continue;
     told++;
     const inboxId = wanted.includes("CHANNEL_INBOX") ? deliver(context, event, notice, id!) : "";
-    if (wanted.includes("CHANNEL_WEB_PUSH")) context.afterwards(() => void ring(context, event, notice, id!, inboxId));
+    if (wanted.includes("CHANNEL_WEB_PUSH") && !notice.isQuiet)
+      context.afterwards(() => void ring(context, event, notice, id!, inboxId));
   }
   return told;
 }
@@ -196,8 +199,9 @@ function deliver(context: Context, event: EventDefinition, notice: Notice, userI
   const { title = "", body = "", priority = "PRIORITY_NORMAL", actionUrl = "", scope = "", data = {} } = notice;
   const id = newId();
   const content = { title, body, priority, category: event.group };
-  const state = { read: false, archived: false, createdAt: new Date().toISOString() };
+  const state = { read: Boolean(notice.isQuiet), archived: false, createdAt: new Date().toISOString() };
   saveNotice(context, { id, ...content, ...state, actionUrl, scope, data: data as NotificationJson["data"], userId });
+  if (notice.isQuiet) return id;
   tellPages(context, userId, "notification", { ...content, inbox_id: id, action_url: actionUrl });
   return id;
 }

@@ -8,6 +8,7 @@ import type {
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { cashInOtherKinds } from "../../../src/modules/cash/shared/closings.ts";
 import { typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
@@ -70,12 +71,18 @@ const uneven = defineEvent({
 });
 const addressOf = (id = ""): string => `/fechamentos-caixa?id=${id}`;
 
-/** Tells those who decide on it that a closing with a difference waits for them. */
-function tellDifference(context: Context, { id, numero, operadorNome, diferenca }: FechamentoCaixaJson): void {
+/** Tells those who decide on it that cash is missing, whatever else was counted in its place, or that there is too much. */
+function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
+  const { id, numero, operadorNome, diferenca, faltouNaAbertura } = closing;
   const cents = toCents(diferenca);
-  if (!cents) return;
-  const what = `${cents < 0 ? "faltam" : "sobram"} ${formataDinheiro(fromCents(Math.abs(cents)))}`;
-  const title = `Fechamento de caixa nº ${numero}: ${what}`;
+  const amounts: [amount: number, what: (text: string) => string][] = [
+    [fromCents(Math.abs(cents)), (text) => `${cents < 0 ? "faltam" : "sobram"} ${text}`],
+    [cashInOtherKinds(closing), (text) => `faltam ${text} em dinheiro, informados em outra forma`],
+    [Number(faltouNaAbertura ?? 0), (text) => `faltavam ${text} na abertura`],
+  ];
+  const said = amounts.flatMap(([amount, what]) => (amount > 0 ? what(formataDinheiro(amount)) : []));
+  if (!said.length) return;
+  const title = `Fechamento de caixa nº ${numero}: ${said.join(", ")}`;
   const body = `O caixa de ${operadorNome} espera a conferência. Aceite ou rejeite o fechamento.`;
   notify(context, { event: uneven, title, body, actionUrl: addressOf(id) });
 }

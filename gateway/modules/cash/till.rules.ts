@@ -14,6 +14,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { closeTurn, openQuestion, setApart } from "./closings.ts";
 import { accountOf, demandActive } from "./shared/accounts.ts";
 import { carry, looseCash, mustHold, useAsChange } from "./shared/drawer.ts";
@@ -151,6 +152,12 @@ rule(CaixaOperadorService.method.sangria, (request, context) => {
         "valor",
       );
     }
+    if (!request.caixaId)
+      tellTakenBack(context, {
+        what: movimentoCaixa.descricao ?? "",
+        amount,
+        actionUrl: "/movimento-caixa",
+      });
     return { turno, movimentoCaixa };
   });
 });

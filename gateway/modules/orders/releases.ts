@@ -46,14 +46,18 @@ export const DISCOUNT = "vendas.pedido.desconto_pedido";
 const CANCELLATION = "vendas.pedido.cancelamento";
 const REFUND = "vendas.pedido.estorno";
 
+/** The limits of a document whose discounts and prices are those of before. */
+const keptLimits = (order: PedidoJson, before: PedidoJson | undefined): PedidoJson["limites"] =>
+  before && givesOtherwise(order, before) ? undefined : (before ?? order).limites;
+
 /**
  * The discount limits for a document: the stricter of those of its seller and of whoever sets its prices. The document keeps them, so that those
  * of a colleague who takes the payment do not count.
  */
 function limitsFor(context: Context, order: PedidoJson, before: PedidoJson | undefined): PriceLimits {
   const sales = salesSettings(context);
-  const kept = before ?? order;
-  if (kept.limites && !(before && givesOtherwise(order, before))) return limitsOfOrder(kept, sales);
+  const kept = keptLimits(order, before);
+  if (kept) return limitsOfOrder({ limites: kept }, sales);
   const sellers = limitsOf(sales, personOf(context, order.vendedor?.id)?.vendedor);
   if (!context.caller.user) return sellers;
   const own = sellersOf(context, context.user).map(({ vendedor }) => limitsOf(sales, vendedor));
@@ -69,7 +73,7 @@ const judged = (context: Context, order: PedidoJson, before: PedidoJson | undefi
   const limits = limitsFor(context, order, before);
   const next: PedidoJson = {
     ...order,
-    limites: { ...limits },
+    limites: { ...limits, userId: keptLimits(order, before)?.userId ?? context.caller.user?.id },
     liberacao: storesOwn(context, order) ?? order.liberacao,
   };
   return { next, limits, excess: unreleased(next, limits) };

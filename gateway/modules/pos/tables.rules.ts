@@ -321,7 +321,13 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
           services.map((line) => ({ ...line, pedidoId: order.id })),
         ),
       ];
-      const consumptionControl = { ...moved(context, order, targetNumber, at.sector), guestsCount: guests };
+      const closingRequestedAt = found.flatMap(({ consumptionControl: one }) => one?.closingRequestedAt || [])[0];
+      const consumptionControl = {
+        ...moved(context, order, targetNumber, at.sector),
+        guestsCount: guests,
+        // What guests of one of them have seen on their bill stays seen.
+        ...(closingRequestedAt && { closingRequestedAt }),
+      };
       const text = `Recebeu ${others.map((other) => other.consumptionControl?.displayName || documentLabel(other)).join(", ")}${reason ? `: ${reason}` : ""}`;
       const whole = {
         ...order,

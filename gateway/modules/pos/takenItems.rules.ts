@@ -4,19 +4,23 @@ import { countText, quantityText } from "../../../src/core/format/numbers.ts";
 import { proportion, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { ENTERED } from "../orders/shared/orders.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 
-/** So soon after a table was opened, what leaves its bill was a typing error. */
+/** What leaves a bill so soon after it was entered was a typing error. */
 const NOTHING_SERVED = 10 * 60 * 1000;
 
 const isAtTable = ({ consumptionControl }: PedidoJson) => Boolean(consumptionControl?.number);
 
-const isServed = ({ createdAt = "", consumptionControl }: PedidoJson) =>
-  Boolean(consumptionControl?.closingRequestedAt) || Date.now() - Date.parse(createdAt) > NOTHING_SERVED;
+/** Whether the guests have had a line, or the bill as a whole. Lines keep their time when their bill is joined with a new one. */
+function isServed({ createdAt, consumptionControl, alteracoes = [] }: PedidoJson, lineId?: string): boolean {
+  const entered = alteracoes.find(({ id, tipo }) => id === lineId && tipo === ENTERED)?.createdAt ?? createdAt;
+  return Boolean(consumptionControl?.closingRequestedAt) || Date.now() - Date.parse(entered!) > NOTHING_SERVED;
+}
 
 /** What the guests no longer pay of the service fee, although they have had the same. */
 function feeOff(order: PedidoJson, before: PedidoJson): { name: string; amount: number }[] {
-  if (toCents(order.valorSubtotal) !== toCents(before.valorSubtotal)) return [];
+  if (toCents(order.valorSubtotal) !== toCents(before.valorSubtotal) || !isServed(before)) return [];
   const amount = toCents(before.acrescimoValor) - toCents(order.acrescimoValor);
   return amount > 0 ? [{ name: "taxa de serviço", amount }] : [];
 }
@@ -29,7 +33,7 @@ joinSales("takenItems", {
     return { ...order, consumptionControl: { ...control, closingRequestedAt: known.closingRequestedAt } };
   },
   stored: (context, order, before) => {
-    if (!before || !isAtTable(before) || before.situacao !== "PENDENTE" || !isServed(before)) return;
+    if (!before || !isAtTable(before) || before.situacao !== "PENDENTE") return;
     if (order.situacao === "USADO EM MESCLAGEM") return;
     const isLeft = order.situacao !== "CANCELADO" && isAtTable(order);
     const left = new Map(
@@ -38,9 +42,10 @@ joinSales("takenItems", {
     const items = (before.produtos ?? []).flatMap(({ id, produtoId, nome, quantidade, valorTotal }) => {
       const quantity = Number(quantidade) - Number(left.get(`${id} ${produtoId}`) ?? 0);
       const amount = quantity > 0 ? proportion(toCents(valorTotal), quantity, Number(quantidade)) : 0;
-      return amount ? [{ name: `${quantityText(quantity)} × ${nome}`, amount }] : [];
+      return amount && isServed(before, id) ? [{ name: `${quantityText(quantity)} × ${nome}`, amount }] : [];
     });
     const taken = [...items, ...feeOff(order, before)];
+    if (!taken.length) return;
     const [first, ...others] = taken.map(({ name }) => name);
     tellTakenBack(context, {
       what: `${documentLabel(order)}: ${first}${others.length ? ` e mais ${countText(others.length, "item", "itens")}` : ""}`,

@@ -27,20 +27,44 @@ export const closingFields = {
 export const shortageOf = ({ diferenca, explicacoes = [] }: FechamentoCaixaJson): number =>
   Math.max(0, toCents(sum(explicacoes.map(({ valor }) => valor))) - toCents(diferenca)) / 100;
 
+const cashLine = ({ apuracoes }: FechamentoCaixaJson) => apuracoes?.find(({ modalidade }) => modalidade === "DINHEIRO");
+
+/** The counted cash of a closing that nobody has used since: so much of it can be taken out of the till. */
+export const countedCash = (closing: FechamentoCaixaJson): number =>
+  Math.max(0, toCents(cashLine(closing)?.informado) - toCents(closing.trocoMantido)) / 100;
+
+/** Missing cash that the sum does not show, because as much was counted of what lies in no drawer, such as Pix. */
+export const cashInOtherKinds = (closing: FechamentoCaixaJson): number =>
+  Math.max(0, Math.min(0, toCents(closing.diferenca)) - toCents(cashLine(closing)?.diferenca)) / 100;
+
+/** Whether somebody has used the drawer since, and has not found there what this closing had counted. */
+export const isGone = (closing: FechamentoCaixaJson): boolean =>
+  closing.situacao === "PENDENTE" && Boolean(closing.separadoPor) && countedCash(closing) > 0;
+
 /** What a manager should know of a closing's cash before he decides. */
-export const closingNotes = ({
-  faltouNaAbertura,
-  saidasDeOutros = [],
-  explicacoes = [],
-}: FechamentoCaixaJson): string[] => [
-  ...(toNumber(faltouNaAbertura)
-    ? [`Na abertura faltavam ${formataDinheiro(faltouNaAbertura)} do que tinha ficado na gaveta.`]
-    : []),
-  ...saidasDeOutros.map(
-    ({ userName, valor, descricao }) =>
-      `${userName} pagou ${formataDinheiro(valor)} com dinheiro desta gaveta: ${descricao}.`,
-  ),
-  ...explicacoes.map(
-    ({ valor, descricao }) => `Explicado depois: ${formataDinheiro(Math.abs(toNumber(valor)))}, ${descricao}.`,
-  ),
-];
+export function closingNotes(closing: FechamentoCaixaJson): string[] {
+  const { situacao, faltouNaAbertura, saidasDeOutros = [], explicacoes = [] } = closing;
+  const otherwise = situacao === "PENDENTE" ? cashInOtherKinds(closing) : 0;
+  return [
+    ...(isGone(closing)
+      ? [
+          `${formataDinheiro(countedCash(closing))} deste fechamento não estavam mais na gaveta quando ela voltou a ser usada. Confira com quem está o dinheiro.`,
+        ]
+      : []),
+    ...(otherwise
+      ? [
+          `Faltam ${formataDinheiro(otherwise)} em dinheiro, informados em outra forma de pagamento. Confira se entraram: se não, corrija o valor informado antes de aceitar.`,
+        ]
+      : []),
+    ...(toNumber(faltouNaAbertura)
+      ? [`Na abertura faltavam ${formataDinheiro(faltouNaAbertura)} do que tinha ficado na gaveta.`]
+      : []),
+    ...saidasDeOutros.map(
+      ({ userName, valor, descricao }) =>
+        `${userName} pagou ${formataDinheiro(valor)} com dinheiro desta gaveta: ${descricao}.`,
+    ),
+    ...explicacoes.map(
+      ({ valor, descricao }) => `Explicado depois: ${formataDinheiro(Math.abs(toNumber(valor)))}, ${descricao}.`,
+    ),
+  ];
+}

@@ -1,0 +1,42 @@
+/** Whoever decides on closings reads where cash is missing, also where the sum of all that was counted is right. */
+import "../../core/zone.ts";
+import { afterAll, expect, it } from "vitest";
+import { closingNotes } from "../../../src/modules/cash/shared/closings.ts";
+import { inboxOf } from "../../core/notifications.ts";
+import { makeShops, type Shop } from "./testShop.ts";
+
+const { makeShop, close } = makeShops();
+afterAll(close);
+
+const plain = (text = "") => text.replaceAll(/\s/g, " ");
+const titles = ({ people: { ana } }: Shop) => inboxOf(ana, ana.user.id!).map(({ title }) => plain(title));
+
+it("cash that the next opening did not find", async () => {
+  const shop = makeShop("nextday");
+  shop.sell("lia", 249);
+  const first = await shop.count("lia", 249);
+  expect(closingNotes(await shop.closing(first.id))).toEqual([]);
+  await shop.open("lia", 40);
+  expect(closingNotes(await shop.closing(first.id)).map(plain)).toEqual([
+    expect.stringMatching(/^R\$ 209,00 deste fechamento não estavam mais na gaveta/),
+  ]);
+});
+
+it("cash that was counted as Pix", async () => {
+  const shop = makeShop("otherkind");
+  shop.sell("lia", 249);
+  const closing = await shop.count("lia", 149, { pix: 100 });
+  expect(closing.diferenca).toBe(0);
+  expect(closingNotes(closing).map(plain)).toEqual([expect.stringMatching(/^Faltam R\$ 100,00 em dinheiro/)]);
+  expect(titles(shop)).toEqual(["Fechamento de caixa nº 1: faltam R$ 100,00 em dinheiro, informados em outra forma"]);
+});
+
+it("cash that an accepted closing had left in the drawer", async () => {
+  const shop = makeShop("opening");
+  shop.sell("lia", 249);
+  await shop.accept(await shop.count("lia", 249), "stays");
+  await shop.open("lia", 0);
+  shop.sell("lia", 50);
+  await shop.count("lia", 50);
+  expect(titles(shop)).toEqual(["Fechamento de caixa nº 2: faltavam R$ 249,00 na abertura"]);
+});
