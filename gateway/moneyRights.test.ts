@@ -770,7 +770,9 @@ it("the same word tells of cash that left the company, and of discounts by whoev
   expect(told()).toEqual([["30,00", true]]);
   await sell(nina, { descontoValor: 30 });
   expect(told()).toEqual([["60,00", false]]);
-  boss.records(ProdutoSchema).update("grinder", { ...boss.records(ProdutoSchema).get("grinder"), precoVendaAtacado: 639 });
+  boss
+    .records(ProdutoSchema)
+    .update("grinder", { ...boss.records(ProdutoSchema).get("grinder"), precoVendaAtacado: 639 });
   await sell(nina, { tabelaPreco: "atacado" });
   expect(told()).toEqual([["110,00", false]]);
   await post(nina, "/fechamento-caixa/sangria", { valor: 300, motivo: "Retirada" });
