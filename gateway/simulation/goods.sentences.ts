@@ -2,10 +2,11 @@ import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { outcome } from "../core/testCompanies.ts";
-import { inDepot } from "./places.ts";
+import { places } from "./places.ts";
+import { toLoad } from "./production.ts";
 import { freeStock, saleText, toDeliver } from "./sales.ts";
 import { sentence } from "./story.ts";
-import { DEPOT, productIds, products } from "./town.ts";
+import { productIds, products } from "./town.ts";
 
 export const stillToDeliver = sentence(
   "What was paid and not handed over can still be loaded, and nothing else",
@@ -21,8 +22,8 @@ export const stillToDeliver = sentence(
         const items = [{ orderId: sale.id, orderItemId: pedido.produtos![0]!.id, quantity }];
         return outcome(town.call("Ana", "POST", `/shipments/${shipment.id}/orders`, { items }));
       };
-      const left = toDeliver(town, sale);
-      compare(`${left} pieces of ${saleText(town, sale)} to load`, "done", await load(left));
+      const left = toLoad(town, sale);
+      if (left) compare(`${left} pieces of ${saleText(town, sale)} to load`, "done", await load(left));
       const more = (await load(left + 1)).split(":")[0]!;
       compare(`one more piece of ${saleText(town, sale)} to load`, "NOT_ENOUGH_LEFT", more);
     }
@@ -38,13 +39,17 @@ export const stock = sentence("The shop has what came, less what left and what i
   }
 });
 
-export const places = sentence("The depot has what was brought there, and nothing else", async (town, compare) => {
-  const found = await town.list<ProdutoJson>("/produtos/list", {});
-  for (const id of productIds) {
-    const held = found.find((product) => product.id === id)?.estoques?.[DEPOT]?.quantidade ?? 0;
-    compare(`${products[id].name} in the depot`, String(inDepot(town).get(id) ?? 0), String(held));
-  }
-});
+export const otherPlaces = sentence(
+  "Each place has what was brought there, and nothing else",
+  async (town, compare) => {
+    const found = await town.list<ProdutoJson>("/produtos/list", {});
+    for (const place of places(town))
+      for (const id of productIds) {
+        const held = found.find((product) => product.id === id)?.estoques?.[place.id]?.quantidade ?? 0;
+        compare(`${products[id].name} in ${place.name}`, String(place.goods.get(id) ?? 0), String(held));
+      }
+  },
+);
 
 export const costs = sentence("Stock is worth what was paid for what lies there", async (town, compare) => {
   const found = await town.list<ProdutoJson>("/produtos/list", {});

@@ -102,11 +102,11 @@ const unpaid = (choice: Choice, town: Town) =>
   choice.one(openSales(town).filter((sale) => sale.customer !== "stranger" && !town.notes.has(sale)));
 
 const another: ((choice: Choice, town: Town) => Same)[] = [
-  (choice) => {
-    const { by, lines } = drawWish(choice);
+  (choice, town) => {
+    const { by, lines } = drawWish(choice, town);
     const products = lines.map((line) => ({
       ...{ id: newId(), produtoId: line.product, quantidade: line.quantity },
-      ...typedPrice(line),
+      ...typedPrice(town, line),
     }));
     const begin = async (town: Town, produtos: object[]) =>
       (await town.call<{ pedido: PedidoJson }>(by, "POST", "/pedidos", { pedido: { tipo: "ped", produtos } })).pedido

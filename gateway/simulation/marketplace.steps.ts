@@ -11,12 +11,12 @@ export const buyAtMarket = step<{ product: ProductId; quantity: number }>({
     product: choice.one(productIds.filter((id) => products[id].unit === "UN")),
     quantity: choice.number(1, 3),
   }),
-  says: ({ product, quantity }) =>
-    `Somebody buys ${quantity} UN of ${products[product].name} at ${reais(products[product].price)} on the marketplace.`,
+  says: ({ product, quantity }) => `Somebody buys ${quantity} UN of ${products[product].name} on the marketplace.`,
   take: async ({ product, quantity }, town) => {
     const ad = await advertise(town, product);
     const { id } = await town.call<{ id: string }>("stranger", "POST", "/public/mercado", { id: ad.id, quantity });
-    ordered(town).push({ id, product, quantity, cents: quantity * products[product].price });
+    town.tell(`It costs ${reais(quantity * ad.price)}.`);
+    ordered(town).push({ id, product, quantity, cents: quantity * ad.price });
   },
 });
 

@@ -3,13 +3,15 @@ import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { ListingJson } from "#schema/marketplace/marketplace_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { Context } from "../core/context.ts";
-import { openTitles } from "./sales.ts";
+import { openTitles, priceToday } from "./sales.ts";
 import { ORG, perTown, type ProductId, type Town } from "./town.ts";
 
 interface Ad {
   /** Of the company's own record, and at the marketplace. */
   listing: string;
   id: string;
+  /** At which it was published, in cents. A new price of the shop does not reach it by itself. */
+  price: number;
 }
 export const ads = perTown(() => new Map<ProductId, Ad>());
 /** What was bought there, and has not been fetched from it yet. */
@@ -35,7 +37,7 @@ export async function advertise(town: Town, product: ProductId): Promise<Ad> {
   const [{ externalId = "" }] = (await town.list<ListingJson>("/marketplace/listings/list", { id: listing.id! })) as [
     ListingJson,
   ];
-  const ad = { listing: listing.id!, id: externalId };
+  const ad = { listing: listing.id!, id: externalId, price: priceToday(town, product) };
   ads(town).set(product, ad);
   return ad;
 }

@@ -1,5 +1,13 @@
-/** Where goods lie: in the shop, or in its depot. The account on paper calls both the shop, since both can be sold. */
-import { perTown } from "./town.ts";
+/** Where goods lie: in the shop, or in other places of it. The account on paper calls all of them the shop, since all can be sold. */
+import { DEPOT, perTown, type Town } from "./town.ts";
 
-/** How many of each product were brought to the depot. */
-export const inDepot = perTown(() => new Map<string, number>());
+export interface Place {
+  id: string;
+  name: string;
+  /** How many of each product were brought there. */
+  goods: Map<string, number>;
+}
+export const places = perTown((): Place[] => [{ id: DEPOT, name: "the depot", goods: new Map() }]);
+
+export const elsewhere = (town: Town, product: string): number =>
+  places(town).reduce((sum, { goods }) => sum + (goods.get(product) ?? 0), 0);

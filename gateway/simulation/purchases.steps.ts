@@ -1,8 +1,8 @@
 /** What the company buys: the supplier issues his note, Ana accepts it, and pays his bills. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { reais } from "./paper.ts";
-import { billsOf, paidFor, pricedBy, purchases, type Purchase } from "./purchases.ts";
-import { cents, isMissed } from "./sales.ts";
+import { billsOf, costForPrice, paidFor, purchases, type Purchase } from "./purchases.ts";
+import { cents, isMissed, priceToday } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import { CNPJ, COMPANY, productIds, products, SUPPLIER, type ProductId, type Town } from "./town.ts";
 
@@ -22,7 +22,7 @@ const arrive = (town: Town, purchase: Purchase) => {
   const { boxes, each, product } = purchase;
   town.paper.owe(COMPANY, SUPPLIER, paidFor(purchase), "goods", purchase);
   town.paper.carry(SUPPLIER, "shop", product, boxes * each, purchase, paidFor(purchase));
-  pricedBy(town).set(product, purchase);
+  costForPrice(town).set(product, paidFor(purchase) / (boxes * each));
 };
 const accept = (town: Town, { id }: { id?: string }) =>
   town.call("Ana", "POST", "/nfe-entrada/aceitar", {
@@ -39,7 +39,7 @@ export const buy = step<{ product: ProductId; boxes: number; each: number; price
     const price = Math.round(products[product].cost * each * choice.one([1, 1.1, 0.93]));
     const boxes = choice.number(1, 20);
     // Goods that cost more than they are sold for would get another price.
-    const mostFreight = boxes * (products[product].price * each - price);
+    const mostFreight = boxes * (priceToday(town, product) * each - price);
     return {
       product,
       boxes,
@@ -181,7 +181,7 @@ export const undoAcceptance = step<{ purchase: Purchase; isAcceptedAgain: boolea
     const { boxes, each, product } = purchase;
     await town.call("Ana", "POST", `/nfe-entrada/${purchase.id}/desfazer-aceite`);
     purchase.isUndone = true;
-    pricedBy(town).delete(product);
+    costForPrice(town).delete(product);
     town.paper.owe(COMPANY, SUPPLIER, -paidFor(purchase), "not accepted", purchase);
     town.paper.carry("shop", SUPPLIER, product, boxes * each, purchase, paidFor(purchase));
     if (!isAcceptedAgain) return;

@@ -21,8 +21,8 @@ export interface Purchase {
 }
 export const purchases = perTown((): Purchase[] => []);
 export const paidFor = ({ boxes, price, freight }: Purchase): number => boxes * price + freight;
-/** The purchase from which prices of a product are worked out. */
-export const pricedBy = perTown(() => new Map<ProductId, Purchase>());
+/** The cost of one piece from which prices of a product are worked out, in cents. */
+export const costForPrice = perTown(() => new Map<ProductId, number>());
 
 /** Bills of the supplier that are open, the earliest due first. */
 export const billsOf = async (town: Town): Promise<ContasJson[]> =>

@@ -32,17 +32,23 @@ export interface Wish {
   isDelivered?: boolean;
 }
 
+/** Prices that were changed, in cents. */
+export const newPrices = perTown(() => new Map<string, number>());
+export const priceToday = (town: Town, product: string): number =>
+  newPrices(town).get(product) ?? products[product as ProductId].price;
+
 /** Now and then somebody gets a better price. */
-export function drawLine(choice: Choice): Line {
+export function drawLine(choice: Choice, town: Town): Line {
   const product = choice.one(productIds);
-  const { price, unit } = products[product];
+  const { unit } = products[product];
+  const price = priceToday(town, product);
   const quantity = choice.number(1, 5) + (unit === "KG" ? choice.one([0, 0.5, 0.345]) : 0);
   return { product, quantity, price: choice.one([price, price, price, Math.round(price * 0.9)]) };
 }
 
-export function drawWish(choice: Choice): Wish {
+export function drawWish(choice: Choice, town: Town): Wish {
   const isDelivered = choice.number(0, 4) === 4;
-  const lines = Array.from({ length: isDelivered ? 1 : choice.number(1, 2) }, () => drawLine(choice));
+  const lines = Array.from({ length: isDelivered ? 1 : choice.number(1, 2) }, () => drawLine(choice, town));
   return {
     by: choice.one(["Bruna", "Lia"]),
     customer: choice.one(["stranger", ...(Object.keys(customers) as Customer[])]),
@@ -61,8 +67,8 @@ export const linesText = (lines: readonly Line[]): string =>
 export const saleText = (town: Town, sale: Sale): string => `sale ${town.sales.indexOf(sale) + 1}`;
 
 /** Only a price that somebody has typed is sent: otherwise the system knows it. */
-export const typedPrice = ({ product, price }: Line): { valorUnitario?: number } =>
-  price === products[product as ProductId].price ? {} : { valorUnitario: price / 100 };
+export const typedPrice = (town: Town, { product, price }: Line): { valorUnitario?: number } =>
+  price === priceToday(town, product) ? {} : { valorUnitario: price / 100 };
 
 /** An open sale has other lines now: what they cost and what the customer has follow. */
 export function changeLines(town: Town, sale: Sale, lines: Line[]): void {
@@ -78,7 +84,11 @@ export function changeLines(town: Town, sale: Sale, lines: Line[]): void {
 /** Enters a sale that is not paid yet. */
 export async function enterSale(town: Town, { by, customer, lines, isDelivered }: Wish): Promise<Sale> {
   const pessoa = customer === "stranger" ? undefined : { id: customers[customer].id, nome: customer };
-  const produtos = lines.map((line) => ({ produtoId: line.product, quantidade: line.quantity, ...typedPrice(line) }));
+  const produtos = lines.map((line) => ({
+    produtoId: line.product,
+    quantidade: line.quantity,
+    ...typedPrice(town, line),
+  }));
   const { pedido } = await town.call<{ pedido: PedidoJson }>(by, "POST", "/pedidos", {
     pedido: {
       ...{ tipo: "ped", pessoa, produtos },

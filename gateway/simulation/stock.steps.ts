@@ -2,7 +2,7 @@
 import type { AjusteEstoqueJson, PedidosEmAbertoResponseJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
 import { newId } from "../core/records.ts";
-import { inDepot } from "./places.ts";
+import { elsewhere } from "./places.ts";
 import { toDeliver } from "./sales.ts";
 import { step } from "./story.ts";
 import { productIds, products, type ProductId, type Sale, type Town } from "./town.ts";
@@ -13,8 +13,8 @@ const textOf = (product: ProductId, quantity: number) =>
 const isWaiting = (town: Town, sale: Sale) =>
   Boolean(sale.isDelivered) && !town.cancelled.has(sale) && toDeliver(town, sale) > 0;
 
-/** What is counted in the shop: the depot is another place. */
-const onShelf = (town: Town, product: ProductId) => town.paper.has("shop", product) - (inDepot(town).get(product) ?? 0);
+/** What is counted on the shelf: the depot is another place. */
+const onShelf = (town: Town, product: ProductId) => town.paper.has("shop", product) - elsewhere(town, product);
 
 export const countGoods = step<{ product: ProductId; missing: number }>({
   weight: 3,

@@ -3,7 +3,7 @@ import type { CheckoutDataJson, CheckoutPaymentResponseJson } from "#schema/ecom
 import type { CartJson } from "#schema/ecommerce/store_pb.js";
 import { newStore } from "../../src/modules/store/shared/model.ts";
 import { priceOf, reais, type Line } from "./paper.ts";
-import { cents, closeSale, linesText } from "./sales.ts";
+import { cents, closeSale, linesText, priceToday } from "./sales.ts";
 import { step } from "./story.ts";
 import { COMPANY, customers, ORG, perTown, productIds, products, type Customer, type Sale, type Town } from "./town.ts";
 
@@ -24,9 +24,9 @@ async function open(town: Town): Promise<void> {
 
 export const buyOnline = step<{ customer: Customer; lines: Line[] }>({
   weight: 3,
-  draw: (choice) => {
+  draw: (choice, town) => {
     const product = choice.one(productIds.filter((id) => products[id].unit === "UN"));
-    const lines = [{ product, quantity: choice.number(1, 4), price: products[product].price }];
+    const lines = [{ product, quantity: choice.number(1, 4), price: priceToday(town, product) }];
     return { customer: choice.one(Object.keys(customers) as Customer[]), lines };
   },
   says: ({ customer, lines }) => `${customer} orders ${linesText(lines)} in the online store, and pays by Pix.`,

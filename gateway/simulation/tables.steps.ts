@@ -13,9 +13,9 @@ const tables = perTown(() => ({ taken: 0 }));
 /** Two tables, which may be joined, and are paid by Pix. Now and then all of it was bad, and the guests get their money back. */
 export const eat = step<{ first: Line; second: Line; areJoined: boolean; isBad?: boolean }>({
   weight: 2,
-  draw: (choice) => ({
-    first: drawLine(choice),
-    second: drawLine(choice),
+  draw: (choice, town) => ({
+    first: drawLine(choice, town),
+    second: drawLine(choice, town),
     areJoined: choice.one([false, true]),
     isBad: choice.number(0, 3) === 3,
   }),

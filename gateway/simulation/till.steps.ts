@@ -75,7 +75,7 @@ export const addLine = step<{ sale: Sale; line: Line; by: Colleague }>({
   weight: 4,
   draw: (choice, town) => ({
     sale: choice.one(openSales(town).filter(({ isDelivered }) => !isDelivered)),
-    line: drawLine(choice),
+    line: drawLine(choice, town),
     by: choice.one(["Bruna", "Lia"]),
   }),
   says: ({ sale, line, by }, town) => `${by} adds ${linesText([line])} to ${saleText(town, sale)}.`,
@@ -83,7 +83,7 @@ export const addLine = step<{ sale: Sale; line: Line; by: Colleague }>({
     const product = {
       produtoId: line.product,
       quantidade: line.quantity,
-      ...typedPrice(line),
+      ...typedPrice(town, line),
     };
     await town.call(by, "POST", `/pedidos/${sale.id}/produtos`, { productId: newId(), product });
     changeLines(town, sale, [...sale.lines, line]);
