@@ -42,6 +42,18 @@ it("keeps amounts in view, and shows them whole", () => {
   expect(widthsIn(900, columns, new Map([...needed, ["total", 143]])).at(-1)).toBe(143);
 });
 
+it("keeps names readable in a list wider than its place", () => {
+  const texts = ["nome", "rua", "cidade"].map((name) => ({ name, width: 220 }));
+  const list: GridColumn[] = [{ name: "linha", type: "number", width: 70 }, ...texts];
+  const needs = new Map([
+    ["nome", 240],
+    ["rua", 150],
+    ["cidade", 90],
+  ]);
+  const widths = columnWidths(columnLayouts(list, false), { room: 400, needed: needs });
+  expect([...widths.values()].slice(1)).toEqual([220, 150, 90].map((width) => ({ width, isElastic: false })));
+});
+
 it("leaves a column as wide as the user has made it", () => {
   const own = columns.map((column) => (column.name === "servicos" ? { ...column, width: 90, isSized: true } : column));
   expect(widthsIn(880, own)[2]).toBe(90);

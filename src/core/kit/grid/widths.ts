@@ -24,11 +24,11 @@ function fitTexts(columns: readonly ShownColumn[], room: number): Map<string, nu
     columns.slice(0, columns.findLastIndex(({ kind }) => kinds.includes(kind)) + 1);
   const leftBy = (shown: readonly ShownColumn[]) =>
     room - sum(shown, ({ kind, least, width }) => (kind === "text" ? least : width));
-  const shown = [columns, upToLast("amount", "date"), upToLast("amount")].find((part) => leftBy(part) >= 0) ?? columns;
-  return share(
-    shown.filter(({ kind }) => kind === "text"),
-    Math.max(0, leftBy(shown)),
-  );
+  const isText = ({ kind }: ShownColumn) => kind === "text";
+  const shown =
+    [columns, upToLast("amount", "date"), upToLast("amount")].find((part) => part.some(isText) && leftBy(part) >= 0) ??
+    columns;
+  return share(shown.filter(isText), Math.max(0, leftBy(shown)));
 }
 
 function share(texts: readonly ShownColumn[], room: number): Map<string, number> {
@@ -97,12 +97,15 @@ interface ColumnWidth {
 export function columnWidths(layouts: readonly ColumnLayout[], view: View): Map<string, ColumnWidth> {
   const shown = layouts.map((layout) => shownColumn(layout, view));
   const fitted = fitTexts(shown, view.room);
+  const widthOf = ({ id, width }: ShownColumn) => fitted.get(id) ?? width;
+  // Where nothing is left, a column that takes the rest would get its least width.
+  const hasRest = sum(shown, widthOf) <= view.room;
   return new Map(
     layouts.map(({ name, takesRest, column }, index) => [
       name,
       {
-        width: fitted.get(name) ?? shown[index]!.width,
-        isElastic: takesRest && !column.isSized && !view.restWidth,
+        width: widthOf(shown[index]!),
+        isElastic: takesRest && !column.isSized && !view.restWidth && hasRest,
       },
     ]),
   );
