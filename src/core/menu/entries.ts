@@ -56,18 +56,24 @@ export function prepareMenu(menu: MenuItem[], { expandAll = false, expandTop = f
   return menu.map((item) => prepare(item, 1, ""));
 }
 
+/** A typed word, and its plural or singular where that is another ending: "devolução", "devoluções". */
+const formsOf = (word: string): string[] => {
+  const [, stem] = /^(.{3,})(?:ao|oes)$/.exec(word) ?? [];
+  return stem ? [`${stem}ao`, `${stem}oes`] : [word];
+};
+
 /** The screens that match all typed words: exact names first, then names that begin with them, then the others. */
 export function searchMenu(menu: SideMenuEntry[], typed: string): SideMenuEntry[] {
   const wanted = plainText(typed);
-  const words = wanted.split(/\s+/);
+  const words = wanted.split(/\s+/).map(formsOf);
+  const hasAll = (text: string) => words.every((forms) => forms.some((form) => text.includes(form)));
   const screens = (entries: SideMenuEntry[]): SideMenuEntry[] =>
     entries.flatMap((entry) => (entry.items.length ? screens(entry.items) : entry.path ? [entry] : []));
   const found = new Map<string, SideMenuEntry>();
   for (const entry of screens(menu)) {
-    if (!found.has(entry.path) && words.every((word) => entry.searchText.includes(word))) found.set(entry.path, entry);
+    if (!found.has(entry.path) && hasAll(entry.searchText)) found.set(entry.path, entry);
   }
-  const rankOf = (name: string) =>
-    name === wanted ? 0 : name.startsWith(wanted) ? 1 : words.every((word) => name.includes(word)) ? 2 : 3;
+  const rankOf = (name: string) => (name === wanted ? 0 : name.startsWith(wanted) ? 1 : hasAll(name) ? 2 : 3);
   const rank = ({ text, alsoCalled = [] }: SideMenuEntry) =>
     Math.min(...[text, ...alsoCalled].map((name) => rankOf(plainText(name))));
   return [...found.values()].sort((a, b) => rank(a) - rank(b)).map((entry) => ({ ...entry, level: 1 }));

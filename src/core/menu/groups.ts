@@ -1,5 +1,7 @@
 /** Menu groups to which several modules add entries: `{ ...menuGroups.company, items: […] }`. Empty ones don't show. */
 export const menuGroups = {
+  /** Screens that the bar above the pages opens. */
+  topBar: { name: "barra", text: "Ajuda e perfil", isOnlyFound: true },
   sales: {
     name: "vendas",
     text: "Vendas",

@@ -93,6 +93,7 @@ describe("search", () => {
     ["COBRANCA", ["/boletos"]],
     ["receber financeiro", ["/receber"]],
     ["relacao", ["/relacao", "/pessoas"]],
+    ["relações", ["/relacao", "/pessoas"]],
     ["cliente", ["/pessoas", "/regras"]],
     ["nada", []],
   ])("%s", (typed, routes) => {

@@ -23,6 +23,8 @@ export interface MenuItem {
   /** Routes whose badges the entry shows besides its own. */
   badgeRoutes?: string[];
   items?: MenuItem[];
+  /** The menu doesn't show the group, but its search finds what is in it. */
+  isOnlyFound?: boolean;
 }
 
 /** An entry as a module writes it: `text`, `iconClass` and `permission` come from its route's `meta` when missing. */
@@ -113,13 +115,15 @@ export const useMenuStore = defineStore("menu", () => {
     return !entries.length || entries.some(({ permission }) => !permission || useAppStore().hasPermission(permission));
   }
 
-  /** The menu before the user's own changes. */
-  const menu = computed<MenuGroup[]>(() => {
+  const reached = computed<MenuGroup[]>(() => {
     // Entries may name screens that another module adds later.
     const isOpen = ({ route, permission }: MenuItem) =>
       (!route || routeExists(route)) && (!permission || useAppStore().hasPermission(permission));
     return reachable(mergeGroups(groups.value), isOpen);
   });
+  /** The menu before the user's own changes. */
+  const menu = computed(() => reached.value.filter(({ isOnlyFound }) => !isOnlyFound));
+  const onlyFound = computed(() => reached.value.filter(({ isOnlyFound }) => isOnlyFound));
 
-  return { menu, mayOpen, routeMeta, routeExists, registerMenuBuilder };
+  return { menu, onlyFound, mayOpen, routeMeta, routeExists, registerMenuBuilder };
 });

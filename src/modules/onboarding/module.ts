@@ -7,6 +7,7 @@ export default defineModule({
       path: "/primeiros-passos",
       title: "Primeiros passos",
       icon: "ri-compass-3-line",
+      group: "topBar",
       searchText: "dados de exemplo remover começar ajuda",
       load: () => import("./OnboardingPage.vue"),
     }),

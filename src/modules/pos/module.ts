@@ -69,7 +69,7 @@ export default defineModule({
       right: "cadastros.formapagamento",
       group: "finance",
       description: "Taxas, parcelas e descontos de cada forma",
-      searchText: "pix cartão dinheiro crediário maquininha",
+      searchText: "pix cartão dinheiro crediário fiado caderneta maquininha",
       load: () => import("./FormaPagamento.vue"),
     }),
     screen("PdvPista", {

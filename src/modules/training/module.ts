@@ -17,6 +17,8 @@ export default defineModule({
       path: "/treinamento",
       title: "Treinamento",
       icon: "ri-video-line",
+      group: "topBar",
+      searchText: "curso aula vídeo aprender ajuda",
       load: () => import("./Training.vue"),
     }),
   ],

@@ -11,7 +11,7 @@ export default defineModule({
       right: "sistema.usuario",
       group: "team",
       description: "Quem entra na empresa, com que acesso e por quais dispositivos",
-      searchText: "funcionário senha login permissão",
+      searchText: "funcionário equipe convidar convite senha login permissão",
       load: () => import("./User.vue"),
     }),
     screen("Group", {
@@ -48,6 +48,8 @@ export default defineModule({
       path: "/perfil",
       title: "Meu perfil",
       icon: "ri-user-line",
+      group: "topBar",
+      searchText: "minha senha trocar foto",
       meta: { singleTab: true },
       load: () => import("./profile/UserProfile.vue"),
     }),
