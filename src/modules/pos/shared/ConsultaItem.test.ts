@@ -378,3 +378,14 @@ it("what a nozzle has given enters with its price; of one that was only chosen t
   await confirm();
   expect(add.mock.calls[1]![0]).toMatchObject({ postoNumBico: 4, quantidade: 10, valorUnitario: 6.19 });
 });
+
+it("a chosen item that lacks its Enter goes along when the sale is closed, if there is one to be sold", async () => {
+  const { add, entry, enter, wait } = await show({ kind: "till" });
+  await enter("café");
+  expect([await entry.vm.enterChosen(false), await wait()]).toEqual([true, undefined]);
+  expect(add.mock.calls.map(([item]) => item)).toMatchObject([{ id: "c", quantidade: 1 }]);
+  expect(await entry.vm.enterChosen(false)).toBe(true);
+  await enter("camiseta");
+  expect(await entry.vm.enterChosen(false)).toBe(false);
+  expect(add).toHaveBeenCalledOnce();
+});
