@@ -9,8 +9,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { cashInOtherKinds } from "../../../src/modules/cash/shared/closings.ts";
-import { typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
-import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { differencesInMoney, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { changeNotices, defineEvent, notify } from "../../core/notifications.ts";
@@ -73,7 +72,7 @@ const addressOf = (id = ""): string => `/fechamentos-caixa?id=${id}`;
 
 /** Tells those who decide on it that cash is missing, whatever else was counted in its place, or that there is too much. */
 function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
-  const { id, numero, operadorNome, diferenca, faltouNaAbertura } = closing;
+  const { id, numero, operadorNome, diferenca, faltouNaAbertura, apuracoes } = closing;
   const cents = toCents(diferenca);
   const amounts: [amount: number, what: (text: string) => string][] = [
     [fromCents(Math.abs(cents)), (text) => `${cents < 0 ? "faltam" : "sobram"} ${text}`],
@@ -83,7 +82,9 @@ function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   const said = amounts.flatMap(([amount, what]) => (amount > 0 ? what(formataDinheiro(amount)) : []));
   if (!said.length) return;
   const title = `Fechamento de caixa nº ${numero}: ${said.join(", ")}`;
-  const body = `O caixa de ${operadorNome} espera a conferência. Aceite ou rejeite o fechamento.`;
+  const isOwed = !toCents(faltouNaAbertura) && differencesInMoney(apuracoes).every(({ amount }) => !amount);
+  const calm = isOwed ? "O dinheiro confere: a diferença está no que ainda vai ser recebido. " : "";
+  const body = `${calm}O caixa de ${operadorNome} espera a conferência. Aceite ou rejeite o fechamento.`;
   notify(context, { event: uneven, title, body, actionUrl: addressOf(id) });
 }
 
@@ -159,10 +160,7 @@ export const OTHER_KIND = "forma";
  * what is missing or surplus then.
  */
 function correctionsOf(apuracoes: readonly ApuracaoJson[]): { modalidade: string; changed: Cents; rest: Cents }[] {
-  const differences = apuracoes
-    .map(({ modalidade = "", diferenca }) => ({ modalidade, amount: toCents(diferenca) }))
-    // Leave out slips of sales on credit and missing cards: that money is still owed.
-    .filter(({ modalidade, amount }) => modalidade !== "DUPLICATA" && !(amount < 0 && isCard(modalidade)));
+  const differences = differencesInMoney(apuracoes);
   const sumOf = (sign: 1 | -1) => differences.reduce((total, { amount }) => total + Math.max(0, sign * amount), 0);
   const open = new Map([1, -1].map((sign) => [sign, Math.min(sumOf(1), sumOf(-1))]));
   return differences.flatMap(({ modalidade, amount }) => {

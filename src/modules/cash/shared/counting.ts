@@ -2,6 +2,7 @@
 import type { ApuracaoJson, FechamentoCaixaRapidoRequestJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { fromCents, toCents, type Cents } from "../../../core/money/money.ts";
 import {
+  isCard,
   paymentTypeFacts,
   paymentTypeText,
   type CountedAs,
@@ -21,7 +22,7 @@ const kinds: Record<CountedAs, Omit<CountedKind, "modalidade">> = {
   PIX: { field: "pix", caption: "Pix", type: "PIX" },
   "CARTAO CREDITO": { field: "cartaoCredito", caption: "Cartão de crédito", type: "CARTAO CREDITO" },
   "CARTAO DEBITO": { field: "cartaoDebito", caption: "Cartão de débito", type: "CARTAO DEBITO" },
-  DUPLICATA: { field: "duplicata", caption: "Duplicata (crediário e boleto)", type: "CREDIARIO" },
+  DUPLICATA: { field: "duplicata", caption: "Duplicata (fiado, crediário e boleto)", type: "CREDIARIO" },
   CHEQUE: { field: "cheque", caption: "Cheque", type: "CHEQUE" },
 };
 export const countedKinds: readonly CountedKind[] = Object.entries(kinds).map(([modalidade, kind]) => ({
@@ -56,6 +57,16 @@ export function compareCounted(
     ({ modalidade, apurado, informado }) => modalidade === "DINHEIRO" || apurado || informado,
   );
 }
+
+/** Differences in money. Slips of sales on credit and missing cards are left out: what they stand for is still owed. */
+export const differencesInMoney = (apuracoes: readonly ApuracaoJson[] = []): { modalidade: string; amount: Cents }[] =>
+  apuracoes
+    .map(({ modalidade = "", diferenca }) => ({ modalidade, amount: toCents(diferenca) }))
+    .filter(({ modalidade, amount }) => modalidade !== "DUPLICATA" && !(amount < 0 && isCard(modalidade)));
+
+/** What is missing once a surplus of another kind has made up for it: the shortage that may be posted. */
+export const missingMoney = (apuracoes?: readonly ApuracaoJson[]): number =>
+  fromCents(Math.max(0, -differencesInMoney(apuracoes).reduce((total, { amount }) => total + amount, 0)));
 
 export const line = (modalidade: string, found: Cents, counted: Cents): ApuracaoJson => ({
   id: modalidade,
