@@ -126,7 +126,7 @@ const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
   grupoNome: {},
   "cliente.vendedorNome": {},
   "cliente.limiteCredito": {
-    aliases: ["Limite"],
+    aliases: ["Limite", "Limite fiado", "Limite de fiado", "Fiado"],
     read: (person) => Number(person.cliente?.limiteCredito) || undefined,
   },
   "cliente.saldoDevedor": { read: (person) => Number(person.cliente?.saldoDevedor) || undefined, write: undefined },
