@@ -4,7 +4,7 @@ import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { Context } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { applyFilter } from "../../core/filter.ts";
-import { guardRecords, mayReach } from "../../core/guards.ts";
+import { guardRecords, isGuarded, mayReach } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { path, rule } from "../../core/rules.ts";
 import { registers } from "../../core/schema.ts";
@@ -30,20 +30,23 @@ import { demandOpenFiles, doorOf, mayUse } from "./shared/ownerFiles.ts";
 function mayTouch(context: Context, file: FileJson, action: "consulta" | "exclui"): boolean {
   const door = doorOf(file.ownerResource);
   if (door) return door(context, file.ownerId ?? "");
-  if (file.ownerResource) return mayUse(context, file.ownerResource, action === "consulta" ? "consulta" : "altera");
+  if (file.ownerResource)
+    return mayUse(context, file.ownerResource, file.ownerId ?? "", action === "consulta" ? "consulta" : "altera");
   return file.fields?.userId === context.user.id || context.can(`sistema.arquivo.${action}`);
 }
 
 /** The same check for deleted files and the history. */
 guardRecords(FileSchema, (context, right) => {
   const action = right === "consulta" ? "consulta" : "altera";
+  const isForAll = context.can(`sistema.arquivo.${right === "consulta" ? "consulta" : "exclui"}`);
   const names = [...registers.values()]
-    .filter((register) => register.record !== FileSchema && mayReach(context, register, action))
+    // Where the kind of a record decides who sees it, nobody can tell it from its file.
+    .filter(({ record }) => record !== FileSchema && (isForAll || !isGuarded(record)))
+    .filter((register) => mayReach(context, register, action))
     .flatMap((register) => register.names);
   const ofOpenRecord: FilterConditionJson = { fieldName: "ownerResource", operator: "IN", value: names.join(",") };
   const ofNoRecord: FilterConditionJson = { fieldName: "ownerResource", operator: "NULL" };
   const own: FilterConditionJson = { fieldName: "fields.userId", value: context.user.id };
-  const isForAll = context.can(`sistema.arquivo.${right === "consulta" ? "consulta" : "exclui"}`);
   return {
     orConditions: [
       ofOpenRecord,

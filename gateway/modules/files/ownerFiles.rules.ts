@@ -17,7 +17,7 @@ import {
 function open(context: Context, body: JsonObject) {
   const [resource, id] = [[body.area, body.resource].filter(Boolean).join("/"), String(body.id)];
   const { register } = findOwner(context, resource, id);
-  if (!mayUse(context, resource, "altera")) throw forbidden();
+  if (!mayUse(context, resource, id, "altera")) throw forbidden();
   demandOpenFiles(context, { resource, id });
   // The file manager uses the register's module key, such as "person", as the origin.
   return { resource, id, pathTable: register.names[1] };

@@ -88,7 +88,12 @@ function joinDirectSale(context: Context, fillUp: AbastecimentoJson): void {
     for (const order of near) {
       const line = order.produtos?.find(
         (one) =>
-          !isPumped(one) && Number(one.postoNumBico) === numBico && isSame(one, fillUp) && !isNextCar(order, one),
+          !isPumped(one) &&
+          Number(one.postoNumBico) === numBico &&
+          // The same litres of something cheaper would leave the rest with whoever typed them.
+          one.produtoId === fillUp.produtoId &&
+          isSame(one, fillUp) &&
+          !isNextCar(order, one),
       );
       if (!line) continue;
       const readings = {

@@ -936,6 +936,18 @@ it("the next car's fuel is not paid by the sale of the car before", async () => 
   for (const valor of [50, 70]) expect(await stateOf(await pump(1, valor / 5, 5, valor))).toBe("SITUACAO_PENDENTE");
   await post(ana, `/pedidos/${left.id}/cancel`, { reason: "Engano no lançamento" });
 
+  // As many litres of something cheaper are another sale.
+  const cheap = ana.records(ProdutoSchema).create({ nome: "Arla", un: "LT", valorUnitario: 3, situacao: "ATIVO" });
+  moveStock(ana, { origem: "AJUSTE", origemId: "arla" }, [{ lineId: "1", produtoId: cheap.id!, quantidade: 90 }]);
+  const { id: other } = await sale(ana);
+  const litres = { id: "a1", produtoId: cheap.id, quantidade: 9, valorUnitario: 3, postoNumBico: "1" };
+  await pay(
+    ana,
+    (await post<{ pedido: PedidoJson }>(ana, `/pedidos/${other}/produtos`, { product: litres })).pedido,
+    27,
+  );
+  expect(await stateOf(await pump(1, 9, 5, 45))).toBe("SITUACAO_PENDENTE");
+
   // Fuel that waited when it was sold by hand has had its sale, whatever became of its report.
   later(60);
   const waits = await pump(1, 16, 5, 80);

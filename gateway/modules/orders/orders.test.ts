@@ -943,9 +943,10 @@ it("items go over to the price table of the customer who is named after them; ty
     valorTotal,
   ];
   expect(prices(order)).toEqual([18.9, 17, 64, 270]);
-  expect(prices(await put(order.id!, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]))).toEqual([
-    15.5, 17, 64, 236,
-  ]);
+  const ritas = await put(order.id!, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
+  expect(prices(ritas)).toEqual([15.5, 17, 64, 236]);
+  // What stays is judged by what she would pay.
+  expect(ritas.produtos!.map(({ valorUnitarioOriginal }) => valorUnitarioOriginal)).toEqual([15.5, 15.5, 64]);
   expect(prices(await put(order.id!, { pessoa: {} }, ["pessoa"]))).toEqual([18.9, 17, 64, 270]);
   // Paid in part, it becomes no cheaper, and it is no way to somebody else's prices.
   const { id = "" } = await post("", { pedido: { tipo: "ped", produtos: [{ produtoId: "cafe", quantidade: 10 }] } });

@@ -281,8 +281,11 @@ function demandSameSellers(context: Context, order: PedidoJson, before: PedidoJs
  * them on to somebody else. A sale without a customer may still get one.
  */
 function demandSameCustomer(context: Context, order: PedidoJson, before: PedidoJson): void {
-  if (!context.caller.user || !wasClosed(before) || !before.pessoa?.id || order.pessoa?.id === before.pessoa.id) return;
-  const reason = `${documentLabel(order)} já esteve fechado em nome de ${before.pessoa.nome}. Trocar o cliente precisa de liberação.`;
+  const { id, cpfCnpj } = before.pessoa ?? {};
+  // Somebody who was typed with his CPF may be found in the register afterwards.
+  const isSame = id ? order.pessoa?.id === id : !cpfCnpj || order.pessoa?.cpfCnpj === cpfCnpj;
+  if (!context.caller.user || !wasClosed(before) || isSame) return;
+  const reason = `${documentLabel(order)} já esteve fechado em nome de ${before.pessoa!.nome}. Trocar o cliente precisa de liberação.`;
   demandSaleApproval(context, CANCELLATION, before, reason, paidOf(before));
 }
 

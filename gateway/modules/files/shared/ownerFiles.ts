@@ -3,7 +3,7 @@ import { FileSchema, type FileJson } from "#schema/filemanager/filemanager_pb.js
 import { OrgSchema } from "#schema/org/org_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
-import { mayReach, reachable } from "../../../core/guards.ts";
+import { isGuarded, mayReach, reachable } from "../../../core/guards.ts";
 import { followRecords, Records } from "../../../core/records.ts";
 import { findRegister } from "../../../core/schema.ts";
 import { copyFile, removeFile, storeFile, storeUploads } from "./contents.ts";
@@ -16,10 +16,12 @@ export interface Owner {
   pathTable?: string;
 }
 
-/** Whether the user may read or change the register of the record. */
-export function mayUse(context: Context, resource: string, action: "consulta" | "altera"): boolean {
+/** Whether the user may read or change this record. In some registers each record has a kind that decides, such as wages among bills. */
+export function mayUse(context: Context, resource: string, id: string, action: "consulta" | "altera"): boolean {
   const register = findRegister(resource);
-  return register !== undefined && mayReach(context, register, action);
+  if (!register || !mayReach(context, register, action)) return false;
+  const { record } = register;
+  return !isGuarded(record) || context.records(record).exists({ ids: [id], ...reachable(context, register, action) });
 }
 
 type Door = (context: Context, ownerId: string) => boolean;

@@ -74,11 +74,15 @@ export function withCustomersPrices(context: Context, order: PedidoJson, before:
         ? products.find(productIdOf(line))
         : undefined;
     if (!product) return line;
-    const [was, price] = [listPrice(context, before, product), listPrice(context, order, product)];
+    const valorPartes = partsBeyond(context, order, product, line);
+    const was = round(listPrice(context, before, product) + Number(line.valorPartes ?? 0), 4);
+    const price = round(listPrice(context, order, product) + valorPartes, 4);
+    if (!price || price === was) return line;
     // If the list has changed since the line was entered, the agreed price stays unless the new one is lower.
     const isAgreed = line.valorUnitario === line.valorUnitarioOriginal && price < Number(line.valorUnitario);
-    const isListed = line.valorUnitario === was || isAgreed;
-    return price && price !== was && isListed ? { ...line, valorUnitario: price, valorUnitarioOriginal: price } : line;
+    const valorUnitario = line.valorUnitario === was || isAgreed ? price : line.valorUnitario;
+    // One that stays is judged by what the new customer would pay.
+    return { ...line, valorPartes, valorUnitario, valorUnitarioOriginal: price };
   });
   return { ...order, produtos };
 }
