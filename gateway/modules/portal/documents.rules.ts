@@ -194,7 +194,7 @@ const payable: [area: string, tipo: string][] = [
 ];
 const MOST_DUE = 5;
 
-/** What the customer can pay now, newest first. */
+/** What the customer can pay now. What was due first comes first, so that he does not pay a coming month before a late one. */
 function dueOf(context: Context): PortalDueJson[] {
   const tipo = payable.flatMap(([area, type]) => (hasArea(context, area) ? type : []));
   const pending = tipo.length
@@ -204,13 +204,17 @@ function dueOf(context: Context): PortalDueJson[] {
         limit: 4 * MOST_DUE,
       })
     : [];
-  const due = pending.map((order) => ({
-    id: order.id,
-    titulo: `${documentType(order.tipo).nome} Nº ${knownNumber(order)}`,
-    descricao: order.servicos?.map(({ servicoNome }) => servicoNome).join(", "),
-    divida: order.divida,
-    checkoutUrl: payAddress(context, order),
-  }));
+  const dayOfDebt = ({ contract, createdAt = "" }: PedidoJson) => contract?.dueDate ?? createdAt;
+  const due = pending
+    .toSorted((a, b) => dayOfDebt(a).localeCompare(dayOfDebt(b)))
+    .map((order) => ({
+      id: order.id,
+      titulo: `${documentType(order.tipo).nome} Nº ${knownNumber(order)}`,
+      descricao: order.servicos?.map(({ servicoNome }) => servicoNome).join(", "),
+      divida: order.divida,
+      checkoutUrl: payAddress(context, order),
+      vencimento: order.contract?.dueDate,
+    }));
   return due.filter(({ checkoutUrl }) => checkoutUrl).slice(0, MOST_DUE);
 }
 

@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PortalService } from "#schema/portal/portal_pb.js";
@@ -10,6 +11,8 @@ import { CaseSchema } from "#schema/supportcenter/case/case_pb.js";
 import { VeiculoSchema } from "#schema/veiculo/veiculo_pb.js";
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
+import { startOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { readCustomerSession } from "../../core/access/customers.ts";
 import { makeToken } from "../../core/access/proofs.ts";
 import { Context } from "../../core/context.ts";
@@ -186,6 +189,31 @@ describe("a customer", () => {
       [2, false],
     ]);
     for (const id of made) system.records(PedidoSchema).hide(id);
+  });
+
+  it("reads of each month of a contract when it is due, and what was due first stands on top", async () => {
+    const system = new Context(world.store, { orgId: "loja" });
+    const pix = {
+      nome: "Pix",
+      tipoPagamento: "PIX",
+      integration: { gateway: "PIX" as const, gatewayPix: { chavePix: "11444777000161" } },
+    };
+    const method = system.records(PaymentMethodSchema).create({ ...pix, disponivelCheckout: true });
+    const made = [30, 0].map((daysAgo) => {
+      const startDate = startOf(addDays(today(), -daysAgo));
+      return createOrder(system, {
+        tipo: "TIPO_CONTRACT",
+        pessoa: { id: ids.rita.person, nome: "Rita" },
+        servicos: [{ id: "1", servicoNome: "Manutenção", quantidade: 1, valorUnitario: 300 }],
+        contract: { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "YEARLY", recurrenceIncrement: 1, startDate },
+      }).id!;
+    });
+    const { aPagar } = await call<{ aPagar: JsonObject[] }>(rita, "GET", "/portal/dashboard");
+    expect(aPagar.filter(({ id }) => made.includes(String(id)))).toMatchObject(
+      made.map((id, place) => ({ id, vencimento: startOf(addDays(today(), place ? 0 : -30)) })),
+    );
+    for (const id of made) system.records(PedidoSchema).hide(id);
+    system.records(PaymentMethodSchema).hide(method.id!);
   });
 
   it("finds nothing under a stranger's ids, on any path", async () => {

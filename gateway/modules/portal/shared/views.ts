@@ -162,7 +162,7 @@ function cardView(card: PedidoJson): PortalContractJson {
 }
 
 export function contractView(context: Context, order: PedidoJson): PortalContractJson {
-  const { id, numero, situacao, valorTotal, divida, contract = {}, pessoa, servicos = [] } = order;
+  const { id, numero, situacao, valorTotal, valorNotas, divida, contract = {}, pessoa, servicos = [] } = order;
   const isCard = order.tipo === CARD;
   const { validade, prazoPagamento, renovacaoId } = isCard ? cardFacts(order) : cycleView(order);
   return {
@@ -177,6 +177,7 @@ export function contractView(context: Context, order: PedidoJson): PortalContrac
     prazoPagamento: momentOf(prazoPagamento),
     valor: valorTotal,
     valorTotal,
+    valorNotas,
     divida,
     descricao: servicos.map(({ servicoNome }) => servicoNome).join(", "),
     items: itemsOf(order),
