@@ -640,6 +640,27 @@ it("cancelled before it begins, a contract owes nothing, and all of it comes bac
   expect(now(first).situacao).toBe("CANCELADO");
 });
 
+it("nobody is late with a month that was billed only after its due date", async () => {
+  at("2027-03-10");
+  const order = await make({ startDate: startOf("2027-03-10"), multaPercentual: 2, jurosMesPercentual: 1 });
+  await pay(order);
+  const state = (status: string) =>
+    post(order, "contract-status", { status: `CONTRACT_STATUS_${status}`, reason: "Férias" });
+  at("2027-04-05");
+  await state("SUSPENDED");
+  at("2027-04-20");
+  await state("ACTIVE");
+  // The month that began on the 10th is due on the 20th, and made in the night after it.
+  at("2027-04-21");
+  await renewContracts(clock);
+  const next = () => orders(clock).get(now(order).contract!.recurrenceCreatedId!);
+  expect(next()).toMatchObject({ contract: { dueDate: startOf("2027-04-20") }, divida: next().valorTotal });
+  // The 21st is a holiday.
+  at("2027-04-23");
+  await chargeLate(clock);
+  expect(Number(next().divida)).toBeGreaterThan(Number(next().valorTotal));
+});
+
 it("asks for fine and interest of a late cycle, until they are paid or were not in the charge", async () => {
   at("2027-03-10");
   const terms = { startDate: startOf("2027-03-10"), multaPercentual: 2, jurosMesPercentual: 1 };

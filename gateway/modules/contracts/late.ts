@@ -1,7 +1,7 @@
 /** Fines and interest of contract cycles. */
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { dayOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
@@ -28,12 +28,22 @@ function ratesOf(context: Context, cycle: PedidoJson) {
   return mildest && lateCharges(mildest);
 }
 
+/**
+ * The day after which a cycle is late. One that the system makes after its due date, as when a suspended contract goes on, can't be late before
+ * there is a bill.
+ */
+const lateAfter = ({ contract, createdAt }: PedidoJson): Day => {
+  const due = dayOf(contract!.dueDate!);
+  const made = contract!.renewalNumber && createdAt ? dayOf(createdAt) : due;
+  return made > due ? made : due;
+};
+
 /** Fine and interest owed for a cycle on a day, in addition to its amount. */
 export function lateChargesOf(context: Context, order: PedidoJson, day: Day = today()): Cents {
   const { tipo, situacao, origem, contract = {}, pagamentos = [] } = order;
   // A contract made in the portal begins with its first payment, which is therefore never late.
   const isUnbegun = origem === "portal" && !contract.renewalNumber;
-  if (tipo !== CONTRACT || situacao !== "PENDENTE" || !contract.dueDate || dayOf(contract.dueDate) >= day) return 0;
+  if (tipo !== CONTRACT || situacao !== "PENDENTE" || !contract.dueDate || lateAfter(order) >= day) return 0;
   if (contract.courtesy || isUnbegun) return 0;
   const rates = ratesOf(context, order);
   if (!rates) return 0;
@@ -42,7 +52,7 @@ export function lateChargesOf(context: Context, order: PedidoJson, day: Day = to
     valor: fromCents(toCents(valorPago) - toCents(encargosValor)),
   }));
   const { fine, interest } = debtOn(
-    { valor: fromCents(payableCents(order)), vencimento: contract.dueDate, ...rates, pagamentos: paid },
+    { valor: fromCents(payableCents(order)), vencimento: startOf(lateAfter(order)), ...rates, pagamentos: paid },
     day,
   );
   return Math.max(0, fine + interest - paidCharges(order));

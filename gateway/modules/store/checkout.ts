@@ -14,7 +14,12 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { documentType, isDocumentType, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
+import {
+  documentType,
+  isDocumentType,
+  isFromStore,
+  knownNumber,
+} from "../../../src/modules/orders/shared/documentTypes.ts";
 import { methodIn } from "../../../src/modules/orders/shared/payments.ts";
 import { owedCents, paidCharges } from "../../../src/modules/orders/shared/totals.ts";
 import { Context, type Caller } from "../../core/context.ts";
@@ -185,6 +190,7 @@ function publicOrder(
       "cupomCodigo",
       "revisao",
     ]),
+    numeroConhecido: knownNumber(order),
     tipoMoeda: order.tipoMoeda || "BRL",
     pessoa: isOwn ? pessoa : masked(pessoa),
     ...publicLines(order, short),
