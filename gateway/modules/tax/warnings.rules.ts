@@ -1,11 +1,17 @@
 /** Warns users some days before the company can no longer issue notes, such as because its certificate expires, or issues wrong ones. */
+import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
+import { ownNotes } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { regimeOf } from "../../../src/modules/tax/shared/itemTaxes.ts";
 import { FUEL, FUEL_PAID, missingCbs, missingFuel, missingFuelIcms } from "../../../src/modules/tax/shared/reform.ts";
 import { Context } from "../../core/context.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
+import { followRecords } from "../../core/records.ts";
 import { everyDay } from "../../core/starting.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { firstDayWithoutCbs, firstDayWithoutFuel, firstDayWithoutFuelIcms } from "./shared/rates.ts";
@@ -83,21 +89,54 @@ function stopsOf(context: Context, day: Day): Record<string, Stop> {
   };
 }
 
+/** Those who look after the company's settings. */
+const keepers = (context: Context): string[] =>
+  members(context)
+    .filter((user) => new Context(context.store, { user, orgId: context.orgId }).can("sistema.config.altera"))
+    .map(({ id = "" }) => id);
+
 export function warnOfStops(context: Context, day: Day = today()): void {
   const { store, orgId } = context;
   for (const [id, { last, ...notice }] of Object.entries(stopsOf(context, day))) {
     const step = STEPS.find((days) => daysBetween(day, last) <= days);
     const told = store.get(TOLD, orgId, id)?.data;
     if (step === undefined || (told?.last === last && Number(told.step) <= step)) continue;
-    const readers = members(context).filter((user) => new Context(store, { user, orgId }).can("sistema.config.altera"));
     context.transaction(() => {
       store.put(TOLD, orgId, { id, data: { last, step } });
       notify(
         context,
         { event: stopping, priority: "PRIORITY_URGENT", tag: `fiscal.emissao.${id}`, ...notice },
-        readers.map((user) => user.id!),
+        keepers(context),
       );
     });
   }
 }
 everyDay(warnOfStops);
+
+/** A new regime holds from the first of a month, and notes that issue themselves may have left before anybody has entered it. */
+followRecords((store, { typeName }, { org, action, before }) => {
+  const known = typeName === ConfigSchema.typeName && (before as ConfigJson | undefined)?.dfe?.regimeTributario;
+  if (!known || action === "delete") return;
+  const context = new Context(store, { orgId: org });
+  if (issuerOf(context).regime === known) return;
+  const since = (fieldName: string) => [
+    { fieldName, fieldType: "DATE_TIME" as const, operator: "GTE" as const, value: `${today().slice(0, 7)}-01` },
+  ];
+  const served = context.records(NfseSchema).count({
+    match: { situacao: "SITUACAO_AUTORIZADA", importada: false },
+    conditions: since("dataCompetencia"),
+  });
+  const sold = context.records(NfeSchema).count({
+    match: { tipo: ownNotes, situacao: "AUTORIZADA" },
+    conditions: since("dataHoraEmissao"),
+  });
+  if (!served && !sold) return;
+  const count = countText(served + sold, "nota deste mês saiu", "notas deste mês saíram");
+  const notice = {
+    event: stopping,
+    title: `O regime tributário mudou, e ${count} no anterior`,
+    body: "As próximas saem no novo. Se ele já valia no dia dessas notas, cancele ou substitua cada uma.",
+    actionUrl: served ? "/nfse" : "/nfe",
+  };
+  notify(context, notice, keepers(context));
+});

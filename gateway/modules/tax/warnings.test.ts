@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { findRoute } from "../../core/routes.ts";
 import { inboxOf } from "../../core/notifications.ts";
@@ -92,4 +93,21 @@ it("a certificate is told of before it expires and once afterwards, and its succ
     dfe: { regimeTributario: "SIMPLES", certificado: { validade: "2028-01-10T12:00:00Z" } },
   });
   expect(told(simples, "2027-01-13", "2028-01-08")).toEqual(["O certificado digital vence em 10/01/2028"]);
+});
+
+it("who enters a new regime reads that notes of the month have left under the former one", () => {
+  const settings = simples.records(ConfigSchema);
+  const read = () => inboxOf(simples, simples.user.id!).map(({ title = "" }) => title);
+  const become = (regimeTributario: string) => {
+    const config = settings.get("simples");
+    settings.update("simples", { ...config, dfe: { ...config.dfe, regimeTributario } });
+  };
+  become("NORMAL");
+  expect(read().join()).not.toContain("regime");
+  const dataCompetencia = new Date().toISOString();
+  simples.records(NfseSchema).create({ situacao: "SITUACAO_AUTORIZADA", dataCompetencia });
+  become("NORMAL");
+  expect(read().join()).not.toContain("regime");
+  become("SIMPLES");
+  expect(read()).toContain("O regime tributário mudou, e 1 nota deste mês saiu no anterior");
 });
