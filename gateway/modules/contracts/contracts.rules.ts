@@ -217,7 +217,7 @@ rule(
           today(),
         );
       });
-      if (status === "CONTRACT_STATUS_CANCELED") tellNotes(context, order);
+      if (status !== "CONTRACT_STATUS_ACTIVE") tellNotes(context, order, status);
       if (status === "CONTRACT_STATUS_ACTIVE")
         keepCredit(context, firstIdOf(order), last.contract?.statusChangedAt ?? "");
       return { pedido: orders(context).get(id) };
@@ -228,23 +228,31 @@ rule(
 const noted = defineEvent({
   key: "vendas.contrato.notas_a_cancelar",
   name: "Notas de contratos cancelados",
-  description: "Um contrato que você cancelou tem notas de períodos que não vão começar",
+  description: "Um contrato que você cancelou ou suspendeu tem notas de períodos que não começaram",
   group: "vendas",
 });
 
-/** Notifies the user of fiscal notes for refunded cycles, since only people cancel notes. */
-function tellNotes(context: Context, order: PedidoJson): void {
+/**
+ * Notifies the user of fiscal notes for cycles that will not begin, since only people cancel notes. Those of a cancelled contract were refunded; a
+ * suspended one goes on charging what was noted before.
+ */
+function tellNotes(context: Context, order: PedidoJson, status: Status): void {
   const { user } = context.caller;
+  const isCancelled = status === "CONTRACT_STATUS_CANCELED";
   const notes = cyclesOf(context, order)
-    .filter((cycle) => cycle.situacao === "FECHADO" && (periodOf(cycle)?.start ?? "") > today())
+    .filter((cycle) => cycle.situacao === (isCancelled ? "FECHADO" : "PENDENTE"))
+    .filter((cycle) => (periodOf(cycle)?.start ?? "") > today())
     .flatMap((cycle) => sentNotes(cycle).map((note) => `${note} (${documentLabel(cycle)})`));
   if (!user || !notes.length) return;
+  const state = isCancelled
+    ? "o período não vai começar, e o valor pago está no saldo do contrato. Cancele a nota, ou a empresa paga imposto sobre ela."
+    : "o período ainda não começou, e o cliente continua sendo cobrado por ele. Se o contrato ficar parado, cancele a nota.";
   notify(
     context,
     {
       event: noted,
-      title: `Contrato cancelado: ${notes.length === 1 ? "há uma nota" : `há ${notes.length} notas`} a cancelar`,
-      body: `${notes.join(", ")}: o período não vai começar, e o valor pago está no saldo do contrato. Cancele a nota, ou a empresa paga imposto sobre ela.`,
+      title: `Contrato ${words[status]}: ${notes.length === 1 ? "há uma nota" : `há ${notes.length} notas`} a ${isCancelled ? "cancelar" : "conferir"}`,
+      body: `${notes.join(", ")}: ${state}`,
       actionUrl: "/nfse",
     },
     [user.id!],

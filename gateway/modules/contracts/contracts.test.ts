@@ -1003,6 +1003,22 @@ it("names the notes of periods that never begin to whoever cancels the contract"
   expect(told).toEqual([expect.stringMatching(/^Contrato cancelado: há uma nota a cancelar: NFS-e 8 \(/)]);
 });
 
+it("who suspends a contract hears of the note by which a coming month is still charged", async () => {
+  at("2027-03-10");
+  const running = await march();
+  const april = await renew(running);
+  changeOrder(ana, april.id!, (stored) => ({
+    ...stored,
+    nfseId: "9",
+    nfseNumero: "9",
+    nfseSituacao: "AUTORIZADA",
+  }));
+  await post(running, "contract-status", { status: "CONTRACT_STATUS_SUSPENDED", reason: "Reforma" });
+  expect(inboxOf(ana, ana.caller.user!.id!).map(({ title }) => title)).toContain(
+    "Contrato suspenso: há uma nota a conferir",
+  );
+});
+
 it("keeps the services that a colleague has agreed on since the page was opened", async () => {
   at("2027-03-10");
   const { id = "" } = await march(310);
