@@ -30,9 +30,18 @@ import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { sentNotes } from "./shared/cancel.ts";
-import { DISCOUNT } from "./releases.ts";
+import { demandRelease, DISCOUNT } from "./releases.ts";
 import { demandFewParts, demandPriceRight, numbered, productLine, serviceLine } from "./shared/lines.ts";
-import { changeOrder, demandLimits, demandOpen, money, orders, storeOrder, withEvent } from "./shared/orders.ts";
+import {
+  changeOrder,
+  demandLimits,
+  demandOpen,
+  money,
+  orders,
+  settled,
+  storeOrder,
+  withEvent,
+} from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { firstStage } from "./shared/stages.ts";
 
@@ -437,7 +446,10 @@ function updateFrom(context: Context, known: PedidoJson, file: PedidoJson, heade
       demandOpen(stored);
       const [note] = sentNotes(stored);
       if (note) throw invalid(`${documentLabel(stored)} tem a ${note} emitida.`);
-      return withLines(context, { ...stored, ...given }, file, options);
+      const next = withLines(context, { ...stored, ...given }, file, options);
+      // A file gives no more away than the form.
+      demandRelease(context, settled(context, next), stored);
+      return next;
     },
     { action: "UPDATE" },
   );

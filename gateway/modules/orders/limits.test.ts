@@ -248,6 +248,16 @@ it("who buys on credit hears of it, and whoever gives credit reads what colleagu
   expect(titles()).toContain("Bruno: R$ 200,00 a prazo para quem ninguém avaliou hoje");
 });
 
+it("what leaves an order after its delivery is told, and a typing error before it is not", async () => {
+  const told = () => inboxOf(ana, ana.user.id!).filter(({ title }) => title!.includes("em devoluções"));
+  for (const dataHoraEntrega of [undefined, new Date().toISOString()]) {
+    const id = await sale({ dataHoraEntrega });
+    await shop.call(seller, "DELETE", `/pedidos/${id}/produtos/l1`);
+    expect(told()).toHaveLength(dataHoraEntrega ? 1 : 0);
+  }
+  expect(told()[0]!.title).toContain("Bruno: R$ 200,00");
+});
+
 it("somebody who makes himself the seller of what others have sold is named to those who set commissions", async () => {
   const bruno = ana.records(PersonSchema).create({ name: "Bruno", tags: [{ value: "salesman" }], usuarioId: "bruno" });
   const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {

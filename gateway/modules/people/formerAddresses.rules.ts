@@ -16,10 +16,11 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const now = emailsOf(store.get(typeName, org, id)!.data as PersonJson);
   // Documents and links go to the first one.
   const former = was.filter((email, place) => !now.includes(email) || (place === 0 && email !== now[0]));
-  if (!former.length || !now.length) return;
+  if (!former.length) return;
   const context = new Context(store, { orgId: org });
   const company = companyName(context.orgs.get(org));
-  const text = `${company} passou a usar outro e-mail no cadastro de ${(before as PersonJson).name}. Se não foi você quem pediu, avise a empresa agora.`;
+  const news = now.length ? "passou a usar outro e-mail" : "deixou de usar este e-mail";
+  const text = `${company} ${news} no cadastro de ${(before as PersonJson).name}. Se não foi você quem pediu, avise a empresa agora.`;
   for (const to of new Set(former))
     context.afterwards(() => sendMail(context, { to, subject: `Seu e-mail no cadastro de ${company} mudou`, text }));
 });

@@ -497,6 +497,10 @@ describe("access", () => {
       await change("ana", (id) => put(id, [other])),
       await change("bia", (id, email) => put(id, [other, { id: "1", email }])),
       await change("cris", (id, email) => put(id, [{ id: "1", email }, other])),
+      await change("elza", async (id) => {
+        await put(id, []);
+        await put(id, [other]);
+      }),
       await change("dora", (id) => {
         const pessoa = { id, nome: "dora", email: other.email };
         const data = JSON.stringify([
@@ -505,7 +509,7 @@ describe("access", () => {
         const options = { importPedido: true, importCliente: true, overwriteExistingFields: true };
         return call(staff, "POST", "/pedidos/importa", { tipo: "ped", ...options, data });
       }),
-    ]).toEqual([1, 1, 0, 1]);
+    ]).toEqual([1, 1, 0, 1, 1]);
   });
 
   it("follows the CPF as the register has it now, and waits for approval where the company wants that", async () => {

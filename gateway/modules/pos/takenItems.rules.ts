@@ -1,8 +1,9 @@
-/** Items that leave the bill of a table after its guests have had them: whoever keeps what they paid for these is missed by no drawer. */
+/** Items that leave a bill after the customer has had them, at a table or delivered: whoever keeps what he paid for these is missed by no drawer. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText, quantityText } from "../../../src/core/format/numbers.ts";
 import { proportion, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { ENTERED } from "../orders/shared/orders.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
@@ -13,7 +14,11 @@ const NOTHING_SERVED = 10 * 60 * 1000;
 const isAtTable = ({ consumptionControl }: PedidoJson) => Boolean(consumptionControl?.number);
 
 /** Whether the guests have had a line, or the bill as a whole. Lines keep their time when their bill is joined with a new one. */
-function isServed({ createdAt, consumptionControl, alteracoes = [] }: PedidoJson, lineId?: string): boolean {
+function isServed(
+  { createdAt, dataHoraEntrega, consumptionControl, alteracoes = [] }: PedidoJson,
+  lineId?: string,
+): boolean {
+  if (dataHoraEntrega) return true;
   const entered = alteracoes.find(({ id, tipo }) => id === lineId && tipo === ENTERED)?.createdAt ?? createdAt;
   return Boolean(consumptionControl?.closingRequestedAt) || Date.now() - Date.parse(entered!) > NOTHING_SERVED;
 }
@@ -33,13 +38,13 @@ joinSales("takenItems", {
     return { ...order, consumptionControl: { ...control, closingRequestedAt: known.closingRequestedAt } };
   },
   stored: (context, order, before) => {
-    if (!before || !isAtTable(before) || before.situacao !== "PENDENTE") return;
-    if (order.situacao === "USADO EM MESCLAGEM") return;
-    const isLeft = order.situacao !== "CANCELADO" && isAtTable(order);
+    if (!before || before.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return;
+    if (!isAtTable(before) && !before.dataHoraEntrega) return;
+    const isLeft = order.situacao !== "CANCELADO" && isAtTable(order) === isAtTable(before);
     const left = new Map(
-      isLeft ? order.produtos?.map((line) => [`${line.id} ${line.produtoId}`, line.quantidade]) : [],
+      isLeft ? soldLines(order).map((line) => [`${line.id} ${line.produtoId}`, line.quantidade]) : [],
     );
-    const items = (before.produtos ?? []).flatMap(({ id, produtoId, nome, quantidade, valorTotal }) => {
+    const items = soldLines(before).flatMap(({ id, produtoId, nome, quantidade, valorTotal }) => {
       const quantity = Number(quantidade) - Number(left.get(`${id} ${produtoId}`) ?? 0);
       const amount = quantity > 0 ? proportion(toCents(valorTotal), quantity, Number(quantidade)) : 0;
       return amount && isServed(before, id) ? [{ name: `${quantityText(quantity)} × ${nome}`, amount }] : [];

@@ -69,10 +69,8 @@ export function priceTablesOf(context: Context, order: PedidoJson): string[] {
 export function withCustomersPrices(context: Context, order: PedidoJson, before: PedidoJson): PedidoJson {
   const products = context.records(ProdutoSchema);
   const produtos = order.produtos?.map((line) => {
-    const product =
-      line.produtoId && !line.comodato && !line.precoManual && !isPumped(line)
-        ? products.find(productIdOf(line))
-        : undefined;
+    const isListed = line.produtoId && !line.comodato && !isPumped(line);
+    const product = isListed ? products.find(productIdOf(line)) : undefined;
     if (!product) return line;
     const valorPartes = partsBeyond(context, order, product, line);
     const was = round(listPrice(context, before, product) + Number(line.valorPartes ?? 0), 4);
@@ -80,7 +78,8 @@ export function withCustomersPrices(context: Context, order: PedidoJson, before:
     if (!price || price === was) return line;
     // If the list has changed since the line was entered, the agreed price stays unless the new one is lower.
     const isAgreed = line.valorUnitario === line.valorUnitarioOriginal && price < Number(line.valorUnitario);
-    const valorUnitario = line.valorUnitario === was || isAgreed ? price : line.valorUnitario;
+    const follows = !line.precoManual && (line.valorUnitario === was || isAgreed);
+    const valorUnitario = follows ? price : line.valorUnitario;
     // One that stays is judged by what the new customer would pay.
     return { ...line, valorPartes, valorUnitario, valorUnitarioOriginal: price };
   });

@@ -59,11 +59,12 @@ export interface SoldLine extends PedidoProdutoJson {
   isService?: boolean;
 }
 
-const soldService = ({ servicoId, servicoNome, subtotal, ...line }: PedidoServicoJson): SoldLine => ({
+const soldService = ({ servicoId, servicoNome, subtotal, total, ...line }: PedidoServicoJson): SoldLine => ({
   ...(line as PedidoProdutoJson),
   produtoId: servicoId,
   nome: servicoNome,
   valorSubtotal: subtotal,
+  valorTotal: total,
   isService: true,
 });
 
