@@ -69,3 +69,30 @@ it("takes no payment for the key press that has opened it", async () => {
   await vi.waitFor(() => expect(inserePagamentosCallback).toHaveBeenCalledOnce());
   wrapper.unmount();
 });
+
+it("goes on asking after Enter has chosen the instalments", async () => {
+  setActivePinia(createPinia());
+  const parcelas = [30, 60, 90].map((dias, place) => ({ id: String(place), numeroParcela: place + 1, dias }));
+  const credit = { id: "credit", nome: "Crediário", tipoPagamento: "CREDIARIO", disponivelVenda: true, parcelas };
+  vi.spyOn(httpClient, "request").mockResolvedValue({ data: { paymentMethodList: [credit] }, headers: {} } as never);
+  const inserePagamentosCallback = vi.fn(async (_forms: object[]) => true);
+  const wrapper = mount(Pagamento, {
+    props: { modelValue: true, subtotal: 80, pedidoIds: ["sale"], inserePagamentosCallback },
+    attachTo: document.body,
+  });
+  await vi.waitFor(() => expect(found(".payment__amount input")).toBeTruthy());
+  found(".payment__amount input")!.focus();
+  await vi.waitFor(() => expect(found("[aria-label=Parcelas]")).toBeTruthy());
+  const press = async (key: string) => {
+    found("[aria-label=Parcelas]")!.dispatchEvent(
+      new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }),
+    );
+    await flushPromises();
+  };
+  for (const key of ["ArrowDown", "ArrowDown", "ArrowDown", "Enter"]) await press(key);
+  expect(inserePagamentosCallback).not.toHaveBeenCalled();
+  await press("Enter");
+  await vi.waitFor(() => expect(inserePagamentosCallback).toHaveBeenCalledOnce());
+  expect(inserePagamentosCallback.mock.calls[0]![0]).toMatchObject([{ quantidadeParcelas: 3 }]);
+  wrapper.unmount();
+});
