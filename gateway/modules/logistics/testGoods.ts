@@ -36,7 +36,7 @@ export const rita = {
   ...address,
 };
 
-let shop: TestCompanies;
+export let shop: TestCompanies;
 export let ana: Context;
 
 export async function openShop(): Promise<void> {

@@ -1,7 +1,15 @@
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
 
 const situations = { PENDENTE: "Pendentes", FINALIZADA: "Finalizadas", CANCELADA: "Canceladas" };
+
+/** Goods that left with a note and came back without one: their tax is still paid. */
+export const withoutNote: FilterConditionJson[] = [
+  { fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "FINALIZADA" },
+  { fieldName: "chaveNfeOrigem", operator: "NOT_NULL" },
+  { fieldName: "nfeId", operator: "NULL" },
+];
 
 const catalog: Catalog = {
   module: "devolucao",
@@ -27,6 +35,7 @@ const catalog: Catalog = {
       name: "Pendentes",
       conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }],
     },
+    { id: "noteless", name: "Sem nota", conditions: withoutNote },
   ],
 };
 export default catalog;

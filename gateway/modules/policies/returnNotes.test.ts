@@ -6,10 +6,15 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { memberOf } from "../../core/access/companies.ts";
+import { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { newId } from "../../core/records.ts";
 import { outcome } from "../../core/testCompanies.ts";
 import { notes } from "../nfe/shared/notes.ts";
-import { ana, ask, closeShop, newProduct, openShop, order, pay, rita } from "../logistics/testGoods.ts";
+import { ana, ask, closeShop, newProduct, openShop, order, pay, rita, shop } from "../logistics/testGoods.ts";
+import { tellMissingNotes } from "./missingNotes.rules.ts";
+import { returns } from "./shared/returns.ts";
 
 beforeEach(() => void vi.stubEnv("ORBIVA_CBS", "8,8"));
 beforeAll(async () => {
@@ -128,6 +133,29 @@ it("a note that is issued later bears what the customer has kept, and only that 
   const rest = await giveBack(id, 0, 2);
   expect((await noteBack(rest)).total).toBe(13.33);
   await expect(noteBack(first)).rejects.toThrow("não precisa de nota");
+});
+
+it("whoever issues notes hears once what came back without one, and the cashier who takes goods back issues it", async () => {
+  const id = await sell([{ quantidade: 2, valorUnitario: 10 }]);
+  await pay(id);
+  await note(id);
+  const made = await giveBack(id, 0, 1);
+  const told = () => inboxOf(ana, ana.user.id!).filter(({ title }) => title?.endsWith("a nota")).length;
+  tellMissingNotes(ana);
+  expect(told()).toBe(0);
+  const yesterday = new Date(Date.now() - 86_400_000).toISOString();
+  returns(ana).update(made.id!, { ...returns(ana).get(made.id!), dataHoraFinalizacao: yesterday });
+  for (const _ of [1, 2]) tellMissingNotes(ana);
+  expect(told()).toBe(1);
+
+  const orgs = { loja: memberOf("loja", "cashier") };
+  const caio = shop.system.users.create({ name: "Caio", email: "caio@x.example", username: "caio", orgs });
+  const { devolucao } = await shop.call<{ devolucao: DevolucaoJson }>(
+    new Context(ana.store, { user: caio, orgId: "loja" }),
+    "POST",
+    `/devolucao/${made.id}/nfe`,
+  );
+  expect(devolucao.nfeSituacao).toBe("AUTORIZADA");
 });
 
 it("a kit whose note lists its parts comes back as the same parts, at what was paid for it", async () => {

@@ -666,7 +666,9 @@ function customersOwn(context: Context, record: DevolucaoJson, notaDoCliente: st
 }
 
 rule(DevolucaoService.method.geraNfe, async ({ devolucaoId = "", notaDoCliente = "" }, context) => {
-  context.demand("fiscal.nfe.cria");
+  // Who issues notes at the till, where goods come back, issues theirs as well.
+  const isCashier = context.can("fiscal.nfce.emite");
+  if (!isCashier) context.demand("fiscal.nfe.cria");
   const note = context.transaction(() => {
     const stored = returns(context).get(devolucaoId);
     demandFinished(stored);
@@ -678,7 +680,7 @@ rule(DevolucaoService.method.geraNfe, async ({ devolucaoId = "", notaDoCliente =
   });
   const isOpen = note && note.situacao !== "AUTORIZADA" && issuerOf(context).config.dfe?.tipoGeracaoNfe !== ONLY_MADE;
   if (isOpen) {
-    context.demand("fiscal.nfe.emite");
+    if (!isCashier) context.demand("fiscal.nfe.emite");
     await issueNote(context, note.id!);
   }
   return { devolucao: returns(context).get(devolucaoId) };
