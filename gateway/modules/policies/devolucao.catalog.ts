@@ -1,15 +1,7 @@
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
-import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
 
 const situations = { PENDENTE: "Pendentes", FINALIZADA: "Finalizadas", CANCELADA: "Canceladas" };
-
-/** Goods that left with a note and came back without one: their tax is still paid. */
-export const withoutNote: FilterConditionJson[] = [
-  { fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "FINALIZADA" },
-  { fieldName: "chaveNfeOrigem", operator: "NOT_NULL" },
-  { fieldName: "nfeId", operator: "NULL" },
-];
 
 const catalog: Catalog = {
   module: "devolucao",
@@ -27,6 +19,8 @@ const catalog: Catalog = {
     { fieldName: "pessoa.id", label: "Cliente", fieldType: "LOOKUP", lookupUrl: "/ui/person", lookupFieldName: "name" },
     { fieldName: "vendaNumero", label: "Número do pedido", fieldType: "STRING", operator: "EQUALS" },
     { fieldName: "total", label: "Total", fieldType: "FLOAT", operator: "GTE" },
+    { fieldName: "chaveNfeOrigem", label: "Saiu com nota", fieldType: "BOOLEAN", operator: "NOT_NULL" },
+    { fieldName: "nfeId", label: "Tem nota de devolução", fieldType: "BOOLEAN", operator: "NOT_NULL" },
     { fieldName: "produtos[*].produtoNome", label: "Produto", fieldType: "STRING", operator: "CONTAINS" },
   ],
   presets: [
@@ -35,7 +29,15 @@ const catalog: Catalog = {
       name: "Pendentes",
       conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }],
     },
-    { id: "noteless", name: "Sem nota", conditions: withoutNote },
+    {
+      id: "noteless",
+      name: "Falta a nota",
+      conditions: [
+        { fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "FINALIZADA" },
+        { fieldName: "chaveNfeOrigem", fieldType: "BOOLEAN", operator: "EQUALS", value: "true" },
+        { fieldName: "nfeId", fieldType: "BOOLEAN", operator: "EQUALS", value: "false" },
+      ],
+    },
   ],
 };
 export default catalog;

@@ -1,10 +1,10 @@
 /** Goods that come back need a note as well, or their tax is paid for nothing: each morning whoever issues notes hears what is missing. */
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
-import { withoutNote } from "./devolucao.catalog.ts";
 import { returns } from "./shared/returns.ts";
 
 const missing = defineEvent({
@@ -15,6 +15,11 @@ const missing = defineEvent({
   permission: "fiscal.nfe.emite",
 });
 
+const withoutNote: FilterConditionJson[] = [
+  { fieldName: "situacao", value: "FINALIZADA" },
+  { fieldName: "chaveNfeOrigem", operator: "NOT_NULL" },
+  { fieldName: "nfeId", operator: "NULL" },
+];
 const TOLD = "gateway.MissingReturnNotes";
 
 /** Tells of all that are missing once one has come to them since the last time. */
