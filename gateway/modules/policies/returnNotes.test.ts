@@ -158,6 +158,24 @@ it("whoever issues notes hears once what came back without one, and the cashier 
   expect(devolucao.nfeSituacao).toBe("AUTORIZADA");
 });
 
+it("says before the end that the note needs an address, which only the customer knows", async () => {
+  const person = ana.records(PersonSchema).create({ name: "Nina Reis", cpfCnpj: "52998224725" });
+  const nina = { id: person.id, nome: person.name, cpfCnpj: person.cpfCnpj };
+  const id = await sell([{ quantidade: 1, valorUnitario: 10 }]);
+  await pay(id);
+  await note(id);
+  const itens = [{ vendaItemId: order(id).produtos![0]!.id, quantidade: 1 }];
+  const { devolucao } = await ask<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+    pedidoId: id,
+    itens,
+  });
+  const told = async () =>
+    (await ask<{ avisos?: string[] }>("GET", `/devolucao/${devolucao.id}/reembolso`)).avisos ?? [];
+  expect(await told()).toEqual([]);
+  returns(ana).update(devolucao.id!, { ...returns(ana).get(devolucao.id!), pessoa: nina });
+  expect(await told()).toEqual([expect.stringContaining("precisa do endereço de Nina Reis")]);
+});
+
 it("a kit whose note lists its parts comes back as the same parts, at what was paid for it", async () => {
   const config = ana.records(ConfigSchema).get("loja");
   ana

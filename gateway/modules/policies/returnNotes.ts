@@ -55,6 +55,14 @@ function recipientOf(context: Context, { pessoa = {} }: DevolucaoJson): NfePesso
   };
 }
 
+/** Says that the note will need the customer's address, as long as he is there to be asked. */
+export function missingAddress(context: Context, record: DevolucaoJson): string[] {
+  if (!record.chaveNfeOrigem || !record.pessoa?.cpfCnpj) return [];
+  const { nome, endCep, endEndereco, endBairro, endCidadeCod, endUf } = recipientOf(context, record);
+  if ([endCep, endEndereco, endBairro, endCidadeCod, endUf].every(Boolean)) return [];
+  return [`A nota da devolução precisa do endereço de ${nome}, que falta no cadastro. Pergunte-o agora.`];
+}
+
 const isLike =
   ({ produtoId, variationProductId }: DevolucaoProdutoJson) =>
   (item: NfeProdutoJson): boolean =>

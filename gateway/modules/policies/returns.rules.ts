@@ -51,6 +51,7 @@ import {
   isCustomers,
   isLiving,
   isSent,
+  missingAddress,
   noteOfReturn,
   takeCustomersNote,
 } from "./returnNotes.ts";
@@ -255,7 +256,7 @@ rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
     valorEmDinheiro: fromCents(cash),
     comoPagou: ways.every(isPaidInCash) ? [] : ways.map(wayText),
     comprador: order?.pessoa?.nome,
-    avisos: order && whole ? otherPayers(context, order, record) : [],
+    avisos: [...(order && whole ? otherPayers(context, order, record) : []), ...missingAddress(context, record)],
   };
 });
 
