@@ -774,9 +774,34 @@ it("the same word tells of cash that left the company, and of discounts by whoev
     .records(ProdutoSchema)
     .update("grinder", { ...boss.records(ProdutoSchema).get("grinder"), precoVendaAtacado: 639 });
   await sell(nina, { tabelaPreco: "atacado" });
-  expect(told()).toEqual([["110,00", false]]);
+  // Whoever's name stands in the sale.
+  const { id } = boss.records(PersonSchema).create({ name: "Bernardo" });
+  await sell(nina, { tabelaPreco: "atacado", pessoa: { id, nome: "Bernardo" } });
+  expect(told()).toEqual([["160,00", false]]);
   await post(nina, "/fechamento-caixa/sangria", { valor: 300, motivo: "Retirada" });
-  expect(told()).toEqual([["410,00", false]]);
+  expect(told()).toEqual([["460,00", false]]);
+});
+
+it("and of what customers have received, or owed, and do not pay", async () => {
+  const dora = makeCashier("dora");
+  const told = () => toldOf("dora").map(({ title }) => title?.match(/R\$\s(\S+)/)?.[1]);
+  const produtos = ["grinder", "coffee"].map((produtoId) => ({ id: produtoId, produtoId, quantidade: 1 }));
+  const { pedido } = await post<{ pedido: PedidoJson }>(dora, "/pedidos", { pedido: { produtos } });
+  const remove = (line: string) => post(dora, `/pedidos/${pedido.id}/produtos/${line}`, {}, "DELETE");
+  await remove("coffee");
+  expect(told()).toEqual([]);
+  const delivered = { dataHoraEntrega: new Date().toISOString() };
+  await post(boss, `/pedidos/${pedido.id}`, { pedido: delivered, updateMask: { paths: ["dataHoraEntrega"] } }, "PUT");
+  await remove("grinder");
+  expect(told()).toEqual(["689,00"]);
+
+  const due = new Date(Date.now() - 60 * 86_400_000).toISOString();
+  const contas = { tipo: "rec", descricao: "Fiado", valor: 1000, vencimento: due, multaPercentual: 10 };
+  const { contas: debt } = await post<{ contas: ContasJson }>(boss, "/contas", { contas });
+  const { id: formaPagamentoId } = boss.records(PaymentMethodSchema).first({ match: { tipoPagamento: "PIX" } })!;
+  const pagamento = { formaPagamentoId, valor: 1000, dataHora: due };
+  await post(dora, "/contas/add-pagamento", { id: debt.id, pagamento });
+  expect(told()).toEqual(["789,00"]);
 });
 
 it("what guests have had stays so when their bill is joined with a new one", async () => {

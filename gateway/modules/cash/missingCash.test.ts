@@ -5,7 +5,7 @@ import { closingNotes } from "../../../src/modules/cash/shared/closings.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeShops, type Shop } from "./testShop.ts";
 
-const { makeShop, close } = makeShops();
+const { makeShop, call, close } = makeShops();
 afterAll(close);
 
 const plain = (text = "") => text.replaceAll(/\s/g, " ");
@@ -39,4 +39,15 @@ it("cash that an accepted closing had left in the drawer", async () => {
   shop.sell("lia", 50);
   await shop.count("lia", 50);
   expect(titles(shop)).toEqual(["Fechamento de caixa nº 2: faltavam R$ 249,00 na abertura"]);
+});
+
+it("cash that left the drawer, for whoever was to get it", async () => {
+  const { sell, people, safe, count } = makeShop("withdrawals");
+  sell("lia", 249);
+  for (const caixaId of [safe, ""])
+    await call(people.lia, "POST", "/fechamento-caixa/sangria", { valor: 100, caixaId, motivo: "Depósito" });
+  expect(closingNotes(await count("lia", 49)).map(plain)).toEqual([
+    expect.stringMatching(/^\d\d:\d\d: R\$ 100,00 saíram da gaveta para Cofre \(Sangria de caixa: Depósito\)/),
+    expect.stringMatching(/^\d\d:\d\d: R\$ 100,00 saíram da gaveta e da empresa/),
+  ]);
 });

@@ -1,12 +1,14 @@
 /**
- * Discounts within the limit, and cheaper price tables, ask for no release. But whoever receives the full price in cash and types
- * them afterwards keeps the difference, and no drawer misses it: they stand in the word of the day.
+ * Discounts within the limit, coupons and cheaper price tables ask for no release, and items may leave an open order. But whoever
+ * receives the full price in cash and types them afterwards keeps the difference, and no drawer misses it: they stand in the word
+ * of the day.
  */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { termsOf } from "../../../src/modules/orders/shared/limits.ts";
+import { soldLines, termsOf } from "../../../src/modules/orders/shared/limits.ts";
+import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { isCash } from "../../../src/modules/orders/shared/totals.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
@@ -27,19 +29,39 @@ function letOff(context: Context, order: PedidoJson): Cents {
   );
 }
 
-/** How much less the chosen price tables ask for than the usual one, of a customer whom nobody knows. */
+/**
+ * How much less price tables ask for than anybody pays who is not known. A customer's own table counts as well, since anybody can
+ * write a name on a sale.
+ */
 function cheaperTables(context: Context, order: PedidoJson): Cents {
-  if (order.pessoa?.id) return 0;
-  const usual = { ...order, tabelaPreco: "" };
-  return (order.produtos ?? [])
-    .filter(({ tabelaPreco, comodato }) => (tabelaPreco || order.tabelaPreco) && !comodato)
+  const { pessoa, tabelaPreco, produtos = [] } = order;
+  const usual = { ...order, tabelaPreco: "", pessoa: undefined };
+  return produtos
+    .filter((line) => (pessoa?.id || tabelaPreco || line.tabelaPreco) && !line.comodato && !isPumped(line))
     .reduce((sum, line) => {
       const product = context.records(ProdutoSchema).find(productIdOf(line));
-      const price = product ? listPrice(context, usual, product) : 0;
+      const price = product ? listPrice(context, usual, product) + Number(line.valorPartes ?? 0) : 0;
       const difference = lineTotal(price, line.quantidade) - lineTotal(line.valorUnitarioOriginal, line.quantidade);
       return sum + Math.max(0, difference);
     }, 0);
 }
+
+/** Coupons that were typed at the till. Those of the online store came with its cart. */
+const typedCoupon = ({ cupomAplicado, origem }: PedidoJson): Cents =>
+  origem === "carrinho" ? 0 : toCents(cupomAplicado?.valor);
+
+const wasReceived = ({ dataHoraEntrega, confirmationReceipt, events = [] }: PedidoJson): boolean =>
+  Boolean(dataHoraEntrega || confirmationReceipt?.dateTime) ||
+  events.some(({ type }) => type === "PEDIDO_EVENT_TYPE_DELIVERED");
+
+/** What a sale asks for at usual prices. */
+const worthOf = (order: PedidoJson): Cents =>
+  soldLines(order)
+    .filter(({ comodato }) => !comodato)
+    .reduce(
+      (sum, line) => sum + lineTotal(line.valorUnitarioOriginal || line.valorUnitario, line.quantidade),
+      toCents(order.valorFrete) + toCents(order.acrescimoValor),
+    );
 
 joinSales("givenAway", {
   of: ["ped", "os"],
@@ -47,10 +69,20 @@ joinSales("givenAway", {
     const isSold = order.situacao === "FECHADO" && before?.situacao === "PENDENTE" && !before.primeiroFechamento;
     if (!isSold || !context.caller.user || !order.pagamentos?.some(isCash)) return;
     tellTakenBack(context, {
-      what: `${documentLabel(order)}: desconto`,
-      amount: letOff(context, order) + cheaperTables(context, order),
+      what: `${documentLabel(order)}${order.pessoa?.nome ? ` de ${order.pessoa.nome}` : ""}: desconto`,
+      amount: letOff(context, order) + cheaperTables(context, order) + typedCoupon(order),
       actionUrl: documentPath(order),
       isUsual: true,
+    });
+  },
+  /** What the customer has received already, and does not pay any more. Tables have an eye on their bills themselves. */
+  stored: (context, order, before) => {
+    if (before?.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return;
+    if (!wasReceived(before) || before.consumptionControl?.number) return;
+    tellTakenBack(context, {
+      what: `${documentLabel(order)}: retirado depois da entrega`,
+      amount: worthOf(before) - (order.situacao === "CANCELADO" ? 0 : worthOf(order)),
+      actionUrl: documentPath(order),
     });
   },
 });

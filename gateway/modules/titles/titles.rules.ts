@@ -12,7 +12,7 @@ import { ContasService } from "#schema/contas/service_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { daysBetween, dueDates, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
 import { titleKinds } from "../../../src/modules/titles/shared/kinds.ts";
@@ -30,7 +30,8 @@ import { placesOf, usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { storeFile } from "../files/shared/contents.ts";
 import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
-import { debtOn, isBooked, isReturn, settled } from "./shared/debt.ts";
+import { tellTakenBack } from "../orders/shared/takenBack.ts";
+import { debtOn, inReais, isBooked, isReturn, settled } from "./shared/debt.ts";
 import { paymentOf } from "./shared/paymentIds.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { followSale } from "./shared/receivables.ts";
@@ -433,18 +434,35 @@ function demandTodaysDebt(context: Context, title: ContasJson, { formaPagamentoI
   );
 }
 
+/**
+ * A payment with the bank's day leaves out the fine and interest since, which the customer may have paid in cash: whoever releases
+ * refunds reads how much it was.
+ */
+function tellLetOff(context: Context, before: ContasJson, after: ContasJson, { valor, dataHora }: PagamentoJson): void {
+  const { id, tipo, numero, pessoaNome } = after;
+  if (tipo !== "rec" || !dataHora || dayOf(dataHora) >= today()) return;
+  const letOff = debtOn(before).total - toCents(valor) - debtOn(after).total;
+  tellTakenBack(context, {
+    what: `Conta nº ${numero}${pessoaNome ? ` de ${pessoaNome}` : ""}: multa e juros, com pagamento de ${dayText(dayOf(dataHora))}`,
+    amount: toCents(inReais(after, fromCents(letOff))),
+    actionUrl: `/contas-receber?id=${id}`,
+    isUsual: true,
+  });
+}
+
 rule(ContasService.method.addPagamento, ({ id = "", pagamento = {} }, context) => {
   readTitle(context, id, "baixa");
   if (!pagamento.formaPagamentoId && !pagamento.cartaCreditoId)
     throw invalid("Escolha a forma de pagamento.", "pagamento.formaPagamentoId");
   demandTodaysDebt(context, titles(context).get(id), pagamento);
   return context.transaction(() => {
+    const stored = titles(context).get(id);
     const comprovante =
       pagamento.comprovante?.base64 || pagamento.comprovante?.linkExterno
         ? keepProof(context, id, pagamento.comprovante)
         : undefined;
     const day = dayOf(pagamento.dataHora ?? new Date());
-    const { total, daysLate } = debtOn(titles(context).get(id), day);
+    const { total, daysLate } = debtOn(stored, day);
     // For an overdue title, accept more than the calculated debt as the other side's interest; otherwise it is a typing error.
     const isWhole = toCents(pagamento.valorJuros) > 0 && daysLate > 0 && toCents(pagamento.valor) > total;
     const { title, payment } = bookPayment(context, id, {
@@ -453,6 +471,7 @@ rule(ContasService.method.addPagamento, ({ id = "", pagamento = {} }, context) =
       situacao: "LANCADO",
       isWhole,
     });
+    tellLetOff(context, stored, title, payment);
     return { contas: title, pagamento: payment };
   });
 });

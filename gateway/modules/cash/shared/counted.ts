@@ -3,6 +3,7 @@ import type {
   ApuracaoJson,
   FechamentoCaixaJson,
   FechamentoCaixaRapidoRequestJson,
+  SangriaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
@@ -15,7 +16,7 @@ import { accountOf } from "./accounts.ts";
 import { during } from "./balances.ts";
 import { book } from "./booking.ts";
 import { carry, closings, lastCount, looseCash, SOME_DRAWER } from "./drawer.ts";
-import { cashIn, drawerOf, SHARED_DRAWER, totalsOf, turns } from "./turns.ts";
+import { cashIn, drawerOf, SHARED_DRAWER, totalsOf, turnIds, turns } from "./turns.ts";
 
 /** The closing with its lines and their totals. */
 export const withLines = (closing: FechamentoCaixaJson, apuracoes: ApuracaoJson[]): FechamentoCaixaJson => ({
@@ -48,6 +49,21 @@ function paidFromHere(candidates: readonly MovimentoCaixaJson[], missing: Cents)
     if (fits) left += toCents(valor);
     return fits;
   });
+}
+
+/** What left the drawer of a turn: whoever accepts its closing compares it with what he was handed. */
+function withdrawalsOf(context: Context, turnoId: string[]): SangriaJson[] {
+  const movements = context.records(MovimentoCaixaSchema);
+  const source = "SANGRIA";
+  return movements
+    .list({ match: { turnoId, source }, orderBy: [{ fieldName: "code" }] })
+    .filter(({ valor, reversedById }) => toCents(valor) < 0 && !reversedById)
+    .map(({ id, sourceId, createdAt: em, valor, descricao }) => ({
+      em,
+      valor: -Number(valor),
+      contaNome: movements.list({ match: { source, sourceId } }).find((other) => other.id !== id)?.caixaNome,
+      descricao,
+    }));
 }
 
 const payments = ["PEDIDO", "TITULO", "DEVOLUCAO", "MANUAL", "EXTRATO", "TRANSFERENCIA", "SANGRIA"];
@@ -95,6 +111,7 @@ function learnFromCount(context: Context, closing: FechamentoCaixaJson, counted:
   return {
     ...closing,
     faltouNaAbertura: fromCents(lacked - found),
+    sangrias: withdrawalsOf(context, turnIds(turn)),
     saidasDeOutros: [...new Map([...fromHere, ...byOthers].map((movement) => [movement.id, movement])).values()].map(
       ({ id, userName, valor, descricao }) => ({
         movimentoCaixaId: id,

@@ -1,5 +1,6 @@
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { type Fields, OF } from "../../../core/fields/fields.ts";
+import { formatDatetime } from "../../../core/format/dates.ts";
 import { formataDinheiro, toNumber } from "../../../core/format/numbers.ts";
 import { sum, toCents } from "../../../core/money/money.ts";
 
@@ -43,7 +44,7 @@ export const isGone = (closing: FechamentoCaixaJson): boolean =>
 
 /** What a manager should know of a closing's cash before he decides. */
 export function closingNotes(closing: FechamentoCaixaJson): string[] {
-  const { situacao, faltouNaAbertura, saidasDeOutros = [], explicacoes = [] } = closing;
+  const { situacao, faltouNaAbertura, sangrias = [], saidasDeOutros = [], explicacoes = [] } = closing;
   const otherwise = situacao === "PENDENTE" ? cashInOtherKinds(closing) : 0;
   return [
     ...(isGone(closing)
@@ -59,6 +60,10 @@ export function closingNotes(closing: FechamentoCaixaJson): string[] {
     ...(toNumber(faltouNaAbertura)
       ? [`Na abertura faltavam ${formataDinheiro(faltouNaAbertura)} do que tinha ficado na gaveta.`]
       : []),
+    ...sangrias.map(
+      ({ em, valor, contaNome, descricao }) =>
+        `${formatDatetime(em, "HH:mm")}: ${formataDinheiro(valor)} saíram da gaveta ${contaNome ? `para ${contaNome}` : "e da empresa"} (${descricao}).`,
+    ),
     ...saidasDeOutros.map(
       ({ userName, valor, descricao }) =>
         `${userName} pagou ${formataDinheiro(valor)} com dinheiro desta gaveta: ${descricao}.`,
