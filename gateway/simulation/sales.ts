@@ -103,7 +103,7 @@ export async function enterSale(town: Town, { by, customer, lines, isDelivered }
   return sale;
 }
 
-export const readSale = async (town: Town, { id }: Sale): Promise<PedidoJson> =>
+export const readSale = async (town: Town, { id }: Deal): Promise<PedidoJson> =>
   (await town.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${id}`)).pedido;
 
 const isOnCredit = (way: Way) => way === "credit" || way === "monthly";

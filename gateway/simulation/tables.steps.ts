@@ -2,13 +2,14 @@
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { newId } from "../core/records.ts";
-import { priceOf, reais, type Deal, type Line } from "./paper.ts";
-import { cents, drawLine, linesText, openSales, saleText } from "./sales.ts";
+import { priceOf, type Deal, type Line } from "./paper.ts";
+import { drawLine, linesText, openSales, saleText } from "./sales.ts";
 import { step } from "./story.ts";
+import { feeOf, numbers, payTable } from "./tables.ts";
 import { COMPANY, customers, perTown, type Customer, type Sale, type Town } from "./town.ts";
 
 /** How many tables were taken: each guest gets the next one. */
-const tables = perTown(() => ({ taken: 0 }));
+const seats = perTown(() => ({ taken: 0 }));
 
 /** Two tables, which may be joined, and are paid by Pix. Now and then all of it was bad, and the guests get their money back. */
 export const eat = step<{ first: Line; second: Line; areJoined: boolean; isBad?: boolean }>({
@@ -24,7 +25,7 @@ export const eat = step<{ first: Line; second: Line; areJoined: boolean; isBad?:
   take: async ({ first, second, areJoined, isBad }, town) => {
     const sources: { number: number; orderId: string; line: Line }[] = [];
     for (const line of [first, second]) {
-      const number = ++tables(town).taken;
+      const number = (seats(town).taken++ % (numbers[0]! - 1)) + 1;
       const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", {
         pedido: { tipo: "ped", consumptionControl: { type: "table", number, guestsCount: 2 }, acrescimoPercentual: 10 },
       });
@@ -40,7 +41,9 @@ export const eat = step<{ first: Line; second: Line; areJoined: boolean; isBad?:
       });
     for (const [index, lines] of bills.entries()) {
       const table = { id: sources[index]!.orderId };
-      await payTable(town, table, lines);
+      for (const { product, quantity } of lines) town.paper.carry("shop", "guest", product, quantity, table);
+      const fee = lines.reduce((sum, line) => sum + feeOf([line]), 0);
+      await payTable(town, table, lines, fee);
       if (isBad && !index) await giveBack(town, table, lines);
     }
   },
@@ -61,20 +64,6 @@ async function giveBack(town: Town, table: Deal, lines: readonly Line[]): Promis
   );
   town.paper.owe("guest", COMPANY, -paid, "a bad meal", table);
   town.paper.pay("bank", "guest", paid, "Ana", table);
-}
-
-async function payTable(town: Town, table: Deal, lines: readonly Line[]): Promise<void> {
-  const fee = lines.reduce((sum, line) => sum + Math.round(priceOf([line]) / 10), 0);
-  town.paper.owe("guest", COMPANY, priceOf(lines) + fee, "a meal", table);
-  for (const { product, quantity } of lines) town.paper.carry("shop", "guest", product, quantity, table);
-  const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${table.id}`);
-  const asked = cents(pedido.divida);
-  town.paper.ask("guest", "the bill of a table", asked, town.paper.owes("guest", table));
-  await town.call("Ana", "POST", `/pedidos/${table.id}/payments`, {
-    payments: [{ formaPagamentoId: "pix", valorPago: pedido.divida }],
-  });
-  town.paper.pay("guest", "bank", asked, "Ana", table);
-  town.tell(`They pay ${reais(asked)}.`);
 }
 
 const isUntouched = (town: Town, sale: Sale) =>

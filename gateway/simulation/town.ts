@@ -268,6 +268,7 @@ function furnish(context: Context): void {
         geraComissaoServico: true,
         centroCustoId: centres[0],
         estornoPagamentoExigeLiberacao: true,
+        descontoMaximo: 25,
       },
       dfe: { ...config.dfe, regimeTributario: "SIMPLES", tributacaoId: "plain", nfceConfig, nfseConfig },
     },

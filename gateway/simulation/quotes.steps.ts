@@ -1,0 +1,108 @@
+/** Offers that customers accept by their link, and discounts that a colleague has to release. */
+import type { ApprovalJson } from "#schema/approval/approval_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { DocumentoPublicoJson } from "#schema/pedido/public_pb.js";
+import { Context } from "../core/context.ts";
+import { documentToken } from "../modules/orders/shared/documentLinks.ts";
+import { priceOf, reais, type Deal, type Line } from "./paper.ts";
+import { cents, changeLines, drawWish, linesText, openSales, readSale, saleText, typedPrice } from "./sales.ts";
+import { step } from "./story.ts";
+import { COMPANY, customers, ORG, perTown, type Customer, type Sale, type Seller } from "./town.ts";
+
+interface Quote extends Deal {
+  customer: Customer;
+  seller: Seller;
+  lines: Line[];
+  isAccepted?: boolean;
+  isSold?: boolean;
+}
+const quotes = perTown((): Quote[] => []);
+const textOf = ({ customer, lines }: Quote) => `the quote of ${linesText(lines)} for ${customer}`;
+
+export const offer = step<Omit<Quote, "id">>({
+  weight: 3,
+  draw: (choice) => {
+    const { lines } = drawWish(choice);
+    return { customer: choice.one(Object.keys(customers) as Customer[]), seller: choice.one(["Bruna", "Lia"]), lines };
+  },
+  says: ({ customer, seller, lines }) => `${seller} offers ${customer} ${linesText(lines)}.`,
+  take: async ({ customer, seller, lines }, town) => {
+    const produtos = lines.map((line) => ({ produtoId: line.product, quantidade: line.quantity, ...typedPrice(line) }));
+    const { pedido } = await town.call<{ pedido: PedidoJson }>(seller, "POST", "/pedidos", {
+      pedido: { tipo: "orc", pessoa: { id: customers[customer].id, nome: customer }, produtos },
+    });
+    quotes(town).push({ id: pedido.id!, customer, seller, lines });
+  },
+});
+
+/** He may press the button twice. */
+export const acceptQuote = step<{ quote: Quote }>({
+  weight: 4,
+  draw: (choice, town) => ({
+    quote: choice.one(quotes(town).filter(({ isAccepted, isSold }) => !isAccepted && !isSold)),
+  }),
+  says: ({ quote }) => `${quote.customer} opens the link to ${textOf(quote)}, and accepts it.`,
+  take: async ({ quote }, town) => {
+    const path = `/public/pedidos/documento/${documentToken(new Context(town.store, { orgId: ORG }), await readSale(town, quote))}`;
+    const { documento } = await town.call<{ documento: DocumentoPublicoJson }>("stranger", "GET", path);
+    town.paper.ask(quote.customer, textOf(quote), cents(documento.valorTotal), priceOf(quote.lines));
+    const answer = { resposta: "RESPOSTA_CLIENTE_APROVADO", nome: quote.customer, versao: documento.versao };
+    for (let times = 0; times < 2; times++) await town.call("stranger", "POST", `${path}/resposta`, answer);
+    quote.isAccepted = true;
+  },
+});
+
+export const sellQuote = step<{ quote: Quote }>({
+  weight: 5,
+  draw: (choice, town) => ({
+    quote: choice.one(quotes(town).filter(({ isAccepted, isSold }) => isAccepted && !isSold)),
+  }),
+  says: ({ quote }) => `Ana makes an order of ${textOf(quote)}.`,
+  take: async ({ quote }, town) => {
+    const { customer, seller, lines } = quote;
+    const { pedido } = await town.call<{ pedido: PedidoJson }>(
+      "Ana",
+      "POST",
+      `/pedidos/${quote.id}/generate-from-orcamento`,
+      { type: "TIPO_MOVIMENTACAO_PEDIDO" },
+    );
+    const sale: Sale = { id: pedido.id!, customer, seller, lines };
+    town.sales.push(sale);
+    town.paper.owe(customer, COMPANY, priceOf(lines), "goods", sale);
+    for (const { product, quantity } of lines) town.paper.carry("shop", customer, product, quantity, sale);
+    quote.isSold = true;
+  },
+});
+
+/** More than sellers may give: Ana decides. */
+export const askForDiscount = step<{ sale: Sale; place: number; by: Seller; isGranted: boolean }>({
+  weight: 3,
+  draw: (choice, town) => {
+    const sale = choice.one(openSales(town).filter(({ isDelivered }) => !isDelivered));
+    const place = choice.number(0, sale.lines.length - 1);
+    choice.one(sale.lines[place]!.isSettled ? [] : [sale]);
+    return { sale, place, by: choice.one(["Bruna", "Lia"]), isGranted: choice.one([true, false]) };
+  },
+  says: ({ sale, place, by, isGranted }, town) =>
+    `${by} asks for half the price of ${linesText([sale.lines[place]!])} in ${saleText(town, sale)}, and Ana ${isGranted ? "agrees" : "refuses"}.`,
+  take: async ({ sale, place, by, isGranted }, town) => {
+    const line = sale.lines[place]!;
+    const off = Math.floor(priceOf([line]) / 2);
+    const known = (await readSale(town, sale)).produtos![place]!;
+    const change = () =>
+      town.call(by, "PUT", `/pedidos/${sale.id}/produtos/${known.id}`, {
+        ...{ product: { ...known, descontoValor: off / 100 }, known },
+      });
+    if (await town.tries(change())) throw new Error("Nobody was asked for it.");
+    const type = "vendas.pedido.desconto_pedido";
+    const { approval } = await town.call<{ approval: ApprovalJson }>(by, "POST", "/approvals", {
+      approval: { type, recordId: sale.id, text: "Cliente antigo", scope: {} },
+    });
+    await town.call("Ana", "POST", `/approvals/${approval.id}/decide`, { approved: isGranted });
+    if ((await town.tries(change())) !== isGranted) throw new Error("It was decided otherwise.");
+    if (!isGranted) return;
+    const price = (priceOf([line]) - off) / line.quantity;
+    changeLines(town, sale, sale.lines.with(place, { ...line, price, isSettled: true }));
+    town.tell(`It costs ${reais(off)} less.`);
+  },
+});
