@@ -1,13 +1,15 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { replaced } from "./notes.ts";
 import { priceOf, reais, TAXES } from "./paper.ts";
-import { isClosed, keptLines, saleText, taxesOf } from "./sales.ts";
+import { endNote, isClosed, keptLines, saleText, taxesOf } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
-import { COMPANY, type Sale, type Town } from "./town.ts";
+import { COMPANY, customers, type Sale, type Town } from "./town.ts";
 
-const issue = async (town: Town, sale: Sale, tipo: "nfe" | "nfce"): Promise<string> => {
-  const kept = keptLines(town, sale);
+const issue = async (town: Town, sales: readonly Sale[], tipo: "nfe" | "nfce"): Promise<string> => {
+  const kept = sales.flatMap((sale) => keptLines(town, sale));
   const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos/gera-nf", {
-    ids: [sale.id],
+    ids: sales.map(({ id }) => id),
     tipo,
   });
   const id = pedido[`${tipo}Id`]!;
@@ -15,6 +17,17 @@ const issue = async (town: Town, sale: Sale, tipo: "nfe" | "nfce"): Promise<stri
   town.noted.set(id, { kind: tipo, cents: priceOf(kept) + taxes, at: Date.now() });
   return id;
 };
+/** What valid notes add is owed. */
+function oweTaxes(town: Town, sale: Sale): void {
+  const taxes = taxesOf(keptLines(town, sale));
+  town.onceAnswered(() => {
+    if (!taxes) return;
+    town.paper.owe(sale.customer, COMPANY, taxes, TAXES, sale);
+    town.tell(`The NF-e of ${saleText(town, sale)} adds ${reais(taxes)} of taxes.`);
+    // Who had paid before could not know.
+    town.settled.delete(sale);
+  });
+}
 const withNote = (town: Town) => town.sales.filter((sale) => town.notes.has(sale));
 
 export const issueNote = step<{ sale: Sale }>({
@@ -24,15 +37,27 @@ export const issueNote = step<{ sale: Sale }>({
   }),
   says: ({ sale }, town) => `Ana issues the NF-e of ${saleText(town, sale)}.`,
   take: async ({ sale }, town) => {
-    town.notes.set(sale, await issue(town, sale, "nfe"));
-    const taxes = taxesOf(keptLines(town, sale));
-    town.onceAnswered(() => {
-      if (!taxes) return;
-      town.paper.owe(sale.customer, COMPANY, taxes, TAXES, sale);
-      town.tell(`The NF-e of ${saleText(town, sale)} adds ${reais(taxes)} of taxes.`);
-      // Who had paid before could not know.
-      town.settled.delete(sale);
-    });
+    town.notes.set(sale, await issue(town, [sale], "nfe"));
+    oweTaxes(town, sale);
+  },
+});
+
+/** Two sales to one customer get one note. */
+export const issueJointNote = step<{ first: Sale; second: Sale }>({
+  weight: 3,
+  draw: (choice, town) => {
+    const { sale: first } = issueNote.draw(choice, town);
+    const others = town.sales.filter((sale) => sale !== first && sale.customer === first.customer);
+    return { first, second: choice.one(others.filter((sale) => !town.notes.has(sale))) };
+  },
+  says: ({ first, second }, town) => `Ana issues one NF-e for ${saleText(town, first)} and ${saleText(town, second)}.`,
+  take: async ({ first, second }, town) => {
+    const id = await issue(town, [first, second], "nfe");
+    // It bears nothing of a sale that came back.
+    for (const sale of [first, second].filter((one) => keptLines(town, one).length)) {
+      town.notes.set(sale, id);
+      oweTaxes(town, sale);
+    }
   },
 });
 
@@ -44,8 +69,7 @@ export const cancelNote = step<{ sale: Sale }>({
     await town.call("Ana", "POST", `/nfe/${town.notes.get(sale)}/cancelar`, {
       motivoCancelamento: "Endereço errado na nota",
     });
-    town.notes.delete(sale);
-    town.paper.owe(sale.customer, COMPANY, -town.paper.taxes(sale), TAXES, sale);
+    endNote(town, sale);
   },
 });
 
@@ -59,7 +83,7 @@ export const printReceipt = step<{ sale: Sale }>({
   }),
   says: ({ sale }, town) => `The till prints the NFC-e of ${saleText(town, sale)}.`,
   take: async ({ sale }, town) => {
-    town.receipts.set(sale, await issue(town, sale, "nfce"));
+    town.receipts.set(sale, await issue(town, [sale], "nfce"));
   },
 });
 
@@ -85,5 +109,24 @@ export const issueRefusedNote = step<{ sale: Sale }>({
       town.authorityIs("ok");
     }
     await issueNote.take({ sale }, town);
+  },
+});
+
+/** A customer wants a full note for what he has a consumer note of. */
+export const replaceReceipt = step<{ sale: Sale }>({
+  weight: 2,
+  draw: (choice, town) => ({
+    sale: choice.one([...town.receipts].filter(([, id]) => !replaced(town).has(id)).map(([sale]) => sale)),
+  }),
+  says: ({ sale }, town) => `Ana replaces the NFC-e of ${saleText(town, sale)} by an NF-e.`,
+  take: async ({ sale }, town) => {
+    const receipt = town.receipts.get(sale)!;
+    const { nfe } = await town.call<{ nfe: NfeJson }>("Ana", "POST", "/nfce/reimpressao", {
+      ids: [receipt],
+      pessoaCpfCnpj: customers[sale.customer === "stranger" ? "Rita" : sale.customer].cpfCnpj,
+    });
+    await town.call("Ana", "POST", `/nfe/${nfe.id}/emitir`);
+    town.noted.set(nfe.id!, { ...town.noted.get(receipt)!, kind: "nfe" });
+    replaced(town).add(receipt);
   },
 });

@@ -99,8 +99,11 @@ export const askForDiscount = step<{ sale: Sale; place: number; by: Seller; isGr
       approval: { type, recordId: sale.id, text: "Cliente antigo", scope: {} },
     });
     await town.call("Ana", "POST", `/approvals/${approval.id}/decide`, { approved: isGranted });
-    if ((await town.tries(change())) !== isGranted) throw new Error("It was decided otherwise.");
-    if (!isGranted) return;
+    if (!isGranted) {
+      if (await town.tries(change())) throw new Error("Ana has refused it.");
+      return;
+    }
+    await change();
     const price = (priceOf([line]) - off) / line.quantity;
     changeLines(town, sale, sale.lines.with(place, { ...line, price, isSettled: true }));
     town.tell(`It costs ${reais(off)} less.`);

@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../src/core/money/days.ts";
 import { round } from "../../src/core/money/money.ts";
 import { newId } from "../core/records.ts";
-import { priceOf, reais, type Deal, type Line, type Who } from "./paper.ts";
+import { priceOf, reais, TAXES, type Deal, type Line, type Who } from "./paper.ts";
 import { NotNow, type Choice } from "./story.ts";
 import {
   COMPANY,
@@ -164,6 +164,16 @@ export const taxesOf = (lines: readonly Line[]): number =>
     const { substituted }: Product = products[product as ProductId];
     return substituted ? sum + Math.round(own * 1.4 * 0.18) - Math.round(own * 0.18) : sum;
   }, 0);
+
+/** A note is cancelled, and with it whatever it has added to the price of each sale that it bears. */
+export function endNote(town: Town, sale: Sale): void {
+  const note = town.notes.get(sale);
+  for (const [one, id] of [...town.notes]) {
+    if (id !== note) continue;
+    town.notes.delete(one);
+    town.paper.owe(one.customer, COMPANY, -town.paper.taxes(one), TAXES, one);
+  }
+}
 
 /** What the customer has not brought back. */
 export const keptLines = (town: Town, sale: Sale): Line[] => {

@@ -122,6 +122,15 @@ export const stories: Story[] = [
     },
   },
   {
+    name: "two sales get one note, after all of the first has come back",
+    play: async () => {
+      const [first, second] = [await sell("Rita", [["pote", 1, 1001]]), await sell("Rita", [["pacote", 2, 4410]])];
+      await take(till.payAtTill, { sale: first, way: "pix", by: "Bruna" });
+      await take(returns.takeBack, { sale: first, places: [0], by: "Bruna", as: "letter" });
+      await take(notes.issueJointNote, { first, second });
+    },
+  },
+  {
     name: "a cashier enters a colleague's sale",
     play: async () => {
       const sale = await sell("stranger", [["vestido", 1, 22491]]);

@@ -1,12 +1,13 @@
 import type { AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import { newId } from "../core/records.ts";
-import { priceOf, reais, TAXES, type Line } from "./paper.ts";
+import { priceOf, reais, type Line } from "./paper.ts";
 import {
   cents,
   changeLines,
   closeSale,
   drawLine,
   drawWish,
+  endNote,
   enterSale,
   linesText,
   openSales,
@@ -236,7 +237,7 @@ export const cancelSale = step<{ sale: Sale; by: Colleague }>({
     await town.call(by, "POST", `/pedidos/${sale.id}/cancel`, { reason: "Cliente desistiu" });
     const { paper } = town;
     paper.owe(sale.customer, COMPANY, -priceOf(sale.lines), "cancelled", sale);
-    paper.owe(sale.customer, COMPANY, -paper.taxes(sale), TAXES, sale);
+    endNote(town, sale);
     const own = paper.money.filter(({ deal }) => deal === sale);
     for (const place of new Set(own.map(({ to }) => to)))
       if (place === `drawer ${by}`) town.payOut(by, sale.customer, paper.lies(place, own), sale);
@@ -252,8 +253,7 @@ export const cancelSale = step<{ sale: Sale; by: Colleague }>({
       for (const { product, quantity } of part.lines) paper.carry("shop", part.customer, product, quantity, part);
     }
     for (const payment of town.payments) if (payment.sale === sale) town.payments.delete(payment);
-    for (const list of [town.closed, town.settled, town.onAccount, town.notes, town.receipts, town.boletos])
-      list.delete(sale);
+    for (const list of [town.closed, town.settled, town.onAccount, town.receipts, town.boletos]) list.delete(sale);
   },
 });
 

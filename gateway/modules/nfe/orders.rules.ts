@@ -36,16 +36,15 @@ rule(PedidoService.method.enviaNFe, async ({ ids = [], tipo, pessoaId, apenasGer
   const { permission } = noteKinds[tipo];
   context.demand(`${permission}.cria`);
   if (!apenasGerar) context.demand(`${permission}.emite`);
+  let [answered = ""] = ids;
   if (tipo === "nfse") await issueServices(context, { ids, pessoaId, apenasGerar });
-  else if (tipo === "nfe" || tipo === "nfce")
-    await issueFromOrders(context, {
-      ids,
-      tipo,
-      pessoaId,
-      serie: tipo === "nfce" ? seriesOfTill(context) : undefined,
-      apenasGerar,
-    });
-  const pedido = readOrder(context, ids[0]!);
+  else if (tipo === "nfe" || tipo === "nfce") {
+    const serie = tipo === "nfce" ? seriesOfTill(context) : undefined;
+    const note = await issueFromOrders(context, { ids, tipo, pessoaId, serie, apenasGerar });
+    // A sale whose goods have all come back is not on the note of the others.
+    [answered = answered] = ordersOf(note);
+  }
+  const pedido = readOrder(context, answered);
   const [nfe, nfse] = [notes(context).find(pedido.nfeId ?? ""), serviceNotes(context).find(pedido.nfseId ?? "")];
   const aviso = { nfe: debtNews(nfe), nfce: "", nfse: serviceDebtNews(nfse) }[tipo as "nfe" | "nfce" | "nfse"];
   return { pedido, ...(!apenasGerar && aviso && { aviso }) };
