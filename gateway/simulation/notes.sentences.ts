@@ -3,7 +3,7 @@ import type { EnviaXmlsPeriodoResponseJson } from "#schema/nfe/service_pb.js";
 import type { ListInboxResponseJson } from "#schema/notification/notification_pb.js";
 import { readXmlFile } from "../modules/nfe/shared/xmlFiles.ts";
 import { cents } from "./sales.ts";
-import { replaced } from "./notes.ts";
+import { copies, replaced } from "./notes.ts";
 import { reais } from "./paper.ts";
 import { sentence } from "./story.ts";
 import { CNPJ, type Town } from "./town.ts";
@@ -82,7 +82,7 @@ export const notesOfSales = sentence(
     const isNamed = (number: number) => new RegExp(`\\b${number}\\b`).test(notices);
     const sold = heldNotes(town).filter(({ isSale, isValid }) => isValid && isSale);
     const wanted = new Set([...town.notes.values(), ...town.receipts.values()]);
-    const surplus = sold.length - wanted.size - replaced(town).size;
+    const surplus = sold.length - wanted.size - replaced(town).size - copies(town).size;
     compare(
       "notes that nobody was told of",
       "none",

@@ -1,6 +1,6 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
-import { replaced } from "./notes.ts";
+import { copies, replaced } from "./notes.ts";
 import { priceOf, reais, TAXES } from "./paper.ts";
 import { endNote, isClosed, keptLines, saleText, taxesOf } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
@@ -128,5 +128,23 @@ export const replaceReceipt = step<{ sale: Sale }>({
     await town.call("Ana", "POST", `/nfe/${nfe.id}/emitir`);
     town.noted.set(nfe.id!, { ...town.noted.get(receipt)!, kind: "nfe" });
     replaced(town).add(receipt);
+  },
+});
+
+/** The same goods leave once more, with a copy of their note and without a sale. */
+export const copyNote = step<{ sale: Sale }>({
+  weight: 2,
+  draw: (choice, town) => {
+    const isAlone = (sale: Sale) =>
+      withNote(town).filter((one) => town.notes.get(one) === town.notes.get(sale)).length < 2;
+    return { sale: choice.one(withNote(town).filter((sale) => isAlone(sale) && !town.returns.has(sale))) };
+  },
+  says: ({ sale }, town) => `Ana copies the NF-e of ${saleText(town, sale)}, and issues the copy.`,
+  take: async ({ sale }, town) => {
+    const { nfe } = await town.call<{ nfe: NfeJson }>("Ana", "POST", `/nfe/${town.notes.get(sale)}/duplicar`);
+    await town.call("Ana", "POST", `/nfe/${nfe.id}/emitir`);
+    town.noted.set(nfe.id!, { ...town.noted.get(town.notes.get(sale)!)!, at: Date.now() });
+    copies(town).add(nfe.id!);
+    for (const { product, quantity } of sale.lines) town.paper.carry("shop", "second place", product, quantity);
   },
 });

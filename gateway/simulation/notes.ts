@@ -3,3 +3,5 @@ import { perTown } from "./town.ts";
 
 /** Consumer notes in whose place a full one stands. */
 export const replaced = perTown(() => new Set<string>());
+/** Notes without a sale. */
+export const copies = perTown(() => new Set<string>());
