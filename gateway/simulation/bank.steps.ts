@@ -1,7 +1,23 @@
-import type { ConciliarResponseJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { ConciliarResponseJson, ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { dayOf } from "../../src/core/money/days.ts";
 import { reais } from "./paper.ts";
-import { untold } from "./sales.ts";
-import { step } from "./story.ts";
+import { owedByAcquirer } from "./bank.ts";
+import { isHisOwn, openTitles, saleText, untold } from "./sales.ts";
+import { NotNow, step } from "./story.ts";
+import type { Payment, Town } from "./town.ts";
+
+interface Told {
+  day: string;
+  text: string;
+  cents: number;
+}
+async function importLines(town: Town, lines: readonly Told[]): Promise<void> {
+  const rows = lines.map(({ day, text, cents }) => `${day};${text};${(cents / 100).toFixed(2).replace(".", ",")}`);
+  await town.call("Ana", "POST", "/conciliacao/importar", {
+    caixaId: "bank",
+    arquivo: Buffer.from(["Data;Histórico;Valor", ...rows].join("\n")).toString("base64"),
+  });
+}
 
 /** Ana reads the bank's statement, and agrees to all that the system finds for its lines. */
 export const readStatement = step<object>({
@@ -17,11 +33,7 @@ export const readStatement = step<object>({
   take: async (_, town) => {
     const lines = untold(town);
     town.toldByBank = town.paper.money.length;
-    const rows = lines.map(({ day, text, cents }) => `${day};${text};${(cents / 100).toFixed(2).replace(".", ",")}`);
-    await town.call("Ana", "POST", "/conciliacao/importar", {
-      caixaId: "bank",
-      arquivo: Buffer.from(["Data;Histórico;Valor", ...rows].join("\n")).toString("base64"),
-    });
+    await importLines(town, lines);
     const { sugestoes = [] } = await town.call<{ sugestoes?: SugestaoJson[] }>("Ana", "POST", "/conciliacao/sugerir", {
       caixaId: "bank",
     });
@@ -33,5 +45,71 @@ export const readStatement = step<object>({
     }));
     const { erros = [] } = await town.call<ConciliarResponseJson>("Ana", "POST", "/conciliacao/conciliar", { itens });
     for (const { identificacao, motivo } of erros) town.tell(`${identificacao}: ${motivo}`);
+  },
+});
+
+/** The bank takes its fee, or pays interest: nobody knew of that before its statement. */
+export const bookBankLine = step<{ cents: number }>({
+  hasHappened: true,
+  weight: 3,
+  draw: (choice, town) => ({
+    cents: choice.one([-1290, 37, 1001].filter((cents) => town.paper.lies("bank") + cents > 0)),
+  }),
+  says: ({ cents }) => `The bank's statement names ${reais(cents)} that nobody knew of, and Ana books them.`,
+  take: async ({ cents }, town) => {
+    if (untold(town).length) await readStatement.take({}, town);
+    const text = `LINHA ${town.paper.money.length}`;
+    await importLines(town, [{ day: dayOf(new Date()), text, cents }]);
+    const open = await town.list<ExtratoLancamentoJson>("/conciliacao/list", { situacao: "PENDENTE", descricao: text });
+    await town.call("Ana", "POST", "/conciliacao/lancar", {
+      ...{ lancamentoId: open[0]!.id, descricao: "Tarifa ou rendimento", mesmoDinheiro: "NAO" },
+    });
+    if (cents > 0) town.paper.pay("bank's own", "bank", cents, "office");
+    else town.paper.pay("bank", "bank's own", -cents, "office");
+    town.toldByBank = town.paper.money.length;
+  },
+});
+
+const titlesOfCards = async (town: Town) =>
+  (await openTitles(town, { tipo: "rec" })).filter((title) => !isHisOwn(title));
+
+/** All that it owes at once, ahead of time, or 1.00 less. */
+export const acquirerPays = step<{ isLess: boolean }>({
+  hasHappened: true,
+  weight: 2,
+  draw: (choice, town) => {
+    choice.one([owedByAcquirer(town)].filter((owed) => owed > 100));
+    return { isLess: choice.one([false, true]) };
+  },
+  says: ({ isLess }, town) =>
+    `The acquirer pays ${reais(owedByAcquirer(town))}${isLess ? " less 1.00" : ""}, and Ana enters it.`,
+  take: async ({ isLess }, town) => {
+    const owed = owedByAcquirer(town) - (isLess ? 100 : 0);
+    const titles = await titlesOfCards(town);
+    const largest = Math.max(...titles.map(({ divida = 0 }) => divida));
+    const short = titles.findIndex(({ divida }) => isLess && divida === largest);
+    for (const [place, { id, divida = 0 }] of titles.entries())
+      await town.call("Ana", "POST", "/contas/add-pagamento", {
+        ...{ id, tipo: "rec", pagamento: { formaPagamentoId: "pix", valor: place === short ? divida - 1 : divida } },
+      });
+    town.paper.pay("acquirer", "bank", owed, "office");
+  },
+});
+
+/** The holder says that he has bought nothing: the acquirer keeps the money. */
+export const disputeCard = step<{ payment: Payment }>({
+  hasHappened: true,
+  weight: 1,
+  draw: (choice, town) => ({ payment: choice.one([...town.payments].filter(({ way }) => way === "card")) }),
+  says: ({ payment: { sale, cents } }, town) =>
+    `The holder of the card disputes ${reais(cents)} of ${saleText(town, sale)}, and the acquirer keeps them.`,
+  take: async ({ payment }, town) => {
+    const { id, sale, cents } = payment;
+    const [title] = await openTitles(town, { tipo: "rec", origemId: `${id}-1` });
+    // Of what was paid in part, it takes the money back from the next payment instead.
+    if (!title || title.totalPago) throw new NotNow();
+    await town.call("Ana", "POST", "/contas/cancelar", { id: title.id, motivo: "Contestada pelo portador" });
+    town.payments.delete(payment);
+    town.paper.pay("acquirer", "holder of a card", cents, "office", sale);
   },
 });

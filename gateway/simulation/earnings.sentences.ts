@@ -2,6 +2,7 @@ import type { DreJson } from "#schema/financial/financial_pb.js";
 import { dayOf } from "../../src/core/money/days.ts";
 import { earningFaults } from "../checkMoney.ts";
 import { Context } from "../core/context.ts";
+import { cardFees } from "./bank.ts";
 import { cents } from "./sales.ts";
 import { sentence } from "./story.ts";
 import { centres, customers, ORG, perTown, staff, SUPPLIER, type Sale, type Town } from "./town.ts";
@@ -52,17 +53,11 @@ export const bothViews = sentence(
   },
 );
 
-/** What an acquirer keeps of each sale. */
-const feeOf = (cents: number) => Math.round(cents * 0.03);
-
 export const resultByAccrual = sentence(
   "By accrual the income statement says what was earned, whether it was paid or not",
   async (town, compare) => {
     const { paper } = town;
     const sold = [...ownPlaces, "acquirer", "marketplace"].reduce((sum, place) => sum + paper.lies(place), 0);
-    const fees = paper.money
-      .filter(({ from, to }) => [from, to].includes("acquirer"))
-      .reduce((sum, { to, cents }) => sum + (to === "acquirer" ? feeOf(cents) : -feeOf(cents)), 0);
     // An open sale without a note has earned no more than was paid of it.
     const isEarned = (sale: Sale) => town.closed.has(sale) || town.notes.has(sale) || town.receipts.has(sale);
     const open = town.sales.filter((sale) => !isEarned(sale) && !town.cancelled.has(sale));
@@ -72,7 +67,11 @@ export const resultByAccrual = sentence(
     const owed =
       people.reduce((sum, name) => sum + paper.owes(name), 0) +
       Object.keys(staff).reduce((sum, name) => sum + Math.min(0, paper.owes(name)), 0);
-    compare("result by accrual", sold - fees + owed - waiting + town.missed, await resultOf(town, "COMPETENCIA"));
+    compare(
+      "result by accrual",
+      sold - cardFees(town) + owed - waiting + town.missed,
+      await resultOf(town, "COMPETENCIA"),
+    );
   },
 );
 

@@ -3,7 +3,8 @@ import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_cai
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { moneyFaults } from "../checkMoney.ts";
 import { Context } from "../core/context.ts";
-import { cents, untold } from "./sales.ts";
+import { owedByAcquirer } from "./bank.ts";
+import { cents, isHisOwn, openTitles, untold } from "./sales.ts";
 import { sentence } from "./story.ts";
 import { ORG } from "./town.ts";
 
@@ -68,3 +69,15 @@ export const statementLines = sentence("Each line of the bank's statement finds 
   const names = open.map(({ descricao, valor }) => `${descricao} ${valor}`);
   compare(`lines without a counterpart${names.length ? `: ${names.join(", ")}` : ""}`, 0, open.length);
 });
+
+export const cardMoney = sentence(
+  "The acquirer owes what was sold by card, less its fees and what it has paid",
+  async (town, compare) => {
+    const open = (await openTitles(town, { tipo: "rec" })).filter((title) => !isHisOwn(title));
+    compare(
+      "owed by the acquirer",
+      owedByAcquirer(town),
+      open.reduce((sum, { divida }) => sum + cents(divida), 0),
+    );
+  },
+);
