@@ -3,7 +3,7 @@ import type { BoletoJson, RemessaJson } from "#schema/boleto/boleto_pb.js";
 import type { CarteiraJson } from "#schema/carteira/carteira_pb.js";
 import { readReturn } from "../modules/billing/bankFiles.ts";
 import { reais, type Deal } from "./paper.ts";
-import { cents, openTitles, saleText } from "./sales.ts";
+import { cents, openTitles, paidTwice, saleText } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import { perTown, type Payment, type Sale, type Town } from "./town.ts";
 
@@ -86,9 +86,8 @@ export const payAtBank = step<{ slip: Slip; isToldFirst: boolean; isReadTwice: b
       );
       if (!line) continue;
       town.paper.pay(slip.sale.customer, "bank", line.paid, "bank", slip.sale);
-      // For goods that he had brought back he has a letter now, and would keep it beside his debt.
-      const back = town.returns.get(slip.sale);
-      if (back) back.isForGood = true;
+      // What he had paid otherwise before becomes a letter, which stands beside other parts of the debt.
+      paidTwice(town).add(slip.sale.customer);
       return town.tell(`The bank takes ${reais(line.paid)}.`);
     }
     town.tell("The bank takes nothing for it any more.");

@@ -1,6 +1,6 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { TAXES } from "./paper.ts";
-import { cents, isHisOwn, lettersOf, lettersOnPaper, openTitles, saleText } from "./sales.ts";
+import { cents, isHisOwn, lettersOf, lettersOnPaper, openTitles, paidTwice, saleText } from "./sales.ts";
 import { sentence } from "./story.ts";
 import { customers, type Customer, type Sale, type Town } from "./town.ts";
 
@@ -52,7 +52,7 @@ const hasTaxesBeside = (town: Town, name: Customer) =>
 export const lettersArePaid = sentence(
   "Letters hold what customers have paid for goods that came back, and nothing for what was never paid",
   async (town, compare) => {
-    for (const name of everybody.filter((one) => !hasTaxesBeside(town, one)))
+    for (const name of everybody.filter((one) => !hasTaxesBeside(town, one) && !paidTwice(town).has(one)))
       compare(`letters of ${name}`, lettersOnPaper(town, name), await inLetters(town, name));
   },
 );

@@ -1,9 +1,11 @@
 /** Payment pages that customers open by a link, and their banks. */
 import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { mailsTo } from "../core/outbox.ts";
 import { reais } from "./paper.ts";
-import { cents, closeSale, openSales, saleText } from "./sales.ts";
-import { step } from "./story.ts";
-import type { Sale } from "./town.ts";
+import { cents, closeSale, openSales, openTitles, saleText } from "./sales.ts";
+import { NotNow, step } from "./story.ts";
+import { perTown, type Payment, type Sale } from "./town.ts";
 
 export const chooseBoleto = step<{ sale: Sale }>({
   weight: 2,
@@ -41,5 +43,56 @@ export const payBoleto = step<{ sale: Sale }>({
     town.paper.pay(sale.customer, "bank", asked, "bank", sale);
     town.tell(`The bank takes ${reais(asked)}.`);
     closeSale(town, sale);
+  },
+});
+
+/** Pix codes of debts, from the pages that reminders name. */
+const codes = perTown((): { sale: Sale; code: string }[] => []);
+const amountIn = (text = ""): number => Number(/R\$\s*([\d.,]+\d)/.exec(text)?.[1]?.replace(/\D/g, "") ?? 0);
+
+export const remind = step<{ payment: Payment }>({
+  weight: 4,
+  draw: (choice, town) => ({
+    payment: choice.one(
+      [...town.payments].filter(({ sale, way }) => way === "credit" && town.paper.owes(sale.customer, sale) > 0),
+    ),
+  }),
+  says: ({ payment: { sale } }, town) =>
+    `Ana reminds ${sale.customer} by mail of the first part of ${saleText(town, sale)}, and the page is opened.`,
+  take: async ({ payment: { id, sale } }, town) => {
+    const [title] = await openTitles(town, { tipo: "rec", origemId: `${id}-1` });
+    if (!title) throw new NotNow();
+    const email = `${title.id}@cliente.example`;
+    const known = mailsTo(town.store, email).length;
+    const { contasList = [] } = await town.call<{ contasList?: ContasJson[] }>(
+      "Ana",
+      "POST",
+      "/contas/send-payment-link",
+      {
+        ...{ ids: [title.id], channel: "email", email },
+      },
+    );
+    const letters = mailsTo(town.store, email);
+    if (letters.length !== known + 1) throw new Error(`The reminder was sent ${letters.length - known} times.`);
+    const key = /conta=(\w+)/.exec(contasList[0]!.checkoutUrl!)![1];
+    const page = await town.call<{ pix: string; valor: string }>("stranger", "GET", `/public/cobranca/${key}`);
+    town.paper.ask(sale.customer, "a reminder, beside its page", amountIn(letters[0]!.text), amountIn(page.valor));
+    codes(town).push({ sale, code: page.pix });
+  },
+});
+
+/** The bank says how much it has taken, if the code still counts. */
+export const payByReminder = step<{ place: number }>({
+  weight: 6,
+  draw: (choice, town) => ({ place: choice.one([...codes(town).keys()]) }),
+  says: ({ place }, town) => {
+    const { sale } = codes(town)[place]!;
+    return `${sale.customer} pays ${saleText(town, sale)} with the code of a reminder.`;
+  },
+  take: async ({ place }, town) => {
+    const [{ sale, code }] = codes(town).splice(place, 1) as [{ sale: Sale; code: string }];
+    const { mensagem } = await town.call<{ mensagem: string }>("stranger", "POST", "/public/banco", { codigo: code });
+    town.paper.pay(sale.customer, "bank", amountIn(mensagem), "bank", sale);
+    town.tell(mensagem);
   },
 });

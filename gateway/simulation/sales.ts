@@ -208,6 +208,9 @@ const surplus = (town: Town, customer: Customer, deal: Deal) => Math.max(0, -tow
 export const lettersOnPaper = (town: Town, customer: Customer): number =>
   town.sales.reduce((sum, sale) => sum + surplus(town, customer, sale), 0);
 
+/** Who may have paid a part of his debt twice: he has a letter for that, beside what he still owes. */
+export const paidTwice = perTown(() => new Set<Sale["customer"]>());
+
 /** What letters have paid, and for which deals they had been given. */
 const spent = perTown((): { earlier?: Deal; sale: Sale; cents: number }[] => []);
 
