@@ -15,7 +15,7 @@ const drawTable = (choice: Choice, town: Town) => choice.one(tables(town).filter
 /** Whoever sits there orders something; if nobody does, new guests take the table. */
 export const orderAtTable = step<{ number: number; line: Line }>({
   weight: 6,
-  draw: (choice) => ({ number: choice.one(numbers), line: drawLine(choice) }),
+  draw: (choice, town) => ({ number: choice.one(numbers), line: drawLine(choice, town) }),
   says: ({ number, line }) => `At table ${number} somebody orders ${linesText([line])}.`,
   take: async ({ number, line }, town) => {
     openKitchen(town);
@@ -28,7 +28,7 @@ export const orderAtTable = step<{ number: number; line: Line }>({
       table = { id: pedido.id!, number, lines: [], made: new Map() };
       tables(town).push(table);
     }
-    const product = { produtoId: line.product, quantidade: line.quantity, ...typedPrice(line) };
+    const product = { produtoId: line.product, quantidade: line.quantity, ...typedPrice(town, line) };
     await town.call("Ana", "POST", `/pedidos/${table.id}/produtos`, { productId: newId(), product });
     town.paper.carry("shop", "guest", line.product, line.quantity, table);
     table.lines.push(line);

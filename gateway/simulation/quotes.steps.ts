@@ -21,13 +21,17 @@ const textOf = ({ customer, lines }: Quote) => `the quote of ${linesText(lines)}
 
 export const offer = step<Omit<Quote, "id">>({
   weight: 3,
-  draw: (choice) => {
-    const { lines } = drawWish(choice);
+  draw: (choice, town) => {
+    const { lines } = drawWish(choice, town);
     return { customer: choice.one(Object.keys(customers) as Customer[]), seller: choice.one(["Bruna", "Lia"]), lines };
   },
   says: ({ customer, seller, lines }) => `${seller} offers ${customer} ${linesText(lines)}.`,
   take: async ({ customer, seller, lines }, town) => {
-    const produtos = lines.map((line) => ({ produtoId: line.product, quantidade: line.quantity, ...typedPrice(line) }));
+    const produtos = lines.map((line) => ({
+      produtoId: line.product,
+      quantidade: line.quantity,
+      ...typedPrice(town, line),
+    }));
     const { pedido } = await town.call<{ pedido: PedidoJson }>(seller, "POST", "/pedidos", {
       pedido: { tipo: "orc", pessoa: { id: customers[customer].id, nome: customer }, produtos },
     });
