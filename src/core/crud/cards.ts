@@ -45,9 +45,13 @@ export function cardText(column: GridColumn, row: AnyRecord): string {
   return column.customizeText?.({ value, valueText }) ?? valueText;
 }
 
-/** A column's text with its caption, for places where nothing else tells what a plain number counts or what "Não" denies. */
+/** The caption before a text, for places where nothing else tells what a plain number counts or what "Não" denies. */
+export function captionBefore(column: GridColumn, text: string): string {
+  const title = columnTitle(column);
+  return title && /^((R\$\s)?-?[\d.,]+|Sim|Não)$/.test(text) ? `${title}: ` : "";
+}
+
 export function captionedText(column: GridColumn, row: AnyRecord): string {
   const text = cardText(column, row);
-  const title = columnTitle(column);
-  return title && /^((R\$\s)?-?[\d.,]+|Sim|Não)$/.test(text) ? `${title}: ${text}` : text;
+  return captionBefore(column, text) + text;
 }

@@ -100,9 +100,10 @@ export function noteColumns(tipo: TipoDocumento): GridColumn[] {
     numero: {
       width: 80,
       alignment: "right",
+      onCard: true,
       ...drawn(({ id, numero }) => (numero ? recordLinkHtml(numero, id, "open-nfe") : "")),
     },
-    "pessoa.nome": { caption: person, width: "*", minWidth: 200, onCard: true },
+    "pessoa.nome": { caption: person, width: "*", minWidth: 200, onCard: isConsumerNote || "title" },
     produtos: { width: 190, allowSorting: false, ...drawn(({ produtos }) => first(produtos, itemText)) },
     ...(!isIncoming && {
       pagamentos: { width: 130, allowSorting: false, ...drawn(({ pagamentos }) => first(pagamentos, paymentText)) },
