@@ -106,6 +106,7 @@ class Kitchen {
         un,
         codigo,
         quantidade,
+        numeroItem: 1,
         valorUnitario,
         valorUnitarioOriginal: valorUnitario,
       },
