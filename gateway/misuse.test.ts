@@ -137,14 +137,16 @@ describe("bin, restore and history", () => {
 
   it("leave out the files of records that one may not open", async () => {
     const [seller, visitor] = [
-      someone("vendedora", "vendas.pedido.consulta", "vendas.pedido.altera"),
+      someone("vendedora", "cadastros.tag.consulta", "cadastros.tag.altera"),
       someone("visita"),
     ];
+    const tag = boss.records(TagSchema).create({ name: "Obras", type: "PERSON" });
     const { id = "" } = boss
       .records(FileSchema)
-      .create({ name: "contrato.pdf", ownerResource: "pedidos", ownerId: "x", restricted: true });
+      .create({ name: "contrato.pdf", ownerResource: "tags", ownerId: tag.id, restricted: true });
     const list = async (context: Context) =>
-      (await call<{ fileList: FileJson[] }>(context, "POST", "/filemanager/list", { fileIds: ["x"] })).fileList.length;
+      (await call<{ fileList: FileJson[] }>(context, "POST", "/filemanager/list", { fileIds: [tag.id] })).fileList
+        .length;
     expect([await list(seller), await list(visitor)]).toEqual([1, 0]);
     boss.records(FileSchema).hide(id);
     expect([await inBin(seller, "filemanager"), await inBin(visitor, "filemanager")]).toEqual([[id], []]);

@@ -44,7 +44,11 @@ guardRecords(FileSchema, (context, right) => {
     .filter(({ record }) => record !== FileSchema && (isForAll || !isGuarded(record)))
     .filter((register) => mayReach(context, register, action))
     .flatMap((register) => register.names);
-  const ofOpenRecord: FilterConditionJson = { fieldName: "ownerResource", operator: "IN", value: names.join(",") };
+  const ofOpenRecord: FilterConditionJson = {
+    fieldName: "ownerResource",
+    operator: "IN",
+    value: names.join(",") || "-",
+  };
   const ofNoRecord: FilterConditionJson = { fieldName: "ownerResource", operator: "NULL" };
   const own: FilterConditionJson = { fieldName: "fields.userId", value: context.user.id };
   return {

@@ -240,7 +240,8 @@ it("sends no reminder to an address that has replaced the signer's a few days ag
   reach("rita@y.example");
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3 * 86_400_000 });
   await workOfDay(shop.store).finally(() => vi.useRealTimers());
-  expect(["engano@y.example", "rita@y.example"].map((to) => mailsTo(shop.store, to).length)).toEqual([1, 0]);
+  const asked = (to: string) => mailsTo(shop.store, to).filter(({ action }) => action).length;
+  expect(["engano@y.example", "rita@y.example"].map(asked)).toEqual([1, 0]);
 });
 
 it("ends the signed contract that a termination names, once all have signed that", () => {

@@ -82,8 +82,8 @@ export function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: reado
   return {
     ...own,
     ...(own.delivery && { delivery: { ...own.delivery, statusHistory } }),
-    // Where a document was written stays.
-    ...(stored.id && { deviceInfo: stored.deviceInfo }),
+    // Only what was bought in the store is from there.
+    ...(stored.id && own.deviceInfo?.appType === "APP_TYPE_STORE" && { deviceInfo: stored.deviceInfo }),
     ...(own.transactionsOnline && { transactionsOnline: withOwnPages(own, stored) }),
   };
 }
