@@ -11,6 +11,8 @@ import {
 } from "#schema/conciliacao/conciliacao_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { decodeText } from "../../../src/core/format/encoding.ts";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -18,6 +20,9 @@ import { isSameCurrency, storedAs } from "../../../src/core/money/currencies.ts"
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { neutralSources } from "../../../src/modules/cash/shared/movementSources.ts";
+import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
+import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { openCharges, owedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -27,6 +32,8 @@ import { inPortions } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
+import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { receivePayments } from "../orders/shared/receiving.ts";
 import { bookPayment, cancelPayment, methodOf, titles } from "../titles/shared/titles.ts";
 import { choose, groupsFor, type Piece } from "./groups.ts";
 import { candidatesFor, propose, type Counterpart, type OpenLine } from "./proposals.ts";
@@ -803,8 +810,46 @@ interface SameMoney {
   agree: () => void;
 }
 
-/** Money that a line may be, so that it isn't booked again: a movement, a sum, a debt, or a line that has taken it back. */
-function sameMoney(context: Context, line: ExtratoLancamentoJson): SameMoney | undefined {
+/**
+ * A sale that waits for this amount, such as a month of a contract, of the customer whom the line or the user names. Who has paid before his payment
+ * is read here has not paid the fine of the days between.
+ */
+function openSaleOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): PedidoJson | undefined {
+  const { valor = 0, descricao = "" } = line;
+  if (valor <= 0) return undefined;
+  const text = fold(descricao);
+  const open = orders(context);
+  const late = { fieldName: "contract.encargos", operator: "GT" as const, value: "0" };
+  return [
+    ...open.list({ match: { situacao: "PENDENTE", divida: valor }, limit: 100 }),
+    ...open.list({ match: { situacao: "PENDENTE", tipo: CONTRACT }, conditions: [late] }),
+  ].find((order) => {
+    const { tipo, pessoa = {} } = order;
+    const [name = ""] = fold(pessoa.nome ?? "").split(" ");
+    const isNamed = pessoa.id === pessoaId || (name.length > 2 && text.includes(name));
+    const isAsked = [owedCents(order), owedCents(order) - openCharges(order)].includes(toCents(valor));
+    return pessoa.id && isNamed && isAsked && !documentType(tipo).isOffer;
+  });
+}
+
+/** Receives the line's money for the sale; answers the movement. */
+function receiveFor(context: Context, order: PedidoJson, { id, caixaId, valor }: ExtratoLancamentoJson): string {
+  const label = documentLabel(order);
+  const method = context
+    .records(PaymentMethodSchema)
+    .list({ match: { caixaId } })
+    .find(({ lancarContasReceber, naoMovimentaCaixa, tipoPagamento }) =>
+      Boolean(!lancarContasReceber && !naoMovimentaCaixa && !isCard(tipoPagamento)),
+    );
+  if (!method)
+    throw invalid(`Nenhuma forma de pagamento traz o dinheiro para esta conta. Receba ${label}, e concilie a linha.`);
+  const payment = { id: `extrato-${id}`, formaPagamentoId: method.id, valorPago: valor };
+  changeOrder(context, order.id!, (stored) => receivePayments(context, stored, [payment]));
+  return findMovement(context, "PEDIDO", payment.id)!.id!;
+}
+
+/** Money that a line may be, so that it isn't booked again: a movement, a sum, a debt, a sale, or a line that has taken it back. */
+function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): SameMoney | undefined {
   const { id: lancamentoId = "", caixaId = "", valor } = line;
   const { nome, tipoMoeda } = accountOf(context, caixaId);
   const amount = formataDinheiro(Math.abs(valor!), tipoMoeda);
@@ -838,6 +883,17 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson): SameMoney | u
       question: `${amount} estão em aberto na ${title.proposal.descricao?.replace(/^C/, "c")} (vence em ${on(title.proposal.data)}).`,
       agree: () => match(context, { ...title.proposal, lancamentoId }),
     };
+  const sale = openSaleOf(context, line, pessoaId);
+  const forgiven = sale && owedCents(sale) - toCents(valor);
+  if (sale)
+    return {
+      question:
+        `${amount} faltam em ${documentLabel(sale)}, de ${sale.pessoa!.nome}` +
+        (forgiven
+          ? `, sem ${formataDinheiro(fromCents(forgiven))} de multa e juros, que deixam de ser cobrados.`
+          : "."),
+      agree: () => match(context, { lancamentoId, movimentoCaixaId: receiveFor(context, sale, line) }),
+    };
   const back = openAround(context, line).find(
     (other) =>
       toCents(other.valor) === -toCents(valor) && Math.abs(dayNumber(other.data) - dayNumber(line.data)) <= TWIN_DAYS,
@@ -859,7 +915,7 @@ rule(
       let key = line.id!;
       let known = findMovement(context, "EXTRATO", key);
       while (known?.reversedById) known = findMovement(context, "EXTRATO", (key += "+"));
-      const same = known || mesmoDinheiro === "NAO" ? undefined : sameMoney(context, line);
+      const same = known || mesmoDinheiro === "NAO" ? undefined : sameMoney(context, line, pessoaId);
       if (same && mesmoDinheiro !== "SIM")
         throw new Refusal(409, "MESMO_DINHEIRO", `${same.question} É o mesmo dinheiro?`);
       if (same) {

@@ -8,12 +8,15 @@ import type {
   SugestaoJson,
 } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
-import { dayOf } from "../../../src/core/money/days.ts";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { sum, toCents } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { createOrder, orders } from "../orders/shared/orders.ts";
 import { makeTitles, titles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { findMovement, postFee, postMovement, reverseMovement } from "./shared/movements.ts";
@@ -33,6 +36,7 @@ function makeBank() {
   const caixaId = ana.records(CaixaSchema).create({ nome: `Banco ${newId()}`, tipoMoeda: "BRL" }).id!;
   const call = <T>(path: string, body: object) => shop.call<T>(ana, "POST", `/conciliacao/${path}`, body);
   const bank = {
+    caixaId,
     call,
     books(days: number, amount: number, more: Partial<Parameters<typeof postMovement>[1]> = {}) {
       const key = newId();
@@ -95,6 +99,37 @@ it("finds the boletos of a day in one line of the next, and books them no second
   // One of them is cancelled: the line waits for its reason again.
   reverseMovement(ana, proposal.movimentoCaixaIds![1], "Engano");
   expect(await bank.lines("PENDENTE")).toHaveLength(1);
+});
+
+it.each([
+  [100, "."],
+  [0, ", sem R$ 2,10 de multa e juros, que deixam de ser cobrados."],
+])("money for a month of a contract is received there, and not booked beside it", async (more, rest) => {
+  const bank = makeBank();
+  const pix = { nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId, disponivelVenda: true };
+  ana.records(PaymentMethodSchema).create(pix);
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Forja Ltda" }).id, nome: "Forja Ltda" };
+  const valor = 100 + more;
+  const { id = "" } = createOrder(ana, {
+    tipo: "TIPO_CONTRACT",
+    pessoa,
+    servicos: [{ id: "1", servicoNome: "Manutenção", quantidade: 1, valorUnitario: valor }],
+    contract: {
+      type: "CONTRACT_TYPE_PRE_PAID",
+      recurrenceType: "YEARLY",
+      recurrenceIncrement: 1,
+      startDate: startOf(ago(more ? 0 : 3)),
+      multaPercentual: 2,
+      jurosMesPercentual: 1,
+    },
+  });
+  await bank.says([0, valor, "PIX RECEBIDO FORJA"]);
+  const [line] = await bank.lines("PENDENTE");
+  const asked = await bank.launches(line.id);
+  expect(asked.replaceAll("\u00a0", " ")).toContain(`, de Forja Ltda${rest} É o mesmo dinheiro?`);
+  expect(await bank.launches(line.id, "SIM")).toBe("done");
+  expect(orders(ana).get(id)).toMatchObject({ situacao: "FECHADO", valorTotalPago: valor });
+  expect([bank.balance(), (await bank.lines("CONCILIADO")).length]).toEqual([toCents(valor), 1]);
 });
 
 it("marks in advance what one person has paid for two debts on the day of the line", async () => {
