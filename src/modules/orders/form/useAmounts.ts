@@ -27,16 +27,31 @@ export function useAmounts(
     if (!frame()) await finishes?.();
   }
 
-  const aplicaDesconto = (value: number) =>
-    applyAmounts({ descontoValor: fromCents(toCents(value)) }, "Erro ao aplicar desconto");
+  const discounted = (value: number): PedidoJson => ({ descontoValor: fromCents(toCents(value)) });
 
-  /** Applies a surcharge. In percent it grows with the items; an amount stays the same. */
-  function aplicaAcrescimo(value: number, isPercent = false) {
+  /** In percent a surcharge grows with the items; an amount stays the same. */
+  function surcharged(value: number, isPercent = false): PedidoJson {
     const subtotal = Number(service.record.valorSubtotal ?? 0);
     const percent = subtotal > 0 ? { acrescimoPercentual: round((value / subtotal) * 100, DECIMALS) } : {};
-    const changes = { acrescimoValor: fromCents(toCents(value)), acrescimoFixo: !isPercent, ...percent };
-    return applyAmounts(changes, "Erro ao aplicar acréscimo");
+    return { acrescimoValor: fromCents(toCents(value)), acrescimoFixo: !isPercent, ...percent };
   }
+
+  /**
+   * What somebody takes off or adds while he receives a month of a contract, such as its fine, is for this month. A discount that the contract has
+   * already goes on.
+   */
+  function forThisMonth(): PedidoJson {
+    const { contract, descontoValor, acrescimoValor } = service.record;
+    const hasLasting = Boolean(toCents(descontoValor) || toCents(acrescimoValor));
+    return contract && !hasLasting ? { contract: { ...contract, adjustmentsThisCycleOnly: true } } : {};
+  }
+
+  const [noDiscount, noSurcharge] = ["Erro ao aplicar desconto", "Erro ao aplicar acréscimo"] as const;
+  const aplicaDesconto = (value: number) => applyAmounts(discounted(value), noDiscount);
+  const aplicaAcrescimo = (value: number, isPercent = false) => applyAmounts(surcharged(value, isPercent), noSurcharge);
+  const descontaAoReceber = (value: number) => applyAmounts({ ...discounted(value), ...forThisMonth() }, noDiscount);
+  const acrescentaAoReceber = (value: number, isPercent = false) =>
+    applyAmounts({ ...surcharged(value, isPercent), ...forThisMonth() }, noSurcharge);
 
   const aplicaFrete = (value: number) =>
     applyAmounts({ valorFrete: fromCents(toCents(value)) }, "Erro ao aplicar frete");
@@ -45,5 +60,5 @@ export function useAmounts(
   const aplicaCupom = (code: string) =>
     applyAmounts({ cupomCodigo: code.trim().toUpperCase() }, "Erro ao aplicar cupom");
 
-  return { aplicaDesconto, aplicaAcrescimo, aplicaFrete, aplicaCupom };
+  return { aplicaDesconto, aplicaAcrescimo, descontaAoReceber, acrescentaAoReceber, aplicaFrete, aplicaCupom };
 }

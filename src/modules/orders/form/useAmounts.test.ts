@@ -1,0 +1,25 @@
+// @vitest-environment happy-dom
+import { createPinia, setActivePinia } from "pinia";
+import { expect, it, vi } from "vitest";
+import { PedidoService } from "../shared/PedidoService";
+import { useOrderBase } from "./base";
+import { useAmounts } from "./useAmounts";
+
+it.each([
+  ["none so far", 0, true],
+  ["one that lasts", 30, undefined],
+])("a discount given while a month of a contract is paid is for this month, where it has %s", async (_, had, once) => {
+  setActivePinia(createPinia());
+  const service = new PedidoService("TIPO_CONTRACT");
+  const contract = { number: "4" };
+  service.setRecord({ id: "c", situacao: "PENDENTE", descontoValor: had, contract } as never);
+  vi.spyOn(service, "save").mockResolvedValue({} as never);
+  const { aplicaDesconto, descontaAoReceber } = useAmounts(useOrderBase(service, () => undefined));
+  await descontaAoReceber(50);
+  expect(service.record).toMatchObject({ descontoValor: 50, contract: { number: "4" } });
+  expect(service.record.contract!.adjustmentsThisCycleOnly).toBe(once);
+  // In the document itself people say for how long it holds.
+  service.setRecord({ id: "c", situacao: "PENDENTE", contract } as never);
+  await aplicaDesconto(50);
+  expect(service.record.contract!.adjustmentsThisCycleOnly).toBeUndefined();
+});
