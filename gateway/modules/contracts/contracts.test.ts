@@ -659,6 +659,13 @@ it("nobody is late with a month that was billed only after its due date", async 
   at("2027-04-23");
   await chargeLate(clock);
   expect(Number(next().divida)).toBeGreaterThan(Number(next().valorTotal));
+  // The company gives the fine up, in this month alone.
+  await shop.call(ana, "PUT", `/pedidos/${next().id}`, {
+    pedido: { contract: { ...next().contract, encargosDispensados: next().contract!.encargos } },
+    updateMask: { paths: ["contract"] },
+  });
+  expect(next().divida).toBe(next().valorTotal);
+  expect((await renew(next())).contract!.encargosDispensados).toBeUndefined();
 });
 
 it("asks for fine and interest of a late cycle, until they are paid or were not in the charge", async () => {

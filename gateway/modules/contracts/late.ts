@@ -55,7 +55,7 @@ export function lateChargesOf(context: Context, order: PedidoJson, day: Day = to
     { valor: fromCents(payableCents(order)), vencimento: startOf(lateAfter(order)), ...rates, pagamentos: paid },
     day,
   );
-  return Math.max(0, fine + interest - paidCharges(order));
+  return Math.max(0, fine + interest - paidCharges(order) - toCents(contract.encargosDispensados));
 }
 
 /** Updates the late charges of overdue cycles each day. */

@@ -175,6 +175,9 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
       throw new Told("", { cause: failure });
     }
     await nextTick();
+    // What was typed is on the sale now, and may have lowered its fine instead of its price.
+    takeAmounts();
+    placeAgain();
   }
 
   const { trocaTabelaPelaForma, devolveTabela } = usePriceSwitch({

@@ -78,6 +78,7 @@ function comingTerms({ id = "", contract = {} }: PedidoJson, own: Terms): Contra
     endTyped: _8,
     openSince: _9,
     acertado: _10,
+    encargosDispensados: _11,
     ...lasting
   } = contract;
   return {

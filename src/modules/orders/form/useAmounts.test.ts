@@ -23,3 +23,16 @@ it.each([
   await aplicaDesconto(50);
   expect(service.record.contract!.adjustmentsThisCycleOnly).toBeUndefined();
 });
+
+it.each([
+  [95, { encargosDispensados: 95 }, undefined],
+  [100, { encargosDispensados: 95, adjustmentsThisCycleOnly: true }, 5],
+])("of R$ %d off a late month, its fine goes first, and the rest comes off the price", async (value, terms, off) => {
+  setActivePinia(createPinia());
+  const service = new PedidoService("TIPO_CONTRACT");
+  service.setRecord({ id: "c", situacao: "PENDENTE", valorTotal: 3000, contract: { encargos: 95 } } as never);
+  vi.spyOn(service, "save").mockResolvedValue({} as never);
+  await useAmounts(useOrderBase(service, () => undefined)).descontaAoReceber(value);
+  expect(service.record.contract).toEqual({ encargos: 95, ...terms });
+  expect(service.record.descontoValor).toBe(off);
+});

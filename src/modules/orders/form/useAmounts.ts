@@ -1,6 +1,7 @@
 /** Discount, surcharge, freight and coupon on the whole document. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, round, toCents } from "@/core/money/money";
+import { openCharges } from "../shared/totals";
 import { orTell } from "../shared/orTell";
 import { DECIMALS, type OrderBase } from "./base";
 
@@ -37,8 +38,7 @@ export function useAmounts(
   }
 
   /**
-   * What somebody takes off or adds while he receives a month of a contract, such as its fine, is for this month. A discount that the contract has
-   * already goes on.
+   * What somebody takes off or adds while he receives a month of a contract is for this month. A discount that the contract has already goes on.
    */
   function forThisMonth(): PedidoJson {
     const { contract, descontoValor, acrescimoValor } = service.record;
@@ -46,10 +46,25 @@ export function useAmounts(
     return contract && !hasLasting ? { contract: { ...contract, adjustmentsThisCycleOnly: true } } : {};
   }
 
+  /** A discount first gives up fine and interest, so that the month keeps its price, and so does its note. */
+  function forgiven(value: number): PedidoJson {
+    const { record } = service;
+    const more = toCents(value) - toCents(record.descontoValor);
+    const charges = Math.min(Math.max(0, more), openCharges(record));
+    if (!charges) return { ...discounted(value), ...forThisMonth() };
+    const isMore = more > charges;
+    const { contract = record.contract } = isMore ? forThisMonth() : {};
+    const encargosDispensados = fromCents(toCents(contract?.encargosDispensados) + charges);
+    return {
+      ...(isMore && discounted(fromCents(toCents(value) - charges))),
+      contract: { ...contract, encargosDispensados },
+    };
+  }
+
   const [noDiscount, noSurcharge] = ["Erro ao aplicar desconto", "Erro ao aplicar acréscimo"] as const;
   const aplicaDesconto = (value: number) => applyAmounts(discounted(value), noDiscount);
   const aplicaAcrescimo = (value: number, isPercent = false) => applyAmounts(surcharged(value, isPercent), noSurcharge);
-  const descontaAoReceber = (value: number) => applyAmounts({ ...discounted(value), ...forThisMonth() }, noDiscount);
+  const descontaAoReceber = (value: number) => applyAmounts(forgiven(value), noDiscount);
   const acrescentaAoReceber = (value: number, isPercent = false) =>
     applyAmounts({ ...surcharged(value, isPercent), ...forThisMonth() }, noSurcharge);
 
