@@ -3,6 +3,7 @@ import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
@@ -145,8 +146,10 @@ joinSales("contracts", {
     const hasNewName = number !== before?.contract?.number || order.pessoa?.id !== before?.pessoa?.id;
     const isOver = contract.status === "CONTRACT_STATUS_CANCELED" || contract.status === "CONTRACT_STATUS_INACTIVE";
     if (hasNewName && !contract.renewalNumber && !isOver) demandOwnNumber(context, order, number);
+    const forgiven = toCents(contract.encargosDispensados) - toCents(before?.contract?.encargosDispensados);
+    const told = `Multa e juros dispensados: ${formataDinheiro(fromCents(forgiven))}`;
     const next: PedidoJson = {
-      ...order,
+      ...(forgiven > 0 ? withEvent(context, order, "PEDIDO_EVENT_TYPE_CONTRACT_CHANGED", told) : order),
       contract: {
         ...contract,
         number,

@@ -665,6 +665,7 @@ it("nobody is late with a month that was billed only after its due date", async 
     updateMask: { paths: ["contract"] },
   });
   expect(next().divida).toBe(next().valorTotal);
+  expect(next().events!.at(-1)!.description).toMatch(/^Multa e juros dispensados: R\$/);
   expect((await renew(next())).contract!.encargosDispensados).toBeUndefined();
 });
 

@@ -175,8 +175,9 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
       throw new Told("", { cause: failure });
     }
     await nextTick();
-    // What was typed is on the sale now, and may have lowered its fine instead of its price.
-    takeAmounts();
+    // A discount may have lowered the fine of a late month instead of its price.
+    if (toCents(state.descontoR) === toCents(props.descontoValor)) return;
+    takeAmount("desconto");
     placeAgain();
   }
 
