@@ -374,8 +374,12 @@ function* openTitlesOf(
   });
   for (const title of found) {
     const { id = "", vencimento, pessoaNome: person = "" } = title;
-    const amount = toCents(title.divida || title.valorAberto) * (title.tipo === "pag" ? -1 : 1);
-    if (!amounts.includes(amount) || title.faturaId) continue;
+    const sign = title.tipo === "pag" ? -1 : 1;
+    // Who has paid before his payment is read here owes no fine, and others leave it out.
+    const amount = [title.divida, title.valorAberto]
+      .map((asked) => toCents(asked) * sign)
+      .find((cents) => cents && amounts.includes(cents));
+    if (!amount || title.faturaId) continue;
     yield {
       kind: "title",
       id,
@@ -810,14 +814,19 @@ interface SameMoney {
   agree: () => void;
 }
 
+/** Banks shorten names, so the first word has to do. */
+function isNamedIn({ descricao = "" }: ExtratoLancamentoJson, person = ""): boolean {
+  const [name = ""] = fold(person).split(" ");
+  return name.length > 2 && fold(descricao).includes(name);
+}
+
 /**
  * A sale that waits for this amount, such as a month of a contract, of the customer whom the line or the user names. Who has paid before his payment
  * is read here has not paid the fine of the days between.
  */
 function openSaleOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): PedidoJson | undefined {
-  const { valor = 0, descricao = "" } = line;
+  const { valor = 0 } = line;
   if (valor <= 0) return undefined;
-  const text = fold(descricao);
   const open = orders(context);
   const late = { fieldName: "contract.encargos", operator: "GT" as const, value: "0" };
   return [
@@ -825,8 +834,7 @@ function openSaleOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: st
     ...open.list({ match: { situacao: "PENDENTE", tipo: CONTRACT }, conditions: [late] }),
   ].find((order) => {
     const { tipo, pessoa = {} } = order;
-    const [name = ""] = fold(pessoa.nome ?? "").split(" ");
-    const isNamed = pessoa.id === pessoaId || (name.length > 2 && text.includes(name));
+    const isNamed = pessoa.id === pessoaId || isNamedIn(line, pessoa.nome);
     const isAsked = [owedCents(order), owedCents(order) - openCharges(order)].includes(toCents(valor));
     return pessoa.id && isNamed && isAsked && !documentType(tipo).isOffer;
   });
@@ -873,11 +881,19 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       agree: () => match(context, ...group),
     };
   }
-  const near = during(
-    ["GTE", new Date(Date.parse(line.data!) - NEAR.title * DAY)],
-    ["LTE", new Date(Date.parse(line.data!) + NEAR.title * DAY)],
-  );
-  const [title] = openTitlesOf(context, caixaId, [toCents(valor)], near);
+  const titlesWithin = (days: number) =>
+    openTitlesOf(
+      context,
+      caixaId,
+      [toCents(valor)],
+      during(
+        ["GTE", new Date(Date.parse(line.data!) - days * DAY)],
+        ["LTE", new Date(Date.parse(line.data!) + days * DAY)],
+      ),
+    );
+  const [near] = titlesWithin(NEAR.title);
+  // Some pay months late: then the line has to name them.
+  const title = near ?? [...titlesWithin(WIDE.title)].find(({ person }) => isNamedIn(line, person));
   if (title)
     return {
       question: `${amount} estão em aberto na ${title.proposal.descricao?.replace(/^C/, "c")} (vence em ${on(title.proposal.data)}).`,

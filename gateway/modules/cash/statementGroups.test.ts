@@ -17,6 +17,7 @@ import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
+import { renewDebts } from "../titles/daily.rules.ts";
 import { makeTitles, titles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { findMovement, postFee, postMovement, reverseMovement } from "./shared/movements.ts";
@@ -130,6 +131,29 @@ it.each([
   expect(await bank.launches(line.id, "SIM")).toBe("done");
   expect(orders(ana).get(id)).toMatchObject({ situacao: "FECHADO", valorTotalPago: valor });
   expect([bank.balance(), (await bank.lines("CONCILIADO")).length]).toEqual([toCents(valor), 1]);
+});
+
+it.each([
+  ["on its day, and is read days later", 8, 8, 0],
+  ["a month late, without the fine", 40, 8, 20],
+])("a debt whose customer pays %s is found by its price", async (_, dueAgo, paidAgo, left) => {
+  const bank = makeBank();
+  const [title] = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [
+    {
+      key: "1",
+      descricao: "Manutenção",
+      valor: 1000,
+      pessoaNome: "Hospital Santa Clara",
+      vencimento: startOf(ago(dueAgo)),
+      multaPercentual: 2,
+    },
+  ]);
+  await renewDebts(ana);
+  await bank.says([paidAgo, 1000, "TED HOSPITAL SANTA"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line.id)).toMatch(/^MESMO_DINHEIRO: R\$.1\.000,00 estão em aberto na conta nº/);
+  expect(await bank.launches(line.id, "SIM")).toBe("done");
+  expect(Number(titles(ana).get(title!.id!).divida ?? 0)).toBe(left);
 });
 
 it("marks in advance what one person has paid for two debts on the day of the line", async () => {
