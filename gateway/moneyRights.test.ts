@@ -790,8 +790,14 @@ it("and of what customers have received, or owed, and do not pay", async () => {
   const remove = (line: string) => post(dora, `/pedidos/${pedido.id}/produtos/${line}`, {}, "DELETE");
   await remove("coffee");
   expect(told()).toEqual([]);
-  const delivered = { dataHoraEntrega: new Date().toISOString() };
-  await post(boss, `/pedidos/${pedido.id}`, { pedido: delivered, updateMask: { paths: ["dataHoraEntrega"] } }, "PUT");
+  // Also if the delivery is taken back first.
+  for (const dataHoraEntrega of [new Date().toISOString(), null])
+    await post(
+      dora,
+      `/pedidos/${pedido.id}`,
+      { pedido: { dataHoraEntrega }, updateMask: { paths: ["dataHoraEntrega"] } },
+      "PUT",
+    );
   await remove("grinder");
   expect(told()).toEqual(["689,00"]);
 

@@ -1,13 +1,12 @@
 /**
- * Discounts within the limit, coupons and cheaper price tables ask for no release, and items may leave an open order. But whoever
- * receives the full price in cash and types them afterwards keeps the difference, and no drawer misses it: they stand in the word
- * of the day.
+ * Discounts within the limit, coupons and cheaper price tables ask for no release. But whoever receives the full price in cash and
+ * types them afterwards keeps the difference, and no drawer misses it: they stand in the word of the day.
  */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { soldLines, termsOf } from "../../../src/modules/orders/shared/limits.ts";
+import { termsOf } from "../../../src/modules/orders/shared/limits.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { isCash } from "../../../src/modules/orders/shared/totals.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
@@ -47,21 +46,8 @@ function cheaperTables(context: Context, order: PedidoJson): Cents {
 }
 
 /** Coupons that were typed at the till. Those of the online store came with its cart. */
-const typedCoupon = ({ cupomAplicado, origem }: PedidoJson): Cents =>
-  origem === "carrinho" ? 0 : toCents(cupomAplicado?.valor);
-
-const wasReceived = ({ dataHoraEntrega, confirmationReceipt, events = [] }: PedidoJson): boolean =>
-  Boolean(dataHoraEntrega || confirmationReceipt?.dateTime) ||
-  events.some(({ type }) => type === "PEDIDO_EVENT_TYPE_DELIVERED");
-
-/** What a sale asks for at usual prices. */
-const worthOf = (order: PedidoJson): Cents =>
-  soldLines(order)
-    .filter(({ comodato }) => !comodato)
-    .reduce(
-      (sum, line) => sum + lineTotal(line.valorUnitarioOriginal || line.valorUnitario, line.quantidade),
-      toCents(order.valorFrete) + toCents(order.acrescimoValor),
-    );
+const typedCoupon = ({ cupomAplicado, convertidoDeId }: PedidoJson): Cents =>
+  convertidoDeId ? 0 : toCents(cupomAplicado?.valor);
 
 joinSales("givenAway", {
   of: ["ped", "os"],
@@ -73,16 +59,6 @@ joinSales("givenAway", {
       amount: letOff(context, order) + cheaperTables(context, order) + typedCoupon(order),
       actionUrl: documentPath(order),
       isUsual: true,
-    });
-  },
-  /** What the customer has received already, and does not pay any more. Tables have an eye on their bills themselves. */
-  stored: (context, order, before) => {
-    if (before?.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return;
-    if (!wasReceived(before) || before.consumptionControl?.number) return;
-    tellTakenBack(context, {
-      what: `${documentLabel(order)}: retirado depois da entrega`,
-      amount: worthOf(before) - (order.situacao === "CANCELADO" ? 0 : worthOf(order)),
-      actionUrl: documentPath(order),
     });
   },
 });

@@ -348,6 +348,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       ...joinedDiscounts(sources),
       liberacao: releaseOf(sources),
       limites: limitsOf(sources),
+      primeiraEntrega: sources.flatMap(({ primeiraEntrega }) => primeiraEntrega ?? [])[0],
       // Coupons find their former uses by these links.
       pedidosVinculados: sources.map((source) => ({
         ...linkTo(source, source),

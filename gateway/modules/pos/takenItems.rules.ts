@@ -15,31 +15,37 @@ const isAtTable = ({ consumptionControl }: PedidoJson) => Boolean(consumptionCon
 
 /** Whether the guests have had a line, or the bill as a whole. Lines keep their time when their bill is joined with a new one. */
 function isServed(
-  { createdAt, dataHoraEntrega, consumptionControl, alteracoes = [] }: PedidoJson,
+  { createdAt, primeiraEntrega, consumptionControl, alteracoes = [] }: PedidoJson,
   lineId?: string,
 ): boolean {
-  if (dataHoraEntrega) return true;
+  if (primeiraEntrega) return true;
   const entered = alteracoes.find(({ id, tipo }) => id === lineId && tipo === ENTERED)?.createdAt ?? createdAt;
   return Boolean(consumptionControl?.closingRequestedAt) || Date.now() - Date.parse(entered!) > NOTHING_SERVED;
 }
 
-/** What the guests no longer pay of the service fee, although they have had the same. */
-function feeOff(order: PedidoJson, before: PedidoJson): { name: string; amount: number }[] {
+/** What the customer no longer pays of freight or service fee, although he has had the same. */
+function feesOff(order: PedidoJson, before: PedidoJson): { name: string; amount: number }[] {
   if (toCents(order.valorSubtotal) !== toCents(before.valorSubtotal) || !isServed(before)) return [];
-  const amount = toCents(before.acrescimoValor) - toCents(order.acrescimoValor);
-  return amount > 0 ? [{ name: "taxa de serviço", amount }] : [];
+  return (["valorFrete", "acrescimoValor"] as const).flatMap((member) => {
+    const amount = toCents(before[member]) - toCents(order[member]);
+    const name = member === "valorFrete" ? "frete" : isAtTable(before) ? "taxa de serviço" : "acréscimo";
+    return amount > 0 ? [{ name, amount }] : [];
+  });
 }
 
 joinSales("takenItems", {
-  // A bill that goes on was seen by the guests all the same.
+  // A bill that goes on was seen by the guests all the same, and what was delivered once was received.
   complete: (_context, order, before) => {
+    const primeiraEntrega =
+      before?.primeiraEntrega ?? order.primeiraEntrega ?? order.dataHoraEntrega ?? order.confirmationReceipt?.dateTime;
+    const next = primeiraEntrega ? { ...order, primeiraEntrega } : order;
     const [control, known] = [order, before].map((one) => one?.consumptionControl);
-    if (!control || control.closingRequestedAt || !known?.closingRequestedAt) return order;
-    return { ...order, consumptionControl: { ...control, closingRequestedAt: known.closingRequestedAt } };
+    if (!control || control.closingRequestedAt || !known?.closingRequestedAt) return next;
+    return { ...next, consumptionControl: { ...control, closingRequestedAt: known.closingRequestedAt } };
   },
   stored: (context, order, before) => {
     if (!before || before.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return;
-    if (!isAtTable(before) && !before.dataHoraEntrega) return;
+    if (!isAtTable(before) && !before.primeiraEntrega) return;
     const isLeft = order.situacao !== "CANCELADO" && isAtTable(order) === isAtTable(before);
     const left = new Map(
       isLeft ? soldLines(order).map((line) => [`${line.id} ${line.produtoId}`, line.quantidade]) : [],
@@ -49,7 +55,7 @@ joinSales("takenItems", {
       const amount = quantity > 0 ? proportion(toCents(valorTotal), quantity, Number(quantidade)) : 0;
       return amount && isServed(before, id) ? [{ name: `${quantityText(quantity)} × ${nome}`, amount }] : [];
     });
-    const taken = [...items, ...feeOff(order, before)];
+    const taken = [...items, ...feesOff(order, before)];
     if (!taken.length) return;
     const [first, ...others] = taken.map(({ name }) => name);
     tellTakenBack(context, {
