@@ -193,6 +193,7 @@ const reports: ReportDefinition[] = [
                 { text: "Apresente este código ao pagar: {codigo}", bold: true, space: 3 },
                 { barcode: "{codigo}", width: 70, height: 14 },
                 { when: "obs", text: "{obs}", space: 2 },
+                { when: "soTroca", text: "Vale para a mesma mercadoria, como em outro tamanho.", space: 2 },
                 { text: "Emitida em {createdAt|data}. Vale até o fim do saldo.", size: 8, space: 2 },
               ],
             },
