@@ -92,8 +92,8 @@ const product = (valorUnitario: number) =>
   ana.records(ProdutoSchema).create({ nome: "Queijo", un: "UN", valorUnitario, ncm: "04069020", situacao: "ATIVO" })
     .id!;
 const stockOf = (id: string) => ana.records(ProdutoSchema).get(id).quantidadeEstoqueTotal;
-async function sale(lines: object[], more: PedidoJson = {}): Promise<PedidoJson> {
-  const { id } = (await ask("POST", "/pedidos", { pedido: { tipo: "ped", pessoa } })).pedido;
+async function sale(lines: object[], { deviceInfo, ...more }: PedidoJson = {}): Promise<PedidoJson> {
+  const { id } = (await ask("POST", "/pedidos", { pedido: { tipo: "ped", pessoa, deviceInfo } })).pedido;
   for (const [index, line] of lines.entries())
     await ask("POST", `/pedidos/${id}/produtos`, { productId: `${id}${index}`, product: line });
   const paths = Object.keys(more).map((name) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`));
@@ -306,6 +306,15 @@ it("who looks after a consumer note hears that its sale was paid in another way 
   expect(told()).toBe(0);
   await pay("second", card);
   expect([orders(ana).get(id!).situacao, told()]).toEqual(["FECHADO", 1]);
+
+  // Goods that come back change no payment.
+  const itens = [{ vendaItemId: orders(ana).get(id!).produtos![0]!.id, quantidade: 1 }];
+  const { devolucao } = await ask<{ devolucao: { id: string } }>("POST", "/devolucao/gera-from-pedido", {
+    pedidoId: id,
+    itens,
+  });
+  await ask("POST", `/devolucao/${devolucao.id}/finaliza`, {});
+  expect(told()).toBe(1);
 });
 
 it("a monthly customer's note bears the day of its closing, though it leaves once that day is over", async () => {

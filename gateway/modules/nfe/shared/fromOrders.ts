@@ -509,16 +509,19 @@ const paidOtherwise = defineEvent({
 
 /** Whether the sale is now paid in a way that its consumer note does not say; tax offices compare card sales with notes. */
 function isPaidOtherwise(
+  context: Context,
   note: NfeJson,
   before: PedidoJson,
   order: PedidoJson,
   contentWith: (sale: PedidoJson) => Content,
 ): boolean {
-  if (!noteKind(note.tipo).isConsumerNote || order.situacao !== "FECHADO") return false;
+  if (!noteKind(note.tipo).isConsumerNote || order.situacao !== "FECHADO" || isWholeBack(context, order)) return false;
   const waysOf = ({ pagamentos = [] }: Pick<NfeJson, "pagamentos">) =>
     [...new Set(pagamentos.map(({ tipoPagamento }) => tipoPagamento))].sort().join();
-  const now = waysOf(contentWith(order));
-  const isNews = before.situacao !== "FECHADO" || waysOf(contentWith(before)) !== now;
+  // Goods that come back change no payment.
+  const paid = (sale: PedidoJson) => waysOf(contentWith({ ...sale, valorDevolvido: {} }));
+  const now = paid(order);
+  const isNews = before.situacao !== "FECHADO" || paid(before) !== now;
   return isNews && now !== waysOf(note);
 }
 
@@ -558,7 +561,7 @@ export function updateNotes(context: Context, order: PedidoJson, before: PedidoJ
     const hasSameGoods = isSame(goodsOf(before), goodsOf(order));
     const hasSameTerms = termsOf(before) === termsOf(order) || termsOf(asCharged(before)) === termsOf(asCharged(order));
     if (hasSameGoods && hasSameTerms) {
-      if (isPaidOtherwise(note, before, order, contentWith)) otherwise.push(note);
+      if (isPaidOtherwise(context, note, before, order, contentWith)) otherwise.push(note);
       return [];
     }
     throw new Refusal(

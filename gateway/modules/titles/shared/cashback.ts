@@ -224,7 +224,12 @@ function demandWord(
   const isSmall = usedToday + amount <= SMALL;
   if (caller.user && isSmall && isWithinPace(`cashback ${orgId} ${caller.user.id}`, MOST_SMALL, { minutes: 24 * 60 })) {
     const what = [personName, description].filter(Boolean).join(", ");
-    tellOfDay(context, smallUses, "usados do cashback de clientes", { what, amount, actionUrl: `/cashback?id=${id}` });
+    tellOfDay(context, smallUses, "usados do cashback de clientes", {
+      what,
+      amount,
+      actionUrl: `/cashback?id=${id}`,
+      isUsual: true,
+    });
     return;
   }
   const reason = `Usar ${formataDinheiro(fromCents(amount))} do cashback precisa da autorização do cliente, por e-mail, ou de uma liberação.`;
