@@ -252,6 +252,7 @@ it("what leaves an order after its delivery is told, and a typing error before i
   const told = () => inboxOf(ana, ana.user.id!).filter(({ title }) => title!.includes("em devoluções"));
   for (const dataHoraEntrega of [undefined, new Date().toISOString()]) {
     const id = await sale({ dataHoraEntrega });
+    if (dataHoraEntrega) await put(id, { dataHoraEntrega: undefined });
     await shop.call(seller, "DELETE", `/pedidos/${id}/produtos/l1`);
     expect(told()).toHaveLength(dataHoraEntrega ? 1 : 0);
   }
@@ -259,7 +260,9 @@ it("what leaves an order after its delivery is told, and a typing error before i
 });
 
 it("somebody who makes himself the seller of what others have sold is named to those who set commissions", async () => {
-  const bruno = ana.records(PersonSchema).create({ name: "Bruno", tags: [{ value: "salesman" }], usuarioId: "bruno" });
+  const bruno = ana
+    .records(PersonSchema)
+    .create({ name: "Bruno", tags: [{ value: "salesman" }], usuarioId: "bruno", vendedor: { comissao: 3 } });
   const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
     pedido: { tipo: "ped", produtos: [{ produtoId: "clock", quantidade: 1 }] },
   });
@@ -267,7 +270,7 @@ it("somebody who makes himself the seller of what others have sold is named to t
   await put(await sale(), { vendedor });
   await put(pedido.id!, { vendedor });
   const told = inboxOf(ana, ana.user.id!).filter(({ title }) => title!.includes("não tinham vendedor"));
-  expect(told.map(({ title }) => title)).toEqual(["Bruno: R$ 200,00 em vendas que não tinham vendedor hoje"]);
+  expect(told.map(({ title }) => title)).toEqual(["Bruno: R$ 6,00 de comissão em vendas que não tinham vendedor hoje"]);
   ana.records(PersonSchema).remove(bruno.id!);
 });
 

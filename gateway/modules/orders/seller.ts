@@ -1,7 +1,7 @@
 /** Finds the user or person responsible for a document. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
-import { toCents } from "../../../src/core/money/money.ts";
+import { type Cents, toCents } from "../../../src/core/money/money.ts";
 import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
@@ -45,6 +45,18 @@ function losersOf(context: Context, order: PedidoJson, before: PedidoJson): stri
   });
 }
 
+/** What the user earns with lines of colleagues or the store with which nobody earned before. */
+function claimedBy(context: Context, order: PedidoJson, before: PedidoJson): Cents {
+  if (order.userId === context.user.id) return 0;
+  const linesOf = ({ produtos = [], servicos = [] }: PedidoJson) => [...produtos, ...servicos];
+  const free = new Set(linesOf(before).flatMap((line) => (earnerOf(before, line) ? [] : line.id!)));
+  if (!free.size) return 0;
+  const personIds = staffIdsOf(context, context.user);
+  return linesOf(order)
+    .filter((line) => free.has(line.id!) && personIds.includes(earnerOf(order, line)))
+    .reduce((sum, { comissaoValor }) => sum + toCents(comissaoValor), 0);
+}
+
 const claimed = defineEvent({
   key: "vendas.vendedor.assumida",
   name: "Vendas sem vendedor que alguém assumiu",
@@ -69,11 +81,12 @@ joinSales("sellers", {
     const label = documentLabel(order);
     if (isTaken) tell([seller], `${label} agora é de ${order.vendedor?.nome || "nenhum vendedor"}`);
     else if (isCancelled) tell([seller], `${label} foi cancelad${documentType(order.tipo).artigo}`);
-    const isClaimed = !seller && order.userId !== user.id && usersOf(context, order.vendedor?.id).includes(user.id!);
-    if (isClaimed) {
-      const [what, amount, actionUrl] = [label, toCents(order.valorTotal), documentPath(order)];
-      tellOfDay(context, claimed, "em vendas que não tinham vendedor", { what, amount, actionUrl });
-    }
+    const amount = claimedBy(context, order, before);
+    tellOfDay(context, claimed, "de comissão em vendas que não tinham vendedor", {
+      what: label,
+      amount,
+      actionUrl: documentPath(order),
+    });
     const losers = losersOf(context, order, before).filter((id) => !isTaken || id !== seller);
     if (losers.length) tell(losers, `Itens seus em ${label} agora são de outro vendedor`);
   },

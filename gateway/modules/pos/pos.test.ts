@@ -710,6 +710,15 @@ it("no way through price tables makes a sale cheaper than one of them, nor the p
     });
     expect(pedido.valorTotal).toBe(720);
   }
+  const parts = [{ id: "a", tipo: "PRODUTO", itemId: "moedor", quantidade: 1 }];
+  const repair = await post("", {
+    pedido: {
+      tipo: "os",
+      tabelaPreco: "atacado",
+      servicos: [{ servicoNome: "Troca", quantidade: 1, valorUnitario: 650, composicao: parts }],
+    },
+  });
+  expect([repair.valorTotal, (await apply(repair.id!, "")).valorTotal]).toEqual([650, 689]);
   const kit = await sale({ produtoId: "kit", composicao: [{ id: "a", produtoId: "moedor", quantidade: 3 }] });
   expect([kit.valorTotal, (await apply(kit.id!, "atacado")).valorTotal, (await apply(kit.id!, "")).valorTotal]).toEqual(
     [75 + 3 * 689 - 5, 75 + 3 * 620 - 5, 75 + 3 * 689 - 5],

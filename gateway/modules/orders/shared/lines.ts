@@ -83,7 +83,7 @@ export function withCustomersPrices(context: Context, order: PedidoJson, before:
     // One that stays is judged by what the new customer would pay.
     return { ...line, valorPartes, valorUnitario, valorUnitarioOriginal: price };
   });
-  return { ...order, produtos };
+  return { ...order, produtos, servicos: withPartsPrices(context, order, before) };
 }
 
 /**
@@ -98,14 +98,15 @@ export function withTablesPrices(
 ): PedidoJson {
   const { tabelaPreco } = order;
   const products = context.records(ProdutoSchema);
-  // Unregistered and lent items, and those with typed prices, do not follow the price table.
+  // Unregistered and lent items do not follow the price table. Typed prices stay, and are judged by it.
   const produtos = order.produtos?.map((line) => {
-    const isListed = line.produtoId && !line.comodato && !line.precoManual && !isPumped(line);
+    const isListed = line.produtoId && !line.comodato && !isPumped(line);
     const product = isListed ? products.find(productIdOf(line)) : undefined;
     const plain = product && listPrice(context, order, product);
     if (!plain) return line;
     const valorPartes = partsBeyond(context, order, product, line);
     const listed = round(plain + valorPartes, 4);
+    if (line.precoManual) return { ...line, tabelaPreco, valorPartes, valorUnitarioOriginal: listed };
     const former =
       keepsAgreed &&
       listPrice(context, before, product, line.tabelaPreco || undefined) + partsBeyond(context, before, product, line);
@@ -114,8 +115,38 @@ export function withTablesPrices(
     const valorUnitario = isAgreed ? scalePrice(price, listed / former, listed) : listed;
     return { ...line, tabelaPreco, valorPartes, valorUnitario, valorUnitarioOriginal: valorUnitario };
   });
-  return { ...order, produtos };
+  return { ...order, produtos, servicos: withPartsPrices(context, order, before) };
 }
+
+/** What the parts of a service cost beyond it, which one that is in no register has to cover. */
+const partsBeyondService = (
+  context: Context,
+  order: PedidoJson,
+  { servicoId = "", composicao = [] }: PedidoServicoJson,
+  own: number,
+): number => {
+  const service = context.records(ServicoSchema).find(servicoId);
+  return service
+    ? surplusOfParts(context, order, partsOfService(service), composicao)
+    : Math.max(0, round(worthOfParts(context, order, composicao) - own));
+};
+
+/** The services of an order that has another customer or price table than `before`: their parts cost otherwise as well. */
+const withPartsPrices = (context: Context, order: PedidoJson, before: PedidoJson): PedidoJson["servicos"] =>
+  order.servicos?.map((line) => {
+    if (!line.composicao?.length) return line;
+    const original = Number(line.valorUnitarioOriginal ?? 0);
+    const own = original - Number(line.valorPartes ?? 0);
+    const [now, was] = [order, before].map((one) => partsBeyondService(context, one, line, own));
+    const more = now! - was!;
+    const isTyped = Number(line.valorUnitario) !== original;
+    return {
+      ...line,
+      valorPartes: round(Number(line.valorPartes ?? 0) + more, 4),
+      valorUnitario: isTyped ? line.valorUnitario : round(original + more, 4),
+      valorUnitarioOriginal: round(original + more, 4),
+    };
+  });
 
 function partsOf(product: ProdutoJson): ItemComposicaoJson[] {
   const yields = rendimentoDe(product);
@@ -481,11 +512,7 @@ export function serviceLine(
   const partsBefore = isSame ? Number(stored!.valorPartes ?? 0) : 0;
   const hasSameParts = isSame && partsKey(line.composicao ?? []) === partsKey(stored!.composicao ?? []);
   // A service that is in no register costs what was typed, but hardly less than the goods that leave the stock with it.
-  const surplus = () =>
-    service
-      ? surplusOfParts(context, order, partsOfService(service), line.composicao)
-      : Math.max(0, round(worthOfParts(context, order, line.composicao ?? []) - (plain - partsBefore)));
-  const valorPartes = hasSameParts ? partsBefore : surplus();
+  const valorPartes = hasSameParts ? partsBefore : partsBeyondService(context, order, line, plain - partsBefore);
   const more = valorPartes - partsBefore;
   const original = round(plain + more, 4);
   const sent = Number(line.valorUnitario ?? 0);
