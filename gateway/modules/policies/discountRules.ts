@@ -14,6 +14,8 @@ export interface Piece {
   quantity: number;
   /** Quantity × price. */
   gross: Cents;
+  /** As much of it is for parts that were chosen beyond those of the kit or service: other goods, which only offers for all reduce. */
+  parts?: Cents;
   /** Discount given by hand. */
   own: Cents;
   /** When the line was ordered, which decides on the offers that apply to it. Missing: now. */
@@ -146,7 +148,8 @@ function reducedPieces(rule: DescontoJson, pieces: readonly Piece[]): Reduced[] 
   return allowed.flatMap((piece) => {
     const entry = ranked.find((candidate) => matches(candidate, piece));
     if (!entry) return [];
-    return [{ piece, entry: entry.descontoPercentual || entry.discountValue ? entry : undefined }];
+    const own = piece.parts ? { ...piece, gross: piece.gross - piece.parts } : piece;
+    return [{ piece: own, entry: entry.descontoPercentual || entry.discountValue ? entry : undefined }];
   });
 }
 

@@ -632,6 +632,20 @@ it("an offer that is over stays with what was ordered, and neither with another 
   expect(await convert(endless)).toBe(200);
 });
 
+it("an offer for a kit does not reduce the goods that somebody puts into it", async () => {
+  const composicao = [{ itemId: "mel", quantidade: 1 }];
+  const kit = { nome: "Kit mel", un: "UN", valorUnitario: 30, situacao: "ATIVO", composto: true, composicao } as const;
+  ana.records(ProdutoSchema).create(kit, "kit");
+  await makeRule({ nome: "Kits", descontoPercentual: 50, itens: [{ itemId: "kit", tipoItem: "TIPO_ITEM_PRODUTO" }] });
+  const price = async (parts?: object[]) =>
+    (await order({ produtos: [{ produtoId: "kit", quantidade: 1, composicao: parts }] })).valorTotal;
+  const more = [
+    { id: "a", produtoId: "mel", quantidade: 1 },
+    { id: "b", produtoId: "cesta", quantidade: 1 },
+  ];
+  expect([await price(), await price(more)]).toEqual([15, 215]);
+});
+
 it("gives a first purchase its discount once, while other sales and carts of the customer still wait for their money", async () => {
   const rule = await makeRule({
     nome: "Primeira",

@@ -130,11 +130,18 @@ function piecesOf(context: Context, order: PedidoJson, rules: readonly DescontoJ
   const { produtos = [], servicos = [] } = order;
   const categories = categoryFinder(context, rules);
   const entered = enteredTimes(order);
-  const common = ({ id, valorUnitario, quantidade, descontoValor }: PedidoProdutoJson | PedidoServicoJson) => ({
+  const common = ({
+    id,
+    valorUnitario,
+    valorPartes,
+    quantidade,
+    descontoValor,
+  }: PedidoProdutoJson | PedidoServicoJson) => ({
     at: entered.get(id) ?? now,
     id: id!,
     quantity: Number(quantidade ?? 0),
     gross: lineTotal(valorUnitario, quantidade),
+    parts: Math.min(lineTotal(valorPartes, quantidade), lineTotal(valorUnitario, quantidade)),
     own: toCents(descontoValor),
   });
   return [
