@@ -1,5 +1,5 @@
 import { dayOf } from "../../src/core/money/days.ts";
-import { beginOf, contracts, monthsOf, owedFor } from "./contracts.ts";
+import { beginOf, contracts, isStopped, monthsOf, owedFor } from "./contracts.ts";
 import { cents } from "./sales.ts";
 import { sentence } from "./story.ts";
 
@@ -15,7 +15,9 @@ export const contractMonths = sentence(
       compare(about, months.map((_, place) => beginOf(contract, place + 1)).join(), ends.join());
       // The next month may be there already, so that it can be paid in time.
       const begun = months.filter((_, place) => beginOf(contract, place) <= today).length;
-      compare(`${about}, today's month`, "there", ends[begun - 1]! > today ? "there" : "missing");
+      // After a stop the next one is made at night.
+      if (!isStopped(contract) && contract.stops.at(-1)?.until !== today)
+        compare(`${about}, today's month`, "there", ends[begun - 1]! > today ? "there" : "missing");
       compare(`${about}, months ahead`, "one at most", months.length - begun < 2 ? "one at most" : "more");
       if (months.length === paid.length) continue;
       const open = months.reduce((sum, { divida }) => sum + cents(divida), 0);

@@ -1,10 +1,10 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf } from "../../src/core/money/days.ts";
-import { beginOf, contracts, dayAfter, monthsOf, owedFor, type Contract } from "./contracts.ts";
+import { beginOf, contracts, dayAfter, isStopped, monthsOf, owedFor, type Contract } from "./contracts.ts";
 import { reais } from "./paper.ts";
 import { cents } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
-import { COMPANY, customers, type Customer } from "./town.ts";
+import { COMPANY, customers, type Customer, type Town } from "./town.ts";
 
 /** Cents for a month. A day of it is worth whole cents, whether it has 28 or 31. */
 const PRICE = 28 * 31 * 35;
@@ -35,7 +35,14 @@ export const beginContract = step<{ customer: Customer; daysAgo: number }>({
         },
       },
     });
-    contracts(town).push({ id: pedido.id!, customer, start, prices: [{ since: start, price: PRICE }], paid: [] });
+    contracts(town).push({
+      id: pedido.id!,
+      customer,
+      start,
+      prices: [{ since: start, price: PRICE }],
+      paid: [],
+      stops: [],
+    });
   },
 });
 
@@ -50,6 +57,7 @@ export const payContract = step<{ contract: Contract }>({
     if (!month) throw new NotNow();
     const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${month.id}`);
     const [asked, owed] = [cents(pedido.divida), owedFor(contract, paid.length + 1)];
+    if (!asked && !owed) throw new NotNow();
     town.paper.ask(customer, nameOf(contract), asked, owed);
     await town.call("Ana", "POST", `/pedidos/${month.id}/payments`, {
       payments: [{ formaPagamentoId: "pix", valorPago: pedido.divida }],
@@ -77,5 +85,48 @@ export const changePrice = step<{ contract: Contract; price: number }>({
       services: [{ servicoId: "care", quantidade: 1, valorUnitario: price / 100 }],
     });
     contract.prices.push({ since: today, price });
+  },
+});
+
+const setStatus = (town: Town, { id }: Contract, status: string) =>
+  town.call("Ana", "POST", `/pedidos/${id}/contract-status`, { status: `CONTRACT_STATUS_${status}`, reason: "Viagem" });
+const running = (town: Town) => contracts(town).filter((contract) => !isStopped(contract));
+
+/** Nobody serves him until it is taken up again, and he pays no such day. */
+export const suspendContract = step<{ contract: Contract }>({
+  weight: 2,
+  draw: (choice, town) => ({ contract: choice.one(running(town)) }),
+  says: ({ contract }) => `Ana suspends ${nameOf(contract)}.`,
+  take: async ({ contract }, town) => {
+    await setStatus(town, contract, "SUSPENDED");
+    contract.stops.push({ from: dayOf(new Date()) });
+  },
+});
+
+export const resumeContract = step<{ contract: Contract }>({
+  weight: 3,
+  draw: (choice, town) => ({
+    contract: choice.one(contracts(town).filter((contract) => isStopped(contract) && !contract.isOver)),
+  }),
+  says: ({ contract }) => `Ana takes up ${nameOf(contract)} again.`,
+  take: async ({ contract }, town) => {
+    await setStatus(town, contract, "ACTIVE");
+    contract.stops.at(-1)!.until = dayOf(new Date());
+  },
+});
+
+/** The month that runs is still served, and owed. */
+export const endContract = step<{ contract: Contract }>({
+  weight: 1,
+  draw: (choice, town) => {
+    const today = dayOf(new Date());
+    return {
+      contract: choice.one(running(town).filter((contract) => beginOf(contract, contract.paid.length) <= today)),
+    };
+  },
+  says: ({ contract }) => `${contract.customer} ends his contract.`,
+  take: async ({ contract }, town) => {
+    await setStatus(town, contract, "CANCELED");
+    contract.isOver = true;
   },
 });

@@ -14,7 +14,13 @@ export interface Contract {
   prices: { since: Day; price: number }[];
   /** What was paid for each month, in order. */
   paid: number[];
+  /** Days on which nobody serves; the last ones may go on. */
+  stops: { from: Day; until?: Day }[];
+  isOver?: boolean;
 }
+export const isStopped = ({ stops, isOver }: Contract): boolean =>
+  Boolean(isOver || (stops.length && !stops.at(-1)!.until));
+const isServed = ({ stops }: Contract, day: Day) => !stops.some(({ from, until = "9" }) => from <= day && day < until);
 export const contracts = perTown((): Contract[] => []);
 
 const DAY = 24 * 60 * 60_000;
@@ -34,19 +40,21 @@ function worthOf(contract: Contract, month: number): number {
   const days = Math.round((noon(end).getTime() - noon(begin).getTime()) / DAY);
   let sum = 0;
   for (let day = begin; day < end; day = dayAfter(day, 1))
-    sum += contract.prices.findLast(({ since }) => since <= day)!.price;
+    if (isServed(contract, day)) sum += contract.prices.findLast(({ since }) => since <= day)!.price;
   return Math.round(sum / days);
 }
 
-/** What is to be paid for the first months, less what was paid. */
-export const owedFor = (contract: Contract, months: number): number =>
-  Array.from({ length: months }, (_, month) => worthOf(contract, month) - (contract.paid[month] ?? 0)).reduce(
-    (sum, cents) => sum + cents,
+/** What is to be paid for the first months, less what was paid. Days that were paid and not served wait for the next month. */
+export const owedFor = (contract: Contract, months: number): number => {
+  const left = Array.from({ length: months }, (_, month) => worthOf(contract, month) - (contract.paid[month] ?? 0));
+  return Math.max(
     0,
+    left.reduce((sum, cents) => sum + cents, 0),
   );
+};
 
 /** The sales of a contract's months, in order. */
 export const monthsOf = async (town: Town, { id }: Contract): Promise<PedidoJson[]> =>
   (await town.list<PedidoJson>("/pedidos/list", { tipo: "TIPO_CONTRACT" }))
-    .filter(({ contract }) => contract?.firstId === id)
+    .filter(({ contract, situacao }) => contract?.firstId === id && situacao !== "CANCELADO")
     .toSorted((a, b) => a.contract!.recurrenceDueDate!.localeCompare(b.contract!.recurrenceDueDate!));
