@@ -3,7 +3,7 @@ import type { EnviaXmlsPeriodoResponseJson } from "#schema/nfe/service_pb.js";
 import type { ListInboxResponseJson } from "#schema/notification/notification_pb.js";
 import { readXmlFile } from "../modules/nfe/shared/xmlFiles.ts";
 import { cents } from "./sales.ts";
-import { copies, replaced } from "./notes.ts";
+import { copies, replaced, streetOn } from "./notes.ts";
 import { reais } from "./paper.ts";
 import { sentence } from "./story.ts";
 import { CNPJ, type Town } from "./town.ts";
@@ -66,6 +66,13 @@ export const soldNotes = sentence(
     }
   },
 );
+
+export const addresses = sentence("A note names where its customer lives when it is issued", async (town, compare) => {
+  for (const [id, street] of streetOn(town)) {
+    const { nfe } = await town.call<{ nfe: NfeJson }>("Ana", "GET", `/nfe/${id}`);
+    compare(`address on NF-e ${nfe.numero}`, street, nfe.pessoa?.endEndereco ?? "");
+  }
+});
 
 /** What people have been told, such as about a note that nobody needs. */
 const noticesOf = async (town: Town): Promise<string> => {

@@ -1,6 +1,6 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
-import { copies, replaced } from "./notes.ts";
+import { copies, replaced, streetOn, streets } from "./notes.ts";
 import { priceOf, reais, TAXES } from "./paper.ts";
 import { endNote, isClosed, keptLines, saleText, taxesOf } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
@@ -14,6 +14,8 @@ const issue = async (town: Town, sales: readonly Sale[], tipo: "nfe" | "nfce"): 
   });
   const id = pedido[`${tipo}Id`]!;
   const taxes = tipo === "nfe" ? taxesOf(kept) : 0;
+  const street = streets(town).get(sales[0]!.customer);
+  if (street && tipo === "nfe") streetOn(town).set(id, street);
   town.noted.set(id, { kind: tipo, cents: priceOf(kept) + taxes, at: Date.now() });
   return id;
 };

@@ -2,7 +2,8 @@ import type { ConfigJson } from "#schema/config/config_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { saleText, shareOf } from "./sales.ts";
 import { step } from "./story.ts";
-import { centres, COMPANY, staff, type Sale, type Seller, type Town } from "./town.ts";
+import { streets } from "./notes.ts";
+import { centres, COMPANY, customers, staff, type Customer, type Sale, type Seller, type Town } from "./town.ts";
 
 /** A seller who may change sales and people, but set no commissions, types another rate into her own record. */
 export const raiseOwnRate = step<{ seller: Seller; rate: number; sale: Sale }>({
@@ -70,5 +71,24 @@ export const chooseCentre = step<{ centre: string }>({
     await town.call("Ana", "POST", "/config", {
       config: { ...config, vendas: { ...config.vendas, centroCustoId: centre } },
     });
+  },
+});
+
+const zipCodes: Record<string, string> = { "Rua Alagoas": "30130160", "Avenida Brasil": "30140000" };
+
+/** Notes that are issued from now on name the new address. */
+export const moveHouse = step<{ customer: Customer; street: string }>({
+  weight: 2,
+  draw: (choice) => ({
+    customer: choice.one(Object.keys(customers) as Customer[]),
+    street: choice.one(Object.keys(zipCodes)),
+  }),
+  says: ({ customer, street }) => `${customer} moves to ${street}.`,
+  take: async ({ customer, street }, town) => {
+    const { id } = customers[customer];
+    const { person } = await town.call<{ person: PersonJson }>("Ana", "GET", `/pessoas/${id}`);
+    const address = person.address!.map((one) => ({ ...one, address: street, zipCode: zipCodes[street] }));
+    await town.call("Ana", "PUT", "/pessoas", { id, person: { address }, updateMask: { paths: ["address"] } });
+    streets(town).set(customer, street);
   },
 });

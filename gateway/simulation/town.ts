@@ -70,6 +70,8 @@ const home = {
   endUf: "MG",
 };
 
+/** Who works here for some time. */
+export const NINA = "nina@casa.example";
 /** Who works here. Sellers earn a share of what they sell, in percent. */
 export const staff = {
   Ana: { id: "ana", group: "admin", rate: 0 },
@@ -399,7 +401,7 @@ export class Town {
    * again after its answer was lost is done once.
    */
   async call<T = JsonObject>(
-    who: Colleague | "Pedro" | "stranger" | "pump",
+    who: Colleague | "Pedro" | "Nina" | "stranger" | "pump",
     verb: string,
     path: string,
     body: object = {},
@@ -410,9 +412,11 @@ export class Town {
         ? {}
         : who === "Pedro"
           ? { user: users.get("pedro"), orgId: SUPPLIER }
-          : who === "pump"
-            ? { token: this.pumpToken }
-            : { user: users.get(staff[who].id), orgId: ORG };
+          : who === "Nina"
+            ? { user: users.first({ match: { email: NINA } }), orgId: ORG }
+            : who === "pump"
+              ? { token: this.pumpToken }
+              : { user: users.get(staff[who].id), orgId: ORG };
     const isSentAgain =
       this.losesAnswers && verb !== "GET" && !path.endsWith("/list") && !["stranger", "pump"].includes(who);
     if (isSentAgain) caller.requestId = newId();
