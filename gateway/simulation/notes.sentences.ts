@@ -1,3 +1,4 @@
+import type { ListNumerosFaltantesResponseJson } from "#schema/inutilizacao/inutilizacao_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { EnviaXmlsPeriodoResponseJson } from "#schema/nfe/service_pb.js";
 import type { ListInboxResponseJson } from "#schema/notification/notification_pb.js";
@@ -73,6 +74,31 @@ export const addresses = sentence("A note names where its customer lives when it
     compare(`address on NF-e ${nfe.numero}`, street, nfe.pessoa?.endEndereco ?? "");
   }
 });
+
+export const numbersOfNotes = sentence(
+  "Each number of a series is known to the authority, or is named as missing",
+  async (town, compare) => {
+    const held = heldNotes(town);
+    if (!held.length) return;
+    const { faltantes = [] } = await town.call<ListNumerosFaltantesResponseJson>(
+      "Ana",
+      "POST",
+      "/inutilizacoes/faltantes",
+    );
+    for (const [kind, modelo] of [
+      ["55", "nfe"],
+      ["65", "nfce"],
+    ]) {
+      const used = new Set(held.flatMap((note) => (note.kind === kind ? note.number : [])));
+      const named = faltantes.filter((one) => one.modelo === modelo);
+      const isNamed = (number: number) =>
+        named.some((one) => one.numeroInicial! <= number && number <= one.numeroFinal!);
+      const all = Array.from({ length: Math.max(0, ...used) }, (_, index) => index + 1);
+      const lost = all.filter((number) => !used.has(number) && !isNamed(number));
+      compare(`numbers of ${modelo} that nobody knows`, "none", lost.join(", ") || "none");
+    }
+  },
+);
 
 /** What people have been told, such as about a note that nobody needs. */
 const noticesOf = async (town: Town): Promise<string> => {

@@ -147,6 +147,9 @@ export const copyNote = step<{ sale: Sale }>({
     await town.call("Ana", "POST", `/nfe/${nfe.id}/emitir`);
     town.noted.set(nfe.id!, { ...town.noted.get(town.notes.get(sale)!)!, at: Date.now() });
     copies(town).add(nfe.id!);
-    for (const { product, quantity } of sale.lines) town.paper.carry("shop", "second place", product, quantity);
+    // They leave with a valid note alone.
+    town.onceAnswered(() => {
+      for (const { product, quantity } of sale.lines) town.paper.carry("shop", "second place", product, quantity);
+    });
   },
 });

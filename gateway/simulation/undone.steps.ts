@@ -7,7 +7,7 @@ import { isHisOwn, openTitles } from "./sales.ts";
 import { leavesAll } from "./seen.ts";
 import { NotNow, step, take, type Choice, type Step } from "./story.ts";
 import * as till from "./till.steps.ts";
-import { customers, type Customer, type Town, type Way } from "./town.ts";
+import { centres, customers, productIds, type Customer, type Town, type Way } from "./town.ts";
 import * as workshop from "./workshop.steps.ts";
 
 /** Does something and undoes it. Answers whether both were possible. */
@@ -31,6 +31,15 @@ const only = <Facts>(one: Step<Facts>, isMeant: (facts: Facts) => boolean): Step
 });
 const isMoney = ({ way }: { way: Way }) => way === "cash" || way === "pix";
 const lastPayment = (_: unknown, town: Town) => ({ payment: [...town.payments].at(-1)! });
+
+/** Records that others name: how they are deleted, and found among deleted ones. */
+const deletable = [
+  ...productIds.map((id) => ["/produtos/{id}", "produto", id] as const),
+  ...Object.values(customers).map(({ id }) => ["/pessoas/{id}", "person", id] as const),
+  ...["bank", "safe"].map((id) => ["/caixas/{id}", "caixa", id] as const),
+  ...["pix", "card", "credit"].map((id) => ["/payment-method/{id}", "formapagamento", id] as const),
+  ...centres.map((id) => ["/centrocusto/{id}", "centrocusto", id] as const),
+];
 
 const whims = [
   whim(
@@ -59,6 +68,15 @@ const whims = [
       await town.call("Ana", "POST", "/contas/add-pagamento", { id: title.id, tipo: "rec", pagamento });
       if (formaPagamentoId === "cash") town.openTills.add("Ana");
       await town.call("Ana", "POST", "/contas/delete-pagamento", { id: title.id, pagamentoId: id });
+      return true;
+    };
+  },
+  (choice: Choice, town: Town): Whim => {
+    const [path, module, id] = choice.one(deletable);
+    // What others live on can't be deleted, and is there as before.
+    return async () => {
+      const isGone = await town.tries(town.call("Ana", "DELETE", path.replace("{id}", id)));
+      if (isGone) await town.call("Ana", "POST", "/audit/restore", { module, recordId: id });
       return true;
     };
   },
