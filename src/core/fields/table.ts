@@ -242,7 +242,12 @@ export interface TableLine<Row> {
 const isFilled = (cells: readonly string[]) => cells.some((cell) => cell.trim());
 /** Many sheets end with a line that adds up the others. */
 const isSum = (cells: readonly string[]) =>
-  /^(sub)?tota(l|is)( geral)?\s*:?$/i.test(cells.find((cell) => cell.trim())?.trim() ?? "");
+  /^(sub)?tota(l|is)( geral| d[aeo]s? (itens|produtos|mercadorias|estoque|clientes|registros))?\s*:?$/i.test(
+    cells.find((cell) => cell.trim())?.trim() ?? "",
+  );
+
+/** Spreadsheets write a dash for nothing: "R$ -". */
+const isNothing = (text: string) => /^(R\$)?\s*[-–—]?$/.test(text);
 
 /** The lines below the captions as records, each with its errors. Empty lines are left out, but counted. */
 export function readLines<Row extends object>(
@@ -264,7 +269,7 @@ export function readLines<Row extends object>(
       const column = found[position];
       // Remove the quote that protects spreadsheets from running a text as a formula.
       const text = cell.trim().replace(/^'(?=[=+\-@])/, "");
-      if (!text || !column) return;
+      if (isNothing(text) || !column) return;
       filled.add(column);
       const problem = column.write!(record, text);
       if (problem) problems.push(problem);

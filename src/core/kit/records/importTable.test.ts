@@ -85,8 +85,12 @@ describe("a table", () => {
   });
 
   it("takes the sum below its lines for no record", () => {
-    const lines = read("Produto;Preço\nTotal Flex 5 L;30\nTOTAL;30\nTotal geral:;60\n;\n");
-    expect(lines.map(({ problems }) => problems.length)).toEqual([0, 0, 1]);
+    const lines = read("Produto;Preço\nTotal Flex 5 L;30\nTOTAL;R$ -\nTotal de itens:;60\n;\n");
+    expect(lines.map(({ record, problems }) => [record.preco, problems.length])).toEqual([
+      [30, 0],
+      [undefined, 0],
+      [60, 1],
+    ]);
   });
 
   it("takes the description for the name where nothing else is called so", () => {

@@ -105,7 +105,7 @@ const shelves: ProductColumn = {
   read: ({ localizacoes = [] }) =>
     localizacoes
       .map(({ estoqueNome, localizacao }) =>
-        estoqueNome === "PADRAO" ? localizacao : `${estoqueNome}: ${localizacao}`,
+        !estoqueNome || estoqueNome === "PADRAO" ? localizacao : `${estoqueNome}: ${localizacao}`,
       )
       .join("; "),
   write(product, value) {
@@ -162,7 +162,7 @@ export const productColumns: ProductColumn[] = [
         .map((code) => code.trim())
         .filter(Boolean)),
   },
-  text("categoriaNome", "Queijos", ["Grupo", "Departamento", "Seção"]),
+  text("categoriaNome", "Queijos", ["Grupo", "Departamento", "Seção", "Setor"]),
   text("fabricanteNome", "Queijaria Boa Vista", ["Marca"]),
   text("un", "KG", ["Unidade de medida"]),
   {
@@ -182,7 +182,7 @@ export const productColumns: ProductColumn[] = [
   ]),
   number("precoVendaAprazo", "", ["Preço a prazo"]),
   number("precoVendaAtacado", "", ["Preço de atacado"]),
-  number("precoCusto", "52,00", ["Preço de custo", "Custo", "Valor de custo", "Preço de compra"]),
+  number("precoCusto", "52,00", ["Preço de custo", "Custo", "Valor de custo", "Preço de compra", "Valor de compra"]),
   number("margemLucro", "", ["Margem de lucro", "Margem", "Markup"]),
   {
     ...number("quantidadeEstoqueTotal", "12", [
