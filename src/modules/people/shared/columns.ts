@@ -91,6 +91,9 @@ const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
     aliases: [
       "Celular",
       "WhatsApp",
+      "Zap",
+      "Telefone/WhatsApp",
+      "Telefone/Zap",
       "Fone",
       "Telefone 1",
       "Telefone comercial",
