@@ -37,11 +37,21 @@ export function asRead<Row extends object>(
 export function wholeBesideColleagues(context: Context, desc: DescMessage, sent: JsonObject): JsonObject {
   const stored = context.records(desc).find(String(sent.id)) as JsonObject | undefined;
   const read = stored && asRead(context, desc, stored, sent);
-  // Merge only with exactly the version that was read: with an older one, a colleague's rows would seem added by both.
-  if (!read || changedAt(read) !== changedAt(sent)) return sent;
+  if (!read) return sent;
+  // Some changes leave no version, such as those of an order's items. With an older one, a colleague's rows would seem added by
+  // both: then only members that have stayed the same until the page read them follow what came later.
+  const joined =
+    changedAt(read) === changedAt(sent)
+      ? joinChanges(read, sent, stored)
+      : Object.fromEntries(
+          Object.keys({ ...stored, ...sent }).map((name) => [
+            name,
+            (isAlike(sent[name], read[name]) ? stored : sent)[name],
+          ]),
+        );
   // It still says when the page read it: some registers refuse what a colleague has changed as well.
   const { fields, basicFields, updatedAt } = sent;
-  return { ...joinChanges(read, sent, stored), fields, basicFields, updatedAt };
+  return { ...joined, fields, basicFields, updatedAt };
 }
 
 function changedMeanwhile(userName: string, captions: ReadonlySet<string>): Refusal {

@@ -3,7 +3,7 @@ import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { outcome } from "../core/testCompanies.ts";
 import { places } from "./places.ts";
-import { toLoad } from "./production.ts";
+import { toLoad, works } from "./production.ts";
 import { freeStock, saleText, toDeliver } from "./sales.ts";
 import { sentence } from "./story.ts";
 import { productIds, products } from "./town.ts";
@@ -54,6 +54,8 @@ export const otherPlaces = sentence(
 export const costs = sentence("Stock is worth what was paid for what lies there", async (town, compare) => {
   const found = await town.list<ProdutoJson>("/produtos/list", {});
   for (const id of productIds) {
+    // What baskets cost is known when the last one is made.
+    if (id === "cesta" && works(town).some(({ isOver, good }) => !isOver && good)) continue;
     const [paid, told] = [town.paper.costOf(id), 100 * (found.find((one) => one.id === id)?.custoMedio ?? 0)];
     // Goods that wait for their truck have left the system's average already.
     const isSame = Math.abs(paid - told) < Math.max(0.5, paid / 1000);

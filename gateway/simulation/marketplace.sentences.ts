@@ -1,5 +1,6 @@
 import type { ListingJson } from "#schema/marketplace/marketplace_pb.js";
 import { ads, ordered, titlesOfMarket } from "./marketplace.ts";
+import { areAllForSale } from "./production.ts";
 import { cents, freeStock } from "./sales.ts";
 import { sentence } from "./story.ts";
 import { products } from "./town.ts";
@@ -10,6 +11,7 @@ export const offers = sentence("The marketplace offers what can be sold, and no 
   await town.call("Ana", "POST", "/marketplace/listings/sync-stock", { ids });
   const found = await town.list<ListingJson>("/marketplace/listings/list", {});
   for (const [product, { listing }] of ads(town)) {
+    if (product === "cesta" && !areAllForSale(town)) continue;
     const sold = ordered(town).reduce((sum, one) => sum + (one.product === product ? one.quantity : 0), 0);
     const { publishedQuantity = 0 } = found.find(({ id }) => id === listing) ?? {};
     compare(products[product].name, String(Math.max(0, freeStock(town, product) - sold)), String(publishedQuantity));

@@ -22,7 +22,13 @@ async function plan(town: Town, planned: number): Promise<Work> {
 }
 
 async function report(town: Town, work: Work, good: number, spoilt: number): Promise<void> {
-  await town.call("Ana", "POST", `${pathOf(work)}/entries`, { goodQuantity: good, lostQuantity: spoilt });
+  const { productionOrder } = await town.call<{ productionOrder: ProductionOrderJson }>(
+    "Ana",
+    "POST",
+    `${pathOf(work)}/entries`,
+    { goodQuantity: good, lostQuantity: spoilt },
+  );
+  work.batch = productionOrder.batchCode;
   work.good += good;
   work.spoilt += spoilt;
   let cost = 0;

@@ -31,7 +31,42 @@ const accept = (town: Town, { id }: { id?: string }) =>
     entradaAplicaCalculoVendaCusto: true,
   });
 
-export const buy = step<{ product: ProductId; boxes: number; each: number; price: number; freight: number }>({
+type Goods = Pick<Purchase, "product" | "boxes" | "each" | "price" | "freight">;
+const goodsText = ({ product, boxes, each, price, freight }: Goods) =>
+  `${boxes} boxes at ${reais(price)}, each with ${each} ${products[product].unit} of ${products[product].name}${freight ? `, and ${reais(freight)} of freight` : ""}`;
+
+/** The supplier issues his note, and it is fetched. */
+async function fetchNote(town: Town, { product, boxes, each, price, freight }: Goods): Promise<NfeJson> {
+  const total = boxes * price + freight;
+  const half = Math.floor(total / 2);
+  const { nfe } = await town.call<{ nfe: NfeJson }>("Pedro", "POST", "/nfe", {
+    nfe: {
+      pessoa: { nome: "Loja", cpfCnpj: CNPJ, ...place },
+      naturezaOperacao: "VENDA",
+      valorFrete: freight / 100,
+      produtos: [
+        {
+          ...{ codigo: `${product}-${each}`, produtoNomeNfe: products[product].name, un: "CX" },
+          ...{ quantidade: boxes, valorUnitario: price / 100, ncm: "04069020", cfop: "5102", impostos: taxes },
+        },
+      ],
+    },
+  });
+  for (const [index, valor] of [half, total - half].entries()) {
+    const vencimento = new Date(Date.now() + (index + 1) * 10 * DAY).toISOString();
+    await town.call("Pedro", "POST", "/nfe/duplicatas", {
+      nfeId: nfe.id,
+      duplicata: { valor: valor / 100, vencimento },
+    });
+  }
+  const { nfe: sent } = await town.call<{ nfe: NfeJson }>("Pedro", "POST", `/nfe/${nfe.id}/emitir`);
+  const { nfe: note } = await town.call<{ nfe: NfeJson }>("Ana", "POST", "/nfe-entrada/importa-pela-chave", {
+    chave: sent.chave,
+  });
+  return note;
+}
+
+export const buy = step<Goods>({
   weight: 3,
   draw: (choice, town) => {
     const product = choice.one(town.isSilent ? [] : productIds);
@@ -48,35 +83,10 @@ export const buy = step<{ product: ProductId; boxes: number; each: number; price
       freight: choice.one([0, 0, 1230].filter((freight) => freight < mostFreight)),
     };
   },
-  says: ({ product, boxes, each, price, freight }) =>
-    `Pedro sells the company ${boxes} boxes at ${reais(price)}, each with ${each} ${products[product].unit} of ${products[product].name}${freight ? `, and ${reais(freight)} of freight` : ""}. Ana accepts his note.`,
-  take: async ({ product, boxes, each, price, freight }, town) => {
-    const total = boxes * price + freight;
-    const half = Math.floor(total / 2);
-    const { nfe } = await town.call<{ nfe: NfeJson }>("Pedro", "POST", "/nfe", {
-      nfe: {
-        pessoa: { nome: "Loja", cpfCnpj: CNPJ, ...place },
-        naturezaOperacao: "VENDA",
-        valorFrete: freight / 100,
-        produtos: [
-          {
-            ...{ codigo: `${product}-${each}`, produtoNomeNfe: products[product].name, un: "CX" },
-            ...{ quantidade: boxes, valorUnitario: price / 100, ncm: "04069020", cfop: "5102", impostos: taxes },
-          },
-        ],
-      },
-    });
-    for (const [index, valor] of [half, total - half].entries()) {
-      const vencimento = new Date(Date.now() + (index + 1) * 10 * DAY).toISOString();
-      await town.call("Pedro", "POST", "/nfe/duplicatas", {
-        nfeId: nfe.id,
-        duplicata: { valor: valor / 100, vencimento },
-      });
-    }
-    const { nfe: sent } = await town.call<{ nfe: NfeJson }>("Pedro", "POST", `/nfe/${nfe.id}/emitir`);
-    const { nfe: note } = await town.call<{ nfe: NfeJson }>("Ana", "POST", "/nfe-entrada/importa-pela-chave", {
-      chave: sent.chave,
-    });
+  says: (goods) => `Pedro sells the company ${goodsText(goods)}. Ana accepts his note.`,
+  take: async (goods, town) => {
+    const note = await fetchNote(town, goods);
+    const { product, each } = goods;
     const [item] = note.produtos!;
     await town.call("Ana", "PUT", `/nfe-entrada/produtos/${item!.id}`, {
       nfeId: note.id,
@@ -86,17 +96,25 @@ export const buy = step<{ product: ProductId; boxes: number; each: number; price
     await accept(town, note);
     const purchase: Purchase = {
       id: note.id!,
-      key: sent.chave!,
+      key: note.chave!,
       item: item!.id!,
-      product,
-      boxes,
-      each,
-      price,
-      freight,
+      ...goods,
       back: 0,
     };
     purchases(town).push(purchase);
     arrive(town, purchase);
+  },
+});
+
+/** Nobody has ordered these goods, and they stay where they are. */
+export const disownNote = step<Goods>({
+  weight: 1,
+  draw: (choice, town) => buy.draw(choice, town),
+  says: (goods) => `Pedro's note on ${goodsText(goods)} is a mistake, and Ana disowns it at the authority.`,
+  take: async (goods, town) => {
+    const note = await fetchNote(town, goods);
+    await town.call("Ana", "POST", `/nfe-entrada/${note.id}/desconhecer`);
+    if (await town.tries(accept(town, note))) throw new Error("A note can be accepted after it was disowned.");
   },
 });
 

@@ -162,7 +162,7 @@ export const taxesOf = (lines: readonly Line[]): number =>
   lines.reduce((sum, { product, quantity, price }) => {
     const own = Math.round(quantity * price);
     const { substituted }: Product = products[product as ProductId];
-    return substituted ? sum + Math.round(own * 1.4 * 0.18) - Math.round(own * 0.18) : sum;
+    return substituted ? sum + Math.round(Math.round(own * 1.4) * 0.18) - Math.round(own * 0.18) : sum;
   }, 0);
 
 /** A note is cancelled, and with it whatever it has added to the price of each sale that it bears. */

@@ -3,9 +3,10 @@ import type { AjusteEstoqueJson, PedidosEmAbertoResponseJson } from "#schema/aju
 import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
 import { newId } from "../core/records.ts";
 import { elsewhere } from "./places.ts";
+import { batchesOf } from "./production.ts";
 import { toDeliver } from "./sales.ts";
 import { step } from "./story.ts";
-import { productIds, products, type ProductId, type Sale, type Town } from "./town.ts";
+import { productIds, products, SHELF, type ProductId, type Sale, type Town } from "./town.ts";
 
 const textOf = (product: ProductId, quantity: number) =>
   `${quantity} ${products[product].unit} of ${products[product].name}`;
@@ -18,7 +19,12 @@ const onShelf = (town: Town, product: ProductId) => town.paper.has("shop", produ
 
 export const countGoods = step<{ product: ProductId; missing: number }>({
   weight: 3,
-  draw: (choice) => ({ product: choice.one(productIds), missing: choice.one([0, 0, 1, 3]) }),
+  draw: (choice, town) => {
+    // Of baskets that wait for a truck nobody says from which batch they are.
+    const isClear = (id: ProductId) =>
+      id !== "cesta" || !town.sales.some((sale) => sale.lines[0]!.product === id && isWaiting(town, sale));
+    return { product: choice.one(productIds.filter(isClear)), missing: choice.one([0, 0, 1, 3]) };
+  },
   says: ({ product, missing }, town) =>
     `Ana counts ${textOf(product, onShelf(town, product) - missing)}${missing ? `: ${missing} are gone` : ""}.`,
   take: async ({ product, missing }, town) => {
@@ -26,7 +32,11 @@ export const countGoods = step<{ product: ProductId; missing: number }>({
       (await town.call<{ ajusteEstoque: AjusteEstoqueJson }>("Ana", "POST", `/ajuste-estoque${path}`, body))
         .ajusteEstoque;
     const { id: ajusteId } = await adjust("", { ajusteEstoque: { motivo: "Contagem" } });
-    const quantidade = onShelf(town, product) - missing;
+    // Batches are counted apart, and nobody looks after them today.
+    const inBatches = (product === "cesta" ? await batchesOf(town) : [])
+      .filter(({ stockId }) => stockId === SHELF)
+      .reduce((sum, { quantity = 0 }) => sum + quantity, 0);
+    const quantidade = onShelf(town, product) - inBatches - missing;
     await adjust("/produto", { ajusteId, produto: { id: newId(), produtoId: product, quantidade } });
     // What was sold and waits for its truck lies there as well, and Ana says so of each order that she is asked for.
     const { pedidos: told = [] } = await town.call<PedidosEmAbertoResponseJson>(

@@ -478,6 +478,16 @@ it("gives the order the quote's pictures, which stay when those of the quote go"
   expect(readContent(ana.store, copy!.id!).bytes).toEqual(Buffer.from("AAAA", "base64"));
 });
 
+it("another program that saves the whole order leaves the customer whom somebody has chosen since", async () => {
+  const order = await sale();
+  const pause = () => new Promise((done) => setTimeout(done, 2));
+  await pause();
+  await put(order.id!, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
+  await pause();
+  await shop.call(ana, "PUT", `/pedidos/${order.id}`, { id: order.id, pedido: { ...order, obs: "Embrulhar" } });
+  expect(await read(order.id!)).toMatchObject({ obs: "Embrulhar", pessoa: { nome: "Rita Prado" } });
+});
+
 it("shows each user only the documents that he may see, and finds a typed number first", async () => {
   const order = await sale();
   const service = await post("", { pedido: { tipo: "os", os: { garantidorSenha: "segredo" } } });
