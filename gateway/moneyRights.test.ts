@@ -845,4 +845,29 @@ it("whoever looks after the users hears when somebody else takes the customers a
   expect(told()).toEqual([]);
   await take(salesman);
   expect(told()).toMatchObject([{ text: expect.stringMatching(/baixou um arquivo com o cadastro de 2\d\d pessoas/) }]);
+  await post(salesman, "/reports/data", { datasource: "person" });
+  expect(told()).toHaveLength(2);
+  const subscribe = (email: string) =>
+    post(salesman, "/report-subscriptions", {
+      subscription: { reportName: "PessoasLista", email, periodicidade: "PERIODICIDADE_DIARIA", hora: 8 },
+    });
+  for (const email of ["bruno@x.example", "eu@fora.example"]) await subscribe(email);
+  expect(
+    mailsTo(shop.store, "loja.admin@x.example").filter(({ subject }) => subject.includes("agendou")),
+  ).toMatchObject([{ text: expect.stringMatching("para eu@fora.example") }]);
+});
+
+it("a coupon is used up and given free by sales alone", async () => {
+  const coupon = { code: "FESTA", usageLimit: 2 };
+  const rule = { nome: "Festa", tipo: "TIPO_DESCONTO_CUPOM", todosOsItens: true, descontoPercentual: 5, coupon };
+  await post(boss, "/descontos", { desconto: rule });
+  const use = (orderId: string) => outcome(post(salesman, "/descontos/cupom/usa", { code: "FESTA", orderId }));
+  expect(await use("nothing")).toMatch("PERMISSION_DENIED");
+  const order = await enter(salesman, { produtoId: "coffee", quantidade: 1 });
+  expect(await use(order.id!)).toBe("done");
+  const payments = [{ formaPagamentoId: "cash", valorPago: 38 }];
+  await post(salesman, `/pedidos/${order.id}/payments`, { payments });
+  expect(await outcome(post(salesman, "/descontos/cupom/libera", { code: "FESTA", orderId: order.id }))).not.toBe(
+    "done",
+  );
 });

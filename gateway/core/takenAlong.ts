@@ -11,12 +11,28 @@ const MANY = 200;
 
 /** `what` is in the file: "o cadastro de 900 pessoas". Reports run in threads that write nothing, but mails go out from there. */
 export function tellTakenAlong(context: Context, what: string, count: number): void {
-  const { store, orgId, caller } = context;
+  const { orgId, caller } = context;
   if (!caller.user || count < MANY || context.can(KEEPER)) return;
   if (!isWithinPace(`taken along ${orgId} ${caller.user.id}`, 5, { minutes: 60 })) return;
   const company = companyName(context.orgs.get(orgId));
-  const subject = `${caller.user.name} baixou dados de ${company}`;
-  const text = `${caller.user.name} baixou um arquivo com ${what}. Se você não sabe para quê, pergunte, e confira o grupo de usuários.`;
+  tellKeepers(context, `${caller.user.name} baixou dados de ${company}`, `baixou um arquivo com ${what}`);
+}
+
+/** Reports that go on by themselves to an address of nobody who works here. */
+export function tellSentOutside(context: Context, report: string, address: string): void {
+  const { caller } = context;
+  const isOurs = members(context).some(({ email }) => email?.toLowerCase() === address.toLowerCase());
+  if (!caller.user || isOurs || context.can(KEEPER)) return;
+  tellKeepers(
+    context,
+    `${caller.user.name} agendou um relatório para fora da empresa`,
+    `agendou o relatório "${report}" para ${address}, que não é de ninguém da equipe`,
+  );
+}
+
+function tellKeepers(context: Context, subject: string, done: string): void {
+  const { store, orgId, user } = context;
+  const text = `${user.name} ${done}. Se você não sabe para quê, pergunte, e confira o grupo de usuários.`;
   const keepers = members(context).filter((user) => new Context(store, { user, orgId }).can(KEEPER));
   const mails = keepers.flatMap(({ email }) => (email ? [{ to: email, subject, text }] : []));
   if (mails.length) sendMail(context, ...mails);

@@ -9,6 +9,7 @@ import { documentLabel, documentPath } from "../../../src/modules/orders/shared/
 import { termsOf } from "../../../src/modules/orders/shared/limits.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { isCash } from "../../../src/modules/orders/shared/totals.ts";
+import { isCounted } from "../../../src/modules/products/shared/counted.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { joinSales } from "./shared/joining.ts";
@@ -45,6 +46,15 @@ function cheaperTables(context: Context, order: PedidoJson): Cents {
     }, 0);
 }
 
+/** What is missing to whole pieces: half a portion is sold every day, and the tenth of a bottle is a receipt for the door. */
+const cutPieces = (context: Context, { produtos = [] }: PedidoJson): Cents =>
+  produtos.reduce((sum, line) => {
+    const quantity = Number(line.quantidade ?? 0);
+    if (Number.isInteger(quantity) || isPumped(line)) return sum;
+    const product = context.records(ProdutoSchema).find(productIdOf(line));
+    return product && isCounted(product) ? sum + lineTotal(line.valorUnitario, Math.ceil(quantity) - quantity) : sum;
+  }, 0);
+
 /** Coupons that were typed at the till. Those of the online store came with its cart. */
 const typedCoupon = ({ cupomAplicado, convertidoDeId }: PedidoJson): Cents =>
   convertidoDeId ? 0 : toCents(cupomAplicado?.valor);
@@ -56,7 +66,7 @@ joinSales("givenAway", {
     if (!isSold || !context.caller.user || !order.pagamentos?.some(isCash)) return;
     tellTakenBack(context, {
       what: `${documentLabel(order)}${order.pessoa?.nome ? ` de ${order.pessoa.nome}` : ""}: desconto`,
-      amount: letOff(context, order) + cheaperTables(context, order) + typedCoupon(order),
+      amount: letOff(context, order) + cheaperTables(context, order) + typedCoupon(order) + cutPieces(context, order),
       actionUrl: documentPath(order),
       isUsual: true,
     });

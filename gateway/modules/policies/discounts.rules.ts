@@ -553,19 +553,28 @@ const withCode = (context: Context, id: string, cupomCodigo: string): PedidoJson
     return withDiscounts(context, { ...order, cupomCodigo }, order);
   });
 
+/** Who has used a coupon is for those who see the rules. */
+const withoutBuyers = (context: Context, { coupon, ...rest }: DescontoJson): DescontoJson => ({
+  ...rest,
+  coupon: context.can("vendas.desconto.consulta") ? coupon : { ...coupon, usageHistory: [] },
+});
+
 rule(
   DescontoService.method.useCoupon,
   ({ code = "", orderId = "", clientId, clientCpfCnpj, orderNumber, orderValue, discountValue }, context) =>
     context.transaction(() => {
       if (!orderId) throw invalid("Informe o pedido que usa o cupom.", "orderId");
       const coupon = demandCoupon(context, code);
-      const isOurs = Boolean(orders(context).find(orderId));
-      if (isOurs) withCode(context, orderId, coupon.coupon!.code!);
-      else countUse(context, coupon, { orderId, clientId, clientCpfCnpj }, { orderNumber, orderValue, discountValue });
+      if (orders(context).find(orderId)) withCode(context, orderId, coupon.coupon!.code!);
+      else {
+        // Other programs have sales of their own; a colleague who names one that is not there only uses the coupon up.
+        context.demand("vendas.desconto.altera");
+        countUse(context, coupon, { orderId, clientId, clientCpfCnpj }, { orderNumber, orderValue, discountValue });
+      }
       const desconto = answered(context, coupon);
       const { usageLimit = 0, usageCount = 0, usageHistory = [] } = desconto.coupon!;
       return {
-        desconto,
+        desconto: withoutBuyers(context, desconto),
         wasExhausted: usageLimit > 0 && usageCount >= usageLimit,
         usage: usageHistory.find((use) => use.orderId === orderId),
       };
@@ -582,8 +591,9 @@ rule(DescontoService.method.releaseCoupon, ({ code = "", orderId = "" }, context
     const isGone = order?.situacao === "CANCELADO" || order?.situacao === "USADO EM MESCLAGEM";
     const isCarried = counts(order) === coupon.id && !isGone;
     if (isCarried) withCode(context, orderId, "");
-    const mayReturn = !isGone || (order.situacao === "CANCELADO" && returnsUse(coupon, order));
+    const isStanding = !isGone && order?.situacao !== "FECHADO";
+    const mayReturn = isStanding || (order?.situacao === "CANCELADO" && returnsUse(coupon, order));
     const released = isCarried || (mayReturn && releaseUse(context, coupon.id!, orderId));
-    return { desconto: answered(context, coupon), released };
+    return { desconto: withoutBuyers(context, answered(context, coupon)), released };
   }),
 );

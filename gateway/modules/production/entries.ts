@@ -15,6 +15,7 @@ import { multiply, round, sum } from "../../../src/core/money/money.ts";
 import { exactQuantity, openQuantity, suggestAllocations } from "../../../src/modules/production/shared/allocation.ts";
 import { neededQuantity, otherCosts, perPiece } from "../../../src/modules/production/shared/costs.ts";
 import { FINISHED, IN_PROGRESS } from "../../../src/modules/production/shared/orderFields.ts";
+import { isCounted } from "../../../src/modules/products/shared/counted.ts";
 import { hasVariations } from "../../../src/modules/products/shared/variations.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -205,9 +206,6 @@ function storeGoods(
   return { ...order, batchCode, batchId: movement?.lotes?.[0]?.id ?? order.batchId };
 }
 
-/** Units of which there are no parts; weights and volumes have them, also where nobody has ticked it. */
-const COUNTED = /^(UN|UND|UNID|PC|PÇ|PCT|CX|DZ|PAR|KIT|FD|FR|GF|LATA|POTE)$/i;
-
 /** Adds an entry to the order. */
 function withEntry(context: Context, order: ProductionOrderJson, made: Made): ProductionOrderJson {
   const [goodQuantity, lostQuantity] = [exactQuantity(made.goodQuantity), exactQuantity(made.lostQuantity)];
@@ -217,7 +215,7 @@ function withEntry(context: Context, order: ProductionOrderJson, made: Made): Pr
   const product = context.records(ProdutoSchema).find(order.productId!);
   if (!product) throw invalid(`${order.productName} não está mais no cadastro.`, "productId");
   const isCut = !Number.isInteger(goodQuantity) || !Number.isInteger(lostQuantity);
-  if (isCut && !product.isFracionavel && COUNTED.test(product.un ?? ""))
+  if (isCut && isCounted(product))
     throw invalid(`${product.nome} é contado em ${product.un}. Informe uma quantidade inteira.`, "goodQuantity");
   if (hasVariations(product)) {
     const way =

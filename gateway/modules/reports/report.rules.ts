@@ -4,6 +4,7 @@ import { ReportSubscriptionSchema } from "#schema/report/subscription_pb.js";
 import { ReportViewSchema } from "#schema/reportview/reportview_pb.js";
 import { LayoutError, readLayout } from "../../../src/modules/reports/shared/layout.ts";
 import { BESIDE_AMOUNTS } from "../../../src/modules/reports/shared/values.ts";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { besideColleagues, wholeRecord } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
@@ -12,6 +13,7 @@ import { applyFilter } from "../../core/filter.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
+import { tellTakenAlong } from "../../core/takenAlong.ts";
 import { askAi } from "../ai/shared/askAi.ts";
 import { editLayout, namesData } from "./layoutAi.ts";
 import { formatOf, mailReport, makeReportFile } from "./shared/files.ts";
@@ -158,6 +160,8 @@ rule(ReportService.method.getReportData, async ({ datasource = "", reportName, f
   const report = reportName ? findReport(context, { nome: reportName }) : undefined;
   // A layout without a data source needs only the company's data.
   const data = datasource ? await readSource(context, datasource, filter) : undefined;
+  if (datasource === "person" && !sample && Array.isArray(data))
+    tellTakenAlong(context, `o cadastro de ${countText(data.length, "pessoa", "pessoas")}`, data.length);
   const shown = sample && Array.isArray(data) ? data.slice(0, SAMPLE) : report ? trim(data, report) : data;
   return {
     reportData: {

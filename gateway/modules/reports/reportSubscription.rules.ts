@@ -18,6 +18,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
+import { tellSentOutside } from "../../core/takenAlong.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { headOf, mailReport, makeReportFile } from "./shared/files.ts";
 import { filterInWords, readSource } from "./shared/sources.ts";
@@ -78,6 +79,7 @@ const startNow = (subscription: ReportSubscriptionJson): ReportSubscriptionJson 
 rule(ReportSubscriptionService.method.create, async ({ subscription = {} }, context) => {
   await settle(context, subscription);
   const { id: _id, lastSentAt: _sent, ...given } = subscription;
+  tellSentOutside(context, given.reportName!, given.email!);
   return {
     subscription: context
       .records(ReportSubscriptionSchema)
@@ -90,6 +92,7 @@ rule(ReportSubscriptionService.method.update, async ({ id = "", subscription = {
   const sent = changed(ReportSubscriptionSchema, stored, { ...stored, ...subscription }, updateMask);
   const next = { ...sent, userId: stored.userId, lastSentAt: stored.lastSentAt };
   await settle(context, next);
+  if (next.email !== stored.email) tellSentOutside(context, next.reportName!, next.email!);
   return { subscription: context.records(ReportSubscriptionSchema).update(id, { ...next, ...startNow(next) }) };
 });
 

@@ -24,6 +24,7 @@ const receipt: ReportDefinition["template"] = {
             { text: "______________________________________________", align: "center", space: 12 },
             { text: "{assinante}", align: "center" },
             { text: "{assinanteCpfCnpj|cpfCnpj}", align: "center" },
+            { text: "{emissao}", size: 8 },
           ],
         },
       ],

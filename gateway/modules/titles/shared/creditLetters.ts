@@ -10,6 +10,7 @@ import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { demandApproval } from "../../approvals/shared/approvals.ts";
 import { demandConsent } from "./consent.ts";
+import { tellTakenBack } from "../../orders/shared/takenBack.ts";
 import { tellCreditUsed } from "./creditUse.ts";
 
 // Characters of a letter's code, without those that look alike.
@@ -133,6 +134,9 @@ export function demandFree(
   demandApproval(context, { type: "vendas.devolucao.dinheiro", recordId: origemId, reason, scope: { valor } });
 }
 
+/** So long an exchange takes, which a letter pays for as soon as it is issued. */
+const EXCHANGE = 30 * 60_000;
+
 interface LetterUse {
   /** Id, code or number. */
   reference: string;
@@ -165,6 +169,14 @@ export function spendLetter(
       );
     const credit = `da sua carta de crédito nº ${letter.numero}`;
     if (personId) tellCreditUsed(context, personId, credit, amount, fromCents(left));
+    // Whoever has issued it knows the code, and a customer without an address hears of nothing.
+    if (letter.userId === context.caller.user?.id && Date.now() - Date.parse(letter.createdAt!) > EXCHANGE)
+      tellTakenBack(context, {
+        what: `Carta de crédito nº ${letter.numero}, de ${letter.pessoa?.nome}, usada por quem a emitiu`,
+        amount,
+        actionUrl: `/cartas-credito?id=${letter.id}`,
+        isUsual: true,
+      });
     return keep(context, letter, left, { id: key, valorUtilizado: fromCents(amount) });
   });
 }
