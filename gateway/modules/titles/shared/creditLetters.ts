@@ -7,10 +7,11 @@ import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
+import { tellOfDay } from "../../../core/dayNotices.ts";
+import { defineEvent } from "../../../core/notifications.ts";
 import { newId } from "../../../core/records.ts";
 import { demandApproval } from "../../approvals/shared/approvals.ts";
 import { demandConsent } from "./consent.ts";
-import { tellTakenBack } from "../../orders/shared/takenBack.ts";
 import { tellCreditUsed } from "./creditUse.ts";
 
 // Characters of a letter's code, without those that look alike.
@@ -134,6 +135,14 @@ export function demandFree(
   demandApproval(context, { type: "vendas.devolucao.dinheiro", recordId: origemId, reason, scope: { valor } });
 }
 
+const ownUses = defineEvent({
+  key: "financeiro.carta_credito.usos",
+  name: "Cartas de crédito usadas por quem as emitiu",
+  description: "Quanto cada colega recebeu durante o dia com cartas de crédito que ele mesmo tinha emitido antes",
+  group: "financeiro",
+  permission: "financeiro.carta_credito.altera",
+});
+
 /** So long an exchange takes, which a letter pays for as soon as it is issued. */
 const EXCHANGE = 30 * 60_000;
 
@@ -171,8 +180,8 @@ export function spendLetter(
     if (personId) tellCreditUsed(context, personId, credit, amount, fromCents(left));
     // Whoever has issued it knows the code, and a customer without an address hears of nothing.
     if (letter.userId === context.caller.user?.id && Date.now() - Date.parse(letter.createdAt!) > EXCHANGE)
-      tellTakenBack(context, {
-        what: `Carta de crédito nº ${letter.numero}, de ${letter.pessoa?.nome}, usada por quem a emitiu`,
+      tellOfDay(context, ownUses, "pagos com cartas de crédito de sua emissão", {
+        what: `Carta nº ${letter.numero}, de ${letter.pessoa?.nome}`,
         amount,
         actionUrl: `/cartas-credito?id=${letter.id}`,
         isUsual: true,
