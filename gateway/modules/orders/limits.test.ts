@@ -269,8 +269,15 @@ it("somebody who makes himself the seller of what others have sold is named to t
   const vendedor = { id: bruno.id, nome: "Bruno" };
   await put(await sale(), { vendedor });
   await put(pedido.id!, { vendedor });
+  const store = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+    pedido: { tipo: "ped", produtos: [{ produtoId: "clock", quantidade: 1 }] },
+  });
+  const ids = [await sale({ vendedor }), store.pedido.id];
+  await shop.call(seller, "POST", "/pedidos/mescla", { tipo: "ped", ids });
   const told = inboxOf(ana, ana.user.id!).filter(({ title }) => title!.includes("não tinham vendedor"));
-  expect(told.map(({ title }) => title)).toEqual(["Bruno: R$ 6,00 de comissão em vendas que não tinham vendedor hoje"]);
+  expect(told.map(({ title }) => title)).toEqual([
+    "Bruno: R$ 12,00 de comissão em vendas que não tinham vendedor hoje",
+  ]);
   ana.records(PersonSchema).remove(bruno.id!);
 });
 

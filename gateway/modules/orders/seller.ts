@@ -47,7 +47,7 @@ function losersOf(context: Context, order: PedidoJson, before: PedidoJson): stri
 
 /** What the user earns with lines of colleagues or the store with which nobody earned before. */
 function claimedBy(context: Context, order: PedidoJson, before: PedidoJson): Cents {
-  if (order.userId === context.user.id) return 0;
+  if (before.userId === context.user.id) return 0;
   const linesOf = ({ produtos = [], servicos = [] }: PedidoJson) => [...produtos, ...servicos];
   const free = new Set(linesOf(before).flatMap((line) => (earnerOf(before, line) ? [] : line.id!)));
   if (!free.size) return 0;
@@ -65,6 +65,11 @@ const claimed = defineEvent({
   permission: COMMISSION_RIGHT,
 });
 
+function tellClaimed(context: Context, order: PedidoJson, before: PedidoJson): void {
+  const [what, amount, actionUrl] = [documentLabel(before), claimedBy(context, order, before), documentPath(order)];
+  tellOfDay(context, claimed, "de comissão em vendas que não tinham vendedor", { what, amount, actionUrl });
+}
+
 /** A commission goes with the sale: whoever loses one to a colleague's change hears who has made it. */
 joinSales("sellers", {
   stored: (context, order, before) => {
@@ -81,14 +86,12 @@ joinSales("sellers", {
     const label = documentLabel(order);
     if (isTaken) tell([seller], `${label} agora é de ${order.vendedor?.nome || "nenhum vendedor"}`);
     else if (isCancelled) tell([seller], `${label} foi cancelad${documentType(order.tipo).artigo}`);
-    const amount = claimedBy(context, order, before);
-    tellOfDay(context, claimed, "de comissão em vendas que não tinham vendedor", {
-      what: label,
-      amount,
-      actionUrl: documentPath(order),
-    });
+    tellClaimed(context, order, before);
     const losers = losersOf(context, order, before).filter((id) => !isTaken || id !== seller);
     if (losers.length) tell(losers, `Itens seus em ${label} agora são de outro vendedor`);
+  },
+  merged: (context, parts, whole) => {
+    if (context.caller.user) for (const part of parts) tellClaimed(context, whole, part);
   },
 });
 
