@@ -45,10 +45,15 @@ function productsHtml({ produtos = [] }: StockMovementJson): string {
 const columns = (isExit: boolean): GridColumn[] =>
   gridColumns(movementFields, {
     situacao: { width: 114, cellTemplate: (_cell, { data }) => movementBadge(data.situacao) },
-    numero: { width: 80, alignment: "right" },
+    numero: { width: 80, alignment: "right", onCard: true },
     createdAt: { format: "dd/MM/yyyy HH:mm", width: 142 },
     motivo: { width: 200 },
-    "pessoa.nome": { caption: isExit ? "Destinatário" : "Fornecedor", width: "*", minWidth: 180, onCard: true },
+    "pessoa.nome": {
+      caption: isExit ? "Destinatário" : "Fornecedor",
+      width: "*",
+      minWidth: 180,
+      onCard: isExit || "title",
+    },
     produtos: { width: 260, allowSorting: false, cellTemplate: (_cell, { data }) => productsHtml(data) },
     total: { width: 120 },
   });

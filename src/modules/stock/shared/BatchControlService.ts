@@ -24,8 +24,8 @@ export class BatchControlService extends CatalogService<BatchJson> {
       findFilters: [],
       findGridColumns: gridColumns(batchFields, {
         status: { width: 120, onCard: true },
-        batchNumber: { type: "text", width: 150, openRecordLink: true },
-        productName: { width: "*", minWidth: 200 },
+        batchNumber: { type: "text", width: 150, openRecordLink: true, onCard: true },
+        productName: { width: "*", minWidth: 200, onCard: "title" },
         supplierName: { width: 180 },
         quantity: { width: 110 },
         manufacturingDate: { width: 125 },
