@@ -810,6 +810,22 @@ it("and of what customers have received, or owed, and do not pay", async () => {
   expect(told()).toEqual(["789,00"]);
 });
 
+it("and of dear parts that leave with a cheap kit", async () => {
+  const eva = makeCashier("eva");
+  boss.records(ProdutoSchema).create({ nome: "Bancada", un: "UN", precoCusto: 300, situacao: "ATIVO" }, "bench");
+  const sell = async (part: object) => {
+    const kit = { produtoId: "kit", quantidade: 1, composicao: [{ quantidade: 1, ...part }] };
+    const { pedido } = await post<{ pedido: PedidoJson }>(eva, "/pedidos", { pedido: { produtos: [kit] } });
+    const payments = [{ formaPagamentoId: "cash", valorPago: pedido.valorTotal }];
+    await post(eva, `/pedidos/${pedido.id}/payments`, { payments });
+    return toldOf("eva").map(({ body }) => body?.replace(/\s/g, " "));
+  };
+  expect(await sell({ produtoId: "coffee" })).toEqual([]);
+  expect(await sell({ produtoId: "bench" })).toEqual([
+    expect.stringMatching(/componentes abaixo do custo, R\$ 225,00$/),
+  ]);
+});
+
 it("what guests have had stays so when their bill is joined with a new one", async () => {
   const lara = makeCashier("lara");
   const open = async (number: number, produtoId: string) => {

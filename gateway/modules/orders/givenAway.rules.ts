@@ -2,18 +2,19 @@
  * Discounts within the limit, coupons and cheaper price tables ask for no release. But whoever receives the full price in cash and
  * types them afterwards keeps the difference, and no drawer misses it: they stand in the word of the day.
  */
+import type { ItemComposicaoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { termsOf } from "../../../src/modules/orders/shared/limits.ts";
+import { soldLines, termsOf } from "../../../src/modules/orders/shared/limits.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { isCash } from "../../../src/modules/orders/shared/totals.ts";
 import { isCounted } from "../../../src/modules/products/shared/counted.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { joinSales } from "./shared/joining.ts";
-import { listPrice } from "./shared/lines.ts";
+import { listPrice, usualParts } from "./shared/lines.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 
 /** What the user himself has let off, unless somebody has released it. */
@@ -59,11 +60,38 @@ const cutPieces = (context: Context, { produtos = [] }: PedidoJson): Cents =>
 const typedCoupon = ({ cupomAplicado, convertidoDeId }: PedidoJson): Cents =>
   convertidoDeId ? 0 : toCents(cupomAplicado?.valor);
 
+const costOf = (context: Context, parts: readonly ItemComposicaoJson[] = []): number =>
+  parts.reduce((sum, { produtoId, itemId, quantidade, composicao }) => {
+    const { custoMedio, precoCusto } = context.records(ProdutoSchema).find(produtoId || itemId || "") ?? {};
+    const cost = composicao?.length ? costOf(context, composicao) : Number(custoMedio || precoCusto || 0);
+    return sum + cost * Number(quantidade ?? 0);
+  }, 0);
+
+/** What chosen parts of kits and services cost beyond what their line brings. What they cost as the register has them is no news. */
+const dearParts = (context: Context, order: PedidoJson): Cents =>
+  order.liberacao?.userId
+    ? 0
+    : soldLines(order)
+        .filter(({ composicao, comodato }) => composicao?.length && !comodato)
+        .reduce((sum, line) => {
+          const [cost, usual] = [line.composicao, usualParts(context, line)].map((parts) =>
+            lineTotal(costOf(context, parts), line.quantidade),
+          );
+          const brings = toCents(line.valorTotal) - toCents(line.descontoRateado);
+          return sum + Math.max(0, cost! - Math.max(usual!, brings));
+        }, 0);
+
 joinSales("givenAway", {
   of: ["ped", "os"],
   changed: (context, order, before) => {
     const isSold = order.situacao === "FECHADO" && before?.situacao === "PENDENTE" && !before.primeiroFechamento;
-    if (!isSold || !context.caller.user || !order.pagamentos?.some(isCash)) return;
+    if (!isSold || !context.caller.user) return;
+    tellTakenBack(context, {
+      what: `${documentLabel(order)}: componentes abaixo do custo`,
+      amount: dearParts(context, order),
+      actionUrl: documentPath(order),
+    });
+    if (!order.pagamentos?.some(isCash)) return;
     tellTakenBack(context, {
       what: `${documentLabel(order)}${order.pessoa?.nome ? ` de ${order.pessoa.nome}` : ""}: desconto`,
       amount: letOff(context, order) + cheaperTables(context, order) + typedCoupon(order) + cutPieces(context, order),

@@ -14,7 +14,7 @@ import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { unitPriceText } from "../../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, round, scalePrice, toCents } from "../../../../src/core/money/money.ts";
-import { COMMISSION_RIGHT, PRICE_RIGHT } from "../../../../src/modules/orders/shared/limits.ts";
+import { COMMISSION_RIGHT, PRICE_RIGHT, type SoldLine } from "../../../../src/modules/orders/shared/limits.ts";
 import { pricingOf, type Pricing } from "../../../../src/modules/orders/shared/pricing.ts";
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
@@ -240,6 +240,14 @@ function withInner(context: Context, part: ItemComposicaoJson, depth = 1): ItemC
   return product && isKit(product)
     ? { ...part, composicao: partsOf(product).map((inner) => withInner(context, inner, depth + 1)) }
     : part;
+}
+
+/** The parts that a sold kit or service has by the register, with what is inside them. */
+export function usualParts(context: Context, line: SoldLine): ItemComposicaoJson[] {
+  const service = line.isService ? context.records(ServicoSchema).find(line.produtoId ?? "") : undefined;
+  const product = line.isService ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
+  const parts = service ? partsOfService(service) : product && isKit(product) ? partsOf(product) : [];
+  return parts.map((part) => withInner(context, part));
 }
 
 const settledPart = (part: ItemComposicaoJson): ItemComposicaoJson => {
