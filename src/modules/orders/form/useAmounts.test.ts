@@ -22,6 +22,8 @@ it.each([
   service.setRecord({ id: "c", situacao: "PENDENTE", contract } as never);
   await aplicaDesconto(50);
   expect(service.record.contract!.adjustmentsThisCycleOnly).toBeUndefined();
+  await aplicaDesconto(50, false, true);
+  expect(service.record.contract!.adjustmentsThisCycleOnly).toBe(true);
 });
 
 it.each([

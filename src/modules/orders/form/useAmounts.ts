@@ -62,8 +62,13 @@ export function useAmounts(
   }
 
   const [noDiscount, noSurcharge] = ["Erro ao aplicar desconto", "Erro ao aplicar acréscimo"] as const;
-  const aplicaDesconto = (value: number) => applyAmounts(discounted(value), noDiscount);
-  const aplicaAcrescimo = (value: number, isPercent = false) => applyAmounts(surcharged(value, isPercent), noSurcharge);
+  /** For how long discount and surcharge of a contract hold, where somebody has said it. */
+  const holding = (isOnce?: boolean): PedidoJson =>
+    isOnce === undefined ? {} : { contract: { ...service.record.contract, adjustmentsThisCycleOnly: isOnce } };
+  const aplicaDesconto = (value: number, _isPercent = false, isOnce?: boolean) =>
+    applyAmounts({ ...discounted(value), ...holding(isOnce) }, noDiscount);
+  const aplicaAcrescimo = (value: number, isPercent = false, isOnce?: boolean) =>
+    applyAmounts({ ...surcharged(value, isPercent), ...holding(isOnce) }, noSurcharge);
   const descontaAoReceber = (value: number) => applyAmounts(forgiven(value), noDiscount);
   const acrescentaAoReceber = (value: number, isPercent = false) =>
     applyAmounts({ ...surcharged(value, isPercent), ...forThisMonth() }, noSurcharge);
