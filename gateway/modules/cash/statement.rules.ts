@@ -841,7 +841,11 @@ function openSaleOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: st
 }
 
 /** Receives the line's money for the sale; answers the movement. */
-function receiveFor(context: Context, order: PedidoJson, { id, caixaId, valor }: ExtratoLancamentoJson): string {
+function receiveFor(
+  context: Context,
+  order: PedidoJson,
+  { id, caixaId, valor, data: createdAt }: ExtratoLancamentoJson,
+): string {
   const label = documentLabel(order);
   const method = context
     .records(PaymentMethodSchema)
@@ -851,7 +855,7 @@ function receiveFor(context: Context, order: PedidoJson, { id, caixaId, valor }:
     );
   if (!method)
     throw invalid(`Nenhuma forma de pagamento traz o dinheiro para esta conta. Receba ${label}, e concilie a linha.`);
-  const payment = { id: `extrato-${id}`, formaPagamentoId: method.id, valorPago: valor };
+  const payment = { id: `extrato-${id}`, formaPagamentoId: method.id, valorPago: valor, createdAt };
   changeOrder(context, order.id!, (stored) => receivePayments(context, stored, [payment]));
   return findMovement(context, "PEDIDO", payment.id)!.id!;
 }

@@ -124,13 +124,15 @@ it.each([
       jurosMesPercentual: 1,
     },
   });
-  await bank.says([0, valor, "PIX RECEBIDO FORJA"]);
+  await bank.says([1, valor, "PIX RECEBIDO FORJA"]);
   const [line] = await bank.lines("PENDENTE");
   const asked = await bank.launches(line.id);
   expect(asked.replaceAll("\u00a0", " ")).toContain(`, de Forja Ltda${rest} É o mesmo dinheiro?`);
   expect(await bank.launches(line.id, "SIM")).toBe("done");
   expect(orders(ana).get(id)).toMatchObject({ situacao: "FECHADO", valorTotalPago: valor });
   expect([bank.balance(), (await bank.lines("CONCILIADO")).length]).toEqual([toCents(valor), 1]);
+  const [money] = ana.records(MovimentoCaixaSchema).list({ match: { caixa: bank.caixaId } });
+  expect(dayOf(money!.createdAt!)).toBe(ago(1));
 });
 
 it.each([

@@ -202,7 +202,8 @@ function storedPayment(
     numeroParcelas: parcelas.length,
     parcelas,
     descontoValor: fromCents(discount),
-    createdAt: now,
+    // A bank tells of money after its day.
+    createdAt: (isPaid && sent.createdAt) || now,
     updatedAt: now,
   };
 }

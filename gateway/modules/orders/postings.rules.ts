@@ -8,7 +8,7 @@ import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { dayOf, startOf } from "../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { type Cents, fromCents, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
@@ -130,7 +130,7 @@ export function post(
     aReceber: isOwed,
     encargos: payment.encargosValor,
     ...(isFromAfar && { turnoId: "" }),
-    ...(past && { createdAt: payment.createdAt, turnoId: "" }),
+    ...((past || dayOf(payment.createdAt!) < today()) && { createdAt: payment.createdAt, turnoId: "" }),
   });
   if (!isOwed) postFee(context, receipt, feesIn(payment.parcelas));
 }
