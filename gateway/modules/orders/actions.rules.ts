@@ -32,7 +32,14 @@ rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context)
     const { artigo } = documentType(order.tipo);
     demandOwnWork(context, PedidoSchema, id, isOver, `${documentLabel(order)} já foi cancelad${artigo}`);
   }
-  return onlyCheck ? rehearseCancellation(context, id, reason) : { pedido: cancelOrder(context, id, reason) };
+  if (!onlyCheck) return { pedido: cancelOrder(context, id, reason) };
+  try {
+    return rehearseCancellation(context, id, reason);
+  } catch (failure) {
+    // Whoever is asked for a release wants to know why: the reason comes first.
+    if (!reason && failure instanceof Refusal && failure.code === "APPROVAL_REQUIRED") return { pedido: order };
+    throw failure;
+  }
 });
 
 // --- Documents made from others

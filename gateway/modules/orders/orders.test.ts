@@ -876,6 +876,10 @@ it("asks for consent before anything of a closed sale is taken back", async () =
   const check = (who: Context) => post(`/${id}/cancel`, { id, reason: "Desistência", onlyCheck: true }, who);
   expect(await outcome(check(seller))).toMatch("APPROVAL_REQUIRED");
   expect((await check(ana)).situacao).toBe("FECHADO");
+  // Whoever releases a refund reads why, so the seller is asked for the reason before.
+  settings({ permiteProdutoAvulso: true, estornoPagamentoExigeLiberacao: true });
+  expect((await post(`/${id}/cancel`, { id, onlyCheck: true }, seller)).situacao).toBe("FECHADO");
+  expect(await outcome(check(seller))).toMatch("precisa de liberação. Motivo: Desistência");
   expect((await post(`/${id}/cancel`, { id, reason: "Desistência" })).situacao).toBe("CANCELADO");
   settings({ permiteProdutoAvulso: true });
 });

@@ -221,23 +221,27 @@ export function demandCancellation(context: Context, order: PedidoJson): void {
 
 /** Requires approval to refund the customer, however the payments are cancelled. */
 function demandRefund(context: Context, order: PedidoJson, before: PedidoJson): void {
-  const now = new Map(order.pagamentos?.map(({ id, situacao }) => [id, situacao]));
-  demandRefundOf(
-    context,
-    before,
-    (before.pagamentos ?? []).filter((payment) => isEffective(payment) && now.get(payment.id) === "CANCELADO"),
+  const cancelled = new Map(
+    order.pagamentos?.flatMap((payment) => (payment.situacao === "CANCELADO" ? [[payment.id, payment]] : [])),
   );
+  const refunds = (before.pagamentos ?? []).filter((payment) => isEffective(payment) && cancelled.has(payment.id));
+  demandRefundOf(context, before, refunds, cancelled.get(refunds[0]?.id)?.motivoCancelamento);
 }
 
 /** As `demandRefund`, for money that is not booked in the sale yet, such as a paid charge under review. */
-export function demandRefundOf(context: Context, order: PedidoJson, refunds: readonly PedidoPagamentoJson[]): void {
+export function demandRefundOf(
+  context: Context,
+  order: PedidoJson,
+  refunds: readonly PedidoPagamentoJson[],
+  why = "",
+): void {
   if (!refunds.length || !context.caller.user || !salesSettings(context).estornoPagamentoExigeLiberacao) return;
   const valor = fromCents(refunds.reduce((sum, payment) => sum + keptCents(order, payment), 0));
   const [{ id, formaPagamentoNome }, ...others] = refunds as [PedidoPagamentoJson];
   const what = others.length
     ? `os pagamentos, de ${formataDinheiro(valor)},`
     : `o pagamento de ${formataDinheiro(valor)} em ${formaPagamentoNome}`;
-  const reason = `${documentLabel(order)}: cancelar ${what} precisa de liberação.`;
+  const reason = `${documentLabel(order)}: cancelar ${what} precisa de liberação.${why && ` Motivo: ${why}`}`;
   demandSaleApproval(context, REFUND, order, reason, { valor, parte: others.length ? "" : id });
 }
 
