@@ -826,6 +826,18 @@ it("and of dear parts that leave with a cheap kit", async () => {
   ]);
 });
 
+it("a closed sale keeps its warranty and the place of its goods", async () => {
+  const order = await enter(salesman, { produtoId: "coffee", quantidade: 1 });
+  const payments = [{ formaPagamentoId: "cash", valorPago: 40 }];
+  await post(salesman, `/pedidos/${order.id}/payments`, { payments });
+  for (const change of [{ diasGarantia: 9999 }, { estoqueId: "depot" }]) {
+    const body = { pedido: change, updateMask: { paths: Object.keys(change) } };
+    expect(await outcome(post(salesman, `/pedidos/${order.id}`, body, "PUT"))).toMatch("já está fechado");
+  }
+  const body = { pedido: { diasGarantia: 90 }, updateMask: { paths: ["diasGarantia"] } };
+  expect(await outcome(post(boss, `/pedidos/${order.id}`, body, "PUT"))).toBe("done");
+});
+
 it("what guests have had stays so when their bill is joined with a new one", async () => {
   const lara = makeCashier("lara");
   const open = async (number: number, produtoId: string) => {
@@ -835,13 +847,16 @@ it("what guests have had stays so when their bill is joined with a new one", asy
   const served = await open(5, "grinder");
   await post(lara, "/mesas/closing", { orderId: served.id, requested: true });
   const fresh = await open(19, "coffee");
+  const freed = await open(18, "grinder");
+  await post(lara, "/mesas/release", { orderId: freed.id });
+  expect(toldOf("lara")).toMatchObject([{ title: expect.stringMatching("689,00") }]);
   const sources = [served, fresh].map(({ id }) => ({ orderId: id }));
   await post(lara, "/mesas/merge", { sources, targetNumber: 19 });
   const line = orders(boss)
     .get(fresh.id!)
     .produtos!.find(({ produtoId }) => produtoId === "grinder")!;
   await post(lara, `/pedidos/${fresh.id}/produtos/${line.id}`, {}, "DELETE");
-  expect(toldOf("lara")).toMatchObject([{ title: expect.stringMatching("689,00") }]);
+  expect(toldOf("lara")).toMatchObject([{ title: expect.stringMatching("1.378,00") }]);
 });
 
 it("a typed fiscal note without a sale asks for more than the right to issue notes of sales", async () => {

@@ -39,6 +39,7 @@ import {
   demandNoPendingRelease,
   demandRelease,
   demandUsualSurcharge,
+  DISCOUNT,
 } from "./releases.ts";
 import { withCharges } from "../billing/shared/charges.ts";
 import { reopenQuotes } from "./quotes.rules.ts";
@@ -238,6 +239,24 @@ const differs = (a: PedidoJson, b: PedidoJson, fields: readonly (keyof PedidoJso
 
 /** Members that cannot change once a sale is closed: commissions, reports and titles depend on them. */
 const closedMembers = ["tipoMoeda", "tipoMoedaCotacao"] as const;
+/** Members of a closed sale that ask for a right of their own: they move goods, or promise something for nothing. */
+const closedRights = [
+  {
+    members: ["estoqueId"],
+    permission: "estoque.correcao.efetiva",
+    what: "o local de estoque",
+    who: "corrige estoques",
+  },
+  { members: ["diasGarantia", "dataFimGarantia"], permission: DISCOUNT, what: "a garantia", who: "libera descontos" },
+] as const;
+
+function demandClosedRights(context: Context, stored: PedidoJson, next: PedidoJson): void {
+  if (stored.situacao !== "FECHADO") return;
+  for (const { members, permission, what, who } of closedRights)
+    if (differs(stored, next, members) && !context.can(permission))
+      throw forbidden(`${documentLabel(stored)} já está fechado. Para mudar ${what}, peça a quem ${who}.`, permission);
+}
+
 const isSameSeller = (a: PedidoJson, b: PedidoJson) =>
   (a.vendedor?.id ?? "") === (b.vendedor?.id ?? "") && (a.vendedor?.nome ?? "") === (b.vendedor?.nome ?? "");
 
@@ -258,6 +277,7 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       let next = withWholeDay(headerChanges(stored, pedido, permittedPaths(context, updateMask?.paths ?? [])));
       if (stored.situacao === "CANCELADO" || stored.situacao === "USADO EM MESCLAGEM") demandOpen(stored);
       if (!isSameSeller(stored, next) || differs(stored, next, closedMembers)) demandOpen(stored);
+      demandClosedRights(context, stored, next);
       demandCustomer(context, next, stored);
       const hasOtherCustomer = (next.pessoa?.id ?? "") !== (stored.pessoa?.id ?? "");
       if (stored.situacao === "PENDENTE" && hasOtherCustomer) {

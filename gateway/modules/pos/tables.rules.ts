@@ -2,7 +2,7 @@
 import { ReservationSchema, MesasService, type ReservationJson, type StatusItemJson } from "#schema/mesas/mesas_pb.js";
 import { PedidoSchema, type PedidoConsumptionControlJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { asPercent, fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { MAIN_SECTOR, missingUnit, placeOf, sectorsOf, unitName } from "../../../src/modules/pos/shared/tables.ts";
 import type { Context } from "../../core/context.ts";
@@ -14,6 +14,7 @@ import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orde
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales, stepsOf } from "../orders/shared/joining.ts";
 import { withCustomersPrices } from "../orders/shared/lines.ts";
+import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { joinLines } from "../orders/shared/ownLines.ts";
 
 const PERMISSION = "vendas.mesa";
@@ -370,7 +371,16 @@ rule(MesasService.method.closing, ({ orderId = "", requested = false }, context)
 });
 
 rule(MesasService.method.release, ({ orderId = "" }, context) => {
-  changeControl(context, orderId, (control) => ({ ...control, released: true }));
+  context.transaction(() => {
+    const order = changeControl(context, orderId, (control) => ({ ...control, released: true }));
+    // Nobody looks for a bill that is at no table, also if its guests have paid.
+    tellTakenBack(context, {
+      what: `${documentLabel(order)}: ${order.consumptionControl!.displayName || "mesa"} liberada sem pagamento`,
+      amount: toCents(order.divida),
+      actionUrl: documentPath(order),
+      isUsual: true,
+    });
+  });
   return { success: true, message: "" };
 });
 
