@@ -214,7 +214,7 @@ function contractColumns(): GridColumn[] {
     const column = own[name] ?? known.get(name);
     if (!column) return [];
     if (name === "contract.number") return [{ ...column, width: 90 }];
-    if (name === "pessoa.nome") return [{ ...column, minWidth: 140, onCard: true }];
+    if (name === "pessoa.nome") return [{ ...column, minWidth: 140, onCard: "title" }];
     return name === "servicos"
       ? [{ ...column, width: 106, allowSorting: false }, recurs!]
       : [hidden.has(name) ? { ...column, visible: false } : column];

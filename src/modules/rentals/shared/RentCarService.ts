@@ -12,6 +12,7 @@ import type { ImportRequestJson, RentableVehicleJson } from "#schema/rentcar/ren
 import type { ChargeJson, ExtraJson } from "#schema/rentcarmodel/rentcarmodel_pb.js";
 import { keptBound } from "@/core/format/dates";
 import { type BadgeKind, escapeHtml, statusBadgeHtml } from "@/core/format/html";
+import { formatPhone } from "@/core/format/text";
 import { $style } from "@/core/kit/statusColors";
 import type { FindFilter, GridColumn, ListParams } from "@/core/services/BaseService";
 import { errorRecord, logged } from "@/core/services/errors";
@@ -38,7 +39,7 @@ const situations: Record<string, BadgeKind> = { FECHADO: "success", CANCELADO: "
 const columns: GridColumn[] = [
   { name: "situacao", caption: "Situação", width: 114 },
   { name: "rentCar.reservationNumber", caption: "Nº Reserva", width: 82 },
-  { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 140 },
+  { name: "pessoa.nome", caption: "Cliente", width: "*", minWidth: 140, onCard: "title" },
   { name: "rentCar.vehicleMake", caption: "Marca", width: 92 },
   { name: "rentCar.vehicleModel", caption: "Modelo", width: 84 },
   { name: "rentCar.vehicleLicensePlate", caption: "Placa", width: 88, onCard: true },
@@ -170,7 +171,7 @@ export class RentCarService extends PedidoService {
     if (column === "situacao") return statusBadgeHtml(row.situacao, situations[row.situacao ?? ""] ?? "info");
     if (column === "pessoa.nome") {
       const phone = row.pessoa?.telefone
-        ? `<span class="rental-phone">Tel: ${escapeHtml(row.pessoa.telefone)}</span>`
+        ? `<span class="rental-phone">Tel: ${escapeHtml(formatPhone(row.pessoa.telefone))}</span>`
         : "";
       return `<span class="rental-renter"><span>${escapeHtml(row.pessoa?.nome)}</span>${phone}</span>`;
     }
