@@ -826,6 +826,15 @@ it("and of dear parts that leave with a cheap kit", async () => {
   ]);
 });
 
+it("and of cash that went back, where nobody has to release it", async () => {
+  const iris = makeCashier("iris");
+  const { id } = await enter(iris, { produtoId: "grinder", quantidade: 1 });
+  const payments = [{ id: "paid", formaPagamentoId: "cash", valorPago: 700 }];
+  await post(iris, `/pedidos/${id}/payments`, { payments });
+  await post(iris, `/pedidos/${id}/payments/paid/cancel`, { reason: "Engano" });
+  expect(toldOf("iris")).toMatchObject([{ title: expect.stringMatching("689,00") }]);
+});
+
 it("a closed sale keeps its warranty and the place of its goods", async () => {
   const order = await enter(salesman, { produtoId: "coffee", quantidade: 1 });
   const payments = [{ formaPagamentoId: "cash", valorPago: 40 }];

@@ -22,7 +22,7 @@ import {
   type Excess,
   type PriceLimits,
 } from "../../../src/modules/orders/shared/limits.ts";
-import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
+import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
@@ -39,6 +39,7 @@ import {
 import { sellersOf } from "../people/shared/sellers.ts";
 import { orders, personOf, storeOrder, tellPages, withEvent } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
+import { tellTakenBack } from "./shared/takenBack.ts";
 import { joinSales } from "./shared/joining.ts";
 import { partsOf } from "./shared/separate.ts";
 
@@ -226,6 +227,14 @@ function demandRefund(context: Context, order: PedidoJson, before: PedidoJson): 
   );
   const refunds = (before.pagamentos ?? []).filter((payment) => isEffective(payment) && cancelled.has(payment.id));
   demandRefundOf(context, before, refunds, cancelled.get(refunds[0]?.id)?.motivoCancelamento);
+  // Without a release nobody knows whether the customer got his cash back.
+  if (!salesSettings(context).estornoPagamentoExigeLiberacao)
+    tellTakenBack(context, {
+      what: `${documentLabel(order)}: pagamento em dinheiro cancelado`,
+      amount: refunds.filter(isCash).reduce((sum, payment) => sum + keptCents(before, payment), 0),
+      actionUrl: documentPath(order),
+      isUsual: true,
+    });
 }
 
 /** As `demandRefund`, for money that is not booked in the sale yet, such as a paid charge under review. */
