@@ -1,5 +1,6 @@
 /** The general settings of the company's support. */
-import type { BusinessDayJson, SupportConfigJson } from "#schema/supportcenter/config/config_pb.js";
+import type { BusinessDayJson, BusinessHoursJson, SupportConfigJson } from "#schema/supportcenter/config/config_pb.js";
+import { joinChanges } from "../../../src/core/services/bothChanged.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -20,6 +21,25 @@ export const configOf = ({ store, orgId }: Context): SupportConfigJson => ({
 
 export const saveConfig = ({ store, orgId }: Context, config: SupportConfigJson): void =>
   store.put(KIND, orgId, { id: ID, data: { ...config, id: ID } as unknown as JsonObject });
+
+/** Merges the business hours with what others have changed in them since the page read them, each weekday by itself. */
+export function withOthersHours(
+  sent: SupportConfigJson,
+  stored: SupportConfigJson,
+  seen?: SupportConfigJson,
+): SupportConfigJson {
+  if (!seen?.businessHours || !sent.businessHours) return sent;
+  const byWeekday = ({ timeZone, days = [] }: BusinessHoursJson = {}) => ({
+    timeZone,
+    days: Object.fromEntries(days.map((day) => [day.weekday ?? 0, day])) as Record<string, BusinessDayJson>,
+  });
+  const { timeZone, days } = joinChanges(
+    byWeekday(seen.businessHours),
+    byWeekday(sent.businessHours),
+    byWeekday(stored.businessHours),
+  );
+  return { ...sent, businessHours: { timeZone, days: Object.values(days).filter(Boolean) } };
+}
 
 /** The end of a day; "0000" means midnight. */
 const endOf = ({ end = "" }: BusinessDayJson): string => (end === "" || end === "0000" ? "2400" : end);

@@ -29,7 +29,7 @@ import { beforeRestoring, restoresOneDefault } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { livesOn } from "../../core/uses.ts";
 import { casesOf, isActive, OPEN } from "./cases.ts";
-import { checkHours, configOf, saveConfig } from "./config.ts";
+import { checkHours, configOf, saveConfig, withOthersHours } from "./config.ts";
 import { tellTeam } from "./events.ts";
 import { phrasesOf } from "./phrases.ts";
 import { availableCount, connectedUsers, report, viewing } from "./presence.ts";
@@ -287,9 +287,9 @@ function checkZone(timeZone?: string): void {
 }
 
 rule(SupportConfigService.method.get, (_, context) => ({ config: configOf(context) }));
-rule(SupportConfigService.method.update, ({ config = {}, updateMask }, context) => {
+rule(SupportConfigService.method.update, ({ config = {}, updateMask, seen }, context) => {
   const before = configOf(context);
-  const stored = changed(SupportConfigSchema, before, config, updateMask);
+  const stored = changed(SupportConfigSchema, before, withOthersHours(config, before, seen), updateMask);
   checkChanges(SupportConfigSchema, stored as JsonObject, before as JsonObject);
   checkZone(stored.businessHours?.timeZone || undefined);
   checkHours(stored);

@@ -10,6 +10,7 @@ import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies
 import { runAlarms } from "./alarms.ts";
 import { receiveCall } from "./calls/calls.ts";
 import { casesOf, messagesOf } from "./cases.ts";
+import { configOf } from "./config.ts";
 import { callerOf } from "./contacts.ts";
 import { newCase, receive } from "./inbound.ts";
 import { consoles } from "./presence.ts";
@@ -207,4 +208,31 @@ it("forgets nobody who has called in vain, though a colleague has closed his con
   await call("camila", `cases/${id}/close`);
   pass(1);
   expect(casesOf(system).get(id)).toMatchObject({ status: "CASE_STATUS_IN_SERVICE", unreadCount: 1 });
+});
+
+it("keeps the hours of each weekday that another page has changed meanwhile", async () => {
+  const week = (...active: number[]) => ({
+    timeZone: "America/Sao_Paulo",
+    days: [0, 1, 2, 3, 4, 5, 6].map((weekday) => ({
+      weekday,
+      active: active.includes(weekday),
+      start: "0800",
+      end: "1800",
+    })),
+  });
+  const save = (...active: number[]) =>
+    call(
+      "camila",
+      "config",
+      {
+        config: { businessHours: week(...active) },
+        updateMask: { paths: ["business_hours"] },
+        seen: { businessHours: week() },
+      },
+      "PUT",
+    );
+  await settle({ businessHours: week() }, "business_hours");
+  await save(1);
+  await save(6);
+  expect(configOf(system).businessHours).toEqual(week(1, 6));
 });

@@ -1,5 +1,6 @@
 import { type AnyRecord, type AnyService, BaseService, type DeleteResult } from "@/core/services/BaseService";
-import { readPath } from "@/core/services/records";
+import type { ErrorRecord } from "@/core/services/errors";
+import { changedMembers, readPath } from "@/core/services/records";
 
 interface ItemListOptions {
   /** The order or quotation that holds the items. */
@@ -39,9 +40,16 @@ export abstract class ItemListService<Row extends AnyRecord> extends BaseService
     return this.take(await this.add(this.ownerId, item), item, true);
   };
 
+  /** Sends the changed members alone: what a colleague has changed in the same item stays. */
   override crudUpdate = async (): Promise<{ record: Row }> => {
     const item = this.record;
-    return this.take(await this.change(this.ownerId, item), item, false);
+    const names = new Set(["id", ...changedMembers(item, this.receivedRecord), ...this.unanswered]);
+    const changes = Object.fromEntries([...names].map((name) => [name, item[name]])) as Row;
+    const owner = await this.change(this.ownerId, changes).catch((failure: ErrorRecord) => {
+      if (failure.code === "NO_RESPONSE") this.unanswered = [...names];
+      throw failure;
+    });
+    return this.take(owner, item, false);
   };
 
   override crudDelete = async (itemId = this.record.id as string): Promise<DeleteResult> => {

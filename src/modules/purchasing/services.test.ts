@@ -115,6 +115,8 @@ it("adds and changes items under what was typed into the header", async () => {
     "POST /quotations/q/items",
     "PUT /quotations/q/items/2",
   ]);
+  // A colleague may have changed the rest of the item.
+  expect(sent[1]!.body.item).toEqual({ id: "2", quantity: 5 });
   expect(quotations.record).toMatchObject({ title: "Cozinha nova", items: [{ id: "1" }, { id: "2", quantity: 5 }] });
   answers = [() => ({ quotation: { id: "q", items: [{ id: "1" }] } })];
   await items.crudDelete();

@@ -3,6 +3,7 @@ import type { BusinessDayJson, SupportConfigJson } from "#schema/supportcenter/c
 import { LONG_WEEKDAYS } from "@/core/format/calendar";
 import { fieldNameOf } from "@/core/format/text";
 import { BaseService } from "@/core/services/BaseService";
+import { cloneDeep } from "@/core/services/records";
 
 export const SUPPORT_TIME_ZONES = [
   { value: "America/Sao_Paulo", text: "Brasília (GMT-3)" },
@@ -26,6 +27,7 @@ const days = (stored: readonly BusinessDayJson[] = []): Required<BusinessDayJson
 /** What holds for all conversations of the company. */
 export class ConfigService extends BaseService<SupportConfigJson> {
   override record: SupportConfigJson = this.getModel();
+  private seen: SupportConfigJson = {};
 
   override getModel(): SupportConfigJson {
     return {
@@ -48,12 +50,16 @@ export class ConfigService extends BaseService<SupportConfigJson> {
       ...config,
       businessHours: { timeZone: timeZone || SUPPORT_TIME_ZONES[0].value, days: days(stored) },
     };
+    this.seen = cloneDeep(this.record);
     return this.record;
   }
 
   /** Saves the named fields alone: another page may be changing the rest. */
   async saveFields(fields: readonly (keyof SupportConfigJson)[]): Promise<void> {
-    const config = Object.fromEntries(fields.map((field) => [field, this.record[field]]));
-    await this.call(calls.update, { config, updateMask: { paths: fields.map(fieldNameOf) } });
+    const valuesOf = (from: SupportConfigJson) => Object.fromEntries(fields.map((field) => [field, from[field]]));
+    const config = cloneDeep(valuesOf(this.record));
+    const updateMask = { paths: fields.map(fieldNameOf) };
+    await this.call(calls.update, { config, updateMask, seen: valuesOf(this.seen) });
+    Object.assign(this.seen, config);
   }
 }
