@@ -22,7 +22,7 @@ import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
 import { fromCents, sum } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { cyclesFrom, type Cycle } from "../../../src/modules/contracts/shared/cyclesFrom.ts";
-import { contractKey, effectiveReadjustment } from "../../../src/modules/contracts/shared/readjustment.ts";
+import { effectiveReadjustment, isLeftOut } from "../../../src/modules/contracts/shared/readjustment.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
 import { Context } from "../../core/context.ts";
@@ -224,8 +224,7 @@ const waitingIn = (context: Context): Map<string, string> =>
   );
 
 function covers(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson, isLate: boolean): boolean {
-  const key = contractKey(refOf(order));
-  if (plan.excluidos?.some((ref) => contractKey(ref) === key)) return false;
+  if (isLeftOut(plan, refOf(order))) return false;
   const isSuspended = order.contract?.status === "CONTRACT_STATUS_SUSPENDED";
   if (plan.abrangencia === "ABRANGENCIA_CRITERIOS")
     return (
@@ -233,8 +232,7 @@ function covers(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson,
       meets(context, plan, order, isLate)
     );
   if (isSuspended) return false;
-  if (plan.abrangencia === "ABRANGENCIA_MANUAL")
-    return Boolean(plan.contratos?.some((ref) => contractKey(ref) === key));
+  if (plan.abrangencia === "ABRANGENCIA_MANUAL") return true;
   return Boolean(plan.id) && order.contract?.readjustment?.planId === plan.id;
 }
 

@@ -151,6 +151,26 @@ it("takes the money of a boleto on the next business day", async () => {
   vi.useRealTimers();
 });
 
+it("makes the boleto of a contract's month due with the month itself, also if it is made early or on the day before", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2027-02-01T15:00:00Z") });
+  const contract = {
+    ...{ type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1 },
+    ...{ startDate: "2027-02-01T03:00:00Z", dueDate: "2027-02-10T03:00:00Z" },
+  };
+  const servicos = [{ servicoNome: "Aulas", quantidade: 1, valorUnitario: 420 }];
+  const dueOn = async (day: string) => {
+    vi.setSystemTime(new Date(`${day}T15:00:00Z`));
+    const pedido = { tipo: "TIPO_CONTRACT", pessoa, servicos, contract: { ...contract, number: day } };
+    const { id: originId = "" } = (await call<{ pedido: PedidoJson }>("POST", "/pedidos", { pedido })).pedido;
+    await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId });
+    return (await chargesOf(originId))[0]!.dueDate!.slice(0, 10);
+  };
+  expect([await dueOn("2027-02-01"), await dueOn("2027-02-09")]).toEqual(["2027-02-10", "2027-02-10"]);
+  // Whoever is late has some days to pay the new one.
+  expect((await dueOn("2027-02-15")) > "2027-02-15").toBe(true);
+  vi.useRealTimers();
+});
+
 it("takes no money for a document that was deleted", async () => {
   const originId = await sale();
   const { url } = await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId });

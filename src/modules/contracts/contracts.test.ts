@@ -3,6 +3,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { startOf } from "@/core/money/days";
 import { cycleSummary } from "./cyclePanel";
 import { contractPaymentBadge, nextRecurrenceDate, recurrenceLabel } from "./shared/contractRules";
+import { isLeftOut } from "./shared/readjustment";
 import { rhythmText } from "@/modules/orders/shared/recurrence";
 
 beforeAll(() => void vi.useFakeTimers({ now: new Date(2026, 4, 12, 9) }));
@@ -89,4 +90,17 @@ it("names rhythms", () => {
     "a cada mês",
     "a cada 2 semanas",
   ]);
+});
+
+it("a plan with contracts of its own passes by one that only names the plan", () => {
+  const [ours, other] = [
+    { personId: "rita", number: "1" },
+    { personId: "rita", number: "2" },
+  ];
+  expect([
+    isLeftOut({ abrangencia: "ABRANGENCIA_TODOS" }, ours),
+    isLeftOut({ abrangencia: "ABRANGENCIA_TODOS", excluidos: [ours] }, ours),
+    isLeftOut({ abrangencia: "ABRANGENCIA_MANUAL", contratos: [other] }, ours),
+    isLeftOut({ abrangencia: "ABRANGENCIA_MANUAL", contratos: [other, ours] }, ours),
+  ]).toEqual([false, true, true, false]);
 });

@@ -178,10 +178,15 @@ interface Options {
   isOnly?: boolean;
 }
 
-/** Due date of a boleto issued today. */
-export function boletoDay({ transactionsOnline }: PedidoJson, { integration }: PaymentMethodJson): Day {
-  const wanted = transactionsOnline?.preferredDueDate ? dayOf(transactionsOnline.preferredDueDate) : "";
-  return wanted >= today() ? wanted : addDays(today(), Number(integration?.gatewayDiasValidade) || USUAL_DAYS);
+/**
+ * Due date of a boleto issued today. Without a chosen day it is that of the contract's cycle, if that is still to come: whoever pays early gets no
+ * boleto that ends before his bill is due, and nobody gets days that were not agreed on.
+ */
+export function boletoDay({ transactionsOnline, contract }: PedidoJson, { integration }: PaymentMethodJson): Day {
+  const chosen = transactionsOnline?.preferredDueDate ? dayOf(transactionsOnline.preferredDueDate) : "";
+  if (chosen >= today()) return chosen;
+  const agreed = contract?.dueDate ? dayOf(contract.dueDate) : "";
+  return agreed > today() ? agreed : addDays(today(), Number(integration?.gatewayDiasValidade) || USUAL_DAYS);
 }
 
 export function chargeBoleto(

@@ -36,3 +36,10 @@ export function effectiveReadjustment(
 
 /** Equal for the same contract, however it was picked. */
 export const contractKey = ({ personId = "", number = "" }: ContratoRefJson): string => `${personId}|${number}`;
+
+/** Whether the plan passes the contract by, though it may be the one that the contract names: it has a list of its own, or excludes it. */
+export function isLeftOut(plan: ReadjustmentPlanJson, contract: ContratoRefJson): boolean {
+  const isIn = (list: readonly ContratoRefJson[] = []) =>
+    list.some((one) => contractKey(one) === contractKey(contract));
+  return isIn(plan.excluidos) || (plan.abrangencia === "ABRANGENCIA_MANUAL" && !isIn(plan.contratos));
+}
