@@ -8,6 +8,7 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
+import type { DayOfWeekJson } from "#schema/agenda/common/common_pb.js";
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import { CentroCustoSchema } from "#schema/centrocusto/centro_custo_pb.js";
@@ -20,11 +21,13 @@ import { PartnershipSchema } from "#schema/partnership/partnership_pb.js";
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { PortalUserSchema } from "#schema/portal/users_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { newConfig } from "../../src/core/config/model.ts";
+import { openCustomerSession, readCustomerSession } from "../core/access/customers.ts";
 import { createCompany, memberOf } from "../core/access/companies.ts";
 import { collect } from "../core/collect.ts";
 import { Context, type Caller } from "../core/context.ts";
@@ -155,9 +158,12 @@ function openClinic(context: Context): void {
   context.records(PartnershipSchema).create({ name: "Clínica" }, "clinic");
   context.records(PartnershipServiceSchema).create({ ...row, ...service, amount: 95 });
   const config = { defaultEventDuration: 60, allowOverlap: true };
-  context.records(ScheduleSchema).create({ name: "Clínica", active: true, config }, "clinic");
+  const availability = ["MONDAY", "TUESDAY", "WEDNESDAY", "THURSDAY", "FRIDAY"].map((day) => ({
+    ...{ dayOfWeek: `DAY_OF_WEEK_${day}` as DayOfWeekJson, startTime: "08:00", endTime: "20:00", active: true },
+  }));
+  context.records(ScheduleSchema).create({ name: "Clínica", active: true, config, availability }, "clinic");
   for (const [name, { id, price, share }] of Object.entries(professionals)) {
-    context.records(PersonSchema).create({ name, status: "PERSON_STATUS_ACTIVE" }, id);
+    context.records(PersonSchema).create({ name, status: "PERSON_STATUS_ACTIVE", showInPortal: true }, id);
     const prices = [{ ...service, amount: price / 100, commission: share / 100 }];
     context.records(PartnershipProfessionalSchema).create({ ...row, personId: id, personName: name, prices });
     const resource = { name, type: "RESOURCE_TYPE_PROFESSIONAL", personId: id, scheduleId: "clinic" } as const;
@@ -212,8 +218,11 @@ function furnish(context: Context): void {
     state: home.endUf,
   };
   const people = context.records(PersonSchema);
-  for (const [name, { id, cpfCnpj }] of Object.entries(customers))
+  const accounts = context.records(PortalUserSchema);
+  for (const [name, { id, cpfCnpj }] of Object.entries(customers)) {
     people.create({ name, cpfCnpj, address: [address], resale: true }, id);
+    accounts.create({ personId: id, name, cpfCnpj, email: `${id}@cliente.example`, status: "active" }, name);
+  }
   for (const [name, { id, rate }] of Object.entries(staff))
     people.create(
       { name, usuarioId: id, ...(rate && { tags: [{ value: "salesman" }], vendedor: { comissao: rate } }) },
@@ -268,6 +277,7 @@ function furnish(context: Context): void {
     {
       ...config,
       nome: "Loja",
+      portalSettings: { enabled: true },
       im: "1187420012",
       vendas: {
         ...config.vendas,
@@ -325,6 +335,9 @@ export function perTown<T>(make: (town: Town) => T): (town: Town) => T {
     return all.get(town)!;
   };
 }
+
+type Visitor = Colleague | Customer | "Pedro" | "Nina" | "stranger" | "pump";
+const isCustomer = (who: string): who is Customer => who in customers;
 
 export class Town {
   readonly paper = new Paper();
@@ -402,29 +415,28 @@ export class Town {
     return this.closings.reduce((sum, { isAccepted, lost }) => sum + (isAccepted ? 0 : lost), 0);
   }
 
+  private callerOf(who: Visitor): Caller {
+    const { users } = new Context(this.store);
+    if (who === "stranger") return {};
+    if (who === "pump") return { token: this.pumpToken };
+    if (who === "Pedro") return { user: users.get("pedro"), orgId: SUPPLIER };
+    if (who === "Nina") return { user: users.first({ match: { email: NINA } }), orgId: ORG };
+    if (isCustomer(who)) return readCustomerSession(this.store, openCustomerSession(this.store, ORG, who));
+    return { user: users.get(staff[who].id), orgId: ORG };
+  }
+
   /**
    * What the system answers to somebody; a refusal is thrown. A refused call must not change anything, and one that is sent
    * again after its answer was lost is done once.
    */
-  async call<T = JsonObject>(
-    who: Colleague | "Pedro" | "Nina" | "stranger" | "pump",
-    verb: string,
-    path: string,
-    body: object = {},
-  ): Promise<T> {
-    const { users } = new Context(this.store);
-    const caller: Caller =
-      who === "stranger"
-        ? {}
-        : who === "Pedro"
-          ? { user: users.get("pedro"), orgId: SUPPLIER }
-          : who === "Nina"
-            ? { user: users.first({ match: { email: NINA } }), orgId: ORG }
-            : who === "pump"
-              ? { token: this.pumpToken }
-              : { user: users.get(staff[who].id), orgId: ORG };
+  async call<T = JsonObject>(who: Visitor, verb: string, path: string, body: object = {}): Promise<T> {
+    const caller = this.callerOf(who);
     const isSentAgain =
-      this.losesAnswers && verb !== "GET" && !path.endsWith("/list") && !["stranger", "pump"].includes(who);
+      this.losesAnswers &&
+      verb !== "GET" &&
+      !path.endsWith("/list") &&
+      !["stranger", "pump"].includes(who) &&
+      !isCustomer(who);
     if (isSentAgain) caller.requestId = newId();
     const { route, parameters } = findRoute(verb, path)!;
     const send = async () => {
