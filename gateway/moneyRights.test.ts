@@ -331,7 +331,9 @@ it("nobody gives himself the name of a colleague, or that by which customers are
   const name = (text: string, who = salesman) => post(who, "/users", { id: "bruno", user: { name: text } }, "PUT");
   // Nor by way of a company of his own.
   for (const who of [salesman, shop.as("bruno", "sua")])
-    expect(await outcome(name("loja.admin", who))).toMatch("outra pessoa da equipe");
+    for (const alike of ["loja.admin", "loja.  admin", "loja.\u200badmin", "Ioja.adrnin"])
+      expect(await outcome(name(alike, who))).toMatch("outra pessoa da equipe");
+  expect(await outcome(name("lojа.admin"))).toMatch("nosso alfabeto");
   await name("Bruno (portal)");
   const person = boss.records(PersonSchema).create({ name: "Rita", contacts: [{ id: "1", email: "rita@x.example" }] });
   const contacts = [{ id: "1", email: "bruno@x.example" }];

@@ -20,6 +20,7 @@ import {
   seenBy,
 } from "./shared/members.ts";
 import { leftBy } from "./shared/leaving.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { isObject, isSecret, type JsonObject } from "../../core/protoJson.ts";
 import { authenticate, forgetFailures, makeCredential } from "../../core/access/passwords.ts";
 import { changed } from "../../core/registers.ts";
@@ -61,6 +62,31 @@ rule(UserService.method.getUser, ({ id = "" }, context) => {
 
 const secrets = UserSchema.fields.filter(isSecret).map((field) => field.jsonName);
 
+const renamed = defineEvent({
+  key: "sistema.usuario.nome",
+  name: "Mudanças de nome de usuários",
+  description: "Um usuário mudou o próprio nome, que aparece em vendas, fechamentos e avisos",
+  group: "sistema",
+  permission: "sistema.usuario.altera",
+});
+
+/** The name without signs that nobody sees. */
+const visible = (name = ""): string =>
+  name
+    .replace(/\p{Cf}/gu, "")
+    .replace(/\s+/g, " ")
+    .trim();
+
+/** What a name looks like at a glance: "CarIa  Dias" is "Carla Dias". */
+const looksOf = (name = ""): string =>
+  fold(name.normalize("NFKD"))
+    .replace(/[^\p{L}\d]/gu, "")
+    .replace(/[i1]/g, "l")
+    .replace(/0/g, "o")
+    .replace(/rn/g, "m");
+
+const isForeign = (name: string): boolean => /[^\p{Script=Latin}\p{Script=Common}\p{Script=Inherited}]/u.test(name);
+
 /**
  * Changes a user's name. Sellers without a linked user are found by their name, also for discount limits, so nobody may take
  * a colleague's, and a renamed seller stays linked to his record.
@@ -78,12 +104,21 @@ function changeName(context: Context, before: UserJson, name = ""): void {
     if (isTaken && !isOwn && !mayAny) throw refuse(`"${name}" está no cadastro de vendedores.`);
     // Histories name their authors: nobody signs there as a colleague, or as the system.
     const others = listedUsers(company).flatMap((user) => (user.id === before.id ? [] : (user.name ?? "")));
-    if (!mayAny && [...others, "Sistema"].some((other) => fold(other) === fold(name.trim())))
+    if (!mayAny && [...others, "Sistema"].some((other) => looksOf(other) === looksOf(name)))
       throw refuse(`"${name}" é o nome de outra pessoa da equipe.`);
+    // Some letters of other alphabets look like ours.
+    if (!mayAny && isForeign(name)) throw refuse("Escreva o nome com as letras do nosso alfabeto.");
     if (namesakes.length && !mayAny && !namesakes.every(({ usuarioId }) => usuarioId === before.id))
       throw refuse(`Há ${namesakes.length + 1} vendedores com o nome "${before.name}" no cadastro.`);
     // Keep his seller's record linked to him, unless he got the name of another seller, as whom he sells from now on.
     if (seller && !namesakes.length && !isTaken) tieSeller(company, seller, { ...before, name });
+    if (!mayAny)
+      notify(company, {
+        event: renamed,
+        title: `${before.name} agora se chama ${name}`,
+        body: "O nome foi mudado pela própria pessoa, e aparece em tudo o que ela fizer.",
+        actionUrl: `/usuarios?id=${before.id}`,
+      });
   }
 }
 
@@ -94,7 +129,8 @@ rule(UserService.method.updateUser, ({ id, user = {}, updateMask }, context) => 
   const before = context.users.get(userId);
   // Passwords and codes are changed by calls of their own, which ask for the current one.
   const given = Object.fromEntries(Object.entries(user).filter(([name]) => !secrets.includes(name)));
-  const next = changed(UserSchema, before, given as UserJson, updateMask);
+  const sent = changed(UserSchema, before, given as UserJson, updateMask);
+  const next = sent.name === before.name ? sent : { ...sent, name: visible(sent.name) };
   return context.transaction(() => {
     if (next.name !== before.name) changeName(context, before, next.name);
     return { user: seenBy(context, context.users.update(userId, next)) };
