@@ -19,18 +19,29 @@ async function open(town: Town): Promise<void> {
     delivery: { deliveryType: "DELIVERY_TYPE_BOTH" },
   };
   await town.call("Ana", "POST", "/ecommerce", { ecommerce });
+  const desconto = { nome: "Dez", tipo: "TIPO_DESCONTO_CUPOM", descontoPercentual: 10, todosOsItens: true };
+  await town.call("Ana", "POST", "/descontos", { desconto: { ...desconto, coupon: { code: "DEZ" } } });
   opened(town).isOpen = true;
 }
 
-export const buyOnline = step<{ customer: Customer; lines: Line[] }>({
+/** What a line costs with a coupon over 10 %. */
+const withCoupon = (line: Line): Line => {
+  const total = priceOf([line]);
+  return { ...line, price: (total - Math.round(total / 10)) / line.quantity, isSettled: true };
+};
+
+export const buyOnline = step<{ customer: Customer; lines: Line[]; hasCoupon: boolean }>({
   weight: 3,
   draw: (choice, town) => {
     const product = choice.one(productIds.filter((id) => products[id].unit === "UN"));
-    const lines = [{ product, quantity: choice.number(1, 4), price: priceToday(town, product) }];
-    return { customer: choice.one(Object.keys(customers) as Customer[]), lines };
+    const line = { product, quantity: choice.number(1, 4), price: priceToday(town, product) };
+    const customer = choice.one(Object.keys(customers) as Customer[]);
+    const hasCoupon = choice.one([false, false, true]);
+    return { customer, hasCoupon, lines: [hasCoupon ? withCoupon(line) : line] };
   },
-  says: ({ customer, lines }) => `${customer} orders ${linesText(lines)} in the online store, and pays by Pix.`,
-  take: async ({ customer, lines }, town) => {
+  says: ({ customer, lines, hasCoupon }) =>
+    `${customer} orders ${linesText(lines)} in the online store${hasCoupon ? ", with a coupon" : ""}, and pays by Pix.`,
+  take: async ({ customer, lines, hasCoupon }, town) => {
     await open(town);
     const deviceId = `dev_1_${customer.toLowerCase()}`;
     const ask = <T>(verb: string, path: string, body: object) =>
@@ -43,6 +54,7 @@ export const buyOnline = step<{ customer: Customer; lines: Line[] }>({
         itemType: "product",
         quantity,
       }));
+    if (hasCoupon) await ask("POST", "loja/emporio/coupon/validate", { cartId: cart.id, code: "DEZ" });
     const page = `checkout/${ORG}/${cart.id}`;
     const { pedido: shown } = await ask<CheckoutDataJson>("GET", page, {});
     const { transactionId } = await ask<CheckoutPaymentResponseJson>("POST", `${page}/pix`, {
