@@ -3,7 +3,7 @@ import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { mailsTo } from "../core/outbox.ts";
 import { reais } from "./paper.ts";
-import { cents, closeSale, openSales, openTitles, saleText } from "./sales.ts";
+import { amountIn, cents, closeSale, openSales, openTitles, saleText } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import { perTown, type Payment, type Sale } from "./town.ts";
 
@@ -48,7 +48,6 @@ export const payBoleto = step<{ sale: Sale }>({
 
 /** Pix codes of debts, from the pages that reminders name. */
 const codes = perTown((): { sale: Sale; code: string }[] => []);
-const amountIn = (text = ""): number => Number(/R\$\s*([\d.,]+\d)/.exec(text)?.[1]?.replace(/\D/g, "") ?? 0);
 
 export const remind = step<{ payment: Payment }>({
   weight: 4,

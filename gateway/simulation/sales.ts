@@ -25,6 +25,9 @@ import {
 
 export const cents = (amount = 0): number => Math.round(amount * 100);
 
+/** The first amount that a text names. */
+export const amountIn = (text = ""): number => Number(/R\$\s*([\d.,]+\d)/.exec(text)?.[1]?.replace(/\D/g, "") ?? 0);
+
 export interface Wish {
   by: Colleague;
   customer: Customer | "stranger";
