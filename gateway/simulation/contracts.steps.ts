@@ -3,6 +3,7 @@ import { dayOf, startOf } from "../../src/core/money/days.ts";
 import { beginOf, contracts, dayAfter, isStopped, monthsOf, owedFor, type Contract } from "./contracts.ts";
 import { reais } from "./paper.ts";
 import { cents } from "./sales.ts";
+import { codeOnPage, payCode } from "./pay.ts";
 import { NotNow, step } from "./story.ts";
 import { COMPANY, customers, type Customer, type Town } from "./town.ts";
 
@@ -47,11 +48,12 @@ export const beginContract = step<{ customer: Customer; daysAgo: number }>({
 });
 
 /** The customer pays the next month that is open. */
-export const payContract = step<{ contract: Contract }>({
+export const payContract = step<{ contract: Contract; isOnPage: boolean }>({
   weight: 5,
-  draw: (choice, town) => ({ contract: choice.one(contracts(town)) }),
-  says: ({ contract }) => `${contract.customer} pays the next month of ${nameOf(contract)} by Pix.`,
-  take: async ({ contract }, town) => {
+  draw: (choice, town) => ({ contract: choice.one(contracts(town)), isOnPage: choice.one([false, true]) }),
+  says: ({ contract, isOnPage }) =>
+    `${contract.customer} pays the next month of ${nameOf(contract)} by Pix${isOnPage ? ", on its payment page" : ""}.`,
+  take: async ({ contract, isOnPage }, town) => {
     const { customer, paid } = contract;
     const month = (await monthsOf(town, contract))[paid.length];
     if (!month) throw new NotNow();
@@ -59,9 +61,11 @@ export const payContract = step<{ contract: Contract }>({
     const [asked, owed] = [cents(pedido.divida), owedFor(contract, paid.length + 1)];
     if (!asked && !owed) throw new NotNow();
     town.paper.ask(customer, nameOf(contract), asked, owed);
-    await town.call("Ana", "POST", `/pedidos/${month.id}/payments`, {
-      payments: [{ formaPagamentoId: "pix", valorPago: pedido.divida }],
-    });
+    if (isOnPage) await payCode(town, (await codeOnPage(town, customer, month.id!, owed)).id);
+    else
+      await town.call("Ana", "POST", `/pedidos/${month.id}/payments`, {
+        payments: [{ formaPagamentoId: "pix", valorPago: pedido.divida }],
+      });
     town.tell(`${customer} pays ${reais(asked)}.`);
     paid.push(asked);
     town.paper.owe(customer, COMPANY, owed, "a month of the contract", contract);

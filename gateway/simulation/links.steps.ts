@@ -4,8 +4,9 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { mailsTo } from "../core/outbox.ts";
 import { reais } from "./paper.ts";
 import { amountIn, cents, closeSale, openSales, openTitles, saleText } from "./sales.ts";
+import { codeOnPage, payCode } from "./pay.ts";
 import { NotNow, step } from "./story.ts";
-import { perTown, type Payment, type Sale } from "./town.ts";
+import { perTown, type Customer, type Payment, type Sale } from "./town.ts";
 
 export const chooseBoleto = step<{ sale: Sale }>({
   weight: 2,
@@ -31,15 +32,26 @@ export const chooseBoleto = step<{ sale: Sale }>({
   },
 });
 
+/** Or a Pix, whose code he keeps for later. */
+export const choosePix = step<{ sale: Sale }>({
+  weight: 3,
+  draw: (choice, town) => chooseBoleto.draw(choice, town),
+  says: ({ sale }, town) => `${sale.customer} opens the payment page of ${saleText(town, sale)} and chooses Pix.`,
+  take: async ({ sale }, town) => {
+    const owed = town.paper.owes(sale.customer, sale);
+    town.boletos.set(sale, await codeOnPage(town, sale.customer as Customer, sale.id, owed));
+  },
+});
+
 /** His bank takes the money, or says that this boleto can no longer be paid. */
 export const payBoleto = step<{ sale: Sale }>({
   weight: 5,
   draw: (choice, town) => ({ sale: choice.one([...town.boletos.keys()]) }),
-  says: ({ sale }, town) => `${sale.customer} pays the boleto of ${saleText(town, sale)} at the bank.`,
+  says: ({ sale }, town) => `${sale.customer} pays the boleto or code of ${saleText(town, sale)} at the bank.`,
   take: async ({ sale }, town) => {
     const { id, asked } = town.boletos.get(sale)!;
     town.boletos.delete(sale);
-    if (!(await town.tries(town.call("stranger", "POST", "/public/banco-pix", { id, action: "pay" })))) return;
+    if (!(await town.tries(payCode(town, id)))) return;
     town.paper.pay(sale.customer, "bank", asked, "bank", sale);
     town.tell(`The bank takes ${reais(asked)}.`);
     closeSale(town, sale);
