@@ -1,28 +1,37 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { LoteJson, ReadjustmentPlanJson } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { dayOf, startOf } from "../../src/core/money/days.ts";
 import { beginOf, contracts, dayAfter, isStopped, monthsOf, owedFor, type Contract } from "./contracts.ts";
 import { reais } from "./paper.ts";
 import { cents } from "./sales.ts";
 import { codeOnPage, payCode } from "./pay.ts";
 import { NotNow, step } from "./story.ts";
-import { COMPANY, customers, type Customer, type Town } from "./town.ts";
+import { COMPANY, customers, perTown, type Customer, type Town } from "./town.ts";
 
 /** Cents for a month. A day of it is worth whole cents, whether it has 28 or 31. */
 const PRICE = 28 * 31 * 35;
 const nameOf = ({ customer, start }: Contract) => `${customer}'s contract of ${start}`;
 
-export const beginContract = step<{ customer: Customer; daysAgo: number }>({
+/** Prices rise by 10 % each year, once somebody has agreed. */
+const plan = perTown((town) =>
+  town.call<{ readjustmentPlan: ReadjustmentPlanJson }>("Ana", "POST", "/readjustment-plans", {
+    readjustmentPlan: { name: "Anual", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 10, aprovacao: true, diasAviso: 20 },
+  }),
+);
+
+export const beginContract = step<{ customer: Customer; daysAgo: number; isOld: boolean }>({
   weight: 2,
   draw: (choice) => {
     const daysAgo = choice.one([0, 20]);
     // Not every month has a 29th.
     if (dayAfter(dayOf(new Date()), -daysAgo).slice(8) > "28") throw new NotNow();
-    return { customer: choice.one(Object.keys(customers) as Customer[]), daysAgo };
+    return { customer: choice.one(Object.keys(customers) as Customer[]), daysAgo, isOld: choice.one([false, true]) };
   },
-  says: ({ customer, daysAgo }) =>
-    `Ana enters a contract with ${customer}: care for ${reais(PRICE)} a month, ${daysAgo ? `since ${daysAgo} days ago` : "from today on"}.`,
-  take: async ({ customer, daysAgo }, town) => {
+  says: ({ customer, daysAgo, isOld }) =>
+    `Ana enters a contract with ${customer}: care for ${reais(PRICE)} a month, ${daysAgo ? `since ${daysAgo} days ago` : "from today on"}${isOld ? ", and for a year before on paper" : ""}.`,
+  take: async ({ customer, daysAgo, isOld }, town) => {
     const start = dayAfter(dayOf(new Date()), -daysAgo);
+    const { readjustmentPlan } = await plan(town);
     const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", {
       pedido: {
         tipo: "TIPO_CONTRACT",
@@ -32,7 +41,8 @@ export const beginContract = step<{ customer: Customer; daysAgo: number }>({
           type: "CONTRACT_TYPE_PRE_PAID",
           recurrenceType: "MONTHLY",
           recurrenceIncrement: 1,
-          startDate: startOf(start),
+          startDate: startOf(isOld ? `${Number(start.slice(0, 4)) - 1}${start.slice(4)}` : start),
+          readjustment: { planId: readjustmentPlan.id },
         },
       },
     });
@@ -43,6 +53,7 @@ export const beginContract = step<{ customer: Customer; daysAgo: number }>({
       prices: [{ since: start, price: PRICE }],
       paid: [],
       stops: [],
+      isOld,
     });
   },
 });
@@ -132,5 +143,30 @@ export const endContract = step<{ contract: Contract }>({
   take: async ({ contract }, town) => {
     await setStatus(town, contract, "CANCELED");
     contract.isOver = true;
+  },
+});
+
+/** Each night the system finds contracts whose year is over. Ana reads from which day on they will cost more, and agrees. */
+export const raisePrices = step<object>({
+  weight: 3,
+  draw: (choice, town) => {
+    choice.one(contracts(town).filter(({ isOld }) => isOld));
+    return {};
+  },
+  says: () => "Ana agrees that contracts whose year is over cost 10 % more.",
+  take: async (_, town) => {
+    const path = "/readjustment-plans/batches";
+    const { lotes = [] } = await town.call<{ lotes?: LoteJson[] }>("Ana", "POST", `${path}/list`);
+    const waiting = lotes.filter(({ situacao }) => situacao === "SITUACAO_PENDENTE");
+    if (!waiting.length) throw new NotNow();
+    for (const { id, itens = [] } of waiting) {
+      await town.call("Ana", "POST", `${path}/${id}/approve`);
+      for (const { firstId, reajusteEm } of itens) {
+        const contract = contracts(town).find((one) => one.id === firstId)!;
+        const price = Math.round(contract.prices.at(-1)!.price * 1.1);
+        contract.prices.push({ since: dayOf(reajusteEm!), price });
+        contract.isOld = false;
+      }
+    }
   },
 });

@@ -17,6 +17,8 @@ export interface Contract {
   /** Days on which nobody serves; the last ones may go on. */
   stops: { from: Day; until?: Day }[];
   isOver?: boolean;
+  /** Whether its year is over, and its price has not risen yet. */
+  isOld?: boolean;
 }
 export const isStopped = ({ stops, isOver }: Contract): boolean =>
   Boolean(isOver || (stops.length && !stops.at(-1)!.until));
