@@ -7,7 +7,7 @@ import { documentToken } from "../modules/orders/shared/documentLinks.ts";
 import { priceOf, reais, type Deal, type Line } from "./paper.ts";
 import { cents, changeLines, drawWish, linesText, openSales, readSale, saleText, typedPrice } from "./sales.ts";
 import { step } from "./story.ts";
-import { COMPANY, customers, ORG, perTown, type Customer, type Sale, type Seller } from "./town.ts";
+import { COMPANY, customers, ORG, perTown, type Customer, type Sale, type Seller, type Town } from "./town.ts";
 
 interface Quote extends Deal {
   customer: Customer;
@@ -18,6 +18,9 @@ interface Quote extends Deal {
 }
 const quotes = perTown((): Quote[] => []);
 const textOf = ({ customer, lines }: Quote) => `the quote of ${linesText(lines)} for ${customer}`;
+
+const linkTo = async (town: Town, deal: Deal) =>
+  `/public/pedidos/documento/${documentToken(new Context(town.store, { orgId: ORG }), await readSale(town, deal))}`;
 
 export const offer = step<Omit<Quote, "id">>({
   weight: 3,
@@ -47,7 +50,7 @@ export const acceptQuote = step<{ quote: Quote }>({
   }),
   says: ({ quote }) => `${quote.customer} opens the link to ${textOf(quote)}, and accepts it.`,
   take: async ({ quote }, town) => {
-    const path = `/public/pedidos/documento/${documentToken(new Context(town.store, { orgId: ORG }), await readSale(town, quote))}`;
+    const path = await linkTo(town, quote);
     const { documento } = await town.call<{ documento: DocumentoPublicoJson }>("stranger", "GET", path);
     town.paper.ask(quote.customer, textOf(quote), cents(documento.valorTotal), priceOf(quote.lines));
     const answer = { resposta: "RESPOSTA_CLIENTE_APROVADO", nome: quote.customer, versao: documento.versao };
@@ -111,5 +114,48 @@ export const askForDiscount = step<{ sale: Sale; place: number; by: Seller; isGr
     const price = (priceOf([line]) - off) / line.quantity;
     changeLines(town, sale, sale.lines.with(place, { ...line, price, isSettled: true }));
     town.tell(`It costs ${reais(off)} less.`);
+  },
+});
+
+/** Links to sales, and to whom they were sent. */
+interface Sent {
+  sale: Sale;
+  customer: string;
+  path: string;
+}
+const sent = perTown((): Sent[] => []);
+
+export const sendDocument = step<{ sale: Sale }>({
+  weight: 3,
+  draw: (choice, town) => ({ sale: choice.one(openSales(town).filter(({ customer }) => customer !== "stranger")) }),
+  says: ({ sale }, town) => `${sale.customer} gets the link to ${saleText(town, sale)}.`,
+  take: async ({ sale }, town) => {
+    const path = await linkTo(town, sale);
+    sent(town).push({ sale, customer: sale.customer, path });
+  },
+});
+
+/** What was for somebody else after all, he reads no longer. */
+export const openDocument = step<{ link: Sent }>({
+  hasHappened: true,
+  weight: 5,
+  draw: (choice, town) => {
+    const open = openSales(town);
+    // A sale that came back to its first customer has another link.
+    const isBack = ({ sale, customer }: Sent) =>
+      sale.customer === customer &&
+      town.paper.promises.some(({ deal, why }) => deal === sale && why === "for somebody else");
+    return { link: choice.one(sent(town).filter((one) => open.includes(one.sale) && !isBack(one))) };
+  },
+  says: ({ link: { sale, customer } }, town) => `${customer} opens the link to ${saleText(town, sale)}.`,
+  take: async ({ link: { sale, customer, path } }, town) => {
+    const open = town.call<{ documento: DocumentoPublicoJson }>("stranger", "GET", path);
+    if (sale.customer !== customer) {
+      if (await town.tries(open)) throw new Error(`${customer} reads what ${sale.customer} buys.`);
+      return;
+    }
+    const { faltaPagar, valorTotal } = (await open).documento;
+    const owed = town.paper.owes(customer, sale);
+    town.paper.ask(customer, `the link to ${saleText(town, sale)}`, cents(faltaPagar || valorTotal), owed);
   },
 });
