@@ -1,7 +1,7 @@
 import type { ConciliarResponseJson, ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { dayOf } from "../../src/core/money/days.ts";
 import { reais } from "./paper.ts";
-import { owedByAcquirer } from "./bank.ts";
+import { HOLDER, owedByAcquirer } from "./bank.ts";
 import { isHisOwn, openTitles, saleText, untold } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import type { Payment, Town } from "./town.ts";
@@ -110,6 +110,6 @@ export const disputeCard = step<{ payment: Payment }>({
     if (!title || title.totalPago) throw new NotNow();
     await town.call("Ana", "POST", "/contas/cancelar", { id: title.id, motivo: "Contestada pelo portador" });
     town.payments.delete(payment);
-    town.paper.pay("acquirer", "holder of a card", cents, "office", sale);
+    town.paper.pay("acquirer", HOLDER, cents, "office", sale);
   },
 });

@@ -1,4 +1,5 @@
 import type { FechamentoCaixaJson, SituacaoCaixaResponseJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import { HOLDER } from "./bank.ts";
 import { reais, type Moved } from "./paper.ts";
 import { step } from "./story.ts";
 import type { Colleague, Town } from "./town.ts";
@@ -21,7 +22,9 @@ function slips(town: Town, by: Colleague): { pix: number; card: number; credit: 
   const cameFor = (line: Moved) => (one: Moved) =>
     one.deal && one.deal === line.deal && one.to === line.from && one.at <= line.at;
   // Of two who were paid for one sale, each gives her own money back.
+  // The slip of a sale that its holder disputes stays with hers.
   const isOfHers = (line: Moved) =>
+    line.to !== HOLDER &&
     own.some(cameFor(line)) &&
     (line.by === by || !town.paper.money.some((one) => one.by === line.by && cameFor(line)(one)));
   const received = town.paper.money.filter((line) => own.includes(line) || isOfHers(line));
