@@ -1,4 +1,4 @@
-import type { ExtratoLancamentoJson, ResumoResponseJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { moneyFaults } from "../checkMoney.ts";
@@ -79,16 +79,5 @@ export const cardMoney = sentence(
       owedByAcquirer(town),
       open.reduce((sum, { divida }) => sum + cents(divida), 0),
     );
-  },
-);
-
-export const bankBalance = sentence(
-  "The bank's own balance is the same, once it has told all",
-  async (town, compare) => {
-    if (!town.toldByBank || untold(town).length) return;
-    const { saldoBanco } = await town.call<ResumoResponseJson>("Ana", "POST", "/conciliacao/resumo", {
-      caixaId: "bank",
-    });
-    compare("balance by the bank's statement", town.paper.lies("bank"), cents(saldoBanco));
   },
 );

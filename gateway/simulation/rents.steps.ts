@@ -3,7 +3,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { dayOf, startOf } from "../../src/core/money/days.ts";
 import { dayAfter } from "./contracts.ts";
 import { reais } from "./paper.ts";
-import { openRents, RENT, rents, rentToday, TENANT, type Rent } from "./rents.ts";
+import { openRents, RENT, rents, rentToday, TENANT, tenant, type Rent } from "./rents.ts";
 import { amountIn, cents } from "./sales.ts";
 import { step } from "./story.ts";
 import { COMPANY } from "./town.ts";
@@ -14,9 +14,17 @@ export const billRent = step<{ days: number }>({
   says: ({ days }) => `Ana bills the tenant ${reais(RENT)}, due in ${days} days.`,
   take: async ({ days }, town) => {
     const due = dayAfter(dayOf(new Date()), days);
+    const { id: pessoaId } = await tenant(town);
     const { contas } = await town.call<{ contas: ContasJson }>("Ana", "POST", "/contas", {
       contas: {
-        ...{ tipo: "rec", descricao: "Aluguel", pessoaNome: TENANT, valor: RENT / 100, vencimento: startOf(due) },
+        ...{
+          tipo: "rec",
+          descricao: "Aluguel",
+          pessoaId,
+          pessoaNome: TENANT,
+          valor: RENT / 100,
+          vencimento: startOf(due),
+        },
         ...{ multaPercentual: 2, jurosMesPercentual: 3 },
       },
     });
@@ -33,7 +41,7 @@ export const payRent = step<{ rent: Rent; isAtBank: boolean }>({
     `The tenant pays the rent due on ${rent.due} ${isAtBank ? "by its link" : "in the office"}.`,
   take: async ({ rent, isAtBank }, town) => {
     const owed = rentToday(rent);
-    const request = { ids: [rent.id], channel: "email", email: "inquilino@cliente.example" };
+    const request = { ids: [rent.id], channel: "email", email: "portaria@cliente.example" };
     const { contasList = [] } = await town.call<{ contasList?: ContasJson[] }>(
       "Ana",
       "POST",
@@ -50,7 +58,7 @@ export const payRent = step<{ rent: Rent; isAtBank: boolean }>({
       await town.call("Ana", "POST", "/contas/add-pagamento", {
         ...{ id: rent.id, tipo: "rec", pagamento: { formaPagamentoId: "pix", valor: contas.divida } },
       });
-    rent.isPaid = true;
+    rent.paidOn = dayOf(new Date());
     town.paper.owe(TENANT, COMPANY, owed - RENT, "fine and interest", rent);
     town.paper.pay(TENANT, "bank", owed, isAtBank ? "bank" : "office", rent);
   },

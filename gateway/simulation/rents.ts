@@ -1,4 +1,5 @@
 /** What the tenant of the flat upstairs owes: a fine of 2 % and 0.1 % a day once he is late. For steps and sentences. */
+import type { PersonJson } from "#schema/person/person_pb.js";
 import { dayOf } from "../../src/core/money/days.ts";
 import { dayAfter } from "./contracts.ts";
 import { perTown, type Town } from "./town.ts";
@@ -10,7 +11,7 @@ export const RENT = 50000;
 
 export interface Rent extends Deal {
   due: string;
-  isPaid?: boolean;
+  paidOn?: string;
 }
 export const rents = perTown((): Rent[] => []);
 
@@ -27,4 +28,16 @@ export function rentToday({ due }: Rent): number {
   const days = (Date.parse(today) - Date.parse(due)) / 86_400_000;
   return RENT + RENT * 0.02 + days * RENT * 0.001;
 }
-export const openRents = (town: Town): Rent[] => rents(town).filter(({ isPaid }) => !isPaid);
+export const openRents = (town: Town): Rent[] => rents(town).filter(({ paidOn }) => !paidOn);
+
+export const MAIL = "inquilino@cliente.example";
+/** The tenant's record. Each morning the system reminds him of what was due the day before. */
+export const tenant = perTown(async (town) => {
+  const { person } = await town.call<{ person: PersonJson }>("Ana", "POST", "/pessoas", {
+    person: { name: TENANT, contacts: [{ email: MAIL }] },
+  });
+  await town.call("Ana", "POST", "/billing-plans", {
+    billingPlan: { name: "Aluguel", tipoDocumento: "contareceber", pessoaId: person.id, diasDeEnvio: [1], hora: 7 },
+  });
+  return person;
+});
