@@ -6,23 +6,16 @@ import { Context } from "../core/context.ts";
 import { documentToken } from "../modules/orders/shared/documentLinks.ts";
 import { priceOf, reais, type Deal, type Line } from "./paper.ts";
 import { cents, changeLines, drawWish, linesText, openSales, readSale, saleText, typedPrice } from "./sales.ts";
+import { quotes, type Quote } from "./quotes.ts";
 import { step } from "./story.ts";
 import { COMPANY, customers, ORG, perTown, type Customer, type Sale, type Seller, type Town } from "./town.ts";
 
-interface Quote extends Deal {
-  customer: Customer;
-  seller: Seller;
-  lines: Line[];
-  isAccepted?: boolean;
-  isSold?: boolean;
-}
-const quotes = perTown((): Quote[] => []);
 const textOf = ({ customer, lines }: Quote) => `the quote of ${linesText(lines)} for ${customer}`;
 
 const linkTo = async (town: Town, deal: Deal) =>
   `/public/pedidos/documento/${documentToken(new Context(town.store, { orgId: ORG }), await readSale(town, deal))}`;
 
-export const offer = step<Omit<Quote, "id">>({
+export const offer = step<Omit<Quote, "id" | "number">>({
   weight: 3,
   draw: (choice, town) => {
     const { lines } = drawWish(choice, town);
@@ -38,7 +31,7 @@ export const offer = step<Omit<Quote, "id">>({
     const { pedido } = await town.call<{ pedido: PedidoJson }>(seller, "POST", "/pedidos", {
       pedido: { tipo: "orc", pessoa: { id: customers[customer].id, nome: customer }, produtos },
     });
-    quotes(town).push({ id: pedido.id!, customer, seller, lines });
+    quotes(town).push({ id: pedido.id!, number: pedido.numero!, customer, seller, lines });
   },
 });
 
