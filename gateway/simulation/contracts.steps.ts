@@ -80,7 +80,7 @@ export const payContract = step<{ contract: Contract; isOnPage: boolean }>({
     town.tell(`${customer} pays ${reais(asked)}.`);
     paid.push(asked);
     town.paper.owe(customer, COMPANY, owed, "a month of the contract", contract);
-    town.paper.pay(customer, "bank", asked, "Ana", contract);
+    town.paper.pay(customer, "bank", asked, isOnPage ? "bank" : "Ana", contract);
   },
 });
 

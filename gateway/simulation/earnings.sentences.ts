@@ -6,7 +6,7 @@ import { cardFees } from "./bank.ts";
 import { TENANT } from "./rents.ts";
 import { cents } from "./sales.ts";
 import { sentence } from "./story.ts";
-import { centres, customers, ORG, perTown, staff, SUPPLIER, type Sale, type Town } from "./town.ts";
+import { centres, customers, NEWCOMER, ORG, perTown, staff, SUPPLIER, type Sale, type Town } from "./town.ts";
 
 const ownPlaces = ["bank", "safe", ...Object.keys(staff).map((name) => `drawer ${name}`)];
 
@@ -64,7 +64,7 @@ export const resultByAccrual = sentence(
     const open = town.sales.filter((sale) => !isEarned(sale) && !town.cancelled.has(sale));
     const waiting = open.reduce((sum, sale) => sum + paper.owes(sale.customer, sale), 0);
     // What a seller got too much is taken off her next commissions, and is no claim until then.
-    const people = ["stranger", ...Object.keys(customers), TENANT, SUPPLIER];
+    const people = ["stranger", ...Object.keys(customers), TENANT, NEWCOMER, SUPPLIER];
     const owed =
       people.reduce((sum, name) => sum + paper.owes(name), 0) +
       Object.keys(staff).reduce((sum, name) => sum + Math.min(0, paper.owes(name)), 0);

@@ -91,6 +91,9 @@ export const customers = {
 } as const;
 export type Customer = keyof typeof customers;
 
+/** Whom nobody knows yet. */
+export const NEWCOMER = "Vizinho";
+
 /** Who serves by appointment: what an hour costs, and what of it is theirs. In cents. */
 export const professionals = {
   Bruno: { id: "bruno", price: 9000, share: 4000 },
@@ -218,9 +221,11 @@ function furnish(context: Context): void {
     state: home.endUf,
   };
   const people = context.records(PersonSchema);
+  // Much more than any of them uses.
+  const cliente = { limiteCredito: 1_000_000 };
   const accounts = context.records(PortalUserSchema);
   for (const [name, { id, cpfCnpj }] of Object.entries(customers)) {
-    people.create({ name, cpfCnpj, address: [address], resale: true }, id);
+    people.create({ name, cpfCnpj, address: [address], resale: true, cliente }, id);
     accounts.create({ personId: id, name, cpfCnpj, email: `${id}@cliente.example`, status: "active" }, name);
   }
   for (const [name, { id, rate }] of Object.entries(staff))
