@@ -4,7 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { DocumentoPublicoJson } from "#schema/pedido/public_pb.js";
 import { Context } from "../core/context.ts";
 import { documentToken } from "../modules/orders/shared/documentLinks.ts";
-import { priceOf, reais, type Deal, type Line } from "./paper.ts";
+import { priceOf, reais, type Deal } from "./paper.ts";
 import { cents, changeLines, drawWish, linesText, openSales, readSale, saleText, typedPrice } from "./sales.ts";
 import { quotes, type Quote } from "./quotes.ts";
 import { step } from "./story.ts";
