@@ -26,6 +26,34 @@ export interface Counterpart {
 
 const fold = (text: string) => text.normalize("NFD").replace(/[̀-ͯ]/g, "").toUpperCase();
 
+const wordsOf = (text: string): string[] => [
+  ...new Set(
+    fold(text)
+      .split(/[^A-Z\d]+/)
+      .filter((word) => word.length > 2),
+  ),
+];
+
+/** People with the words of their names. */
+export const namesOf = (people: Iterable<string>): ReadonlyMap<string, string[]> =>
+  new Map([...new Set(people)].map((person) => [person, wordsOf(person)]));
+
+/**
+ * Tells who may have sent a line's money, out of some people. Many pay the same fee on the same day, and some share a first name: if the line has two
+ * words of somebody's name or more, it is not from those of whom it has fewer. Who has no name may always be meant.
+ */
+export function sendersOf(text: string, people: ReadonlyMap<string, string[]>): (person?: string) => boolean {
+  const words = new Set(wordsOf(text));
+  const named = new Map<string, number>();
+  let most = 0;
+  for (const [person, own] of people) {
+    const count = own.filter((word) => words.has(word)).length;
+    named.set(person, count);
+    most = Math.max(most, count);
+  }
+  return (person) => !person || most < 2 || named.get(person) === most;
+}
+
 function confidenceOf(line: OpenLine, { kind, id, day, person, way }: Counterpart): number {
   if (kind === "movement" && line.before === id) return 1;
   const apart = Math.abs(line.day - day);
@@ -51,11 +79,25 @@ export function candidatesFor(line: OpenLine, byAmount: ReadonlyMap<Cents, reado
     .sort((a, b) => b.confianca - a.confianca);
 }
 
-export function propose(lines: readonly OpenLine[], counterparts: readonly Counterpart[]): SugestaoJson[] {
+/** `people`: who else has paid or owes an amount. */
+export function propose(
+  lines: readonly OpenLine[],
+  counterparts: readonly Counterpart[],
+  people: ReadonlyMap<Cents, ReadonlySet<string>> = new Map(),
+): SugestaoJson[] {
   const byAmount = Map.groupBy(counterparts, ({ amount }) => amount);
   const equal = Map.groupBy(lines, ({ amount }) => amount);
+  const names = new Map(
+    [...equal.keys()].map((amount) => {
+      const own = (byAmount.get(amount) ?? []).map(({ person }) => person);
+      return [amount, namesOf([...own, ...(people.get(amount) ?? [])])];
+    }),
+  );
   const pairs = lines.flatMap((line) => {
-    const found = candidatesFor(line, byAmount);
+    const own = byAmount.get(line.amount) ?? [];
+    const isSender = sendersOf(line.text, names.get(line.amount)!);
+    const fitting = own.filter(({ id, person }) => line.before === id || isSender(person));
+    const found = candidatesFor(line, new Map([[line.amount, fitting]]));
     // Number of other titles that would fit, so that the user knows of them.
     const others = found.length - equal.get(line.amount)!.length;
     return found

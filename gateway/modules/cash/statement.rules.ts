@@ -36,7 +36,7 @@ import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
 import { bookPayment, cancelPayment, methodOf, titles } from "../titles/shared/titles.ts";
 import { choose, groupsFor, type Piece } from "./groups.ts";
-import { candidatesFor, propose, type Counterpart, type OpenLine } from "./proposals.ts";
+import { candidatesFor, namesOf, propose, sendersOf, type Counterpart, type OpenLine } from "./proposals.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf, during } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
@@ -333,6 +333,29 @@ function* counterparts(
   }
 }
 
+/** Who has paid these amounts around their days, matched or not, or owes them for a sale or a month of a contract. */
+function payersOf(context: Context, open: readonly ExtratoLancamentoJson[]): Map<Cents, Set<string>> {
+  const people = new Map<Cents, Set<string>>();
+  const note = (amount: Cents, person = "") => {
+    if (person) people.set(amount, (people.get(amount) ?? new Set()).add(person));
+  };
+  const moments = open.map(({ data }) => Date.parse(data!));
+  const far = NEAR.movement * DAY;
+  const [first, last] = [moments.reduce((a, b) => Math.min(a, b)), moments.reduce((a, b) => Math.max(a, b))];
+  const conditions = during(["GTE", new Date(first - far)], ["LTE", new Date(last + far)]);
+  const all = [...new Set(open.map(({ valor = 0 }) => valor))];
+  for (let start = 0; start < all.length; start += AMOUNTS) {
+    const amounts = all.slice(start, start + AMOUNTS);
+    const paid = context
+      .records(MovimentoCaixaSchema)
+      .parts(["valor", "pessoaNome"], { match: { valor: amounts }, conditions });
+    for (const { valor, pessoaNome } of paid) note(toCents(valor), pessoaNome);
+    const owed = orders(context).parts(["divida", "pessoa"], { match: { situacao: "PENDENTE", divida: amounts } });
+    for (const { divida, pessoa } of owed) note(toCents(divida), pessoa?.nome);
+  }
+  return people;
+}
+
 /** Movements of the account that are not matched yet. */
 function* movementsOf(
   context: Context,
@@ -411,7 +434,7 @@ const openLine = ({ id = "", valor, data, descricao = "", movimentoCaixaId }: Ex
  */
 function proposalsFor(context: Context, caixaId: string, open: readonly ExtratoLancamentoJson[]): SugestaoJson[] {
   const idsOf = (proposals: readonly SugestaoJson[]) => new Set(proposals.map(({ lancamentoId }) => lancamentoId));
-  const found = propose(open.map(openLine), [...counterparts(context, caixaId, open)]);
+  const found = propose(open.map(openLine), [...counterparts(context, caixaId, open)], payersOf(context, open));
   const byMovement = idsOf(found.filter(({ movimentoCaixaId }) => movimentoCaixaId));
   const groups = groupsOf(
     context,
@@ -756,10 +779,8 @@ rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) => ({
 }));
 
 /** Finds a movement typed for the same payment, in this account or another one. */
-function twinOf(
-  context: Context,
-  { id: lineId, caixaId = "", valor, data = "" }: ExtratoLancamentoJson,
-): MovimentoCaixaJson | undefined {
+function twinOf(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
+  const { id: lineId, caixaId = "", valor, data = "", descricao = "" } = line;
   const day = Date.parse(data);
   const currency = accountOf(context, caixaId).tipoMoeda;
   const movements = context.records(MovimentoCaixaSchema);
@@ -773,8 +794,10 @@ function twinOf(
     [...lines(context).list({ match: { movimentoCaixaId: movement.id } }), ...linesOf(context, movement)].some(
       ({ id }) => id !== lineId,
     );
+  const isSender = sendersOf(descricao, namesOf(payersOf(context, [line]).get(toCents(valor)) ?? []));
   const open = found.filter((movement) => {
-    const { sourceKey, reversedById, reversesId } = movement;
+    const { sourceKey, reversedById, reversesId, pessoaNome } = movement;
+    if (!isSender(pessoaNome)) return false;
     // Leave out reversed movements, and those that earlier matches of this line have booked.
     return !reversedById && !reversesId && !sourceKey?.includes(`extrato-${lineId}`) && !isTaken(movement);
   });
@@ -829,15 +852,17 @@ function openSaleOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: st
   if (valor <= 0) return undefined;
   const open = orders(context);
   const late = { fieldName: "contract.encargos", operator: "GT" as const, value: "0" };
-  return [
+  const found = [
     ...open.list({ match: { situacao: "PENDENTE", divida: valor }, limit: 100 }),
     ...open.list({ match: { situacao: "PENDENTE", tipo: CONTRACT }, conditions: [late] }),
-  ].find((order) => {
+  ].filter((order) => {
     const { tipo, pessoa = {} } = order;
     const isNamed = pessoa.id === pessoaId || isNamedIn(line, pessoa.nome);
     const isAsked = [owedCents(order), owedCents(order) - openCharges(order)].includes(toCents(valor));
     return pessoa.id && isNamed && isAsked && !documentType(tipo).isOffer;
   });
+  const isSender = sendersOf(line.descricao ?? "", namesOf(found.map(({ pessoa }) => pessoa!.nome!)));
+  return found.find(({ pessoa }) => (pessoaId ? pessoa!.id === pessoaId : isSender(pessoa!.nome))) ?? found[0];
 }
 
 /** Receives the line's money for the sale; answers the movement. */

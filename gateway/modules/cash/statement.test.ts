@@ -10,6 +10,7 @@ import type {
   SugestaoJson,
 } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { moneyFaults } from "../../checkMoney.ts";
@@ -258,6 +259,32 @@ it("takes one counterpart for one of two equal lines", async () => {
     { motivo: expect.stringContaining("já está quitada") },
   ]);
   expect(await suggest()).toEqual([]);
+});
+
+it("matches the money of somebody whom the line names in full with nobody else's, though many pay the same fee on the same day", async () => {
+  for (const pessoaNome of ["Gabi Nunes", "Maria Lima"])
+    postMovement(ana, {
+      ...{ account: bank, amount: 420_00, source: "MANUAL", sourceId: pessoaNome, key: pessoaNome, pessoaNome },
+      ...{ createdAt: `${ago(1)}T12:00:00-03:00`, descricao: `Mensalidade de ${pessoaNome}` },
+    });
+  for (const nome of ["Hotel Sol", "Maria Souza"])
+    await shop.call(ana, "POST", "/pedidos", {
+      pedido: {
+        ...{ tipo: "ped", pessoa: { id: ana.records(PersonSchema).create({ name: nome }).id, nome } },
+        servicos: [{ servicoNome: "Aulas", quantidade: 1, valorUnitario: 420 }],
+      },
+    });
+  const file = (...rows: [string, string][]) => ofx(rows.map(([memo, id]) => [1, "420.00", memo, id]));
+  const others = file(["PIX RECEBIDO HOTEL SOL LTDA", "n1"], ["PIX RECEBIDO MARIA SOUZA", "n2"]);
+  expect([(await send(others)).conciliados, await suggest()]).toEqual(["0", []]);
+  for (const { id, descricao } of await list("PENDENTE"))
+    if (descricao!.startsWith("PIX RECEBIDO"))
+      expect(await outcome(post("lancar", { lancamentoId: id, descricao: "Aulas" }))).toContain(
+        descricao!.includes("HOTEL") ? "de Hotel Sol" : "de Maria Souza",
+      );
+  const own = file(["PIX RECEBIDO GABI NUNES", "n3"], ["PIX RECEBIDO MARIA LIMA", "n4"]);
+  expect((await send(own)).conciliados).toBe("2");
+  await post("ignorar", { lancamentoIds: (await list("PENDENTE")).map(({ id }) => id), motivo: "Teste" });
 });
 
 it("tells that other titles have the amount of a line as well", async () => {
