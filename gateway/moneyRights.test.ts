@@ -1,5 +1,5 @@
 /** Nobody gives himself or others money that he may not give, whichever way he writes it: form, new record, file or call. */
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { ApprovalJson } from "#schema/approval/approval_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
@@ -812,20 +812,106 @@ it("and of what customers have received, or owed, and do not pay", async () => {
   expect(told()).toEqual(["789,00"]);
 });
 
-it("and of dear parts that leave with a cheap kit", async () => {
-  const eva = makeCashier("eva");
-  boss.records(ProdutoSchema).create({ nome: "Bancada", un: "UN", precoCusto: 300, situacao: "ATIVO" }, "bench");
-  const sell = async (part: object) => {
-    const kit = { produtoId: "kit", quantidade: 1, composicao: [{ quantidade: 1, ...part }] };
-    const { pedido } = await post<{ pedido: PedidoJson }>(eva, "/pedidos", { pedido: { produtos: [kit] } });
-    const payments = [{ formaPagamentoId: "cash", valorPago: pedido.valorTotal }];
-    await post(eva, `/pedidos/${pedido.id}/payments`, { payments });
-    return toldOf("eva").map(({ body }) => body?.replace(/\s/g, " "));
-  };
-  expect(await sell({ produtoId: "coffee" })).toEqual([]);
-  expect(await sell({ produtoId: "bench" })).toEqual([
-    expect.stringMatching(/componentes abaixo do custo, R\$ 225,00$/),
-  ]);
+describe("a sale that ends for less than others have seen stands in the word of the day", () => {
+  const grinder = { id: "grinder", produtoId: "grinder", quantidade: 1 };
+  const coffee = { id: "coffee", produtoId: "coffee", quantidade: 1 };
+  const rest = { formaPagamentoId: "cash" };
+  interface Case {
+    name: string;
+    by?: () => Context;
+    order: PedidoJson;
+    steps: (
+      sale: (path: string, body?: object, verb?: string) => Promise<unknown>,
+      cashier: Context,
+      id: string,
+    ) => Promise<unknown>;
+    told: string[];
+    payment?: object;
+  }
+  const cases: Case[] = [
+    {
+      name: "an item leaves a colleague's order",
+      by: () => salesman,
+      order: { produtos: [grinder, coffee] },
+      steps: (sale) => sale("/produtos/grinder", {}, "DELETE"),
+      told: ["689,00"],
+    },
+    {
+      name: "a colleague's order is cancelled",
+      by: () => salesman,
+      order: { produtos: [grinder] },
+      steps: (sale) => sale("/cancel", { reason: "Desistiu da compra" }),
+      told: ["689,00"],
+    },
+    {
+      name: "her own typing error",
+      order: { produtos: [grinder, coffee] },
+      steps: (sale) => sale("/produtos/grinder", {}, "DELETE"),
+      told: [],
+    },
+    {
+      name: "dear parts leave with a cheap kit",
+      order: { produtos: [{ produtoId: "kit", quantidade: 1, composicao: [{ produtoId: "bench", quantidade: 1 }] }] },
+      steps: async () => undefined,
+      told: ["225,00"],
+    },
+    {
+      name: "a discount beside one that was released",
+      order: { produtos: [{ ...coffee, descontoValor: 6 }] },
+      steps: async (sale, cashier, recordId) => {
+        const type = "vendas.pedido.desconto_pedido";
+        const { approval } = await post<{ approval: ApprovalJson }>(cashier, "/approvals", {
+          approval: { type, recordId },
+        });
+        await post(boss, `/approvals/${approval.id}/decide`, { approved: true });
+        await sale("/produtos", { product: { ...grinder, descontoValor: 60 } });
+      },
+      told: ["60,00"],
+    },
+    {
+      name: "a discount after the sale was paid once, whose cash went back",
+      order: { produtos: [coffee] },
+      steps: async (sale) => {
+        await sale("/payments", { payments: [{ ...rest, id: "first", valorPago: 40 }] });
+        await sale("/payments/first/cancel", { reason: "Engano" });
+        await sale("/produtos", { product: { ...grinder, descontoValor: 60 } });
+      },
+      told: ["100,00"],
+    },
+    {
+      name: "a served item becomes a cheaper one",
+      order: { produtos: [grinder], consumptionControl: { type: "table", number: 7 } },
+      steps: async (sale, cashier, orderId) => {
+        await post(cashier, "/mesas/closing", { orderId, requested: true });
+        await sale("/produtos/grinder", { product: { ...coffee, id: "grinder" } }, "PUT");
+      },
+      told: ["649,00"],
+    },
+    {
+      name: "a price table by hand, paid by Pix",
+      order: { tabelaPreco: "atacado", produtos: [grinder] },
+      payment: { formaPagamentoId: "pix" },
+      steps: async () => undefined,
+      told: ["50,00"],
+    },
+  ];
+  it.each(cases)("$name", async ({ name, by, order, steps, told, payment = rest }) => {
+    boss
+      .records(ProdutoSchema)
+      .update("grinder", { ...boss.records(ProdutoSchema).get("grinder"), precoVendaAtacado: 639 });
+    if (!boss.records(ProdutoSchema).find("bench"))
+      boss.records(ProdutoSchema).create({ nome: "Bancada", un: "UN", precoCusto: 300, situacao: "ATIVO" }, "bench");
+    const methods = boss.records(PaymentMethodSchema);
+    methods.update("pix", { ...methods.get("pix"), disponivelVenda: true });
+    const cashier = makeCashier(name);
+    const { pedido } = await post<{ pedido: PedidoJson }>(by?.() ?? cashier, "/pedidos", { pedido: order });
+    const sale = (path: string, body = {}, verb = "POST") => post(cashier, `/pedidos/${pedido.id}${path}`, body, verb);
+    await steps(sale, cashier, pedido.id!);
+    const { situacao, valorTotal } = orders(boss).get(pedido.id!);
+    const payments = [{ ...payment, valorPago: valorTotal }];
+    if (situacao === "PENDENTE") await post(cashier, `/pedidos/${pedido.id}/payments`, { payments });
+    expect(toldOf(name).map(({ title }) => title?.match(/R\$\s(\S+)/)?.[1])).toEqual(told);
+  });
 });
 
 it("and of cash that went back, where nobody has to release it", async () => {

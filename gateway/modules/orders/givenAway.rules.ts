@@ -1,13 +1,15 @@
 /**
- * Discounts within the limit, coupons and cheaper price tables ask for no release. But whoever receives the full price in cash and
- * types them afterwards keeps the difference, and no drawer misses it: they stand in the word of the day.
+ * Discounts within the limit, coupons and cheaper price tables ask for no release, and items leave an open sale all day. But whoever
+ * receives the full price in cash and takes it off afterwards keeps the difference, and no drawer misses it: what a sale ends for
+ * less stands in the word of the day.
  */
+import { DescontoSchema, type DescontoJson } from "#schema/desconto/desconto_pb.js";
 import type { ItemComposicaoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { soldLines, termsOf } from "../../../src/modules/orders/shared/limits.ts";
+import { releasedLines, soldLines, termsOf } from "../../../src/modules/orders/shared/limits.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { isCash } from "../../../src/modules/orders/shared/totals.ts";
 import { isCounted } from "../../../src/modules/products/shared/counted.ts";
@@ -15,30 +17,36 @@ import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts
 import type { Context } from "../../core/context.ts";
 import { joinSales } from "./shared/joining.ts";
 import { listPrice, usualParts } from "./shared/lines.ts";
+import { askedBy, mostSeen } from "./shared/seenTotals.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 
-/** What the user himself has let off, unless somebody has released it. */
+/** What the user himself has let off, without what somebody has released. */
 function letOff(context: Context, order: PedidoJson): Cents {
-  if (order.limites?.userId !== context.user.id || order.liberacao?.userId) return 0;
+  if (order.limites?.userId !== context.user.id) return 0;
   const { linhas = [], geralValor } = termsOf(order);
-  return linhas.reduce(
-    (sum, { quantidade, valorUnitario, valorUnitarioOriginal, descontoValor }) =>
-      sum +
-      toCents(descontoValor) +
-      Math.max(0, lineTotal(valorUnitarioOriginal, quantidade) - lineTotal(valorUnitario, quantidade)),
-    toCents(geralValor),
-  );
+  const released = order.liberacao?.userId ? releasedLines(order) : new Set();
+  return linhas
+    .filter(({ id }) => !released.has(id))
+    .reduce(
+      (sum, { quantidade, valorUnitario, valorUnitarioOriginal, descontoValor }) =>
+        sum +
+        toCents(descontoValor) +
+        Math.max(0, lineTotal(valorUnitarioOriginal, quantidade) - lineTotal(valorUnitario, quantidade)),
+      Math.max(0, toCents(geralValor) - toCents(order.liberacao?.geralValor)),
+    );
 }
 
 /**
  * How much less price tables ask for than anybody pays who is not known. A customer's own table counts as well, since anybody can
  * write a name on a sale.
  */
-function cheaperTables(context: Context, order: PedidoJson): Cents {
+function cheaperTables(context: Context, order: PedidoJson, withCustomers: boolean): Cents {
   const { pessoa, tabelaPreco, produtos = [] } = order;
   const usual = { ...order, tabelaPreco: "", pessoa: undefined };
   return produtos
-    .filter((line) => (pessoa?.id || tabelaPreco || line.tabelaPreco) && !line.comodato && !isPumped(line))
+    .filter(
+      (line) => ((withCustomers && pessoa?.id) || tabelaPreco || line.tabelaPreco) && !line.comodato && !isPumped(line),
+    )
     .reduce((sum, line) => {
       const product = context.records(ProdutoSchema).find(productIdOf(line));
       const price = product ? listPrice(context, usual, product) + Number(line.valorPartes ?? 0) : 0;
@@ -60,6 +68,15 @@ const cutPieces = (context: Context, { produtos = [] }: PedidoJson): Cents =>
 const typedCoupon = ({ cupomAplicado, convertidoDeId }: PedidoJson): Cents =>
   convertidoDeId ? 0 : toCents(cupomAplicado?.valor);
 
+/** What discount rules give for the sake of the name on the sale. */
+function byName(context: Context, { descontoAplicado }: PedidoJson): Cents {
+  const { id = "", regras = [], valor } = descontoAplicado ?? {};
+  const rules = id ? context.records(DescontoSchema).list({ ids: [id, ...regras] }) : [];
+  const isByName = ({ tipoGrupo, somentePrimeiraCompra }: DescontoJson) =>
+    tipoGrupo === "TIPO_GRUPO_PESSOAS" || somentePrimeiraCompra;
+  return rules.some(isByName) ? toCents(valor) : 0;
+}
+
 const costOf = (context: Context, parts: readonly ItemComposicaoJson[] = []): number =>
   parts.reduce((sum, { produtoId, itemId, quantidade, composicao }) => {
     const { custoMedio, precoCusto } = context.records(ProdutoSchema).find(produtoId || itemId || "") ?? {};
@@ -69,34 +86,47 @@ const costOf = (context: Context, parts: readonly ItemComposicaoJson[] = []): nu
 
 /** What chosen parts of kits and services cost beyond what their line brings. What they cost as the register has them is no news. */
 const dearParts = (context: Context, order: PedidoJson): Cents =>
-  order.liberacao?.userId
-    ? 0
-    : soldLines(order)
-        .filter(({ composicao, comodato }) => composicao?.length && !comodato)
-        .reduce((sum, line) => {
-          const [cost, usual] = [line.composicao, usualParts(context, line)].map((parts) =>
-            lineTotal(costOf(context, parts), line.quantidade),
-          );
-          const brings = toCents(line.valorTotal) - toCents(line.descontoRateado);
-          return sum + Math.max(0, cost! - Math.max(usual!, brings));
-        }, 0);
+  soldLines(order)
+    .filter(({ composicao, comodato }) => composicao?.length && !comodato)
+    .reduce((sum, line) => {
+      const [cost, usual] = [line.composicao, usualParts(context, line)].map((parts) =>
+        lineTotal(costOf(context, parts), line.quantidade),
+      );
+      const brings = toCents(line.valorTotal) - toCents(line.descontoRateado);
+      return sum + Math.max(0, cost! - Math.max(usual!, brings));
+    }, 0);
+
+/** What went off the prices of a sale. With other payments than cash nobody keeps a small discount, but friends get any table. */
+function offPrices(context: Context, order: PedidoJson): Cents {
+  const isInCash = Boolean(order.pagamentos?.some(isCash));
+  const offered = cheaperTables(context, order, isInCash) + typedCoupon(order) + cutPieces(context, order);
+  return offered + dearParts(context, order) + (isInCash ? letOff(context, order) + byName(context, order) : 0);
+}
 
 joinSales("givenAway", {
   of: ["ped", "os"],
-  changed: (context, order, before) => {
-    const isSold = order.situacao === "FECHADO" && before?.situacao === "PENDENTE" && !before.primeiroFechamento;
-    if (!isSold || !context.caller.user) return;
+  after: ["releases", "takenItems"],
+  complete: (context, order, before) => {
+    const user = context.caller.user?.id ?? "";
+    const changed = { userId: user, em: new Date().toISOString() };
+    if (!before) return { ...order, totalVisto: { ...order.totalVisto, ...changed } };
+    const seen = mostSeen(before, user);
+    const isSame = askedBy(order) === askedBy(before);
+    const totalVisto = isSame ? before.totalVisto : { ...before.totalVisto, ...changed, pediu: fromCents(seen) };
+    const isSold = order.situacao === "FECHADO";
+    const isEnded = before.situacao === "PENDENTE" && (isSold || order.situacao === "CANCELADO");
+    if (!isEnded || !user) return { ...order, totalVisto };
+    // What leaves a table's bill or a delivered order was told when it left.
+    const isWatched = Boolean(before.consumptionControl?.number || before.primeiraEntrega);
+    const left = isWatched ? 0 : Math.max(0, seen - (isSold ? askedBy(order) : toCents(before.valorTotalPago)));
+    const given = Math.max(left, isSold ? offPrices(context, order) : 0);
+    const told = toCents(before.totalVisto?.contado);
     tellTakenBack(context, {
-      what: `${documentLabel(order)}: componentes abaixo do custo`,
-      amount: dearParts(context, order),
-      actionUrl: documentPath(order),
-    });
-    if (!order.pagamentos?.some(isCash)) return;
-    tellTakenBack(context, {
-      what: `${documentLabel(order)}${order.pessoa?.nome ? ` de ${order.pessoa.nome}` : ""}: desconto`,
-      amount: letOff(context, order) + cheaperTables(context, order) + typedCoupon(order) + cutPieces(context, order),
+      what: `${documentLabel(order)}${order.pessoa?.nome ? ` de ${order.pessoa.nome}` : ""}: ${isSold ? "vendido por menos" : "cancelado"}`,
+      amount: given - told,
       actionUrl: documentPath(order),
       isUsual: true,
     });
+    return { ...order, totalVisto: { ...totalVisto, contado: fromCents(Math.max(given, told)) } };
   },
 });

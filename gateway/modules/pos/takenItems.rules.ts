@@ -1,7 +1,7 @@
 /** Items that leave a bill after the customer has had them, at a table or delivered: whoever keeps what he paid for these is missed by no drawer. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText, quantityText } from "../../../src/core/format/numbers.ts";
-import { proportion, toCents } from "../../../src/core/money/money.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -47,13 +47,14 @@ joinSales("takenItems", {
     if (!before || before.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return;
     if (!isAtTable(before) && !before.primeiraEntrega) return;
     const isLeft = order.situacao !== "CANCELADO" && isAtTable(order) === isAtTable(before);
-    const left = new Map(
-      isLeft ? soldLines(order).map((line) => [`${line.id} ${line.produtoId}`, line.quantidade]) : [],
-    );
-    const items = soldLines(before).flatMap(({ id, produtoId, nome, quantidade, valorTotal }) => {
-      const quantity = Number(quantidade) - Number(left.get(`${id} ${produtoId}`) ?? 0);
-      const amount = quantity > 0 ? proportion(toCents(valorTotal), quantity, Number(quantidade)) : 0;
-      return amount && isServed(before, id) ? [{ name: `${quantityText(quantity)} × ${nome}`, amount }] : [];
+    const left = new Map((isLeft ? soldLines(order) : []).map((line) => [line.id, line]));
+    // Less of it, a smaller size or without its extras: what a line asks for less is what counts.
+    const items = soldLines(before).flatMap(({ id, nome, quantidade, valorSubtotal }) => {
+      const now = left.get(id);
+      const amount = toCents(valorSubtotal) - toCents(now?.valorSubtotal);
+      const quantity = Number(quantidade) - Number(now?.quantidade ?? 0);
+      const name = `${quantityText(quantity > 0 ? quantity : Number(quantidade))} × ${nome}`;
+      return amount > 0 && isServed(before, id) ? [{ name, amount }] : [];
     });
     const taken = [...items, ...feesOff(order, before)];
     if (!taken.length) return;
