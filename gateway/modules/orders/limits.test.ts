@@ -245,7 +245,7 @@ it("who buys on credit hears of it, and whoever gives credit reads what colleagu
     await pay(await sale({ pessoa: { id, nome } }), { formaPagamentoId: "account", valorPago: 200 });
   expect(mailsTo(shop.store, "vera@x.example").map(({ subject }) => subject)).toEqual(["Compra a prazo em Loja"]);
   const titles = () => inboxOf(ana, ana.user.id!).map(({ title }) => title);
-  expect(titles()).toContain("Bruno: R$ 200,00 a prazo para quem ninguém avaliou hoje");
+  expect(titles()).toContain("Bruno: R$ 200,00 em vendas a prazo a conferir hoje");
 });
 
 it("what leaves an order after its delivery is told, and a typing error before it is not", async () => {

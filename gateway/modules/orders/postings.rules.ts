@@ -203,10 +203,11 @@ function owe(
       },
     ];
   });
-  // Whoever gets a boleto or a collected invoice reads there what he owes.
-  const isTold = byAcquirer || agreement || isPast || payment.tipoPagamento === "BOLETO";
   const [first] = lines;
-  if (first && !isTold) tellBoughtOnCredit(context, pessoa.id!, toCents(payment.valorPago), dayOf(first.vencimento!));
+  if (first && !byAcquirer && !isPast) {
+    const hasBill = Boolean(agreement) || payment.tipoPagamento === "BOLETO";
+    tellBoughtOnCredit(context, pessoa.id!, toCents(payment.valorPago), dayOf(first.vencimento!), hasBill);
+  }
   // One call for each instalment, whose key links it to its title.
   for (const line of lines) {
     const createdAt = isPast ? payment.createdAt : undefined;

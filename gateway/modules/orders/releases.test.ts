@@ -97,8 +97,16 @@ it("nobody borrows a colleague's limit, and who takes the payment is not judged 
   // Nor by his name.
   const rename = (name: string) =>
     outcome(shop.call(bruno, "PUT", "/users", { id: "bruno", user: { name }, updateMask: { paths: ["name"] } }));
-  expect([await rename("Helena"), await rename("Bruno Reis")]).toEqual([
+  // Neither an invisible sign nor a letter that looks the same makes another name of it.
+  expect([
+    await rename("Helena"),
+    await rename(" Hel\u200Bena "),
+    await rename("Нelena"),
+    await rename("Bruno  Reis"),
+  ]).toEqual([
     expect.stringMatching("cadastro de vendedores"),
+    expect.stringMatching("cadastro de vendedores"),
+    expect.stringMatching("nosso alfabeto"),
     "done",
   ]);
 

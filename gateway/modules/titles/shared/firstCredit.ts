@@ -4,6 +4,7 @@
  */
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { foldWords } from "../../../../src/core/format/text.ts";
 import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
 import { Context } from "../../../core/context.ts";
 import { tellOfDay } from "../../../core/dayNotices.ts";
@@ -19,11 +20,13 @@ const mayGive = (context: Context): boolean => creditRights.some((key) => contex
  * Whether somebody who may give credit has had the record in his hands. What the system writes there proves nothing: that is
  * also done for a friend who signs in to the portal.
  */
-function isVouched({ store, orgId }: Context, { id = "", cpfCnpj }: PersonJson): boolean {
+function isVouched({ store, orgId }: Context, { id = "", cpfCnpj, name }: PersonJson): boolean {
   const company = new Context(store, { orgId });
   const versions = company.records(PersonSchema).versions(id);
-  // With another CPF it was somebody else's.
-  const own = versions.filter(({ data }) => !data.cpfCnpj || data.cpfCnpj === cpfCnpj);
+  // With another CPF, or without one under another name, it was somebody else's.
+  const isHis = ({ cpfCnpj: known, name: called }: PersonJson) =>
+    known ? known === cpfCnpj : foldWords(called) === foldWords(name);
+  const own = versions.filter(({ data }) => isHis(data));
   const authors = new Set(own.map(({ userId }) => userId));
   return (
     !versions.length ||
@@ -39,13 +42,21 @@ const usesLimits = (context: Context): boolean =>
     .records(PersonSchema)
     .exists({ conditions: [{ fieldName: "cliente.limiteCredito", operator: "GT", value: "0" }] });
 
-const unknown = defineEvent({
+const unseen = defineEvent({
   key: "vendas.prazo.novos",
-  name: "Vendas a prazo para clientes novos",
-  description: "Quanto cada colega vendeu a prazo para pessoas que ninguém avaliou, em empresas sem limites de crédito",
+  name: "Vendas a prazo a conferir",
+  description:
+    "Quanto cada colega vendeu a prazo para pessoas que ninguém avaliou, ou que não têm e-mail nem telefone para saber disso",
   group: "vendas",
   permission: CREDIT,
 });
+
+/** Whoever gives credit reads what was sold to somebody whom nobody knows, or who could not be told. */
+export function tellUnseenCredit(context: Context, person: PersonJson, amount: Cents, isTold: boolean): void {
+  if (!context.caller.user || (isTold && (usesLimits(context) || isVouched(context, person)))) return;
+  const [what, actionUrl] = [person.name ?? "", `/pessoas?id=${person.id}`];
+  tellOfDay(context, unseen, "em vendas a prazo a conferir", { what, amount, actionUrl });
+}
 
 /**
  * `documentId` is the sale: a release holds for it alone. `proven` is what the customer has paid back so far, less what he owes:
@@ -59,12 +70,8 @@ export function demandFirstCredit(
   proven: () => Cents,
 ): void {
   const { id: recordId = "", name } = person;
-  if (!context.caller.user || mayGive(context) || isVouched(context, person) || amount <= proven()) return;
-  if (!usesLimits(context)) {
-    const [what, actionUrl] = [name ?? "", `/pessoas?id=${recordId}`];
-    tellOfDay(context, unknown, "a prazo para quem ninguém avaliou", { what, amount, actionUrl });
-    return;
-  }
+  if (!context.caller.user || mayGive(context) || isVouched(context, person) || !usesLimits(context)) return;
+  if (amount <= proven()) return;
   const valor = fromCents(amount);
   demandApproval(context, {
     type: CREDIT,
