@@ -13,7 +13,7 @@ import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "../orders/shared/defaultPipelines.ts";
-import { orders } from "../orders/shared/orders.ts";
+import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { noticesAtRest } from "./notices.ts";
 import { storeLinks } from "../production/links.ts";
 
@@ -83,6 +83,56 @@ it("offers for loading what waits and is not wholly on other trucks", async () =
   expect(await offered(one.id)).toEqual([true, true, false]);
   await post(`/shipments/${one.id}/cancel`, { reason: "Caminhão quebrou" });
   expect(await offered(two.id)).toEqual([true, true, false]);
+});
+
+it("offers neither what was taken along at the till, nor what the staff says has arrived, also without stages", async () => {
+  const [arrived, early, till, phoned] = [await sell(1), await sell(1), await sell(1), await sell(1)];
+  await post(`/pedidos/${arrived.id}/confirma-recebimento`);
+  // A customer's word for what has not left keeps nobody from sending it.
+  await post(`/public/recebimento/loja/${early.id}`, { confirmerName: "Rita" });
+  const deviceInfo = { appType: "APP_TYPE_PDV" as const };
+  orders(ana).update(till.id!, { ...orders(ana).get(till.id!), deviceInfo, situacao: "FECHADO" });
+  orders(ana).update(phoned.id!, { ...orders(ana).get(phoned.id!), deviceInfo });
+  const { id: forShipmentId } = await truck();
+  const offered = async (filter = {}) => {
+    const { pedidoList = [] } = await post<{ pedidoList?: PedidoJson[] }>("/pedidos/list", { forShipmentId, filter });
+    return [arrived, early, till, phoned].map(({ id }) => pedidoList.some((order) => order.id === id));
+  };
+  expect(await offered()).toEqual([false, true, false, true]);
+  // It was paid at the till, and is delivered all the same.
+  expect(await offered({ main: String(till.numero) })).toEqual([false, false, true, false]);
+});
+
+it("sends the driver to where the customer lives by now, and tells him what to collect", async () => {
+  const home = { id: "1", address: "Rua do Lago", number: "7", city: "Recife", state: "PE" };
+  const { id = "" } = ana.records(PersonSchema).create({ name: "Marta", address: [home] });
+  const sold = async (pessoa = {}) =>
+    (
+      await post<{ pedido: PedidoJson }>("/pedidos", {
+        pedido: { tipo: "ped", pessoa: { id, ...pessoa }, produtos: [{ produtoId: "pote", quantidade: 3 }] },
+      })
+    ).pedido;
+  const [own, typed] = [await sold(), await sold({ nome: "Marta", endEndereco: "Rua da Mãe", endNumero: "1" })];
+  const { id: truckId } = await truck();
+  for (const order of [own, typed]) await load(truckId, order, 3);
+  const move = (address: string) =>
+    ana.records(PersonSchema).update(id, { ...ana.records(PersonSchema).get(id), address: [{ ...home, address }] });
+  const stops = ({ orders: list = [] }: ShipmentJson) => list.map(({ address, toCollect = 0 }) => [address, toCollect]);
+  move("Rua Nova");
+  const { shipment } = await post<{ shipment: ShipmentJson }>(`/shipments/${truckId}/check`);
+  expect(stops(shipment)).toEqual([
+    ["Rua Nova, 7", 30],
+    ["Rua da Mãe, 1", 30],
+  ]);
+  // What is paid later, as agreed, is not asked for at the door.
+  const planned = { id: "later", situacao: "LANCADO", tipoPagamento: "BOLETO", valorPago: 30 };
+  changeOrder(ana, own.id!, (order) => ({ ...order, pagamentos: [planned] }));
+  move("Rua Velha");
+  const { shipment: left } = await post<{ shipment: ShipmentJson }>(`/shipments/${truckId}/start`);
+  expect(stops(left)).toEqual([
+    ["Rua Velha, 7", 0],
+    ["Rua da Mãe, 1", 30],
+  ]);
 });
 
 it("loads no more than is finished of what is made for the order", async () => {

@@ -45,9 +45,10 @@ const reports: ReportDefinition[] = [
                 rows: "orders",
                 columns: [
                   { title: "Pedido", value: "{orderNumber|digitos}", width: 10 },
-                  { title: "Cliente", value: "{customerName}", width: 34 },
-                  { title: "Endereço", value: "{address}", width: 38 },
-                  { title: "Cidade", value: "{city}", width: 18 },
+                  { title: "Cliente", value: "{customerName}", width: 28 },
+                  { title: "Endereço", value: "{address}", width: 32 },
+                  { title: "Cidade", value: "{city}", width: 16 },
+                  { title: "Falta pagar", value: "{toCollect|moeda}", width: 14, align: "right" },
                 ],
               },
             },
@@ -79,6 +80,7 @@ const reports: ReportDefinition[] = [
               columns: [
                 { label: "Endereço", text: "{address}", width: 2 },
                 { label: "Cidade", text: "{city}" },
+                { label: "Falta pagar", text: "{toCollect|moeda}" },
               ],
             },
             {

@@ -37,6 +37,7 @@ import {
   backFromRoad,
   beingRecorded,
   configOf,
+  factsNow,
   factsOf,
   intoRoad,
   shipments,
@@ -190,7 +191,7 @@ const loadedOrder = (
   trackingCode: makeLink(context, "tracking", { orderId: order.id! }, { days: Infinity, same: order.id! }),
   events: [trackingEvent("PENDING", at)],
   ...before,
-  ...factsOf(order),
+  ...factsNow(context, order),
   items,
 });
 
@@ -396,7 +397,7 @@ export const check = (context: Context, id: string): ShipmentJson =>
     if (shipment.dispatchStatus === "CHECKED") return shipment;
     demandLoading(shipment);
     demandReady(context, shipment);
-    return storeShipment(context, { ...shipment, dispatchStatus: "CHECKED" });
+    return storeShipment(context, withPresentFacts(context, { ...shipment, dispatchStatus: "CHECKED" }));
   });
 rule(method.check, ({ id = "" }, context) => ({ shipment: check(context, id) }));
 
@@ -449,13 +450,14 @@ export const depart = (context: Context, id: string, words: readonly Words[], no
     demandReady(context, shipment);
     const dispatchedAt = new Date(now).toISOString();
     // Store the shipment before its orders, whose stock depends on it.
+    const current = withPresentFacts(context, shipment);
     const leaving = storeShipment(
       context,
       {
-        ...shipment,
+        ...current,
         dispatchStatus: "IN_TRANSIT",
         dispatchedAt,
-        orders: shipment.orders!.map((order) => ({ ...order, deliveryStatus: "OUT_FOR_DELIVERY" })),
+        orders: current.orders!.map((order) => ({ ...order, deliveryStatus: "OUT_FOR_DELIVERY" })),
       },
       { version: false },
     );
@@ -703,29 +705,32 @@ joinSales("shipments", {
 });
 
 /** Updates the orders' data in a shipment; after the trip their addresses stay. */
-function withFacts(_context: Context, shipment: ShipmentJson, changed: readonly PedidoJson[]): ShipmentJson {
+function withFacts(context: Context, shipment: ShipmentJson, changed: readonly PedidoJson[]): ShipmentJson {
   const byId = new Map(changed.map((order) => [order.id, order]));
   const isOver = shipment.dispatchStatus === "COMPLETED" || shipment.status === "CANCELLED";
   const loaded = shipment.orders?.map((one) => {
     const order = byId.get(one.orderId);
     const goesOn = isOver || order ? undefined : byId.get(one.mergedInto);
     if (goesOn) {
-      const { customerName, phone, address, city, state } = factsOf(goesOn);
+      const { customerName, phone, address, city, state } = factsNow(context, goesOn);
       return { ...one, customerName, phone, address, city, state };
     }
     return order
-      ? { ...one, ...(isOver ? { orderStatus: order.situacao, total: order.valorTotal } : factsOf(order)) }
+      ? { ...one, ...(isOver ? { orderStatus: order.situacao, total: order.valorTotal } : factsNow(context, order)) }
       : one;
   });
   return { ...shipment, orders: loaded };
 }
 
+function withPresentFacts(context: Context, shipment: ShipmentJson): ShipmentJson {
+  const own = (shipment.orders ?? []).flatMap(({ orderId = "" }) => orders(context).find(orderId) ?? []);
+  return withFacts(context, shipment, own);
+}
+
 rule(method.synchronizeOrder, ({ id = "" }, context) => ({
-  shipment: context.transaction(() => {
-    const shipment = shipments(context).get(id);
-    const own = (shipment.orders ?? []).flatMap(({ orderId = "" }) => orders(context).find(orderId) ?? []);
-    return shipments(context).update(id, withFacts(context, shipment, own), { version: false });
-  }),
+  shipment: context.transaction(() =>
+    shipments(context).update(id, withPresentFacts(context, shipments(context).get(id)), { version: false }),
+  ),
 }));
 
 /** Refuses to cancel a fiscal note whose goods have left: a return is needed instead. */

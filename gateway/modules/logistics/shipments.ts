@@ -9,9 +9,12 @@ import {
   type ShipmentJson,
   type ShipmentOrderJson,
 } from "#schema/shipment/shipment_pb.js";
+import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import { saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
+import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { unlessRefused } from "../../core/errors.ts";
+import { customerNow } from "../orders/shared/customerNow.ts";
 import { inStage, movedOn } from "../orders/shared/stages.ts";
 import { trucksOf } from "../stock/shared/whereabouts.ts";
 
@@ -32,8 +35,15 @@ export function storeShipment(context: Context, shipment: ShipmentJson, { versio
   return shipments(context).update(id, { ...shipment, orderCount: orders.length }, { version });
 }
 
+/** What the driver has to collect: payments that were only entered are still to come, but for those on credit. */
+function toCollect({ divida, pagamentos = [] }: PedidoJson): number {
+  const later = pagamentos.filter((payment) => payment.situacao === "LANCADO" && isOnCredit(payment.tipoPagamento));
+  return fromCents(Math.max(0, toCents(divida) - toCents(sum(later.map(({ valorPago }) => valorPago)))));
+}
+
 /** The order's data as stored in a shipment. */
-export function factsOf({ id, numero, situacao, pessoa = {}, valorTotal, delivery }: PedidoJson): ShipmentOrderJson {
+export function factsOf(order: PedidoJson): ShipmentOrderJson {
+  const { id, numero, situacao, pessoa = {}, valorTotal, delivery } = order;
   const other = delivery?.address?.address ? delivery.address : undefined;
   const [street, number, complement, neighborhood, city, state] = other
     ? [other.address, other.number, other.complement, other.neighborhood, other.city, other.state]
@@ -45,11 +55,16 @@ export function factsOf({ id, numero, situacao, pessoa = {}, valorTotal, deliver
     customerName: pessoa.nome,
     phone: pessoa.telefone,
     total: valorTotal,
+    toCollect: toCollect(order),
     address: [[street, number].filter(Boolean).join(", "), complement, neighborhood].filter(Boolean).join(" - "),
     city,
     state,
   };
 }
+
+/** The same for a truck that is yet to go there: the customer may have moved since he ordered. */
+export const factsNow = (context: Context, order: PedidoJson): ShipmentOrderJson =>
+  factsOf({ ...order, pessoa: customerNow(context, order.pessoa) });
 
 const words: Record<NonNullable<ShipmentOrderJson["deliveryStatus"]>, string> = {
   PENDING: "O pedido está sendo preparado.",

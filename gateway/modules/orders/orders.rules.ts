@@ -172,12 +172,22 @@ const withMoment = (condition: FilterConditionJson): FilterConditionJson =>
     ? { ...condition, value: boundMoment(condition.value) }
     : condition;
 
+/** What was handed over at the till waits for no truck, unless its delivery was promised. Who searches for it finds it. */
+const tillSales: FilterConditionJson[] = [
+  { fieldName: "deviceInfo.appType", value: "APP_TYPE_PDV", not: true, filterOperator: "AND_GROUP" },
+  { fieldName: "situacao", value: "PENDENTE" },
+  { fieldName: "previsaoEntrega", operator: "NOT_NULL" },
+  { fieldName: "delivery.address.address", operator: "NOT_NULL" },
+];
+
 export function orderFilter(request: ListPedidoRequestJson, context: Context): FilterJson {
   const { ids = [], types = [], tipo } = request;
   const isOfContracts =
     types.length === 1 && types[0] === "TIPO_CONTRACT" && !ids.length && !request.filter?.ids?.length;
   const asked = orderConditions(request, context);
   const filter = { ...request.filter, ...(isOfContracts && cyclesShown(request.filter ?? {}, asked)) };
+  if (request.forShipmentId && !filter.main?.trim())
+    filter.orConditions = [...(filter.orConditions ?? []), ...tillSales];
   const wanted = visibleTypes(context, [...types, ...(tipo && !types.includes(tipo) ? [tipo] : [])]);
   return {
     ...filter,

@@ -33,6 +33,10 @@ export function withReceipt(
   if (order.otica && Number(order.divida ?? 0) > 0) return confirmed;
   // His word counts for what has left: the order is delivered once trucks have brought all of it.
   if (isByTruck(context, order)) return confirmed;
+  // Where no stage tells it, the time does: otherwise the next truck would bring the goods again. A customer's word alone
+  // would keep them from being sent, and no stage could be moved back.
+  if (!order.acompanhamento?.id && receipt.userId)
+    return { ...confirmed, dataHoraEntrega: order.dataHoraEntrega ?? confirmed.confirmationReceipt!.dateTime };
   const delivered = movedOn(context, confirmed, "ENTREGUE");
   // Nobody would send any more what a customer has confirmed too early.
   const isEarly = order.tipo === "ped" && order.acompanhamento?.code !== "EM_ROTA";
