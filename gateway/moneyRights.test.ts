@@ -524,6 +524,33 @@ it("nobody takes over a seller's record and rate, and sellers hear who has taken
   ]);
 });
 
+it("neither an item entered anew nor customers without a seller bring a commission unseen", async () => {
+  const people = boss.records(PersonSchema);
+  const tags = [{ value: "salesman" }];
+  const own = people.create({ name: "Bruno", tags, usuarioId: "bruno", vendedor: { comissao: 3 } });
+  const vera = people.first({ match: { name: "Vera" } })!;
+  const inbox = async (context: Context) =>
+    (await post<{ notifications: { title: string }[] }>(context, "/notifications/inbox", {})).notifications.map(
+      ({ title }) => title,
+    );
+  const produtos = [{ id: "hers", produtoId: "coffee", quantidade: 1 }];
+  const vendedor = { id: vera.id, nome: "Vera" };
+  const { pedido } = await post<{ pedido: PedidoJson }>(shop.as("vera"), "/pedidos", {
+    pedido: { produtos, vendedor },
+  });
+  const product = { produtoId: "coffee", quantidade: 1, vendedorId: own.id };
+  await post(salesman, `/pedidos/${pedido.id}/produtos`, { product });
+  await post(salesman, `/pedidos/${pedido.id}/produtos/hers`, {}, "DELETE");
+  expect(await inbox(shop.as("vera"))).toContainEqual(
+    expect.stringContaining(`Itens seus em Pedido Nº ${pedido.numero} agora são de outro vendedor`),
+  );
+
+  const ids = ["Ivo", "Iara"].map((name) => people.create({ name }).id);
+  await post(salesman, "/pessoas/batch-update", { filter: { ids }, seller: { id: own.id } });
+  expect(await inbox(boss)).toContain("2 clientes sem vendedor agora são de Bruno");
+  people.remove(own.id!);
+});
+
 it("only an authorization has the prices of an agreement", async () => {
   const { id: serviceId = "" } = boss.records(ServicoSchema).create({ nome: "Consulta", valorUnitario: 300 });
   boss.records(PartnershipServiceSchema).create({ partnershipId: "clinic", serviceId, amount: 0, commission: 200 });

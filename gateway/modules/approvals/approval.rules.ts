@@ -20,7 +20,7 @@ import { defineEvent, members, notify } from "../../core/notifications.ts";
 import { sendMail, shortGreeting } from "../../core/outbox.ts";
 import { publish } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
-import { greetingName, provenAddress } from "../people/shared/contacts.ts";
+import { authorOf, greetingName, provenAddress } from "../people/shared/contacts.ts";
 
 const HOUR = 60 * 60 * 1000;
 /** Most characters of a text in a request. */
@@ -102,7 +102,9 @@ function askOwner(context: Context, { owner }: ApprovalKind, approval: ApprovalJ
   const { personId, question } = owner(approval);
   const person = context.records(PersonSchema).find(personId);
   const to = person && provenAddress(context, person, "email");
-  if (!to || !isWithinPace(`consent ${context.orgId} ${personId}`, MOST_QUESTIONS, { minutes: 60 })) return;
+  // Whoever asks may have typed his own mailbox when he registered her.
+  if (!to || authorOf(context, person, "email", to) === context.user.id) return;
+  if (!isWithinPace(`consent ${context.orgId} ${personId}`, MOST_QUESTIONS, { minutes: 60 })) return;
   const company = companyName(context.orgs.get(context.orgId));
   sendMail(context, {
     to,

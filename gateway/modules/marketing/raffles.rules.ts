@@ -103,7 +103,8 @@ followRecords((store, { typeName }, { org, id }) => {
 
 joinSales("raffles", {
   stored: (context, order, before) => {
-    if (!changedHands(order, before)) return;
+    // Coupons of a sale without a name belong to whoever holds them.
+    if (!changedHands(order, before) || !before.pessoa?.nome) return;
     for (const coupon of coupons(context).list({ match: { pedidoId: order.id! } }))
       coupons(context).update(coupon.id!, { ...coupon, pessoaNome: order.pessoa?.nome });
   },

@@ -37,9 +37,13 @@ const lost = defineEvent({
 function losersOf(context: Context, order: PedidoJson, before: PedidoJson): string[] {
   const linesOf = ({ produtos = [], servicos = [] }: PedidoJson) => [...produtos, ...servicos];
   const now = new Map(linesOf(order).map((line) => [line.id, earnerOf(order, line)]));
+  // Whoever earns here himself may have entered the same item anew.
+  const own = staffIdsOf(context, context.user);
+  const earnsHere = linesOf(order).some((line) => own.includes(earnerOf(order, line)));
   return linesOf(before).flatMap((line) => {
     const [earner, next] = [earnerOf(before, line), now.get(line.id)];
-    if (!Number(line.comissaoValor ?? 0) || next === undefined || next === earner) return [];
+    if (!Number(line.comissaoValor ?? 0) || next === earner) return [];
+    if (next === undefined) return earnsHere && !own.includes(earner) ? [earner] : [];
     const isAssigned = "servicoNome" in line && !line.comissionadoId;
     return !isAssigned || usersOf(context, next).includes(context.user.id!) ? [earner] : [];
   });

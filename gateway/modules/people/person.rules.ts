@@ -244,12 +244,28 @@ const lostCustomers = defineEvent({
   group: "vendas",
 });
 
-/** Whoever loses customers to a colleague's change hears who has made it. */
+const claimedCustomers = defineEvent({
+  key: "vendas.vendedor.clientes_assumidos",
+  name: "Clientes sem vendedor que alguém assumiu",
+  description: "Um vendedor pôs a si mesmo no cadastro de vários clientes: ganha comissão nas próximas compras deles",
+  group: "vendas",
+  permission: COMMISSION_RIGHT,
+});
+
+/** Whoever loses customers to a colleague's change hears who has made it. So does whoever sets commissions, if nobody loses them. */
 function tellFormerSellers(context: Context, customers: readonly PersonJson[], sellerId = ""): void {
   const taken = new Map<string, string[]>();
   for (const { name = "", cliente: { vendedorId = "" } = {} } of customers)
     if (vendedorId && vendedorId !== sellerId) taken.set(vendedorId, [...(taken.get(vendedorId) ?? []), name]);
   const seller = context.records(PersonSchema).find(sellerId)?.name ?? "nenhum vendedor";
+  const free = customers.filter(({ cliente }) => !cliente?.vendedorId).length;
+  if (free > 1 && usersOf(context, sellerId).includes(context.user.id!) && !context.can(COMMISSION_RIGHT))
+    notify(context, {
+      event: claimedCustomers,
+      title: `${countText(free, "cliente", "clientes")} sem vendedor agora são de ${seller}`,
+      body: `Por ${context.user.name}`,
+      actionUrl: "/pessoas",
+    });
   for (const [former, names] of taken) {
     const userIds = usersOf(context, former).filter((id) => id !== context.user.id);
     const [verb, who] = names.length === 1 ? ["é", names[0]!] : ["são", `${names.length} clientes seus`];

@@ -13,6 +13,7 @@ import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, proportion, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { lineNamed } from "../../../src/modules/orders/shared/lineKeys.ts";
@@ -45,6 +46,7 @@ import { moveStock, reverseStock, type StockDocument, type StockLine } from "../
 import { isBooked } from "../titles/shared/debt.ts";
 import { takeBackCashback } from "../titles/shared/cashback.ts";
 import { cancelLetter, issueLetter, passLetter, raiseLetter } from "../titles/shared/creditLetters.ts";
+import { tellLetterCancelled } from "../titles/shared/creditUse.ts";
 import {
   customersNote,
   freeNotes,
@@ -706,6 +708,19 @@ followRecords((store, { typeName }, { org, id, action }) => {
 
 // --- Cancelling a return
 
+/**
+ * A return that a colleague has finished was seen by the customer: without it her letter is void, and the goods are in the books as
+ * sold. Undoing one's own mistake at once stays silent.
+ */
+function tellCancelled(context: Context, record: DevolucaoJson): void {
+  const isOwn = record.userId === context.user.id && dayOf(record.dataHoraFinalizacao ?? "") === today();
+  if (record.situacao !== "FINALIZADA" || isOwn) return;
+  const letter = record.cartaCreditoId ? context.records(CartaCreditoSchema).find(record.cartaCreditoId) : undefined;
+  const amount = toCents(record.total);
+  if (letter?.pessoa?.id) tellLetterCancelled(context, letter.pessoa.id, toCents(letter.saldo));
+  tellTakenBack(context, { what: `${labelOf(record)} cancelada`, amount, actionUrl: `/devolucoes?id=${record.id}` });
+}
+
 rule(DevolucaoService.method.cancela, ({ devolucaoId = "", motivo = "" }, context) => {
   const reason = motivo.trim();
   if (!reason) throw invalid("Informe o motivo do cancelamento.", "motivo");
@@ -715,6 +730,7 @@ rule(DevolucaoService.method.cancela, ({ devolucaoId = "", motivo = "" }, contex
       const isOver = ({ situacao }: DevolucaoJson) => situacao === "CANCELADA";
       if (isOver(record))
         demandOwnWork(context, DevolucaoSchema, devolucaoId, isOver, `${labelOf(record)} já foi cancelada`);
+      tellCancelled(context, record);
       return cancelReturn(context, record, reason);
     }),
   };

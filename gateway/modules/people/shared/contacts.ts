@@ -74,6 +74,22 @@ export function provenAddress(context: Context, person: PersonJson, member: "ema
   return versions.length || isTyped(person, now) ? "" : now;
 }
 
+/** Who has entered this address: towards him it proves nothing. */
+export function authorOf(
+  context: Context,
+  { id = "" }: PersonJson,
+  member: "email" | "phone",
+  address: string,
+): string {
+  const has = ({ contacts = [] }: PersonJson) => contacts.some((contact) => contact[member] === address);
+  return (
+    context
+      .records(PersonSchema)
+      .versions(id)
+      .findLast(({ data }) => has(data as PersonJson))?.userId ?? ""
+  );
+}
+
 /**
  * Whether whoever writes from an address that passes the test is this person. One that the staff has changed lately proves
  * nothing, as in `provenAddress`; here each of his addresses counts, also further ones.

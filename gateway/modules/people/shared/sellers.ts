@@ -42,16 +42,20 @@ export function userSellingAs(context: Context, { id, name = "" }: PersonJson): 
   return sellers.length === 1 && sellers[0]!.id === id ? user : undefined;
 }
 
-/** The active users of a person of the staff: by the link in his record, else by his e-mail or name. Empty while he is away. */
+/**
+ * The active users of a person of the staff: by the link in his record, else by his name, else by his e-mail, which others may
+ * have typed. Empty while he is away.
+ */
 export function usersOf(context: Context, personId = ""): string[] {
   const person = context.records(PersonSchema).find(personId);
   if (!person) return [];
   const staff = members(context);
   const linked = staff.filter(({ id }) => id === person.usuarioId);
+  if (linked.length) return linked.map(({ id }) => id!);
+  const namesake = userSellingAs(context, person);
+  if (namesake) return [namesake.id!];
   const mails = new Set(person.contacts?.map(({ email }) => email?.toLowerCase()).filter(Boolean));
-  const found = linked.length ? linked : staff.filter(({ email }) => mails.has(email?.toLowerCase()));
-  const namesake = found.length ? undefined : userSellingAs(context, person);
-  return [...found, ...(namesake ? [namesake] : [])].map(({ id }) => id!);
+  return staff.filter(({ email }) => mails.has(email?.toLowerCase())).map(({ id }) => id!);
 }
 
 /** Stores the user in the seller's record, so that both names can change. */

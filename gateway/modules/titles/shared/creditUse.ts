@@ -37,6 +37,12 @@ export function tellCreditUsed(context: Context, personId: string, credit: strin
   }));
 }
 
+export const tellLetterCancelled = (context: Context, personId: string, amount: Cents): void =>
+  void tell(context, personOf(context, personId), (company) => ({
+    subject: `Sua carta de crédito em ${company} foi cancelada`,
+    text: `${company} cancelou a devolução que deu a você ${formataDinheiro(fromCents(amount))} em crédito.`,
+  }));
+
 /** `hasBill`: he reads what he owes in a boleto or a collected invoice. */
 export function tellBoughtOnCredit(
   context: Context,
