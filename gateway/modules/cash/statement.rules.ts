@@ -920,7 +920,10 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
         ["LTE", new Date(Date.parse(line.data!) + days * DAY)],
       ),
     );
-  const [near] = titlesWithin(NEAR.title);
+  const due = [...titlesWithin(NEAR.title)];
+  const payers = payersOf(context, [line]).get(toCents(valor)) ?? [];
+  const isSender = sendersOf(line.descricao ?? "", namesOf([...due.map(({ person }) => person), ...payers]));
+  const near = due.find(({ person }) => isSender(person));
   // Some pay months late: then the line has to name them.
   const title = near ?? [...titlesWithin(WIDE.title)].find(({ person }) => isNamedIn(line, person));
   if (title)

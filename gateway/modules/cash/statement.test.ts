@@ -274,6 +274,10 @@ it("matches the money of somebody whom the line names in full with nobody else's
         servicos: [{ servicoNome: "Aulas", quantidade: 1, valorUnitario: 420 }],
       },
     });
+  const fee = { key: "1", descricao: "Mensalidade", valor: 420, vencimento: new Date().toISOString() };
+  const [title] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "fee" }, [
+    { ...fee, pessoaNome: "João Braga" },
+  ]);
   const file = (...rows: [string, string][]) => ofx(rows.map(([memo, id]) => [1, "420.00", memo, id]));
   const others = file(["PIX RECEBIDO HOTEL SOL LTDA", "n1"], ["PIX RECEBIDO MARIA SOUZA", "n2"]);
   expect([(await send(others)).conciliados, await suggest()]).toEqual(["0", []]);
@@ -285,6 +289,7 @@ it("matches the money of somebody whom the line names in full with nobody else's
   const own = file(["PIX RECEBIDO GABI NUNES", "n3"], ["PIX RECEBIDO MARIA LIMA", "n4"]);
   expect((await send(own)).conciliados).toBe("2");
   await post("ignorar", { lancamentoIds: (await list("PENDENTE")).map(({ id }) => id), motivo: "Teste" });
+  titles(ana).remove(title!.id!);
 });
 
 it("tells that other titles have the amount of a line as well", async () => {
