@@ -17,7 +17,7 @@ afterAll(() => shop.close());
 
 /** A record that holds the value at the path, such as "itens[*].categoriaId". */
 const holding = ([step = "", ...rest]: string[], value: unknown): JsonObject => {
-  const inner = rest.length ? holding(rest, value) : value;
+  const inner = rest.length ? holding(rest, value) : step.endsWith("Ids") ? [value] : value;
   return { [step.replace("[*]", "")]: step.endsWith("[*]") ? [inner] : inner } as JsonObject;
 };
 
