@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
-import { CONTRACT, isHalted } from "../../../src/modules/contracts/shared/cycles.ts";
+import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { countsFromDue } from "../../../src/modules/orders/shared/billingDays.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
@@ -86,7 +86,9 @@ function fromOrder({
   contract,
   createdAt,
 }: PedidoJson): Billable | undefined {
-  if (situacao !== "PENDENTE" || !divida || contract?.courtesy || (contract && isHalted(contract))) return undefined;
+  // Who has left still owes the months that had begun; those that had not were cancelled with the contract.
+  const isSuspended = contract?.status === "CONTRACT_STATUS_SUSPENDED";
+  if (situacao !== "PENDENTE" || !divida || contract?.courtesy || isSuspended) return undefined;
   const date = dayOf((tipo === CONTRACT && (contract?.dueDate ?? contract?.recurrenceDueDate)) || createdAt!);
   return {
     id,

@@ -110,6 +110,19 @@ it("tells whom a plan charges, and charges each document once a day", async () =
   expect(inboxOf(ana, ana.user.id!).at(-1)?.title).toBe("Mensalidades: 1 cobrança não saiu");
 });
 
+it("goes on charging who has left for the month that had begun, and nobody whose contract is suspended", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date(2030, 4, 10, 10) });
+  const stops = { left: "CONTRACT_STATUS_CANCELED", paused: "CONTRACT_STATUS_SUSPENDED" };
+  const due = "2030-05-10T12:00:00-03:00";
+  const [left, paused] = [await contract("rita", due), await contract("rita", due)];
+  vi.setSystemTime(new Date(2030, 4, 12, 10));
+  for (const [{ id }, status] of [[left, stops.left] as const, [paused, stops.paused] as const])
+    await post(`/pedidos/${id}/contract-status`, { status, reason: "Viagem" });
+  expect((await simulate({ ...plan, pessoaId: "rita" }, "2030-05-13")).itens).toMatchObject([{ pedidoId: left.id }]);
+  for (const { id } of [left, paused]) orders(ana).remove(id!);
+  vi.useRealTimers();
+});
+
 it("keeps no plan whose charges never go out, and one that charges nothing takes nobody from others", async () => {
   const keep = (billingPlan: BillingPlanJson) => outcome(post("/billing-plans", { billingPlan }));
   expect(await keep({ ...plan, diasDeEnvio: [] })).toContain("Escolha os dias");

@@ -59,7 +59,7 @@ export const isFreeCycle = ({ situacao, valorTotal, contract, servicos, produtos
   Number(contract?.proporcional) < 0 &&
   Boolean(servicos?.length || produtos?.length);
 
-/** Neither renewed nor charged. */
+/** Not renewed. */
 export const isHalted = ({ status }: ContractJson): boolean =>
   status === "CONTRACT_STATUS_SUSPENDED" || status === "CONTRACT_STATUS_CANCELED";
 
