@@ -604,6 +604,19 @@ const examples: Example[] = [
     cash: { F: { Sales: 931.2, Received: 20.17 } },
   },
   {
+    name: "a late cycle that is closed on credit",
+    async steps(shop) {
+      on("J 10");
+      const id = await shop.serve(960);
+      on("F 3");
+      const order = orders(shop.context).get(id);
+      orders(shop.context).update(id, { ...order, contract: { encargos: 20.17 } });
+      await shop.pay(id, "credit", 980.17);
+    },
+    accrual: { F: { Sales: 960, Received: 20.17 } },
+    cash: {},
+  },
+  {
     name: "a paid sale whose note is cancelled, and issued again in the next month",
     async steps(shop) {
       on("J 20");

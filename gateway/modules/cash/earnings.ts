@@ -139,7 +139,8 @@ function* lateCharges(context: Context, { start, end, isCash, currency }: Wanted
   const fieldName = isCash ? "createdAt" : "competence";
   for (const operator of ["GT", "LT"] as const) {
     const found = context.records(MovimentoCaixaSchema).iterate({
-      match: { tipoMoeda: currency, aReceber: false },
+      // What is owed for a late month that was closed on credit has them in its price.
+      match: { tipoMoeda: currency, ...(isCash && { aReceber: false }) },
       conditions: [
         { fieldName: "encargos", operator, value: "0" },
         ...during(["GTE", start], ["LTE", end]).map((condition) => ({ ...condition, fieldName })),
