@@ -24,6 +24,7 @@ import { rule } from "../../core/rules.ts";
 import { changeOrder, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { partsOf } from "../orders/shared/separate.ts";
+import { keepSent } from "./sentTickets.ts";
 
 const same = (a = "", b = "") => a.trim().toLowerCase() === b.trim().toLowerCase();
 
@@ -229,6 +230,7 @@ rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemId
       `${busy} está enviando estes itens agora. Confira em um minuto se saíram.`,
     );
   if (!reimprimir) context.transaction(() => sent.forEach((lines) => hold(context, ...lines)));
+  keepSent(context.orgId, [...jobs.values()], reimprimir);
   return { jobs: [...jobs.values()] };
 });
 

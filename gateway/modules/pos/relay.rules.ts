@@ -7,6 +7,7 @@ import { publish } from "../../core/realtime.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { whileRunning } from "../../core/starting.ts";
+import { forgetSent, wasSent } from "./sentTickets.ts";
 
 /** Timeout for a machine to accept the ticket. */
 const TAKE_MS = 5_000;
@@ -45,11 +46,13 @@ async function offer(
   }
 }
 
-rule(ProducaoService.method.imprimir, async ({ job, reimprimir }, context) => {
+rule(ProducaoService.method.imprimir, async ({ job = {}, reimprimir }, context) => {
   const id = newId();
   // Check the address: machines may write only to the company's own printers.
-  const printer = context.records(ImpressoraSchema).find(job?.impressora?.id ?? "");
+  const printer = context.records(ImpressoraSchema).find(job.impressora?.id ?? "");
   if (!printer) throw invalid("Esta impressora não está mais cadastrada. Envie de novo.");
+  if (!wasSent(context.orgId, job, reimprimir))
+    throw invalid("Estes itens não foram enviados à produção. Envie de novo.");
   const request = {
     job: { ...job, impressora: { nome: printer.nome, host: printer.host, porta: printer.porta } },
     reimprimir,
@@ -63,7 +66,10 @@ rule(ProducaoService.method.imprimir, async ({ job, reimprimir }, context) => {
     if (answer === undefined)
       throw new Refusal(409, "IMPRESSAO_INCERTA", "A impressora não respondeu. Confira lá se o pedido saiu.");
     if (answer === "nobody") throw new Refusal(409, "SEM_IMPRESSORA", fault);
-    if (!answer) return {};
+    if (!answer) {
+      forgetSent(context.orgId, job, reimprimir);
+      return {};
+    }
     // Try again: another machine may reach the printer.
     fault = answer;
   }

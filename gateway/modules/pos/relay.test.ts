@@ -1,6 +1,9 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { EnviarProducaoResponseJson } from "#schema/pedido/production_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 
@@ -21,6 +24,10 @@ beforeAll(async () => {
     .create({ nome: "Cozinha", tipoConexao: "REDE", host: "192.168.0.9", porta: 9100, ativo: true }, "cozinha");
 });
 afterAll(() => shop.close());
+beforeAll(() => {
+  const dish = { nome: "Picanha", un: "UN", valorUnitario: 120, situacao: "ATIVO", impressoraId: "cozinha" } as const;
+  ana.records(ProdutoSchema).create(dish, "picanha");
+});
 
 it("prints once what a phone sends, on the machine that can, and tells the phone how it went", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
@@ -41,21 +48,28 @@ it("prints once what a phone sends, on the machine that can, and tells the phone
       await shop.call(ana, "POST", `/producao/impressoes/${id}/conclui`, { erro });
     };
   };
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+    pedido: { produtos: [{ produtoId: "picanha", quantidade: 2 }], consumptionControl: { displayName: "Mesa 5" } },
+  });
+  const { jobs = [] } = await shop.call<EnviarProducaoResponseJson>(ana, "POST", `/pedidos/${pedido.id}/producao`, {});
+  const job = { ...jobs[0], impressora: { id: "cozinha", host: "10.0.0.1" } };
   const send = async (...there: ((id: string) => Promise<void>)[]) => {
     machines.splice(0, machines.length, ...there);
-    const sent = outcome(
-      shop.call(ana, "POST", "/producao/impressoes", {
-        job: { mesaCartao: "Mesa 5", impressora: { id: "cozinha", host: "10.0.0.1" } },
-      }),
-    );
+    const sent = outcome(shop.call(ana, "POST", "/producao/impressoes", { job }));
     await vi.advanceTimersByTimeAsync(6000);
     return sent;
   };
-  expect(await send(machine("Casa", "Sem rede"), machine("Caixa 1"), machine("Caixa 2"))).not.toMatch("IMPRESS");
-  expect(printed).toEqual(["Caixa 1: Mesa 5 at 192.168.0.9"]);
   expect([await send(), await send(machine("Casa", "Sem papel"))]).toEqual([
     expect.stringMatching("SEM_IMPRESSORA"),
     expect.stringMatching("SEM_IMPRESSORA"),
   ]);
+  expect(await send(machine("Casa", "Sem rede"), machine("Caixa 1"), machine("Caixa 2"))).not.toMatch("IMPRESS");
+  expect(printed).toEqual(["Caixa 1: Mesa 5 at 192.168.0.9"]);
+  // The kitchen cooks what was ordered, and once.
+  const typed = { ...job, itens: [{ ...job.itens![0], quantidade: 4 }] };
+  expect([
+    await send(machine("Caixa 1")),
+    await outcome(shop.call(ana, "POST", "/producao/impressoes", { job: typed })),
+  ]).toEqual([expect.stringMatching("não foram enviados"), expect.stringMatching("não foram enviados")]);
   vi.useRealTimers();
 });
