@@ -256,6 +256,26 @@ it("merged orders are loaded once, whatever of them has left, and the driver goe
   ]);
 });
 
+it("of orders that are merged on the road, the driver collects the whole sum, once", async () => {
+  const road = await truck();
+  const [a, b] = [await sell(2), await sell(1)];
+  for (const [id, quantity] of [
+    [a, 2],
+    [b, 1],
+  ] as const)
+    await load(road, id, quantity);
+  await leave(road);
+  const asked = async () =>
+    (await ask<{ shipment: ShipmentJson }>("GET", `/shipments/${road}`)).shipment.orders!.map(
+      ({ toCollect = 0 }) => toCollect,
+    );
+  expect(await asked()).toEqual([20, 10]);
+  const id = (await merge(a, b)).pedido.id!;
+  expect(await asked()).toEqual([30, 0]);
+  await pay(id);
+  expect(await asked()).toEqual([0, 0]);
+});
+
 it("a truck that waits takes the merged order in place of the others, and is checked again", async () => {
   const [a, b] = [await sell(3), await sell(2)];
   const waits = await truck();

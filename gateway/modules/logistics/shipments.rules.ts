@@ -572,6 +572,10 @@ rule(method.cancelDispatch, async ({ id = "", reason = "" }, context) => {
 const changedFacts = (order: PedidoJson, before: PedidoJson) =>
   JSON.stringify(factsOf(order)) !== JSON.stringify(factsOf(before));
 
+/** What is open of a merged order is asked for once, at the first of its stops. */
+const collectedAt = (first: ShipmentOrderJson | undefined, stop: ShipmentOrderJson, merged: PedidoJson): number =>
+  stop === first ? Number(factsOf(merged).toCollect) : 0;
+
 /** Updates shipments after orders were merged: those that have left keep the number on their papers, the others are checked again. */
 function followMerge(
   context: Context,
@@ -590,7 +594,16 @@ function followMerge(
     const { status, orders: loaded = [] } = truck;
     if (status === "CANCELLED") continue;
     if (hasLeft(truck)) {
-      const next = loaded.map((one) => (isMoved(one) ? { ...one, items: itemsOf(one), mergedInto: merged.id } : one));
+      const next = loaded.map((one) =>
+        isMoved(one)
+          ? {
+              ...one,
+              items: itemsOf(one),
+              mergedInto: merged.id,
+              toCollect: collectedAt(loaded.find(isMoved), one, merged),
+            }
+          : one,
+      );
       storeShipment(context, { ...truck, orders: next }, { version: false });
       continue;
     }
@@ -713,11 +726,13 @@ function withFacts(context: Context, shipment: ShipmentJson, changed: readonly P
     const goesOn = isOver || order ? undefined : byId.get(one.mergedInto);
     if (goesOn) {
       const { customerName, phone, address, city, state } = factsNow(context, goesOn);
-      return { ...one, customerName, phone, address, city, state };
+      const first = shipment.orders!.find(({ mergedInto }) => mergedInto === goesOn.id);
+      return { ...one, customerName, phone, address, city, state, toCollect: collectedAt(first, one, goesOn) };
     }
-    return order
-      ? { ...one, ...(isOver ? { orderStatus: order.situacao, total: order.valorTotal } : factsNow(context, order)) }
-      : one;
+    if (!order) return one;
+    if (isOver) return { ...one, orderStatus: order.situacao, total: order.valorTotal };
+    const { mergedInto, toCollect } = one;
+    return { ...one, ...factsNow(context, order), ...(mergedInto && { toCollect }) };
   });
   return { ...shipment, orders: loaded };
 }
