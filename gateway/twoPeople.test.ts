@@ -74,6 +74,14 @@ const otherValueOf = (desc: DescMessage, path: string[], now: JsonObject) =>
 
 function changesOf(field: DescField, now: unknown): Change[] {
   if (field.fieldKind === "message") return changesIn(field.message, now as JsonObject);
+  if (field.fieldKind === "map")
+    return Object.entries((now ?? {}) as JsonObject).flatMap(([key, value]): Change[] =>
+      field.mapKind === "message"
+        ? changesIn(field.message, value as JsonObject, [key]).slice(0, 1)
+        : field.mapKind === "scalar"
+          ? [[[key], otherValue(field, value)]]
+          : [],
+    );
   if (field.fieldKind !== "list") return [];
   const [row] = (now ?? []) as JsonObject[];
   if (field.listKind === "message") return row ? changesIn(field.message, row, ["0"]) : [];

@@ -3,6 +3,7 @@ import { randomBytes } from "node:crypto";
 import { GrantService, OAuth2GrantSchema, type OAuth2GrantJson } from "#schema/oauth2/grants_pb.js";
 import { McpService, type McpConfigJson } from "#schema/mcp/mcp_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
+import { joinChanges } from "../../../src/core/services/bothChanged.ts";
 import { Context, enterOrg } from "../../core/context.ts";
 import { forbidden, invalid, notFound, Refusal } from "../../core/errors.ts";
 import { doneAt } from "../../core/once.ts";
@@ -41,8 +42,10 @@ rule(McpService.method.listTools, () => ({
   tools: tools.map(({ name, title, description, category, level }) => ({ name, title, description, category, level })),
 }));
 rule(McpService.method.getConfig, (_request, context) => ({ mcpConfig: configOf(context) }));
-rule(McpService.method.setConfig, ({ mcpConfig }, context) => {
-  const disabledTools = [...new Set(mcpConfig?.disabledTools ?? [])].filter(toolNamed);
+rule(McpService.method.setConfig, ({ mcpConfig, seen }, context) => {
+  const sent = [...new Set(mcpConfig?.disabledTools ?? [])];
+  const joined = seen ? joinChanges(seen.disabledTools ?? [], sent, configOf(context).disabledTools ?? []) : sent;
+  const disabledTools = joined.filter(toolNamed);
   context.store.put(CONFIG, context.orgId, { id: "config", data: { disabledTools } });
   return { mcpConfig: { disabledTools } };
 });

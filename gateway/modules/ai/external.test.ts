@@ -45,6 +45,9 @@ it("lets an application see what it was allowed, until that is taken back", asyn
   expect(await messageOf({ name: "busca_produto", arguments: { busca: { de: 1 } } })).toContain("deve ser um texto");
   expect((await ask("tools/list")).result!.tools!.every(({ name }) => name.includes("produto"))).toBe(true);
   await shop.call(ana, "POST", "/mcp/config", { mcpConfig: { disabledTools: ["busca_produto"] } });
+  // An older page switches another one off.
+  const older = { mcpConfig: { disabledTools: ["busca_cliente"] }, seen: { disabledTools: [] } };
+  await shop.call(ana, "POST", "/mcp/config", older);
   expect(await use("busca_produto", "café")).toContain("desligada");
   await shop.call(ana, "POST", "/mcp/config", { mcpConfig: { disabledTools: [] } });
   const system = shop.system.users;

@@ -22,10 +22,12 @@ export class AiExternalService extends BaseService {
     return (await this.call(grants.setScopes, { id, scopes }))?.oAuth2Grant;
   }
   async getConfig(): Promise<McpConfigJson> {
-    return (await this.call(mcp.getConfig, {}, { skipDedup: true }))?.mcpConfig ?? { disabledTools: [] };
+    return (await this.call(mcp.getConfig, {}))?.mcpConfig ?? { disabledTools: [] };
   }
-  async setConfig(disabledTools: string[]) {
-    return (await this.call(mcp.setConfig, { mcpConfig: { disabledTools } }))?.mcpConfig;
+  /** `seen`: as the page had read them. */
+  async setConfig(disabledTools: string[], seen: string[]) {
+    const request = { mcpConfig: { disabledTools }, seen: { disabledTools: seen } };
+    return (await this.call(mcp.setConfig, request))?.mcpConfig;
   }
   authorize(clientName: string, scopes: string[], once: OnceKey) {
     return this.call(grants.authorize, { clientName, scopes }, { once });
