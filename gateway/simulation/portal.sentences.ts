@@ -3,15 +3,27 @@ import { bookedTimes } from "./portal.ts";
 import { sentence } from "./story.ts";
 import { customers, professionals } from "./town.ts";
 
+const YEAR = 365 * 86_400_000;
+
 export const promisedTimes = sentence(
   "A time that was promised to somebody is there for him, and for nobody else",
   async (town, compare) => {
     const times = bookedTimes(town).map(({ start }) => Date.parse(start));
     if (!times.length) return;
-    const { eventList = [] } = await town.call<{ eventList?: EventJson[] }>("Ana", "POST", "/agenda/events/list", {
-      ...{ startTime: new Date(Math.min(...times)).toISOString(), scheduleIds: ["clinic"] },
-      endTime: new Date(Math.max(...times) + 1).toISOString(),
-    });
+    const eventList: EventJson[] = [];
+    // Members ask for times in a year, and the agenda shows one year at once.
+    const end = Math.max(...times) + 1;
+    for (let start = Math.min(...times); start < end; start += YEAR) {
+      const period = {
+        startTime: new Date(start).toISOString(),
+        endTime: new Date(Math.min(start + YEAR, end)).toISOString(),
+      };
+      const found = await town.call<{ eventList?: EventJson[] }>("Ana", "POST", "/agenda/events/list", {
+        ...period,
+        scheduleIds: ["clinic"],
+      });
+      eventList.push(...(found.eventList ?? []));
+    }
     // What the staff books stands in a series, and may lie beside others.
     const found = eventList
       .filter(

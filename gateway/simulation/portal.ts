@@ -7,6 +7,8 @@ export interface Booked {
   customer: Customer;
   professional: Professional;
   start: string;
+  /** Whether he has it at members' price. */
+  isMembers?: boolean;
   isCancelled?: boolean;
 }
 export const bookedTimes = perTown((): Booked[] => []);

@@ -153,12 +153,14 @@ const tillRights = (context: Context) => {
   return { ...sales, ...cashier };
 };
 
-/** An agenda and a benefit agreement, under which its professionals serve. */
+/** An agenda and a benefit agreement, under which its professionals serve. In the portal it is for holders of a card. */
 function openClinic(context: Context): void {
   const service = { serviceId: "session", serviceName: "Sessão" };
   const row = { partnershipId: "clinic" };
   context.records(ServicoSchema).create({ nome: "Sessão", valorUnitario: 150 }, "session");
-  context.records(PartnershipSchema).create({ name: "Clínica" }, "clinic");
+  const club = { showInPortal: true, requireValidCarteirinha: true, contractServiceId: "plan" };
+  context.records(PersonSchema).create({ name: "Clínica", status: "PERSON_STATUS_ACTIVE", ...club }, "clinic");
+  context.records(PartnershipSchema).create({ name: "Clínica", personId: "clinic", personName: "Clínica" }, "clinic");
   context.records(PartnershipServiceSchema).create({ ...row, ...service, amount: 95 });
   const config = { defaultEventDuration: 60, allowOverlap: true };
   const availability = ["MONDAY", "TUESDAY", "WEDNESDAY", "THURSDAY", "FRIDAY"].map((day) => ({
