@@ -11,6 +11,7 @@ import {
 } from "#schema/conciliacao/conciliacao_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
@@ -36,6 +37,7 @@ import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
 import { bookPayment, cancelPayment, methodOf, titles } from "../titles/shared/titles.ts";
 import { choose, groupsFor, type Piece } from "./groups.ts";
+import { priceOfLetter } from "../titles/shared/soldLetters.ts";
 import { candidatesFor, namesOf, propose, sendersOf, type Counterpart, type OpenLine } from "./proposals.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf, during } from "./shared/balances.ts";
@@ -833,6 +835,8 @@ function bringHere(context: Context, line: ExtratoLancamentoJson, twin: Moviment
 
 interface SameMoney {
   question: string;
+  /** It came once more, and is the customer's. */
+  isSecond?: boolean;
   /** Matches the line with it. */
   agree: () => void;
 }
@@ -883,6 +887,31 @@ function receiveFor(
   const payment = { id: `extrato-${id}`, formaPagamentoId: method.id, valorPago: valor, createdAt };
   changeOrder(context, order.id!, (stored) => receivePayments(context, stored, [payment]));
   return findMovement(context, "PEDIDO", payment.id)!.id!;
+}
+
+/** Two payments of one debt are rarely further apart. A month later it is the next one. */
+const AGAIN_DAYS = 20;
+
+/** What the line's sender has paid already, if he has sent as much a second time. */
+function paidBefore(
+  context: Context,
+  { id = "", caixaId, valor = 0, data = "", descricao = "" }: ExtratoLancamentoJson,
+): MovimentoCaixaJson | undefined {
+  if (valor <= 0) return undefined;
+  const conditions = during(["GTE", new Date(Date.parse(data) - AGAIN_DAYS * DAY)], ["LTE", data]);
+  const found = context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { caixa: caixaId, valor, source: ["PEDIDO", "TITULO"] }, conditions })
+    .filter(({ pessoaId, reversedById, sourceKey }) => pessoaId && !reversedById && !sourceKey?.includes(id));
+  const isSender = sendersOf(descricao, namesOf(found.map(({ pessoaNome }) => pessoaNome!)));
+  return found.find(({ pessoaNome }) => isNamedIn({ descricao }, pessoaNome) && isSender(pessoaNome));
+}
+
+/** Keeps the line's money for the customer as a letter: it is his, and no income. */
+function keepForSender(context: Context, line: ExtratoLancamentoJson, { pessoaId = "" }: MovimentoCaixaJson): void {
+  const { id, name, cpfCnpj } = context.records(PersonSchema).get(pessoaId);
+  const letter = { valor: line.valor, pessoa: { id, nome: name, cpfCnpj }, obs: "Pago duas vezes" };
+  match(context, { lancamentoId: line.id, contaId: priceOfLetter(context, letter) });
 }
 
 /** Money that a line may be, so that it isn't booked again: a movement, a sum, a debt, a sale, or a line that has taken it back. */
@@ -946,10 +975,17 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
     (other) =>
       toCents(other.valor) === -toCents(valor) && Math.abs(dayNumber(other.data) - dayNumber(line.data)) <= TWIN_DAYS,
   );
-  return (
-    back && {
+  if (back)
+    return {
       question: `${amount} foram e voltaram: há também a linha "${back.descricao}" (${on(back.data)}).`,
       agree: () => void ignore(context, [lancamentoId, back.id!], "Foi e voltou"),
+    };
+  const before = paidBefore(context, line);
+  return (
+    before && {
+      isSecond: true,
+      question: `${before.pessoaNome} já pagou ${amount} em ${on(before.createdAt)}, e nada mais está em aberto.`,
+      agree: () => keepForSender(context, line, before),
     }
   );
 }
@@ -965,7 +1001,9 @@ rule(
       while (known?.reversedById) known = findMovement(context, "EXTRATO", (key += "+"));
       const same = known || mesmoDinheiro === "NAO" ? undefined : sameMoney(context, line, pessoaId);
       if (same && mesmoDinheiro !== "SIM")
-        throw new Refusal(409, "MESMO_DINHEIRO", `${same.question} É o mesmo dinheiro?`);
+        throw same.isSecond
+          ? new Refusal(409, "PAGO_DE_NOVO", `${same.question} O dinheiro fica como crédito do cliente?`)
+          : new Refusal(409, "MESMO_DINHEIRO", `${same.question} É o mesmo dinheiro?`);
       if (same) {
         same.agree();
         return { movimentoCaixaId: movementsOfLine(lines(context).get(lancamentoId))[0] };

@@ -1,4 +1,5 @@
 import "../../core/zone.ts";
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type {
@@ -133,6 +134,14 @@ it.each([
   expect([bank.balance(), (await bank.lines("CONCILIADO")).length]).toEqual([toCents(valor), 1]);
   const [money] = ana.records(MovimentoCaixaSchema).list({ match: { caixa: bank.caixaId } });
   expect(dayOf(money!.createdAt!)).toBe(ago(1));
+
+  // What he sends once more is his, and no income.
+  await bank.says([0, valor, "PIX RECEBIDO FORJA"]);
+  const [again] = await bank.lines("PENDENTE");
+  expect(await bank.launches(again!.id)).toMatch(/^PAGO_DE_NOVO: Forja Ltda já pagou/);
+  expect(await bank.launches(again!.id, "SIM")).toBe("done");
+  expect(ana.records(CartaCreditoSchema).first({ match: { "pessoa.id": pessoa.id } })).toMatchObject({ saldo: valor });
+  expect([bank.balance(), (await bank.lines("PENDENTE")).length]).toEqual([2 * toCents(valor), 0]);
 });
 
 it.each([

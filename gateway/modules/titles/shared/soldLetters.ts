@@ -1,5 +1,6 @@
 /** Credit letters that were paid for: bought at their price, or issued as change. */
 import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { issueLetter } from "./creditLetters.ts";
 import { bookPayment, makeTitles, type Payment } from "./titles.ts";
@@ -7,22 +8,32 @@ import { bookPayment, makeTitles, type Payment } from "./titles.ts";
 /** The origin of the title with the letter's price. */
 export const SOLD = "CARTA_CREDITO";
 
+/** Issues a letter, and answers it with the title that its money pays. */
+function withPrice(context: Context, letter: CartaCreditoJson): { issued: CartaCreditoJson; title: ContasJson } {
+  const issued = issueLetter(context, letter);
+  const { id = "", numero, valor, pessoa = {} } = issued;
+  const [title] = makeTitles(context, { tipo: "rec", origem: SOLD, origemId: id }, [
+    {
+      key: "venda",
+      descricao: `Carta de crédito nº ${numero}`,
+      valor,
+      pessoaId: pessoa.id,
+      pessoaNome: pessoa.nome,
+      pessoaCpfCnpj: pessoa.cpfCnpj,
+    },
+  ]);
+  return { issued, title: title! };
+}
+
+/** Issues a letter for money that is there already; answers the id of the title that it pays. */
+export const priceOfLetter = (context: Context, letter: CartaCreditoJson): string =>
+  withPrice(context, letter).title.id!;
+
 /** Sells a letter. Its price is the customer's money until he buys something with it. */
 export function sellLetter(context: Context, letter: CartaCreditoJson, payment: Payment): CartaCreditoJson {
   return context.transaction(() => {
-    const issued = issueLetter(context, letter);
-    const { id = "", numero, valor, pessoa = {} } = issued;
-    const [title] = makeTitles(context, { tipo: "rec", origem: SOLD, origemId: id }, [
-      {
-        key: "venda",
-        descricao: `Carta de crédito nº ${numero}`,
-        valor,
-        pessoaId: pessoa.id,
-        pessoaNome: pessoa.nome,
-        pessoaCpfCnpj: pessoa.cpfCnpj,
-      },
-    ]);
-    if (title!.situacao === "PENDENTE") bookPayment(context, title!.id!, payment);
+    const { issued, title } = withPrice(context, letter);
+    if (title.situacao === "PENDENTE") bookPayment(context, title.id!, payment);
     return issued;
   });
 }
