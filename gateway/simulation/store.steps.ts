@@ -1,10 +1,12 @@
-/** The online store: customers buy on its pages, and pay at once. */
+/** The online store: customers buy on its pages, and pay at once or later. */
 import type { CheckoutDataJson, CheckoutPaymentResponseJson } from "#schema/ecommerce/checkout_pb.js";
 import type { CartJson } from "#schema/ecommerce/store_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { newStore } from "../../src/modules/store/shared/model.ts";
 import { priceOf, reais, type Line } from "./paper.ts";
+import { payCode } from "./pay.ts";
 import { cents, closeSale, linesText, priceToday } from "./sales.ts";
-import { step } from "./story.ts";
+import { step, type Choice } from "./story.ts";
 import { COMPANY, customers, ORG, perTown, productIds, products, type Customer, type Sale, type Town } from "./town.ts";
 
 const opened = perTown(() => ({ isOpen: false }));
@@ -30,54 +32,130 @@ const withCoupon = (line: Line): Line => {
   return { ...line, price: (total - Math.round(total / 10)) / line.quantity, isSettled: true };
 };
 
-export const buyOnline = step<{ customer: Customer; lines: Line[]; hasCoupon: boolean }>({
+interface Wanted {
+  customer: Customer;
+  lines: Line[];
+  hasCoupon: boolean;
+}
+
+function drawWanted(choice: Choice, town: Town): Wanted {
+  const product = choice.one(productIds.filter((id) => products[id].unit === "UN"));
+  const line = { product, quantity: choice.number(1, 4), price: priceToday(town, product) };
+  const customer = choice.one(Object.keys(customers) as Customer[]);
+  const hasCoupon = choice.one([false, false, true]);
+  return { customer, hasCoupon, lines: [hasCoupon ? withCoupon(line) : line] };
+}
+const wantedText = ({ customer, lines, hasCoupon }: Wanted) =>
+  `${customer} orders ${linesText(lines)} in the online store${hasCoupon ? ", with a coupon" : ""}`;
+
+/** What somebody wants to buy, and the Pix code or boleto that he holds for it. */
+interface Order extends Wanted {
+  cart: string;
+  code: string;
+  asked: number;
+}
+
+const ask = <T>(town: Town, customer: Customer, verb: string, path: string, body: object = {}) =>
+  town.call<T>("stranger", verb, `/public/${path}`, { deviceId: `dev_1_${customer.toLowerCase()}`, ...body });
+
+async function order(town: Town, wanted: Wanted, way: "pix" | "boleto"): Promise<Order> {
+  const { customer, lines, hasCoupon } = wanted;
+  await open(town);
+  let cart: CartJson = {};
+  for (const { product: itemId, quantity } of lines)
+    ({ cart } = await ask<{ cart: CartJson }>(town, customer, "POST", "loja/emporio/cart/add", {
+      cartId: cart.id,
+      itemId,
+      itemType: "product",
+      quantity,
+    }));
+  if (hasCoupon) await ask(town, customer, "POST", "loja/emporio/coupon/validate", { cartId: cart.id, code: "DEZ" });
+  const page = `checkout/${ORG}/${cart.id}`;
+  const { pedido } = await ask<CheckoutDataJson>(town, customer, "GET", page);
+  const { transactionId } = await ask<CheckoutPaymentResponseJson>(town, customer, "POST", `${page}/${way}`, {
+    pessoa: {
+      nome: customer,
+      cpfCnpj: customers[customer].cpfCnpj,
+      email: `${customer.toLowerCase()}@cliente.example`,
+      telefone: "31999990000",
+    },
+    delivery: { type: "pickup" },
+    formaPagamentoId: way,
+  });
+  const asked = cents(pedido!.valorTotal);
+  town.paper.ask(customer, "the online store", asked, priceOf(lines));
+  town.tell(`The store asks for ${reais(asked)}.`);
+  return { ...wanted, cart: cart.id!, code: transactionId!, asked };
+}
+
+/** A cart has become a sale. */
+function sell(town: Town, { customer, lines }: Order, id: string): Sale {
+  const sale: Sale = { id, customer, seller: "", lines };
+  town.sales.push(sale);
+  town.paper.owe(customer, COMPANY, priceOf(lines), "goods", sale);
+  for (const { product, quantity } of lines) town.paper.carry("shop", customer, product, quantity, sale);
+  return sale;
+}
+
+async function pay(town: Town, made: Order): Promise<void> {
+  const { customer, cart, code, asked } = made;
+  await payCode(town, code);
+  const { pedido } = await ask<CheckoutDataJson>(town, customer, "GET", `checkout/${ORG}/${cart}`);
+  const sale = sell(town, made, pedido!.id!);
+  town.paper.pay(customer, "bank", asked, "office", sale);
+  town.settled.add(sale);
+  closeSale(town, sale);
+}
+
+export const buyOnline = step<Wanted>({
   weight: 3,
-  draw: (choice, town) => {
-    const product = choice.one(productIds.filter((id) => products[id].unit === "UN"));
-    const line = { product, quantity: choice.number(1, 4), price: priceToday(town, product) };
-    const customer = choice.one(Object.keys(customers) as Customer[]);
-    const hasCoupon = choice.one([false, false, true]);
-    return { customer, hasCoupon, lines: [hasCoupon ? withCoupon(line) : line] };
+  draw: drawWanted,
+  says: (wanted) => `${wantedText(wanted)}, and pays by Pix.`,
+  take: async (wanted, town) => pay(town, await order(town, wanted, "pix")),
+});
+
+/** Orders whose buyers have not paid yet. */
+const unpaid = perTown((): Order[] => []);
+
+export const orderOnline = step<Wanted & { way: "pix" | "boleto" }>({
+  weight: 3,
+  draw: (choice, town) => ({ ...drawWanted(choice, town), way: choice.one(["boleto", "pix"]) }),
+  says: ({ way, ...wanted }) =>
+    `${wantedText(wanted)}, and keeps the ${way === "pix" ? "Pix code" : "boleto"} for later.`,
+  take: async ({ way, ...wanted }, town) => void unpaid(town).push(await order(town, wanted, way)),
+});
+
+const orderText = ({ customer, lines }: Order) => `${customer}'s order of ${linesText(lines)}`;
+
+/** The bank takes what the store had asked for, or says that nobody can pay this any more. */
+export const payOrderLater = step<{ made: Order }>({
+  weight: 4,
+  draw: (choice, town) => ({ made: choice.one(unpaid(town)) }),
+  says: ({ made }) => `The bank is to pay for ${orderText(made)}.`,
+  take: async ({ made }, town) => {
+    unpaid(town).splice(unpaid(town).indexOf(made), 1);
+    await pay(town, made);
+    town.tell(`The bank takes ${reais(made.asked)}.`);
   },
-  says: ({ customer, lines, hasCoupon }) =>
-    `${customer} orders ${linesText(lines)} in the online store${hasCoupon ? ", with a coupon" : ""}, and pays by Pix.`,
-  take: async ({ customer, lines, hasCoupon }, town) => {
-    await open(town);
-    const deviceId = `dev_1_${customer.toLowerCase()}`;
-    const ask = <T>(verb: string, path: string, body: object) =>
-      town.call<T>("stranger", verb, `/public/${path}`, { deviceId, ...body });
-    let cart: CartJson = {};
-    for (const { product: itemId, quantity } of lines)
-      ({ cart } = await ask<{ cart: CartJson }>("POST", "loja/emporio/cart/add", {
-        cartId: cart.id,
-        itemId,
-        itemType: "product",
-        quantity,
-      }));
-    if (hasCoupon) await ask("POST", "loja/emporio/coupon/validate", { cartId: cart.id, code: "DEZ" });
-    const page = `checkout/${ORG}/${cart.id}`;
-    const { pedido: shown } = await ask<CheckoutDataJson>("GET", page, {});
-    const { transactionId } = await ask<CheckoutPaymentResponseJson>("POST", `${page}/pix`, {
-      pessoa: {
-        nome: customer,
-        cpfCnpj: customers[customer].cpfCnpj,
-        email: `${customer.toLowerCase()}@cliente.example`,
-        telefone: "31999990000",
-      },
-      delivery: { type: "pickup" },
-      formaPagamentoId: "pix",
+});
+
+/** Ana sees a cart that was left unpaid. If she makes a sale of it, the code in the buyer's hands pays that one. */
+export const lookAfterCart = step<{ made: Order; isEnded: boolean }>({
+  weight: 2,
+  draw: (choice, town) => ({ made: choice.one(unpaid(town)), isEnded: choice.one([false, true]) }),
+  says: ({ made, isEnded }) => `Ana ${isEnded ? "cancels" : "makes a sale of"} ${orderText(made)}.`,
+  take: async ({ made, isEnded }, town) => {
+    const { cart, code, asked } = made;
+    if (isEnded) {
+      await town.call("Ana", "POST", `/pedidos/${cart}/cancel`, { reason: "Cliente desistiu" });
+      unpaid(town).splice(unpaid(town).indexOf(made), 1);
+      if (await town.tries(payCode(town, code))) throw new Error("The bank takes money for a cancelled cart.");
+      return;
+    }
+    const { order: sold } = await town.call<{ order: PedidoJson }>("Ana", "POST", "/cart/convert-to-order", {
+      cartId: cart,
     });
-    await town.call("stranger", "POST", "/public/banco-pix", { id: transactionId, action: "pay" });
-    const { pedido } = await ask<CheckoutDataJson>("GET", page, {});
-    const sale: Sale = { id: pedido!.id!, customer, seller: "", lines };
-    const asked = cents(shown!.valorTotal);
-    town.sales.push(sale);
-    town.paper.ask(customer, "the online store", asked, priceOf(lines));
-    town.paper.owe(customer, COMPANY, priceOf(lines), "goods", sale);
-    for (const { product, quantity } of lines) town.paper.carry("shop", customer, product, quantity, sale);
-    town.paper.pay(customer, "bank", asked, "office", sale);
-    town.tell(`The store asks for ${reais(asked)}.`);
-    town.settled.add(sale);
-    closeSale(town, sale);
+    unpaid(town).splice(unpaid(town).indexOf(made), 1);
+    town.boletos.set(sell(town, made, sold.id!), { id: code, asked });
   },
 });
