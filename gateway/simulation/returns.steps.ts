@@ -16,7 +16,16 @@ import {
   toDeliver,
 } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
-import { COMPANY, products, type Colleague, type Customer, type ProductId, type Sale, type Town } from "./town.ts";
+import {
+  COMPANY,
+  perTown,
+  products,
+  type Colleague,
+  type Customer,
+  type ProductId,
+  type Sale,
+  type Town,
+} from "./town.ts";
 
 interface Return {
   sale: Sale;
@@ -50,6 +59,63 @@ async function issueNote(town: Town, { id }: DevolucaoJson, value: number): Prom
   const { devolucao } = await town.call<{ devolucao: DevolucaoJson }>("Ana", "POST", `/devolucao/${id}/nfe`);
   town.returnNotes.push(value);
   town.noted.set(devolucao.nfeId!, { kind: "nfe", cents: value, at: Date.now() });
+}
+
+/** Names the goods of a sale that come back. */
+async function beginReturn(town: Town, facts: Return): Promise<DevolucaoJson> {
+  const { sale, places, by } = facts;
+  const lines = linesOf(facts);
+  const { produtos = [] } = await readSale(town, sale);
+  const itens = places.map((place, index) => ({
+    vendaItemId: produtos[place]!.id,
+    quantidade: lines[index]!.quantity,
+  }));
+  const request = { pedidoId: sale.id, itens };
+  return (await town.call<{ devolucao: DevolucaoJson }>(by, "POST", "/devolucao/gera-from-pedido", request)).devolucao;
+}
+
+/** The goods are here, and the customer gets back what he has paid for them. */
+async function endReturn(town: Town, facts: Return, devolucao: DevolucaoJson): Promise<void> {
+  const { sale, places, by, as, withNote } = facts;
+  const lines = linesOf(facts);
+  const refund = {
+    gerarCartaCredito: as === "letter",
+    devolverDinheiro: as === "cash",
+    devolverComoPagou: as === "asPaid",
+  };
+  await town.call(by, "POST", `/devolucao/${devolucao.id}/finaliza`, refund).catch(async (refusal) => {
+    // Otherwise the next return of this sale would be this one, with its lines.
+    await town.call(by, "POST", `/devolucao/${devolucao.id}/cancela`, { motivo: "Não pôde ser finalizada" });
+    throw refusal;
+  });
+  const taxes = town.paper.taxes(sale) ? taxesOf(lines) : 0;
+  const money: Moved[] = [];
+  town.returns.set(sale, {
+    money,
+    id: devolucao.id!,
+    lines: new Map(lines.map((line, index) => [sale.lines[places[index]!]!, line])),
+    taxes,
+  });
+  town.paper.owe(sale.customer, COMPANY, -priceOf(lines), "goods that came back", sale);
+  town.paper.owe(sale.customer, COMPANY, -taxes, TAXES, sale);
+  for (const { product, quantity } of lines) town.paper.carry(sale.customer, "shop", product, quantity, sale);
+  if (sale.seller)
+    town.paper.owe(COMPANY, sale.seller, shareLost(town, sale), "commission of goods that came back", sale);
+  if (as !== "letter") {
+    const known = town.paper.money.length;
+    // What he had paid with a letter comes back as one.
+    const paid = -town.paper.lies(sale.customer, moneyFor(town, sale));
+    // So do taxes that he owes or has paid with it, and that no note bears any more.
+    const inLetter = Math.max(0, (sale.taxed ?? 0) - taxes - town.paper.taxes(sale));
+    const held = -town.paper.owes(sale.customer, sale) - inLetter;
+    const back = Math.max(0, Math.min(paid, priceOf(lines) + taxes, held));
+    const byPix = as === "asPaid" ? Math.min(back, inBank(town, sale)) : 0;
+    town.paper.pay("bank", sale.customer, byPix, by, sale);
+    town.payOut(by, sale.customer, back - byPix, sale);
+    money.push(...town.paper.money.slice(known));
+    town.tell(`${by} hands out ${reais(back - byPix)}${byPix ? `, and gives back ${reais(byPix)} by Pix` : ""}.`);
+  }
+  if (withNote) await issueNote(town, devolucao, priceOf(lines) + taxes);
 }
 
 export const takeBack = step<Return>({
@@ -89,58 +155,49 @@ export const takeBack = step<Return>({
     const how = { letter: "with a letter", cash: "with cash", asPaid: "the way it was paid" }[as];
     return `${what}. ${by} finishes the return ${how}${withNote ? " and its note" : ""}.`;
   },
+  take: async (facts, town) => endReturn(town, facts, await beginReturn(town, facts)),
+});
+
+/** What customers send back by post: Ana has entered it, and waits for the parcel. */
+const parcels = perTown((): { facts: Return; devolucao: DevolucaoJson }[] => []);
+
+export const announceParcel = step<Return>({
+  weight: 3,
+  draw: (choice, town) => {
+    const sale = choice.one(
+      [...town.closed].filter(
+        (one) =>
+          one.customer !== "stranger" &&
+          !one.seller &&
+          !one.isDelivered &&
+          !town.returns.has(one) &&
+          inBank(town, one) >= priceOf(one.lines),
+      ),
+    );
+    return { sale, places: [0], pieces: choice.number(1, sale.lines[0]!.quantity), by: "Ana", as: "asPaid" };
+  },
+  says: (facts, town) =>
+    `${facts.sale.customer} wants to send ${linesText(linesOf(facts))} of ${saleText(town, facts.sale)} back by post, and Ana enters that.`,
   take: async (facts, town) => {
-    const { sale, places, by, as, withNote } = facts;
-    const lines = linesOf(facts);
-    const { produtos = [] } = await readSale(town, sale);
-    const itens = places.map((place) => ({
-      vendaItemId: produtos[place]!.id,
-      quantidade: lines[places.indexOf(place)]!.quantity,
-    }));
-    const { devolucao } = await town.call<{ devolucao: DevolucaoJson }>(by, "POST", "/devolucao/gera-from-pedido", {
-      pedidoId: sale.id,
-      itens,
-    });
-    const refund = {
-      gerarCartaCredito: as === "letter",
-      devolverDinheiro: as === "cash",
-      devolverComoPagou: as === "asPaid",
-    };
-    await town.call(by, "POST", `/devolucao/${devolucao.id}/finaliza`, refund).catch(async (refusal) => {
-      // Otherwise the next return of this sale would be this one, with its lines.
-      await town.call(by, "POST", `/devolucao/${devolucao.id}/cancela`, { motivo: "Não pôde ser finalizada" });
-      throw refusal;
-    });
-    const taxes = town.paper.taxes(sale) ? taxesOf(lines) : 0;
-    const money: Moved[] = [];
-    town.returns.set(sale, {
-      money,
-      id: devolucao.id!,
-      lines: new Map(lines.map((line, index) => [sale.lines[places[index]!]!, line])),
-      taxes,
-    });
-    town.paper.owe(sale.customer, COMPANY, -priceOf(lines), "goods that came back", sale);
-    town.paper.owe(sale.customer, COMPANY, -taxes, TAXES, sale);
-    for (const { product, quantity } of lines) town.paper.carry(sale.customer, "shop", product, quantity, sale);
-    if (sale.seller)
-      town.paper.owe(COMPANY, sale.seller, shareLost(town, sale), "commission of goods that came back", sale);
-    if (as !== "letter") {
-      const known = town.paper.money.length;
-      // What he had paid with a letter comes back as one.
-      const paid = -town.paper.lies(sale.customer, moneyFor(town, sale));
-      // So do taxes that he owes or has paid with it, and that no note bears any more.
-      const inLetter = Math.max(0, (sale.taxed ?? 0) - taxes - town.paper.taxes(sale));
-      const held = -town.paper.owes(sale.customer, sale) - inLetter;
-      const back = Math.max(0, Math.min(paid, priceOf(lines) + taxes, held));
-      const byPix = as === "asPaid" ? Math.min(back, inBank(town, sale)) : 0;
-      town.paper.pay("bank", sale.customer, byPix, by, sale);
-      town.payOut(by, sale.customer, back - byPix, sale);
-      money.push(...town.paper.money.slice(known));
-      town.tell(`${by} hands out ${reais(back - byPix)}${byPix ? `, and gives back ${reais(byPix)} by Pix` : ""}.`);
-    }
-    if (withNote) {
-      await issueNote(town, devolucao, priceOf(lines) + taxes);
-    }
+    const devolucao = await beginReturn(town, facts);
+    parcels(town).push({ facts, devolucao });
+    // Nothing has come back yet.
+    town.returns.set(facts.sale, { money: [], id: devolucao.id!, lines: new Map(), taxes: 0, isOver: true });
+  },
+});
+
+export const receiveParcel = step<{ place: number }>({
+  hasHappened: true,
+  weight: 4,
+  draw: (choice, town) => ({ place: choice.one(town.isSilent ? [] : [...parcels(town).keys()]) }),
+  says: ({ place }, town) => {
+    const { facts } = parcels(town)[place]!;
+    return `The parcel of ${facts.sale.customer} arrives, with ${linesText(linesOf(facts))} of ${saleText(town, facts.sale)}. Ana gives the money back the way it was paid.`;
+  },
+  take: async ({ place }, town) => {
+    const [{ facts, devolucao }] = parcels(town).splice(place, 1) as [{ facts: Return; devolucao: DevolucaoJson }];
+    await endReturn(town, { ...facts, withNote: town.notes.has(facts.sale) }, devolucao);
+    town.returns.get(facts.sale)!.isForGood = true;
   },
 });
 
