@@ -5,9 +5,16 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { newStore } from "../../src/modules/store/shared/model.ts";
 import { priceOf, reais, type Line } from "./paper.ts";
 import { payCode } from "./pay.ts";
-import { cents, closeSale, linesText, priceToday } from "./sales.ts";
+import { cents, closeSale, linesText, priceToday, taxesOf } from "./sales.ts";
 import { step, type Choice } from "./story.ts";
 import { COMPANY, customers, ORG, perTown, productIds, products, type Customer, type Sale, type Town } from "./town.ts";
+
+/** Where the store delivers, and what that costs in cents. */
+const zone = { id: "minas", name: "Minas Gerais", cepFrom: "30000000", cepTo: "39999999" };
+const FREIGHT = 1290;
+const elsewhere = {
+  ...{ cep: "32010050", endereco: "Rua da Sobrinha", numero: "12", bairro: "Centro", cidade: "Contagem", uf: "MG" },
+};
 
 const opened = perTown(() => ({ isOpen: false }));
 
@@ -18,7 +25,7 @@ async function open(town: Town): Promise<void> {
     storeSlug: "emporio",
     storeInfo: { storeName: "Empório" },
     paymentMode: "PAYMENT_MODE_BOTH",
-    delivery: { deliveryType: "DELIVERY_TYPE_BOTH" },
+    delivery: { deliveryType: "DELIVERY_TYPE_BOTH", zones: [{ ...zone, fee: FREIGHT / 100, days: 2 }] },
   };
   await town.call("Ana", "POST", "/ecommerce", { ecommerce });
   const desconto = { nome: "Dez", tipo: "TIPO_DESCONTO_CUPOM", descontoPercentual: 10, todosOsItens: true };
@@ -36,6 +43,8 @@ interface Wanted {
   customer: Customer;
   lines: Line[];
   hasCoupon: boolean;
+  /** Whether the goods go to somebody else's address. */
+  isPresent?: boolean;
 }
 
 function drawWanted(choice: Choice, town: Town): Wanted {
@@ -59,7 +68,7 @@ const ask = <T>(town: Town, customer: Customer, verb: string, path: string, body
   town.call<T>("stranger", verb, `/public/${path}`, { deviceId: `dev_1_${customer.toLowerCase()}`, ...body });
 
 async function order(town: Town, wanted: Wanted, way: "pix" | "boleto"): Promise<Order> {
-  const { customer, lines, hasCoupon } = wanted;
+  const { customer, lines, hasCoupon, isPresent } = wanted;
   await open(town);
   let cart: CartJson = {};
   for (const { product: itemId, quantity } of lines)
@@ -71,29 +80,33 @@ async function order(town: Town, wanted: Wanted, way: "pix" | "boleto"): Promise
     }));
   if (hasCoupon) await ask(town, customer, "POST", "loja/emporio/coupon/validate", { cartId: cart.id, code: "DEZ" });
   const page = `checkout/${ORG}/${cart.id}`;
-  const { pedido } = await ask<CheckoutDataJson>(town, customer, "GET", page);
-  const { transactionId } = await ask<CheckoutPaymentResponseJson>(town, customer, "POST", `${page}/${way}`, {
+  const typed = {
     pessoa: {
       nome: customer,
       cpfCnpj: customers[customer].cpfCnpj,
       email: `${customer.toLowerCase()}@cliente.example`,
       telefone: "31999990000",
     },
-    delivery: { type: "pickup" },
-    formaPagamentoId: way,
-  });
+    delivery: isPresent ? { type: "delivery", address: elsewhere, shipping: { id: zone.id } } : { type: "pickup" },
+  };
+  const { pedido } = await ask<CheckoutDataJson>(town, customer, "POST", `${page}/progress`, typed);
   const asked = cents(pedido!.valorTotal);
-  town.paper.ask(customer, "the online store", asked, priceOf(lines));
+  const { transactionId } = await ask<CheckoutPaymentResponseJson>(town, customer, "POST", `${page}/${way}`, {
+    ...{ ...typed, formaPagamentoId: way, expectedValue: pedido!.valorTotal },
+  });
+  town.paper.ask(customer, "the online store", asked, priceOf(lines) + (isPresent ? FREIGHT : 0));
   town.tell(`The store asks for ${reais(asked)}.`);
   return { ...wanted, cart: cart.id!, code: transactionId!, asked };
 }
 
 /** A cart has become a sale. */
-function sell(town: Town, { customer, lines }: Order, id: string): Sale {
-  const sale: Sale = { id, customer, seller: "", lines };
+function sell(town: Town, { customer, lines, isPresent }: Order, id: string): Sale {
+  const sale: Sale = { id, customer, seller: "", lines, ...(isPresent && { isDelivered: true, freight: FREIGHT }) };
   town.sales.push(sale);
   town.paper.owe(customer, COMPANY, priceOf(lines), "goods", sale);
-  for (const { product, quantity } of lines) town.paper.carry("shop", customer, product, quantity, sale);
+  town.paper.owe(customer, COMPANY, sale.freight ?? 0, "freight", sale);
+  for (const { product, quantity } of isPresent ? [] : lines)
+    town.paper.carry("shop", customer, product, quantity, sale);
   return sale;
 }
 
@@ -111,6 +124,18 @@ export const buyOnline = step<Wanted>({
   weight: 3,
   draw: drawWanted,
   says: (wanted) => `${wantedText(wanted)}, and pays by Pix.`,
+  take: async (wanted, town) => pay(town, await order(town, wanted, "pix")),
+});
+
+/** A present: João brings it to another address. */
+export const sendPresent = step<Wanted>({
+  weight: 2,
+  draw: (choice, town) => {
+    const wanted = drawWanted(choice, town);
+    // Freight is taxed like the goods, and taxes that a note adds to it are not worked out on paper.
+    return { ...wanted, lines: choice.one(taxesOf(wanted.lines) ? [] : [wanted.lines]), isPresent: true };
+  },
+  says: (wanted) => `${wantedText(wanted)} for his niece in another town, and pays by Pix.`,
   take: async (wanted, town) => pay(town, await order(town, wanted, "pix")),
 });
 
@@ -142,7 +167,11 @@ export const payOrderLater = step<{ made: Order }>({
 /** Ana sees a cart that was left unpaid. If she makes a sale of it, the code in the buyer's hands pays that one. */
 export const lookAfterCart = step<{ made: Order; isEnded: boolean }>({
   weight: 2,
-  draw: (choice, town) => ({ made: choice.one(unpaid(town)), isEnded: choice.one([false, true]) }),
+  draw: (choice, town) => {
+    const made = choice.one(unpaid(town));
+    // A coupon would count for what is added to the sale as well.
+    return { made, isEnded: choice.one(made.hasCoupon ? [true] : [false, true]) };
+  },
   says: ({ made, isEnded }) => `Ana ${isEnded ? "cancels" : "makes a sale of"} ${orderText(made)}.`,
   take: async ({ made, isEnded }, town) => {
     const { cart, code, asked } = made;
