@@ -68,12 +68,20 @@ export const soldNotes = sentence(
   },
 );
 
-export const addresses = sentence("A note names where its customer lives when it is issued", async (town, compare) => {
-  for (const [id, street] of streetOn(town)) {
-    const { nfe } = await town.call<{ nfe: NfeJson }>("Ana", "GET", `/nfe/${id}`);
-    compare(`address on NF-e ${nfe.numero}`, street, nfe.pessoa?.endEndereco ?? "");
-  }
-});
+export const addresses = sentence(
+  "A note names where its customer lives when it is issued, and where the goods go",
+  async (town, compare) => {
+    for (const [id, street] of streetOn(town)) {
+      const { nfe } = await town.call<{ nfe: NfeJson }>("Ana", "GET", `/nfe/${id}`);
+      compare(`address on NF-e ${nfe.numero}`, street, nfe.pessoa?.endEndereco ?? "");
+    }
+    for (const [{ sentTo }, id] of town.notes) {
+      if (!sentTo || [...town.notes.values()].filter((one) => one === id).length > 1) continue;
+      const { nfe } = await town.call<{ nfe: NfeJson }>("Ana", "GET", `/nfe/${id}`);
+      compare(`where the goods of NF-e ${nfe.numero} go`, sentTo.street, nfe.localEntrega?.endereco ?? "");
+    }
+  },
+);
 
 export const numbersOfNotes = sentence(
   "Each number of a series is known to the authority, or is named as missing",

@@ -16,7 +16,7 @@ const issue = async (town: Town, sales: readonly Sale[], tipo: "nfe" | "nfce"): 
   const taxes = tipo === "nfe" ? taxesOf(kept) : 0;
   const street = streets(town).get(sales[0]!.customer);
   if (street && tipo === "nfe") streetOn(town).set(id, street);
-  const freight = sales.reduce((sum, sale) => sum + (sale.freight ?? 0), 0);
+  const freight = sales.reduce((sum, sale) => sum + (sale.sentTo?.freight ?? 0), 0);
   town.noted.set(id, { kind: tipo, cents: priceOf(kept) + taxes + freight, at: Date.now() });
   return id;
 };

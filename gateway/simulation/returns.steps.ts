@@ -126,7 +126,7 @@ export const takeBack = step<Return>({
         (one) =>
           one.customer !== "stranger" &&
           !town.returns.has(one) &&
-          !one.freight &&
+          !one.sentTo &&
           !(one.isDelivered && toDeliver(town, one)) &&
           // Nobody knows yet what its note adds.
           !(town.isSilent && town.notes.has(one)),

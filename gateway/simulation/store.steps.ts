@@ -12,8 +12,13 @@ import { COMPANY, customers, ORG, perTown, productIds, products, type Customer, 
 /** Where the store delivers, and what that costs in cents. */
 const zone = { id: "minas", name: "Minas Gerais", cepFrom: "30000000", cepTo: "39999999" };
 const FREIGHT = 1290;
-const elsewhere = {
-  ...{ cep: "32010050", endereco: "Rua da Sobrinha", numero: "12", bairro: "Centro", cidade: "Contagem", uf: "MG" },
+const niece = {
+  cep: "32010050",
+  endereco: "Rua da Sobrinha",
+  numero: "12",
+  bairro: "Centro",
+  cidade: "Contagem",
+  uf: "MG",
 };
 
 const opened = perTown(() => ({ isOpen: false }));
@@ -87,12 +92,14 @@ async function order(town: Town, wanted: Wanted, way: "pix" | "boleto"): Promise
       email: `${customer.toLowerCase()}@cliente.example`,
       telefone: "31999990000",
     },
-    delivery: isPresent ? { type: "delivery", address: elsewhere, shipping: { id: zone.id } } : { type: "pickup" },
+    delivery: isPresent ? { type: "delivery", address: niece, shipping: { id: zone.id } } : { type: "pickup" },
   };
   const { pedido } = await ask<CheckoutDataJson>(town, customer, "POST", `${page}/progress`, typed);
   const asked = cents(pedido!.valorTotal);
   const { transactionId } = await ask<CheckoutPaymentResponseJson>(town, customer, "POST", `${page}/${way}`, {
-    ...{ ...typed, formaPagamentoId: way, expectedValue: pedido!.valorTotal },
+    ...typed,
+    formaPagamentoId: way,
+    expectedValue: pedido!.valorTotal,
   });
   town.paper.ask(customer, "the online store", asked, priceOf(lines) + (isPresent ? FREIGHT : 0));
   town.tell(`The store asks for ${reais(asked)}.`);
@@ -101,10 +108,11 @@ async function order(town: Town, wanted: Wanted, way: "pix" | "boleto"): Promise
 
 /** A cart has become a sale. */
 function sell(town: Town, { customer, lines, isPresent }: Order, id: string): Sale {
-  const sale: Sale = { id, customer, seller: "", lines, ...(isPresent && { isDelivered: true, freight: FREIGHT }) };
+  const sentTo = { street: niece.endereco, freight: FREIGHT };
+  const sale: Sale = { id, customer, seller: "", lines, ...(isPresent && { isDelivered: true, sentTo }) };
   town.sales.push(sale);
   town.paper.owe(customer, COMPANY, priceOf(lines), "goods", sale);
-  town.paper.owe(customer, COMPANY, sale.freight ?? 0, "freight", sale);
+  town.paper.owe(customer, COMPANY, sale.sentTo?.freight ?? 0, "freight", sale);
   for (const { product, quantity } of isPresent ? [] : lines)
     town.paper.carry("shop", customer, product, quantity, sale);
   return sale;

@@ -569,8 +569,8 @@ export class Town {
 export interface Sale extends Deal {
   /** Whether João brings the goods on his truck. */
   isDelivered?: boolean;
-  /** What that costs, in cents. Such goods never come back. */
-  freight?: number;
+  /** To which street, if that is not the customer's own, and what it costs, in cents. Such goods never come back. */
+  sentTo?: { street: string; freight: number };
   customer: Customer | "stranger";
   seller: Seller | "";
   /** Her share in percent, where it was calculated anew. */

@@ -15,9 +15,11 @@ async function drive(town: Town, sale: Sale, quantity: number, isNobodyThere = f
   const { produtos = [] } = await readSale(town, sale);
   const { product } = sale.lines[0]!;
   const path = `/shipments/${shipment.id}`;
-  await town.call("Ana", "POST", `${path}/orders`, {
+  const list = await town.call<{ shipment: ShipmentJson }>("Ana", "POST", `${path}/orders`, {
     items: [{ orderId: sale.id, orderItemId: produtos[0]!.id, quantity }],
   });
+  const { address = "" } = list.shipment.orders![0]!;
+  if (sale.sentTo && !address.includes(sale.sentTo.street)) throw new Error(`João is sent to “${address}”.`);
   const leaves = town.call("Ana", "POST", `${path}/check`).then(() => town.call("Ana", "POST", `${path}/start`));
   // A truck that may not leave is unloaded again.
   if (!(await town.tries(leaves))) {
