@@ -163,7 +163,7 @@ export const takeBack = step<Return>({
 const parcels = perTown((): { facts: Return; devolucao: DevolucaoJson }[] => []);
 
 export const announceParcel = step<Return>({
-  weight: 3,
+  weight: 8,
   draw: (choice, town) => {
     const sale = choice.one(
       [...town.closed].filter(
@@ -189,7 +189,7 @@ export const announceParcel = step<Return>({
 
 export const receiveParcel = step<{ place: number }>({
   hasHappened: true,
-  weight: 4,
+  weight: 10,
   draw: (choice, town) => ({ place: choice.one(town.isSilent ? [] : [...parcels(town).keys()]) }),
   says: ({ place }, town) => {
     const { facts } = parcels(town)[place]!;

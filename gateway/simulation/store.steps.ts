@@ -162,7 +162,7 @@ const orderText = ({ customer, lines }: Order) => `${customer}'s order of ${line
 
 /** The bank takes what the store had asked for, or says that nobody can pay this any more. */
 export const payOrderLater = step<{ made: Order }>({
-  weight: 4,
+  weight: 6,
   draw: (choice, town) => ({ made: choice.one(unpaid(town)) }),
   says: ({ made }) => `The bank is to pay for ${orderText(made)}.`,
   take: async ({ made }, town) => {
@@ -174,7 +174,7 @@ export const payOrderLater = step<{ made: Order }>({
 
 /** Ana sees a cart that was left unpaid. If she makes a sale of it, the code in the buyer's hands pays that one. */
 export const lookAfterCart = step<{ made: Order; isEnded: boolean }>({
-  weight: 2,
+  weight: 5,
   draw: (choice, town) => {
     const made = choice.one(unpaid(town));
     // A coupon would count for what is added to the sale as well.
