@@ -1026,3 +1026,17 @@ it("a coupon is used up and given free by sales alone", async () => {
     "done",
   );
 });
+
+it("a debt bears the name of the register, whatever the sale says", async () => {
+  const person = boss.records(PersonSchema).create({ name: "Rita Lima", cpfCnpj: "52998224725" });
+  const invented = { id: person.id, nome: "Fulano Inventado", cpfCnpj: "11144477735" };
+  const registered = { nome: "Rita Lima", cpfCnpj: "52998224725" };
+  const produtos = [{ produtoId: "coffee", quantidade: 1 }];
+  const { pedido } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", {
+    pedido: { pessoa: invented, produtos },
+  });
+  expect(pedido.pessoa).toMatchObject(registered);
+  const body = { pedido: { pessoa: invented }, updateMask: { paths: ["pessoa"] } };
+  const { pedido: changed } = await post<{ pedido: PedidoJson }>(salesman, `/pedidos/${pedido.id}`, body, "PUT");
+  expect(changed.pessoa).toMatchObject(registered);
+});

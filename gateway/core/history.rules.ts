@@ -3,7 +3,7 @@ import type { JsonValue } from "@bufbuild/protobuf";
 import { AuditService, type ChangeJson } from "#schema/audit/audit_pb.js";
 import type { Context } from "./context.ts";
 import { forbidden, invalid, notFound } from "./errors.ts";
-import { isGuarded, openTo, reachable } from "./guards.ts";
+import { glimpseFor, isGuarded, openTo, reachable } from "./guards.ts";
 import { mapSealed, withoutSecrets, type JsonObject } from "./protoJson.ts";
 import { accessOf } from "./registers.ts";
 import { rule } from "./rules.ts";
@@ -17,6 +17,9 @@ function open(module: string | undefined, action: Action, context: Context): Reg
   if (!method) throw forbidden();
   const access = accessOf(method);
   context.admit(access);
+  // Versions hold whole records, also where others see a few members of them.
+  const glimpse = glimpseFor(context, register.record);
+  if (glimpse) context.demand(glimpse.permissions[0]);
   // Rules of the register's own calls are not run here. Without a permission or a guard, only users who may change any of
   // the records may see their history.
   if (!access.permission && !access.makerOnly && !register.permission && !isGuarded(register.record)) {

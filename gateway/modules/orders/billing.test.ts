@@ -74,7 +74,7 @@ it("tells whom a plan charges, and charges each document once a day", async () =
   expect(await simulate(plan, "2031-05-18")).toMatchObject({
     itens: [],
     valorTotal: 0,
-    semContato: [{ nome: "joao", valor: 100 }],
+    semContato: [{ nome: "João Lima", valor: 100 }],
     semEnvio: "Os clientes estão sem contato para os canais do plano.",
   });
 
@@ -105,7 +105,7 @@ it("tells whom a plan charges, and charges each document once a day", async () =
   expect(orders(ana).get(first.id!).billing?.history).toHaveLength(1);
   expect(await runPlan(ana, billingPlan, "2031-05-18")).toMatchObject({
     sent: 0,
-    problems: [expect.stringMatching(/^joao: .*sem contato/)],
+    problems: [expect.stringMatching(/^João Lima: .*sem contato/)],
   });
   expect(inboxOf(ana, ana.user.id!).at(-1)?.title).toBe("Mensalidades: 1 cobrança não saiu");
 });
@@ -211,7 +211,7 @@ it("makes up for days without the system, and asks again who said that he had pa
   expect([await turn("2031-01-01"), await turn("2031-01-02")]).toEqual([1, 1]);
   await post(`/public/billings/loja/${charges()[0]!.id}/claim`, {});
   expect(inboxOf(ana, ana.user.id!).at(-1)?.title).toMatch(/diz que já pagou: Contrato nº/);
-  expect((await simulate(billingPlan, "2031-01-03")).semEnvio).toMatch(/^rita diz que já pagou/);
+  expect((await simulate(billingPlan, "2031-01-03")).semEnvio).toMatch(/^Rita Prado diz que já pagou/);
   expect([await turn("2031-01-03"), await turn("2031-01-06")]).toEqual([1, 1]);
   expect([await turn("2031-01-07"), await turn("2031-01-08")]).toEqual([2, 2]);
   vi.useRealTimers();

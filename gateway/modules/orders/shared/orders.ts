@@ -393,7 +393,7 @@ export function storeOrder(
   const { store, orgId, caller } = context;
   return context.transaction(() => {
     demandLimits(PedidoSchema, changed, before);
-    const own = withSellersLines(withOwnLines(changed), before);
+    const own = withSellersLines(withOwnLines(withRegisteredName(context, changed, before)), before);
     const laid = stepsOf("amounts", own).reduce((result, lay) => lay(context, result, before), own);
     let order = withFittingPercent(
       withSurcharge(context, settled(context, withoutStaleDiscount(laid, before)), before),
@@ -474,6 +474,20 @@ function knownCustomer(context: Context, pessoa: PedidoJson["pessoa"]): PedidoJs
   const person = cpfCnpj || endEndereco || endCidade ? undefined : personOf(context, id);
   const given = Object.entries(pessoa ?? {}).filter(([, value]) => value);
   return person ? { ...partyOf(person), ...Object.fromEntries(given) } : pessoa;
+}
+
+/**
+ * Whom the staff chooses from the register is called as there: a debt under an invented name would be nobody's. What is typed
+ * fills what the register lacks. Buyers of the store see nothing of it.
+ */
+function withRegisteredName(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
+  const { id, nome, cpfCnpj } = order.pessoa ?? {};
+  const was = before?.pessoa ?? {};
+  if (!id || !context.caller.user || order.importado || (id === was.id && nome === was.nome && cpfCnpj === was.cpfCnpj))
+    return order;
+  const person = personOf(context, id);
+  if (!person) return order;
+  return { ...order, pessoa: { ...order.pessoa, nome: person.name, cpfCnpj: person.cpfCnpj || cpfCnpj } };
 }
 
 /** Uses the delivery address if the buyer gave no other, with the city code that notes need. */
