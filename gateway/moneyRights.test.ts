@@ -906,6 +906,18 @@ describe("a sale that ends for less than others have seen stands in the word of 
       told: ["100,00"],
     },
     {
+      name: "a colleague's order becomes a table's bill for a minute",
+      by: () => salesman,
+      order: { produtos: [grinder, coffee] },
+      steps: async (sale) => {
+        const consumptionControl = { type: "table", number: 8 };
+        const body = { pedido: { consumptionControl }, updateMask: { paths: ["consumptionControl"] } };
+        await sale("", body, "PUT");
+        await sale("/produtos/grinder", {}, "DELETE");
+      },
+      told: ["689,00"],
+    },
+    {
       name: "a served item becomes a cheaper one",
       order: { produtos: [grinder], consumptionControl: { type: "table", number: 7 } },
       steps: async (sale, cashier, orderId) => {

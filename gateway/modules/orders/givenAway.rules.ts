@@ -110,17 +110,17 @@ joinSales("givenAway", {
     const user = context.caller.user?.id ?? "";
     const changed = { userId: user, em: new Date().toISOString() };
     if (!before) return { ...order, totalVisto: { ...order.totalVisto, ...changed } };
-    const seen = mostSeen(before, user);
+    const known = order.totalVisto;
+    const seen = Math.max(mostSeen(before, user), toCents(known?.pediu));
     const isSame = askedBy(order) === askedBy(before);
-    const totalVisto = isSame ? before.totalVisto : { ...before.totalVisto, ...changed, pediu: fromCents(seen) };
+    const totalVisto = isSame ? known : { ...known, ...changed, pediu: fromCents(seen) };
     const isSold = order.situacao === "FECHADO";
     const isEnded = before.situacao === "PENDENTE" && (isSold || order.situacao === "CANCELADO");
     if (!isEnded || !user) return { ...order, totalVisto };
-    // What leaves a table's bill or a delivered order was told when it left.
-    const isWatched = Boolean(before.consumptionControl?.number || before.primeiraEntrega);
-    const left = isWatched ? 0 : Math.max(0, seen - (isSold ? askedBy(order) : toCents(before.valorTotalPago)));
+    const left = Math.max(0, seen - (isSold ? askedBy(order) : toCents(before.valorTotalPago)));
     const given = Math.max(left, isSold ? offPrices(context, order) : 0);
-    const told = toCents(before.totalVisto?.contado);
+    // With what has left a table's bill or a delivered order, which was told at once.
+    const told = toCents(known?.contado);
     tellTakenBack(context, {
       what: `${documentLabel(order)}${order.pessoa?.nome ? ` de ${order.pessoa.nome}` : ""}: ${isSold ? "vendido por menos" : "cancelado"}`,
       amount: given - told,

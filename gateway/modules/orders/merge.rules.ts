@@ -36,7 +36,7 @@ import { earliestStage, firstStage, storedStage } from "./shared/stages.ts";
 import { purchaseOf } from "./shared/purchase.ts";
 import { joinSales, stepsOf } from "./shared/joining.ts";
 import { joinLines } from "./shared/ownLines.ts";
-import { mostSeen } from "./shared/seenTotals.ts";
+import { seenTogether } from "./shared/seenTotals.ts";
 import { partsOf, reopenParts, returnFiles } from "./shared/separate.ts";
 import { isBrought } from "../stock/shared/whereabouts.ts";
 
@@ -349,9 +349,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       ...joinedDiscounts(sources),
       liberacao: releaseOf(sources),
       limites: limitsOf(sources),
-      totalVisto: {
-        pediu: fromCents(stored.reduce((total, order) => total + mostSeen(order, context.caller.user?.id ?? ""), 0)),
-      },
+      totalVisto: seenTogether(context, stored),
       primeiraEntrega: sources.flatMap(({ primeiraEntrega }) => primeiraEntrega ?? [])[0],
       // Coupons find their former uses by these links.
       pedidosVinculados: sources.map((source) => ({

@@ -14,6 +14,7 @@ import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orde
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales, stepsOf } from "../orders/shared/joining.ts";
 import { withCustomersPrices } from "../orders/shared/lines.ts";
+import { seenTogether } from "../orders/shared/seenTotals.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { joinLines } from "../orders/shared/ownLines.ts";
 
@@ -339,6 +340,7 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
         ...discounts,
         descontoValor,
         consumptionControl,
+        totalVisto: { ...order.totalVisto, ...seenTogether(context, found) },
       };
       return withEvent(context, withDiscounts(context, whole, whole), "PEDIDO_EVENT_TYPE_MERGED", text);
     };

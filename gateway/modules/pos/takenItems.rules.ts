@@ -1,9 +1,10 @@
 /** Items that leave a bill after the customer has had them, at a table or delivered: whoever keeps what he paid for these is missed by no drawer. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText, quantityText } from "../../../src/core/format/numbers.ts";
-import { toCents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { soldLines } from "../../../src/modules/orders/shared/limits.ts";
+import { soldLines, type SoldLine } from "../../../src/modules/orders/shared/limits.ts";
+import type { Context } from "../../core/context.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { ENTERED } from "../orders/shared/orders.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
@@ -16,10 +17,11 @@ const isAtTable = ({ consumptionControl }: PedidoJson) => Boolean(consumptionCon
 /** Whether the guests have had a line, or the bill as a whole. Lines keep their time when their bill is joined with a new one. */
 function isServed(
   { createdAt, primeiraEntrega, consumptionControl, alteracoes = [] }: PedidoJson,
-  lineId?: string,
+  line: SoldLine = {},
 ): boolean {
-  if (primeiraEntrega) return true;
-  const entered = alteracoes.find(({ id, tipo }) => id === lineId && tipo === ENTERED)?.createdAt ?? createdAt;
+  // What was brought, or is on the kitchen's paper, was cooked.
+  if (primeiraEntrega || line.entregue || Number(line.producaoQuantidade ?? 0) > 0) return true;
+  const entered = alteracoes.find(({ id, tipo }) => id === line.id && tipo === ENTERED)?.createdAt ?? createdAt;
   return Boolean(consumptionControl?.closingRequestedAt) || Date.now() - Date.parse(entered!) > NOTHING_SERVED;
 }
 
@@ -33,36 +35,46 @@ function feesOff(order: PedidoJson, before: PedidoJson): { name: string; amount:
   });
 }
 
+/** Tells what leaves the bill, and answers how much it was. */
+function tellTaken(context: Context, order: PedidoJson, before: PedidoJson | undefined): Cents {
+  if (!context.caller.user || before?.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return 0;
+  if (!isAtTable(before) && !before.primeiraEntrega) return 0;
+  const isLeft = order.situacao !== "CANCELADO" && isAtTable(order) === isAtTable(before);
+  const left = new Map((isLeft ? soldLines(order) : []).map((line) => [line.id, line]));
+  // Less of it, a smaller size or without its extras: what a line asks for less is what counts.
+  const items = soldLines(before).flatMap((line) => {
+    const { id, nome, quantidade, valorSubtotal } = line;
+    const now = left.get(id);
+    const amount = toCents(valorSubtotal) - toCents(now?.valorSubtotal);
+    const quantity = Number(quantidade) - Number(now?.quantidade ?? 0);
+    const name = `${quantityText(quantity > 0 ? quantity : Number(quantidade))} × ${nome}`;
+    return amount > 0 && isServed(before, line) ? [{ name, amount }] : [];
+  });
+  const taken = [...items, ...feesOff(order, before)];
+  const [first, ...others] = taken.map(({ name }) => name);
+  const amount = taken.reduce((sum, one) => sum + one.amount, 0);
+  tellTakenBack(context, {
+    what: `${documentLabel(order)}: ${first}${others.length ? ` e mais ${countText(others.length, "item", "itens")}` : ""}`,
+    amount,
+    actionUrl: documentPath(order),
+  });
+  return amount;
+}
+
 joinSales("takenItems", {
   // A bill that goes on was seen by the guests all the same, and what was delivered once was received.
-  complete: (_context, order, before) => {
+  complete: (context, order, before) => {
     const primeiraEntrega =
       before?.primeiraEntrega ?? order.primeiraEntrega ?? order.dataHoraEntrega ?? order.confirmationReceipt?.dateTime;
-    const next = primeiraEntrega ? { ...order, primeiraEntrega } : order;
     const [control, known] = [order, before].map((one) => one?.consumptionControl);
-    if (!control || control.closingRequestedAt || !known?.closingRequestedAt) return next;
-    return { ...next, consumptionControl: { ...control, closingRequestedAt: known.closingRequestedAt } };
-  },
-  stored: (context, order, before) => {
-    if (!before || before.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return;
-    if (!isAtTable(before) && !before.primeiraEntrega) return;
-    const isLeft = order.situacao !== "CANCELADO" && isAtTable(order) === isAtTable(before);
-    const left = new Map((isLeft ? soldLines(order) : []).map((line) => [line.id, line]));
-    // Less of it, a smaller size or without its extras: what a line asks for less is what counts.
-    const items = soldLines(before).flatMap(({ id, nome, quantidade, valorSubtotal }) => {
-      const now = left.get(id);
-      const amount = toCents(valorSubtotal) - toCents(now?.valorSubtotal);
-      const quantity = Number(quantidade) - Number(now?.quantidade ?? 0);
-      const name = `${quantityText(quantity > 0 ? quantity : Number(quantidade))} × ${nome}`;
-      return amount > 0 && isServed(before, id) ? [{ name, amount }] : [];
-    });
-    const taken = [...items, ...feesOff(order, before)];
-    if (!taken.length) return;
-    const [first, ...others] = taken.map(({ name }) => name);
-    tellTakenBack(context, {
-      what: `${documentLabel(order)}: ${first}${others.length ? ` e mais ${countText(others.length, "item", "itens")}` : ""}`,
-      amount: taken.reduce((sum, { amount }) => sum + amount, 0),
-      actionUrl: documentPath(order),
-    });
+    const closingRequestedAt = control?.closingRequestedAt ?? known?.closingRequestedAt;
+    const told = tellTaken(context, order, before);
+    const contado = fromCents(toCents(order.totalVisto?.contado) + told);
+    return {
+      ...order,
+      ...(primeiraEntrega && { primeiraEntrega }),
+      ...(control && closingRequestedAt && { consumptionControl: { ...control, closingRequestedAt } }),
+      ...(told && { totalVisto: { ...order.totalVisto, contado } }),
+    };
   },
 });

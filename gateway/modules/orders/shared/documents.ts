@@ -30,6 +30,7 @@ import {
   withTypedCommission,
 } from "./lines.ts";
 import { createOrder, demandRight, ENTERED, settled, tellPages, withAlteration } from "./orders.ts";
+import { seenTogether } from "./seenTotals.ts";
 import { salesSettings } from "./settings.ts";
 import { firstStage } from "./stages.ts";
 
@@ -185,7 +186,10 @@ export function newDocument(
     for (const line of [...(order.produtos ?? []), ...(order.servicos ?? [])]) demandPriceRight(context, order, line);
   if (typed) demandUsualSurcharge(context, settled(context, order), undefined);
   // An approval needs a stored document, so discounts are checked from its next change on.
-  const created = createOrder(context, source ? { ...order, liberacao: source.liberacao } : order);
+  const created = createOrder(
+    context,
+    source ? { ...order, liberacao: source.liberacao, totalVisto: seenTogether(context, [source]) } : order,
+  );
   tellPages(context, created);
   return created;
 }
