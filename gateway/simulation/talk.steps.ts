@@ -1,12 +1,28 @@
 /** Customers write to the company, and get answers. */
+import type { ListInboxResponseJson } from "#schema/notification/notification_pb.js";
 import type { CaseJson, ListCaseResponseJson } from "#schema/supportcenter/case/case_pb.js";
+import type { DepartmentJson } from "#schema/supportcenter/department/department_pb.js";
+import type { OperatorJson } from "#schema/supportcenter/operator/operator_pb.js";
 import { receive } from "../modules/supportcenter/inbound.ts";
 import { NotNow, step } from "./story.ts";
-import { lines, lineOf, talks, texts, type Way } from "./talk.ts";
-import { customers, perTown, type Customer, type Town } from "./town.ts";
+import { away, colleagues, lines, lineOf, onDuty, operatorOf, talks, TEAM, texts, type Way } from "./talk.ts";
+import { customers, perTown, type Colleague, type Customer, type Town } from "./town.ts";
 
 const names = Object.keys(customers) as Customer[];
 const howTexts = { zap: "by WhatsApp", mail: "by mail" };
+
+/** Whether somebody on duty was told of a customer since then. */
+async function isHeard(town: Town, customer: Customer, since: number): Promise<boolean> {
+  for (const name of onDuty(town)) {
+    const { notifications = [] } = await town.call<ListInboxResponseJson>(name, "POST", "/notifications/inbox", {
+      pageSize: 100,
+    });
+    const isAbout = ({ title = "", body = "", createdAt = "" }) =>
+      Date.parse(createdAt) >= since && `${title} ${body}`.includes(customer);
+    if (notifications.some(isAbout)) return true;
+  }
+  return false;
+}
 
 /** The network may bring his words twice. */
 export const writeToCompany = step<{ customer: Customer; way: Way; isBroughtTwice: boolean }>({
@@ -23,10 +39,14 @@ export const writeToCompany = step<{ customer: Customer; way: Way; isBroughtTwic
     const externalId = `x${++texts(town).count}`;
     const content = `Pergunta ${texts(town).count}`;
     const inbound = { channelId: way, address: lines[way].addressOf(customer), name: customer, content, externalId };
+    const since = Date.now();
     for (let times = isBroughtTwice ? 2 : 1; times; times--) receive(lineOf(town), inbound);
     const talk = talks(town).get(customer) ?? { words: [] };
     talks(town).set(customer, { words: [...talk.words, `${way}: ${content}`], waits: way });
-    await Promise.resolve();
+    if (talk.waits) return;
+    // Nobody looks at the console, so that somebody has to be told.
+    await town.wait(1);
+    if (!(await isHeard(town, customer, since))) throw new Error(`Nobody on duty hears that ${customer} waits.`);
   },
 });
 
@@ -39,22 +59,59 @@ const casesOf = async (town: Town, customer: Customer): Promise<CaseJson[]> => {
   return caseList.filter(({ visitorName }) => visitorName === customer);
 };
 
-export const answerCustomer = step<{ customer: Customer }>({
+export const answerCustomer = step<{ customer: Customer; by: Colleague }>({
   weight: 5,
-  draw: (choice, town) => ({ customer: choice.one(names.filter((name) => talks(town).get(name)?.waits)) }),
-  says: ({ customer }) => `Ana answers ${customer}, who has written last.`,
-  take: async ({ customer }, town) => {
+  draw: (choice, town) => ({
+    customer: choice.one(names.filter((name) => talks(town).get(name)?.waits)),
+    by: choice.one(onDuty(town)),
+  }),
+  says: ({ customer, by }) => `${by} answers ${customer}, who has written last.`,
+  take: async ({ customer, by }, town) => {
     const waiting = (await casesOf(town, customer)).filter(({ waitingSince }) => waitingSince);
     const talk = talks(town).get(customer)!;
     // He may have written in two ways: each has its answer.
     for (const { id, channelOrigin } of waiting.length ? waiting : [{}]) {
       if (!id) throw new Error(`Nobody sees that ${customer} waits for an answer.`);
       const content = `Resposta ${++texts(town).count}`;
-      await town.call("Ana", "POST", `/supportcenter/cases/${id}/messages`, { content });
+      await town.call(by, "POST", `/supportcenter/cases/${id}/messages`, { content });
       const way = waiting.length === 1 ? talk.waits! : channelOrigin === "CHANNEL_EMAIL" ? "mail" : "zap";
       talk.words.push(`${way}: ${content}`);
     }
     talk.waits = undefined;
+  },
+});
+
+/** From now on others take what customers write. Some of them may be on leave. */
+export const changeTeam = step<{ team: Colleague[] }>({
+  weight: 1,
+  draw: (choice, town) => {
+    choice.one([...talks(town).keys()]);
+    return { team: choice.one([["Bruna"], ["Lia"], ["Bruna", "Lia"], colleagues]) };
+  },
+  says: ({ team }) => `From now on ${team.join(" and ")} take what customers write.`,
+  take: async ({ team }, town) => {
+    const path = `/supportcenter/departments/${TEAM}`;
+    const { department } = await town.call<{ department: DepartmentJson }>("Ana", "GET", path);
+    await town.call("Ana", "PUT", path, { department: { ...department, operatorIds: team.map(operatorOf) } });
+  },
+});
+
+/** A seller answers nobody for some time; or she is back. */
+export const takeLeave = step<{ colleague: Colleague }>({
+  weight: 2,
+  draw: (choice, town) => {
+    choice.one([...talks(town).keys()]);
+    return { colleague: choice.one(["Bruna", "Lia"]) };
+  },
+  says: ({ colleague }, town) =>
+    away(town).has(colleague) ? `${colleague} is back, and answers customers again.` : `${colleague} goes on leave.`,
+  take: async ({ colleague }, town) => {
+    const active = away(town).has(colleague);
+    const path = `/supportcenter/operators/${operatorOf(colleague)}`;
+    const { operator } = await town.call<{ operator: OperatorJson }>("Ana", "GET", path);
+    await town.call("Ana", "PUT", path, { operator: { ...operator, active } });
+    if (active) away(town).delete(colleague);
+    else away(town).add(colleague);
   },
 });
 

@@ -150,7 +150,8 @@ const tillRights = (context: Context) => {
   const { sales, cashier } = Object.fromEntries(
     ["sales", "cashier"].map((id) => [id, context.records(UserGroupSchema).get(id).permissions]),
   );
-  return { ...sales, ...cashier };
+  const talking = { "atendimento.conversa.consulta": {}, "atendimento.conversa.altera": {} };
+  return { ...sales, ...cashier, ...talking };
 };
 
 /** An agenda and a benefit agreement, under which its professionals serve. In the portal it is for holders of a card. */
