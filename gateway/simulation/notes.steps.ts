@@ -50,7 +50,10 @@ export const issueJointNote = step<{ first: Sale; second: Sale }>({
   weight: 3,
   draw: (choice, town) => {
     const { sale: first } = issueNote.draw(choice, town);
-    const others = town.sales.filter((sale) => sale !== first && sale.customer === first.customer);
+    // A note names one place to which its goods go, and spreads freight over all of them.
+    const others = town.sales.filter(
+      (sale) => sale !== first && sale.customer === first.customer && !sale.sentTo === !first.sentTo,
+    );
     return { first, second: choice.one(others.filter((sale) => !town.notes.has(sale))) };
   },
   says: ({ first, second }, town) => `Ana issues one NF-e for ${saleText(town, first)} and ${saleText(town, second)}.`,
