@@ -1052,3 +1052,18 @@ it("a debt bears the name of the register, whatever the sale says", async () => 
   const { pedido: changed } = await post<{ pedido: PedidoJson }>(salesman, `/pedidos/${pedido.id}`, body, "PUT");
   expect(changed.pessoa).toMatchObject(registered);
 });
+
+it("who has paid hears that the goods go to another address", async () => {
+  const contacts = [{ id: "1", email: "ines@x.example" }];
+  const { id, name: nome } = boss.records(PersonSchema).create({ name: "Inês", contacts });
+  const at = (address: string) => ({ delivery: { address: { address, number: "10" } } });
+  const sold = { pessoa: { id, nome }, ...at("Rua da Inês"), produtos: [{ produtoId: "coffee", quantidade: 1 }] };
+  const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: sold });
+  await post(boss, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
+  const body = { pedido: at("Rua do Bruno"), updateMask: { paths: ["delivery"] } };
+  await post(salesman, `/pedidos/${pedido.id}`, body, "PUT");
+  expect(mailsTo(shop.store, "ines@x.example").map(({ text }) => text)).toContainEqual(
+    expect.stringMatching("vai para Rua do Bruno, 10"),
+  );
+  expect(orders(boss).get(pedido.id!).events!.at(-1)).toMatchObject({ userId: "bruno" });
+});
