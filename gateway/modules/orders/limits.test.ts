@@ -274,9 +274,15 @@ it("somebody who makes himself the seller of what others have sold is named to t
   });
   const ids = [await sale({ vendedor }), store.pedido.id];
   await shop.call(seller, "POST", "/pedidos/mescla", { tipo: "ped", ids });
+  // The same item as a line of his own is no other way.
+  const other = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+    pedido: { tipo: "ped", produtos: [{ id: "old", produtoId: "clock", quantidade: 1 }] },
+  });
+  await add(other.pedido.id!, { vendedorId: bruno.id, quantidade: 1 });
+  await shop.call(seller, "DELETE", `/pedidos/${other.pedido.id}/produtos/old`);
   const told = inboxOf(ana, ana.user.id!).filter(({ title }) => title!.includes("não tinham vendedor"));
   expect(told.map(({ title }) => title)).toEqual([
-    "Bruno: R$ 12,00 de comissão em vendas que não tinham vendedor hoje",
+    "Bruno: R$ 18,00 de comissão em vendas que não tinham vendedor hoje",
   ]);
   ana.records(PersonSchema).remove(bruno.id!);
 });

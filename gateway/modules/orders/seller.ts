@@ -1,4 +1,5 @@
 /** Finds the user or person responsible for a document. */
+import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { type Cents, toCents } from "../../../src/core/money/money.ts";
@@ -49,15 +50,23 @@ function losersOf(context: Context, order: PedidoJson, before: PedidoJson): stri
   });
 }
 
+const itemOf = (line: PedidoProdutoJson | PedidoServicoJson): string =>
+  ("produtoId" in line && line.produtoId) || ("servicoId" in line && line.servicoId) || "";
+
 /** What the user earns with lines of colleagues or the store with which nobody earned before. */
 function claimedBy(context: Context, order: PedidoJson, before: PedidoJson): Cents {
   if (before.userId === context.user.id) return 0;
   const linesOf = ({ produtos = [], servicos = [] }: PedidoJson) => [...produtos, ...servicos];
-  const free = new Set(linesOf(before).flatMap((line) => (earnerOf(before, line) ? [] : line.id!)));
-  if (!free.size) return 0;
+  const unclaimed = linesOf(before).filter((line) => !earnerOf(before, line));
+  if (!unclaimed.length) return 0;
+  const free = new Set(unclaimed.map(({ id }) => id));
+  // The same item may have been entered anew, and the old one removed.
+  const left = new Set(linesOf(order).map(({ id }) => id));
+  const removed = new Set(unclaimed.flatMap((line) => (left.has(line.id) ? [] : itemOf(line))));
   const personIds = staffIdsOf(context, context.user);
   return linesOf(order)
-    .filter((line) => free.has(line.id!) && personIds.includes(earnerOf(order, line)))
+    .filter((line) => free.has(line.id!) || removed.has(itemOf(line)))
+    .filter((line) => personIds.includes(earnerOf(order, line)))
     .reduce((sum, { comissaoValor }) => sum + toCents(comissaoValor), 0);
 }
 
