@@ -48,6 +48,8 @@ import { setClock, stopClock } from "./clock.ts";
 import { Paper, type Deal, type Line, type Moved } from "./paper.ts";
 
 export const ORG = "loja";
+/** The other shop of its owner. */
+export const BRANCH = "filial";
 export const COMPANY = "company";
 
 /** A Monday. */
@@ -175,6 +177,14 @@ function openClinic(context: Context): void {
     const resource = { name, type: "RESOURCE_TYPE_PROFESSIONAL", personId: id, scheduleId: "clinic" } as const;
     context.records(ResourceSchema).create(resource, id);
   }
+}
+
+/** Ana has another shop, with goods of its own as long as she doesn't join both. */
+function openBranch(system: Context): void {
+  createCompany(system, { id: BRANCH, name: "Filial", cpfCnpj: "12345678000276", ...home });
+  const ana = system.users.get("ana");
+  system.users.update("ana", { ...ana, orgs: { ...ana.orgs, [BRANCH]: memberOf(BRANCH, "admin") } });
+  system.records(ConfigSchema, BRANCH).create({ ...newConfig(), nome: "Filial" }, BRANCH);
 }
 
 /** What the supplier needs to issue his notes. */
@@ -321,6 +331,7 @@ async function makeModel(): Promise<string> {
     const orgs = { [ORG]: { ...memberOf(ORG, "admin"), groupId: group } };
     system.users.create({ name, email: `${id}@loja.example`, username: id, defaultOrgId: ORG, orgs }, id);
   }
+  openBranch(system);
   openFactory(system);
   const context = new Context(store, { user: system.users.get("ana"), orgId: ORG });
   context.records(UserGroupSchema).create({ name: "Loja", permissions: tillRights(context) }, "till");
@@ -344,7 +355,8 @@ export function perTown<T>(make: (town: Town) => T): (town: Town) => T {
   };
 }
 
-type Visitor = Colleague | Customer | "Pedro" | "Nina" | "stranger" | "pump";
+/** "branch" is Ana, in her other shop. */
+type Visitor = Colleague | Customer | "branch" | "Pedro" | "Nina" | "stranger" | "pump";
 const isCustomer = (who: string): who is Customer => who in customers;
 
 export class Town {
@@ -427,6 +439,7 @@ export class Town {
     const { users } = new Context(this.store);
     if (who === "stranger") return {};
     if (who === "pump") return { token: this.pumpToken };
+    if (who === "branch") return { user: users.get("ana"), orgId: BRANCH };
     if (who === "Pedro") return { user: users.get("pedro"), orgId: SUPPLIER };
     if (who === "Nina") return { user: users.first({ match: { email: NINA } }), orgId: ORG };
     if (isCustomer(who)) return readCustomerSession(this.store, openCustomerSession(this.store, ORG, who));
