@@ -1042,7 +1042,8 @@ it("a coupon is used up and given free by sales alone", async () => {
 it("a debt bears the name of the register, whatever the sale says", async () => {
   const person = boss.records(PersonSchema).create({ name: "Rita Lima", cpfCnpj: "52998224725" });
   const invented = { id: person.id, nome: "Fulano Inventado", cpfCnpj: "11144477735" };
-  const registered = { nome: "Rita Lima", cpfCnpj: "52998224725" };
+  // Another number for the note stays as it was typed.
+  const registered = { nome: "Rita Lima", cpfCnpj: "11144477735" };
   const produtos = [{ produtoId: "coffee", quantidade: 1 }];
   const { pedido } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", {
     pedido: { pessoa: invented, produtos },

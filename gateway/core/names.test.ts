@@ -17,7 +17,7 @@ afterAll(() => shop.close());
 
 /** A record that holds the value at the path, such as "itens[*].categoriaId". */
 const holding = ([step = "", ...rest]: string[], value: unknown): JsonObject => {
-  const inner = rest.length ? holding(rest, value) : value;
+  const inner = rest.length ? holding(rest, value) : step.endsWith("Ids") ? [value] : value;
   return { [step.replace("[*]", "")]: step.endsWith("[*]") ? [inner] : inner } as JsonObject;
 };
 
@@ -31,7 +31,8 @@ it("passes a new name on to all who bear it, and empties what would name a delet
     const data = readMessage(by, { id: bearer, ...holding(at.split("."), id), ...Object.fromEntries(wanted) });
     store.put(by.typeName, "loja", { id: bearer, data });
     const filled = of.fields.flatMap((field) => {
-      const { minLength } = optionOf(field, limits) ?? {};
+      const { min, minLength } = optionOf(field, limits) ?? {};
+      if (min) return [[field.jsonName, min]];
       return minLength ? [[field.jsonName, `${place}`.padStart(minLength, "0")]] : [];
     });
     const named = { ...(readMessage(of, {}) as JsonObject), ...Object.fromEntries(filled) };

@@ -135,5 +135,5 @@ followRecords((store, { typeName: kind }, { org, id, action }) => {
 
 // What a stop has interrupted.
 everyMinute(async (store) => {
-  for (const { id } of store.list(WAITING, "")) await passOn(store, id);
+  for (const { id } of store.list(WAITING, "")) await passOn(store, id).catch(logged);
 });

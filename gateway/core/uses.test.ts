@@ -7,6 +7,7 @@ import { BombaSchema } from "#schema/bomba/bomba_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { TransactionSchema } from "#schema/checkout/checkout_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
@@ -106,6 +107,8 @@ const documents =
 /** References that may outlive what they name, with the reason. */
 const outlive: Readonly<Record<string, readonly string[]>> = {
   "ids of other systems": [
+    "config.Config dfe.nfceConfig.cscId",
+    "config.Config portalSettings.googleAnalyticsId",
     "PaymentMethod.PaymentMethod antifraudPolicy.criteria.requireDeviceId",
     "ecommerce.Ecommerce googleAnalyticsId",
     "ecommerce.Ecommerce facebookPixelId",
@@ -123,6 +126,12 @@ const outlive: Readonly<Record<string, readonly string[]>> = {
     "supportcenter.crm.CrmConfig operatorUsers[*].crmUserId",
   ],
   "the register's own rule refuses the deletion": [
+    "config.Config vendas.planoContaEntradaId",
+    "config.Config vendas.planoContaSaidaId",
+    "config.Config vendas.centroCustoId",
+    "config.Config vendas.comissaoPlanoContaId",
+    "config.Config vendas.planoContaPerdaCombustivelId",
+    "config.Config dfe.tributacaoId",
     "acompanhamento.Acompanhamento etapas[*].regras[*].actions[*].stageId",
     "contas.Contas planoContaId",
     "contas.Contas centroCustoId",
@@ -232,7 +241,7 @@ it("protects or empties each reference, or says why it may stay", () => {
     }
   };
   const records = new Set([...registers.values()].filter(({ shared }) => !shared).map(({ record }) => record));
-  for (const record of [...records, ShipmentConfigSchema, CrmConfigSchema])
+  for (const record of [...records, ConfigSchema, ShipmentConfigSchema, CrmConfigSchema])
     if (!documents.test(record.typeName)) look(record, record, []);
   const known = Object.values(outlive).flat();
   expect(open.filter((one) => !known.includes(one))).toEqual([]);

@@ -7,6 +7,7 @@ import { cleanKey } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { noteKinds, type OwnNote } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
+import { quietly } from "../../core/dispatch.ts";
 import { invalid, naming, Refusal, rejected } from "../../core/errors.ts";
 import { noteRest } from "../../core/once.ts";
 import { inPortions } from "../../core/pieces.ts";
@@ -326,10 +327,10 @@ rule(method.aceitar, async (request, context) => {
 
 everyMinute(async (store) => {
   for (const { id, data } of store.list(CONFIRMATION, ""))
-    await confirmLater(new Context(store, { orgId: String(data.orgId) }), id);
+    await quietly(() => confirmLater(new Context(store, { orgId: String(data.orgId) }), id));
   for (const { id, data } of store.list(WATCHED, ""))
     if (Number(data.next) <= Date.now())
-      await lookAfter(new Context(store, { orgId: String(data.orgId) }), id, Number(data.until));
+      await quietly(() => lookAfter(new Context(store, { orgId: String(data.orgId) }), id, Number(data.until)));
 });
 
 rule(method.desfazAceite, ({ id }, context) => ({ nfe: undoAcceptance(context, id) }));

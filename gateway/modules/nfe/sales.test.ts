@@ -138,6 +138,15 @@ it("bottled gas is taxed by its kilos, and not by its bottles", async () => {
   });
 });
 
+it("orders that go to different places have a note each", async () => {
+  settings({});
+  const lines = () => [{ produtoId: product(10), quantidade: 1 }];
+  const address = { address: "Rua das Flores", number: "9", city: "Contagem", state: "MG", zipCode: "32000000" };
+  const [here, there] = [await sale(lines()), await sale(lines(), { delivery: { address } })];
+  expect(await outcome(noteOf(here, there))).toContain("endereços diferentes");
+  expect(await noteOf(there)).toMatchObject({ localEntrega: { cidade: "Contagem" } });
+});
+
 it("what a consumer from elsewhere takes along is sold, and comes back, within the state", async () => {
   settings({});
   const visitor = { nome: "Ana Reis", cpfCnpj: "52998224725", ...address, endUf: "SP", endCidadeCodigo: "3550308" };

@@ -15,6 +15,7 @@ import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/p
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { RepurchaseSchema } from "#schema/pedido/repurchase_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { ReadjustmentPlanSchema } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
 import { TeamSchema } from "#schema/sales/team/team_pb.js";
 import { ShipmentSchema } from "#schema/shipment/shipment_pb.js";
@@ -30,6 +31,10 @@ const coming = without("status", "EVENT_STATUS_COMPLETED", "EVENT_STATUS_CANCELL
 bearsName({ of, by: ContasSchema, at: "pessoaId", name: "pessoaNome", only: open });
 bearsName({ of, by: PedidoSchema, at: "pessoa.id", name: "nome", only: open });
 bearsName({ of, by: PedidoSchema, at: "vendedor.id", name: "nome", only: open });
+for (const rows of ["produtos[*]", "servicos[*]"])
+  bearsName({ of, by: PedidoSchema, at: `${rows}.vendedorId`, name: "vendedorNome", only: open });
+bearsName({ of, by: PedidoSchema, at: "servicos[*].tecnicoId", name: "tecnicoNome", only: open });
+bearsName({ of, by: PedidoSchema, at: "os.responsavelTecnicoId", name: "responsavelTecnicoNome", only: open });
 bearsName({ of, by: PedidoSchema, at: "delivery.carrierPersonId", name: "carrierName", only: open });
 bearsName({ of, by: ContasSchema, at: "pessoaReferenciaId", name: "pessoaReferenciaNome", only: open });
 bearsName({ of, by: PersonSchema, at: "cliente.vendedorId", name: "vendedorNome" });
@@ -50,6 +55,8 @@ for (const by of [
 for (const by of [ConvenioSchema, BillingPlanSchema]) bearsName({ of, by, at: "pessoaId", name: "pessoaNome" });
 bearsName({ of, by: CustodiaSchema, at: "clienteId", name: "clienteNome" });
 bearsName({ of, by: RepurchaseSchema, at: "customerId", name: "customerName" });
+for (const rows of ["contratos[*]", "excluidos[*]"])
+  bearsName({ of, by: ReadjustmentPlanSchema, at: `${rows}.personId`, name: "personName" });
 bearsName({ of, by: SegmentSchema, at: "contacts[*].id", name: "name" });
 const underWay = without("dispatchStatus", "COMPLETED", "CANCELLED");
 bearsName({ of, by: ShipmentSchema, at: "carrierPersonId", name: "carrierName", only: underWay });

@@ -7,6 +7,7 @@ import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { FabricanteSchema } from "#schema/fabricante/fabricante_pb.js";
 import { FavoriteSchema } from "#schema/favorite/favorite_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
+import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
 import { ListingSchema } from "#schema/marketplace/marketplace_pb.js";
 import { RepurchaseSchema } from "#schema/pedido/repurchase_pb.js";
 import { ProductionOrderSchema } from "#schema/productionorder/productionorder_pb.js";
@@ -29,7 +30,11 @@ for (const part of [ProdutoSchema, ServicoSchema])
   for (const by of [ProdutoSchema, ServicoSchema])
     bearsName({ of: part, by, at: "composicao[*].itemId", name: "nome" });
 for (const item of [ProdutoSchema, ServicoSchema])
-  bearsName({ of: item, by: RepurchaseSchema, at: "itemId", name: "itemName" });
+  for (const [by, at, name] of [
+    [RepurchaseSchema, "itemId", "itemName"],
+    [DescontoSchema, "itens[*].itemId", "itemNome"],
+  ] as const)
+    bearsName({ of: item, by, at, name });
 for (const by of [BatchSchema, SerialSchema, FavoriteSchema])
   bearsName({ of: ProdutoSchema, by, at: "productId", name: "productName" });
 bearsName({ of: ProdutoSchema, by: ListingSchema, at: "produtoId", name: "produtoNome" });
@@ -65,4 +70,6 @@ for (const by of [BillingPlanSchema, DescontoSchema])
 
 for (const by of [ProdutoSchema, CategoriaSchema])
   bearsName({ of: TributacaoSchema, by, at: "tributacaoId", name: "tributacaoNome" });
+bearsName({ of: TributacaoSchema, by: CategoriaSchema, at: "tributacaoRevendaId", name: "tributacaoRevendaNome" });
+bearsName({ of: ImpressoraSchema, by: CategoriaSchema, at: "impressoraId", name: "impressoraNome" });
 bearsName({ of: TributacaoSchema, by: ServicoSchema, at: "tributacao.tributacaoId", name: "tributacaoNome" });

@@ -151,7 +151,13 @@ export async function continueRecurring(context: Context): Promise<void> {
   await inPortions(await findRecurring(context, {}), (id) => {
     let last = titles(context).find(id);
     if (last?.periodicidadeProximaGerada || last?.situacao === "CANCELADO") return;
-    while (last) last = makeNext(context, last);
+    try {
+      while (last) last = makeNext(context, last);
+    } catch (error) {
+      // The others get their next one all the same; this one is tried again the next day.
+      if (!context.store.isOpen) throw error;
+      console.error(`Title ${id} was not continued:`, error);
+    }
   });
 }
 everyDay(continueRecurring);

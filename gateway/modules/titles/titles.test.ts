@@ -597,6 +597,23 @@ it("continues recurring titles and pays automatic ones, once a day's work", asyn
   expect(first.periodicidadeOrdem).toBe(1);
 });
 
+it("a recurring title that can't go on leaves the others theirs", async () => {
+  const logged = vi.spyOn(console, "error").mockReturnValue();
+  const rent = { vencimento: startOf("2025-01-05"), periodicidade: "MENSAL", periodicidadeQuantidade: 3 } as const;
+  const descricao = "Aluguel entre faltosos";
+  const faulty = [];
+  faulty.push(await create({ ...rent, descricao: "Sem dia" }, "pag"));
+  await create({ ...rent, descricao }, "pag");
+  faulty.push(await create({ ...rent, descricao: "Sem dia" }, "pag"));
+  for (const { vencimento: _, ...data } of faulty)
+    admin.store.put(ContasSchema.typeName, admin.orgId, { id: data.id!, data: data as never });
+  await continueRecurring(admin);
+  expect(titles(admin).count({ match: { descricao } })).toBe(3);
+  expect(logged).toHaveBeenCalledTimes(2);
+  logged.mockRestore();
+  for (const { id } of faulty) titles(admin).remove(id!);
+});
+
 it.each([
   ["2025-02-02", ["2025-02-02", "2025-02-28", "2025-03-28"]],
   ["2025-01-20", ["2025-01-20", "2025-02-20", "2025-03-20"]],

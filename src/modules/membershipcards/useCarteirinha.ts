@@ -45,11 +45,14 @@ export function useCarteirinha(service: CarteirinhaService, screen: () => CardSc
     const options = { confirmButtonText: "Renovar", cancelButtonText: "Cancelar", type: "info" as const };
     if (!(await agrees($confirm(question, "Renovar carteirinha", options)))) return;
     const renew = async () => {
+      const { id } = service.record;
       const { pedido = {} } = await service.clonaPedido({ useCurrentPrices });
       const text = pedido.numero
         ? `Novo ciclo #${pedido.numero} criado. Informe o pagamento para concluir.`
         : "Novo ciclo criado. Informe o pagamento para concluir.";
       $showMessage({ title: "Carteirinha renovada!", type: "success", message: text });
+      // Who has opened another card meanwhile stays there.
+      if (service.record.id !== id) return;
       if (pedido.id) await screen().openRecord([{ id: pedido.id }]);
       void screen().find();
       screen().setRecordStatus("view");

@@ -411,12 +411,15 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
     const delivery = first.delivery;
     const carrier = context.records(PersonSchema).find(delivery?.carrierPersonId ?? "");
     const pessoa = buyerOf(context, first, pessoaId);
+    const places = sales.map((order) => placeOfDelivery(context, order, pessoa));
+    if (tipo === "nfe" && new Set(places.map((place) => JSON.stringify(place))).size > 1)
+      throw invalid("Os pedidos escolhidos vão para endereços diferentes. Gere uma nota para cada endereço.", "ids");
     const note = makeNote(context, tipo, {
       ...content,
       serie,
       pessoa,
       ...(tipo === "nfe" && {
-        localEntrega: placeOfDelivery(context, first, pessoa),
+        localEntrega: places[0],
         ...presenceOf(context, first),
       }),
       naturezaOperacao: "VENDA",

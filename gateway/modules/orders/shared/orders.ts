@@ -477,8 +477,8 @@ function knownCustomer(context: Context, pessoa: PedidoJson["pessoa"]): PedidoJs
 }
 
 /**
- * Whom the staff chooses from the register is called as there: a debt under an invented name would be nobody's. What is typed
- * fills what the register lacks. Buyers of the store see nothing of it.
+ * Whom the staff chooses from the register is called as there: a debt under an invented name would be nobody's. Another number
+ * for the note stays as it was typed. Buyers of the store see nothing of it.
  */
 function withRegisteredName(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const { id, nome, cpfCnpj } = order.pessoa ?? {};
@@ -487,7 +487,7 @@ function withRegisteredName(context: Context, order: PedidoJson, before: PedidoJ
     return order;
   const person = personOf(context, id);
   if (!person) return order;
-  return { ...order, pessoa: { ...order.pessoa, nome: person.name, cpfCnpj: person.cpfCnpj || cpfCnpj } };
+  return { ...order, pessoa: { ...order.pessoa, nome: person.name, cpfCnpj: cpfCnpj || person.cpfCnpj } };
 }
 
 /** Uses the delivery address if the buyer gave no other, with the city code that notes need. */

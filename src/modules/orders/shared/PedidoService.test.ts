@@ -254,3 +254,19 @@ it("issues the note of another sale, also when its answer is lost, and leaves th
   expect(sent.map(({ path }) => path)).toEqual(["/pedidos/gera-nf", "/pedidos/9"]);
   expect(service.record).toMatchObject({ id: "1", obs: "Próxima venda" });
 });
+
+it.each<[string, () => Promise<unknown>]>([
+  ["copy", () => service.clonaPedido()],
+  ["sale of a quote", () => service.criarRegistroByOrcamento("1")],
+  ["sale with its note", () => service.gerarNfeNfce("nfce", ["1"])],
+])("opens the answered %s only for those who wait for it", async (_, step) => {
+  const answer = () => ({ pedido: { id: "9" }, pedidos: [{ id: "9" }] });
+  open({});
+  answers = [answer];
+  await step();
+  expect(service.record.id).toBe("9");
+  open({});
+  answers = [() => (open({ id: "2" }), answer())];
+  await step();
+  expect(service.record.id).toBe("2");
+});

@@ -449,9 +449,10 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     return this.record;
   }
 
-  /** Makes a document the open one. */
-  private show(order: PedidoJson): PedidoJson {
+  /** Makes an answered document the open one, unless the user has gone on to another one than `asked` meanwhile. */
+  private show(order: PedidoJson, asked: string | undefined): PedidoJson {
     if (order.id && order.id === this.record.id) return this.take(order);
+    if (this.record.id !== asked) return order;
     this.isNewRecord = false;
     this.setRecord(order);
     return this.record;
@@ -683,8 +684,9 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
   }
 
   async clonaPedido(options: { useCurrentPrices?: boolean; reason?: string } = {}) {
-    const answer = await this.orders.copy(this.record.id!, options);
-    this.show(answer.pedido!);
+    const { id } = this.record;
+    const answer = await this.orders.copy(id!, options);
+    this.show(answer.pedido!, id);
     return answer;
   }
 
@@ -693,8 +695,9 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   async criarRegistroByOrcamento(id: string, tipo?: string, itensSerial: OrcamentoItemSerialJson[] = []) {
     const type = tipo ? this.getTipoMovimentacaoByTipo(tipo) : undefined;
+    const asked = this.record.id;
     const order = await logged("Erro ao converter orçamento para pedido:", this.orders.convert(id, type, itensSerial));
-    return { record: this.show(order) };
+    return { record: this.show(order, asked) };
   }
 
   getTipoMovimentacaoByTipo(tipo: string): TipoMovimentacaoJson {
@@ -793,12 +796,13 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     apenasGerar = false,
     timeout?: number,
   ) {
+    const asked = this.record.id;
     const order = await this.orders.issueNote(ids, tipo, {
       personId: pessoaId ?? "",
       isDraft: apenasGerar,
       timeout,
     });
-    return { record: order ? this.show(order) : this.record };
+    return { record: order ? this.show(order, asked) : this.record };
   }
 
   async imprimir(
