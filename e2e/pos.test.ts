@@ -81,9 +81,13 @@ describe("point of sale", () => {
     await type("0,5");
     await page.getByText("2 itens", { exact: true }).waitFor();
 
-    // Those that the page has fetched ahead are gone.
+    // Those that the page has fetched ahead are gone, also if a second window's answer comes late.
     await page.waitForFunction(() => sessionStorage.getItem("formasPagamentoVenda"));
-    await page.evaluate(() => sessionStorage.removeItem("formasPagamentoVenda"));
+    await page.waitForFunction(async () => {
+      sessionStorage.removeItem("formasPagamentoVenda");
+      await new Promise((resolve) => setTimeout(resolve, 500));
+      return !sessionStorage.getItem("formasPagamentoVenda");
+    });
     let answer = () => {};
     const isAnswered = new Promise<void>((resolve) => (answer = resolve));
     await page.route("**/*payment-method*/**", (route) => isAnswered.then(() => route.continue()));
