@@ -2,7 +2,7 @@ import type { ConciliarResponseJson, ExtratoLancamentoJson, SugestaoJson } from 
 import { dayOf } from "../../src/core/money/days.ts";
 import { reais } from "./paper.ts";
 import { HOLDER, owedByAcquirer } from "./bank.ts";
-import { isHisOwn, openTitles, saleText, untold } from "./sales.ts";
+import { isHisOwn, openTitles, saleText, statement, untold } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import type { Payment, Town } from "./town.ts";
 
@@ -31,7 +31,7 @@ export const readStatement = step<object>({
       .map(({ text, cents }) => `${text} ${reais(cents)}`)
       .join(", ")}.`,
   take: async (_, town) => {
-    const lines = untold(town);
+    const lines = statement(town);
     town.toldByBank = town.paper.money.length;
     await importLines(town, lines);
     const { sugestoes = [] } = await town.call<{ sugestoes?: SugestaoJson[] }>("Ana", "POST", "/conciliacao/sugerir", {

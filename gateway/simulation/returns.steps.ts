@@ -175,7 +175,10 @@ export const announceParcel = step<Return>({
           inBank(town, one) >= priceOf(one.lines),
       ),
     );
-    return { sale, places: [0], pieces: choice.number(1, sale.lines[0]!.quantity), by: "Ana", as: "asPaid" };
+    // Paper doesn't split the taxes of a line.
+    const { quantity } = sale.lines[0]!;
+    const pieces = choice.number(taxesOf(sale.lines) ? quantity : 1, quantity);
+    return { sale, places: [0], pieces, by: "Ana", as: "asPaid" };
   },
   says: (facts, town) =>
     `${facts.sale.customer} wants to send ${linesText(linesOf(facts))} of ${saleText(town, facts.sale)} back by post, and Ana enters that.`,

@@ -246,13 +246,23 @@ interface BankLine {
   cents: number;
 }
 
-/** What came to the bank or left it since its last statement. */
-export const untold = (town: Town): BankLine[] =>
-  town.paper.money.slice(town.toldByBank).flatMap(({ from, to, cents, at }) => {
+const toldAs = (money: Town["paper"]["money"]): BankLine[] =>
+  money.flatMap(({ from, to, cents, at }) => {
     const day = dayOf(new Date(at));
     if (to === "bank") return { day, text: `DE ${from}`, cents };
     return from === "bank" ? { day, text: `PARA ${to}`, cents: -cents } : [];
   });
+
+/** What came to the bank or left it since its last statement. */
+export const untold = (town: Town): BankLine[] => toldAs(town.paper.money.slice(town.toldByBank));
+
+/** Its statement since then. Banks tell whole days, so what was told today already stands there again. */
+export function statement(town: Town): BankLine[] {
+  const days = new Set(untold(town).map(({ day }) => day));
+  return toldAs(town.paper.money.filter((line) => ![line.from, line.to].includes("bank's own"))).filter(({ day }) =>
+    days.has(day),
+  );
+}
 
 /** Whether a count has missed some of it. What is said not to have come after all explains that, and is not lost. */
 export const isMissed = (town: Town, product: string): boolean =>
