@@ -56,7 +56,8 @@ function drawWanted(choice: Choice, town: Town): Wanted {
   const product = choice.one(productIds.filter((id) => products[id].unit === "UN"));
   const line = { product, quantity: choice.number(1, 4), price: priceToday(town, product) };
   const customer = choice.one(Object.keys(customers) as Customer[]);
-  const hasCoupon = choice.one([false, false, true]);
+  // Paper splits no cent when one of several pieces comes back.
+  const hasCoupon = choice.one([false, false, line.price % 10 === 0]);
   return { customer, hasCoupon, lines: [hasCoupon ? withCoupon(line) : line] };
 }
 const wantedText = ({ customer, lines, hasCoupon }: Wanted) =>
