@@ -13,7 +13,7 @@ const dayOf = (moment: Date): string =>
 const YEARLY = 18000;
 
 export const beginCard = step<{ holder: Customer; discount: number }>({
-  weight: 1,
+  weight: 6,
   draw: (choice) => ({
     holder: choice.one(Object.keys(customers) as Customer[]),
     discount: choice.one([0, 0, 0, 8000]),
@@ -54,7 +54,7 @@ export const payCard = step<{ card: Card }>({
 });
 
 export const renewCard = step<{ card: Card }>({
-  weight: 1,
+  weight: 15,
   draw: (choice, town) => {
     const isRenewed = (card: Card) => standing(town).some(({ renews }) => renews === card);
     return { card: choice.one(standing(town).filter((card) => card.validUntil && !isRenewed(card))) };

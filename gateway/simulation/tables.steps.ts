@@ -75,7 +75,7 @@ const isUntouched = (town: Town, sale: Sale) =>
 
 /** Two open orders of a customer become one. */
 export const joinOrders = step<{ first: Sale; second: Sale }>({
-  weight: 4,
+  weight: 12,
   draw: (choice, town) => {
     const open = openSales(town).filter((sale) => isUntouched(town, sale));
     const first = choice.one(open);
