@@ -313,7 +313,9 @@ export async function submit(
       if (!(error instanceof NoAnswer)) throw error;
     }
   }
-  context.store.put(QUEUE, context.orgId, { id: action.id, data: action as unknown as JsonObject });
+  // Behind the last one, also within the same millisecond.
+  const at = Math.max(action.at, (queueOf(system).at(-1)?.at ?? 0) + 1);
+  context.store.put(QUEUE, context.orgId, { id: action.id, data: { ...action, at } });
   return { id: "", queued: true };
 }
 
