@@ -31,20 +31,23 @@ const lost = defineEvent({
   group: "vendas",
 });
 
+const linesOf = ({ produtos = [], servicos = [] }: PedidoJson) => [...produtos, ...servicos];
+
 /**
  * Who earned with lines that earn for somebody else by now. A service gets its technician as a matter of course, unless somebody
  * names himself.
  */
 function losersOf(context: Context, order: PedidoJson, before: PedidoJson): string[] {
-  const linesOf = ({ produtos = [], servicos = [] }: PedidoJson) => [...produtos, ...servicos];
   const now = new Map(linesOf(order).map((line) => [line.id, earnerOf(order, line)]));
-  // Whoever earns here himself may have entered the same item anew.
-  const own = staffIdsOf(context, context.user);
-  const earnsHere = linesOf(order).some((line) => own.includes(earnerOf(order, line)));
+  /** Whether the user earns here himself, and may have entered a removed item anew. */
+  const earnsInPlaceOf = (earner: string): boolean => {
+    const own = staffIdsOf(context, context.user);
+    return !own.includes(earner) && linesOf(order).some((line) => own.includes(earnerOf(order, line)));
+  };
   return linesOf(before).flatMap((line) => {
     const [earner, next] = [earnerOf(before, line), now.get(line.id)];
     if (!Number(line.comissaoValor ?? 0) || next === earner) return [];
-    if (next === undefined) return earnsHere && !own.includes(earner) ? [earner] : [];
+    if (next === undefined) return earnsInPlaceOf(earner) ? [earner] : [];
     const isAssigned = "servicoNome" in line && !line.comissionadoId;
     return !isAssigned || usersOf(context, next).includes(context.user.id!) ? [earner] : [];
   });
@@ -56,7 +59,6 @@ const itemOf = (line: PedidoProdutoJson | PedidoServicoJson): string =>
 /** What the user earns with lines of colleagues or the store with which nobody earned before. */
 function claimedBy(context: Context, order: PedidoJson, before: PedidoJson): Cents {
   if (before.userId === context.user.id) return 0;
-  const linesOf = ({ produtos = [], servicos = [] }: PedidoJson) => [...produtos, ...servicos];
   const unclaimed = linesOf(before).filter((line) => !earnerOf(before, line));
   if (!unclaimed.length) return 0;
   const free = new Set(unclaimed.map(({ id }) => id));
