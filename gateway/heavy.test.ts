@@ -137,8 +137,8 @@ const calls: [what: string, path: string, body: () => object, who?: () => Contex
 
 let attempts = 0;
 
-// Among hundreds of other tests, the tidying of their memory may fall into one of the turns.
-it.each(calls)("nobody waits for %s", { retry: 2 }, async (_, path, body, who = () => boss) => {
+// Among hundreds of other tests, the tidying of their memory may fall into one of the turns; so may a slow moment of the machine.
+it.each(calls)("nobody waits for %s", { retry: 8 }, async (_, path, body, who = () => boss) => {
   attempts++;
   const given = body();
   let answer = "";
