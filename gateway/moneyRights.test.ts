@@ -545,9 +545,22 @@ it("neither an item entered anew nor customers without a seller bring a commissi
     expect.stringContaining(`Itens seus em Pedido Nº ${pedido.numero} agora são de outro vendedor`),
   );
 
-  const ids = ["Ivo", "Iara"].map((name) => people.create({ name }).id);
-  await post(salesman, "/pessoas/batch-update", { filter: { ids }, seller: { id: own.id } });
+  // Whichever way he writes them: together, one by one, or as a file that completes the register.
+  const [first, second, third, fourth] = ["Ivo", "Iara", "Iolanda", "Inês"].map((name) => people.create({ name }));
+  const gone = people.create({ name: "Zeca", tags, vendedor: { comissao: 3 } });
+  const lonely = people.create({ name: "Igor", cliente: { vendedorId: gone.id } });
+  const cliente = { vendedorId: own.id, vendedorNome: "Bruno" };
+  await post(salesman, "/pessoas/batch-update", { filter: { ids: [first!.id] }, seller: { id: own.id } });
+  await post(salesman, "/pessoas", { id: second!.id, person: { ...second, cliente } }, "PUT");
   expect(await inbox(boss)).toContain("2 clientes sem vendedor agora são de Bruno");
+  await post(salesman, "/pessoas/import", {
+    persons: [third, fourth].map(({ name }: PersonJson) => ({ name, cliente })),
+  });
+  await post(salesman, "/pessoas", { id: lonely.id, person: { ...lonely, cliente } }, "PUT");
+  expect((await inbox(boss)).filter((title) => / agora (é|são) de Bruno$/.test(title)).sort()).toEqual([
+    "1 cliente de Zeca agora é de Bruno",
+    "4 clientes sem vendedor agora são de Bruno",
+  ]);
   people.remove(own.id!);
 });
 

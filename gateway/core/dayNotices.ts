@@ -7,9 +7,11 @@ import { formataDinheiro } from "../../src/core/format/numbers.ts";
 import { startOf, today } from "../../src/core/money/days.ts";
 import { fromCents, type Cents } from "../../src/core/money/money.ts";
 import type { Context } from "./context.ts";
-import { audienceOf, events, mayHear, notify, saveNotice, tellPages } from "./notifications.ts";
+import { audienceOf, events, mayHear, type Notice, notify, saveNotice, tellPages } from "./notifications.ts";
+import type { JsonObject } from "./protoJson.ts";
 
 const MOST_TEXT = 1000;
+const MOST_NAMES = 5;
 /** So much of what is usual calls nobody; from there on it does whenever it has doubled. */
 const WORTH_A_LOOK = 50_00;
 
@@ -22,6 +24,43 @@ export interface DayEntry {
   isUsual?: boolean;
 }
 
+interface DayNotice extends Pick<Notice, "title" | "actionUrl" | "data"> {
+  /** What has come to it, on top of the text. */
+  line: string;
+  /** Otherwise nobody is called. */
+  isNews: boolean;
+}
+
+interface DayCount {
+  about: string;
+  /** The records of this time. */
+  names: readonly string[];
+  titleOf: (count: number) => string;
+  /** One is no news, and later on only when it has doubled. */
+  isUsual?: boolean;
+}
+
+/** Tells a user, or adds to what he was told of this today. `entry` makes the whole notice; the older it is, the lower it stands in the text. */
+function tellOrAdd(
+  context: Context,
+  { event, of, entry }: { event: string; of: string; entry: (known: JsonObject) => DayNotice },
+  userId: string,
+): void {
+  const daySumOf = `${event} ${of}`;
+  const known = context
+    .records(NotificationSchema)
+    .list({ match: { userId }, conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(today()) }] })
+    .find(({ data }) => data?.daySumOf === daySumOf);
+  const { line, isNews, data, ...words } = entry(known?.data ?? {});
+  const body = [line, known?.body].filter(Boolean).join("\n").slice(0, MOST_TEXT);
+  const notice = { ...words, body, data: { ...data, daySumOf } };
+  if (!known) notify(context, { event, ...notice, isQuiet: !isNews }, [userId]);
+  else {
+    saveNotice(context, { ...known, ...notice, ...(isNews && { read: false, archived: false }) });
+    tellPages(context, userId, "unread");
+  }
+}
+
 /** Tells who may hear of the event, or adds it to what they were told of this user today. `of`: "em devoluções". */
 export function tellOfDay(
   context: Context,
@@ -32,29 +71,39 @@ export function tellOfDay(
   const { user } = context.caller;
   const definition = events.get(event)!;
   if (!user || amount <= 0 || mayHear(context, definition.permission, user)) return;
-  const notices = context.records(NotificationSchema);
-  const since = [{ fieldName: "createdAt", operator: "GTE", value: startOf(today()) }] as const;
-  const daySumOf = `${event} ${user.id}`;
-  for (const { id: userId = "" } of audienceOf(context, definition)) {
-    const known = notices
-      .list({ match: { userId }, conditions: [...since] })
-      .find(({ data }) => data?.daySumOf === daySumOf);
-    const cents = amount + Number(known?.data?.cents ?? 0);
-    const told = Number(known?.data?.told ?? 0);
+  const entry = (known: JsonObject): DayNotice => {
+    const cents = amount + Number(known.cents ?? 0);
+    const told = Number(known.told ?? 0);
     const isNews = !isUsual || cents >= Math.max(WORTH_A_LOOK, 2 * told);
-    const notice = {
+    return {
       title: `${user.name}: ${formataDinheiro(fromCents(cents))} ${of} hoje`,
-      body: [`${what}, ${formataDinheiro(fromCents(amount))}`, known?.body]
-        .filter(Boolean)
-        .join("\n")
-        .slice(0, MOST_TEXT),
+      line: `${what}, ${formataDinheiro(fromCents(amount))}`,
       actionUrl,
-      data: { daySumOf, cents, told: isNews ? cents : told },
+      isNews,
+      data: { cents, told: isNews ? cents : told },
     };
-    if (!known) notify(context, { event, ...notice, isQuiet: !isNews }, [userId]);
-    else {
-      saveNotice(context, { ...known, ...notice, ...(isNews && { read: false, archived: false }) });
-      tellPages(context, userId, "unread");
-    }
-  }
+  };
+  for (const { id = "" } of audienceOf(context, definition)) tellOrAdd(context, { event, of: user.id!, entry }, id);
+}
+
+/** Tells the named users how many records somebody has changed today. `about` tells apart what is counted by itself. */
+export function countOfDay(
+  context: Context,
+  event: string,
+  { about, names, titleOf, isUsual }: DayCount,
+  userIds: readonly string[],
+): void {
+  const { id = "", name = "" } = context.user;
+  const entry = (known: JsonObject): DayNotice => {
+    const count = names.length + Number(known.count ?? 0);
+    const told = Number(known.told ?? 0);
+    const isNews = !isUsual || count >= Math.max(2, 2 * told);
+    return {
+      title: titleOf(count),
+      line: `Por ${name}: ${names.slice(0, MOST_NAMES).join(", ")}${names.length > MOST_NAMES ? " …" : ""}`,
+      isNews,
+      data: { count, told: isNews ? count : told },
+    };
+  };
+  for (const userId of userIds) tellOrAdd(context, { event, of: `${id} ${about}`, entry }, userId);
 }

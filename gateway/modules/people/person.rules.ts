@@ -19,7 +19,6 @@ import { besideColleagues, goneOf } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { guardMoney } from "../../core/guards.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { hasCode, makeCode, spendCode } from "../../core/access/proofs.ts";
 import { changed } from "../../core/registers.ts";
@@ -29,7 +28,7 @@ import { cityCalled } from "../cities/shared/cities.ts";
 import { readState } from "../cities/shared/states.ts";
 import { creditRights } from "../titles/shared/firstCredit.ts";
 import { creditLeft, hasBoughtOnCredit } from "../titles/shared/titles.ts";
-import { tieSeller, userSellingAs, usersOf } from "./shared/sellers.ts";
+import { tieSeller, userSellingAs } from "./shared/sellers.ts";
 import { inPieces } from "../../core/pieces.ts";
 import { withOwnProofs } from "./shared/contacts.ts";
 
@@ -221,7 +220,6 @@ rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context
   demandSamePerson(context, settled, stored);
   // Check only a changed document: imported people may have a wrong one, which must not block other changes.
   if (settled.cpfCnpj !== stored.cpfCnpj) checkDocument({ ...settled, id: stored.id }, context);
-  tellFormerSellers(context, [stored], settled.cliente?.vendedorId);
   const isRenamed = settled.name !== stored.name;
   const { answer, rest } = context.transaction(() => {
     const user = isRenamed && !settled.usuarioId ? userSellingAs(context, stored) : undefined;
@@ -236,43 +234,6 @@ rule(PersonService.method.update, ({ id = "", person = {}, updateMask }, context
   if (!rest) return answer;
   return rest.then(() => answer);
 });
-
-const lostCustomers = defineEvent({
-  key: "vendas.vendedor.clientes",
-  name: "Clientes que deixaram de ser seus",
-  description: "Um colega pôs outro vendedor no cadastro de clientes seus",
-  group: "vendas",
-});
-
-const claimedCustomers = defineEvent({
-  key: "vendas.vendedor.clientes_assumidos",
-  name: "Clientes sem vendedor que alguém assumiu",
-  description: "Um vendedor pôs a si mesmo no cadastro de vários clientes: ganha comissão nas próximas compras deles",
-  group: "vendas",
-  permission: COMMISSION_RIGHT,
-});
-
-/** Whoever loses customers to a colleague's change hears who has made it. So does whoever sets commissions, if nobody loses them. */
-function tellFormerSellers(context: Context, customers: readonly PersonJson[], sellerId = ""): void {
-  const taken = new Map<string, string[]>();
-  for (const { name = "", cliente: { vendedorId = "" } = {} } of customers)
-    if (vendedorId && vendedorId !== sellerId) taken.set(vendedorId, [...(taken.get(vendedorId) ?? []), name]);
-  const seller = context.records(PersonSchema).find(sellerId)?.name ?? "nenhum vendedor";
-  const free = customers.filter(({ cliente }) => !cliente?.vendedorId).length;
-  if (free > 1 && usersOf(context, sellerId).includes(context.user.id!) && !context.can(COMMISSION_RIGHT))
-    notify(context, {
-      event: claimedCustomers,
-      title: `${countText(free, "cliente", "clientes")} sem vendedor agora são de ${seller}`,
-      body: `Por ${context.user.name}`,
-      actionUrl: "/pessoas",
-    });
-  for (const [former, names] of taken) {
-    const userIds = usersOf(context, former).filter((id) => id !== context.user.id);
-    const [verb, who] = names.length === 1 ? ["é", names[0]!] : ["são", `${names.length} clientes seus`];
-    const title = `${who} agora ${verb} de ${seller}`;
-    if (userIds.length) notify(context, { event: lostCustomers, title, body: `Por ${context.user.name}` }, userIds);
-  }
-}
 
 const giveSeller = inPieces<{ vendedorId: string; vendedorNome: string }, void>(
   "customersSeller",
@@ -290,8 +251,7 @@ rule(PersonService.method.batchUpdate, async ({ filter, seller }, context) => {
   const chosen = records.get(seller?.id ?? "");
   const { id: vendedorId = "", name: vendedorNome = "" } = chosen;
   if (!hasRole(chosen, "salesman")) throw invalid(`${vendedorNome} não está no cadastro como vendedor.`, "seller.id");
-  const people = [...records.parts(["id", "name", "cliente"], { ids: filter.ids })];
-  tellFormerSellers(context, people, vendedorId);
+  const people = [...records.parts(["id"], { ids: filter.ids })];
   await giveSeller(
     context,
     people.map(({ id }) => id!),

@@ -1,0 +1,89 @@
+/**
+ * Sellers earn with what their customers buy. Whoever loses customers hears who has made the change, whichever way it was written;
+ * if nobody is there to hear it, whoever sets commissions does.
+ */
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
+import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
+import { Context } from "../../core/context.ts";
+import { countOfDay } from "../../core/dayNotices.ts";
+import { audienceOf, defineEvent, events } from "../../core/notifications.ts";
+import { followRecords } from "../../core/records.ts";
+import type { Store } from "../../core/store.ts";
+import { sellersOf, usersOf } from "./shared/sellers.ts";
+
+const lost = defineEvent({
+  key: "vendas.vendedor.clientes",
+  name: "Clientes que deixaram de ser seus",
+  description: "Um colega pôs outro vendedor no cadastro de clientes seus",
+  group: "vendas",
+});
+
+const claimed = defineEvent({
+  key: "vendas.vendedor.clientes_assumidos",
+  name: "Clientes sem vendedor que alguém assumiu",
+  description:
+    "Um vendedor pôs a si mesmo ou a um colega no cadastro de vários clientes, que rendem comissão nas compras",
+  group: "vendas",
+  permission: COMMISSION_RIGHT,
+});
+
+interface Change {
+  org: string;
+  authorId: string;
+  /** The customer's seller before. */
+  former: string;
+}
+
+const sellerOf = ({ cliente }: PersonJson): string => cliente?.vendedorId ?? "";
+
+/** What the open transaction has changed, by customer: a file may bring thousands, which are told together. */
+const changes = new WeakMap<Store, Map<string, Change>>();
+
+followRecords((store, { typeName }, { org, id, author, before }) => {
+  if (typeName !== PersonSchema.typeName || !author.id || !before) return;
+  const former = sellerOf(before);
+  if (sellerOf(store.get(typeName, org, id)!.data as PersonJson) === former) return;
+  const gathered = changes.get(store) ?? new Map<string, Change>();
+  changes.set(store, gathered.set(id, { org, authorId: author.id, former: gathered.get(id)?.former ?? former }));
+  // The first one that comes to its turn tells all.
+  store.afterwards(() => tellTaken(store));
+});
+
+function tellTaken(store: Store): void {
+  const gathered = changes.get(store);
+  changes.delete(store);
+  const told = new Map<string, { change: Change; sellerId: string; names: string[] }>();
+  for (const [id, change] of gathered ?? []) {
+    const { data = {}, deletedAt } = store.get(PersonSchema.typeName, change.org, id) ?? {};
+    const sellerId = sellerOf(data);
+    // What a part of the transaction had changed may have been taken back.
+    if (deletedAt || sellerId === change.former) continue;
+    const key = [change.org, change.authorId, change.former, sellerId].join(" ");
+    if (!told.has(key)) told.set(key, { change, sellerId, names: [] });
+    told.get(key)!.names.push(String(data.name ?? ""));
+  }
+  for (const { change, sellerId, names } of told.values()) tell(store, change, sellerId, names);
+}
+
+function tell(store: Store, { org, authorId, former }: Change, sellerId: string, names: readonly string[]): void {
+  const company = new Context(store, { orgId: org });
+  const user = company.users.find(authorId);
+  if (!user) return;
+  const context = new Context(store, { orgId: org, user });
+  const nameOf = (id: string) => company.records(PersonSchema).find(id)?.name;
+  const seller = nameOf(sellerId) ?? "nenhum vendedor";
+  const formers = usersOf(company, former);
+  if (formers.length) {
+    const titleOf = (count: number) =>
+      count === 1 ? `${names[0]} agora é de ${seller}` : `${count} clientes seus agora são de ${seller}`;
+    const userIds = formers.filter((id) => id !== authorId);
+    countOfDay(context, lost, { about: sellerId, names, titleOf }, userIds);
+  } else if (sellerId && sellersOf(company, user).length && !context.can(COMMISSION_RIGHT)) {
+    const kind = former ? `de ${nameOf(former) ?? "quem saiu"}` : "sem vendedor";
+    const titleOf = (count: number) =>
+      `${countText(count, "cliente", "clientes")} ${kind} agora ${count === 1 ? "é" : "são"} de ${seller}`;
+    const userIds = audienceOf(company, events.get(claimed)!).map(({ id }) => id!);
+    countOfDay(context, claimed, { about: `${former} ${sellerId}`, names, titleOf, isUsual: true }, userIds);
+  }
+}
