@@ -34,6 +34,7 @@ import {
 import { demandNoPendingRelease, joined } from "./releases.ts";
 import { earliestStage, firstStage, storedStage } from "./shared/stages.ts";
 import { purchaseOf } from "./shared/purchase.ts";
+import { withDueFee } from "./shared/serviceFee.ts";
 import { joinSales, stepsOf } from "./shared/joining.ts";
 import { joinLines } from "./shared/ownLines.ts";
 import { seenTogether } from "./shared/seenTotals.ts";
@@ -303,7 +304,9 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     demandMergeable(context, tipo, stored, pessoaId);
     demandSameDelivery(context, stored);
     const lines = joinLines(stored);
-    const sources = withMachines(withOwnWarranties(withOwnSellers(lines.sources)));
+    // Each table's fee is on what it has had itself, and not on the other documents.
+    const withFees = lines.sources.map((source) => withDueFee(context, source));
+    const sources = withMachines(withOwnWarranties(withOwnSellers(withFees)));
     const id = newId();
     const contract = tipo === "TIPO_CONTRACT" ? joinedTerms(context, sources) : undefined;
     // Return the goods to stock first, so that the last piece is available for the new document.
@@ -321,8 +324,11 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
       fromCents(sources.reduce((total, order) => total + toCents(order[member]), 0));
     const rates = new Set(sources.map(({ acrescimoPercentual = 0 }) => Number(acrescimoPercentual)));
     const header = headerOf(sources);
+    const { consumptionControl } = header;
     const asOne: PedidoJson = {
       ...header,
+      // Without a common rate, the sum of the fees stays as it is.
+      ...(consumptionControl && rates.size > 1 && { consumptionControl: { ...consumptionControl, semTaxa: true } }),
       ...(contract && { contract }),
       id,
       tipo,

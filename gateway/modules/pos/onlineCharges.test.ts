@@ -109,27 +109,38 @@ it("makes one boleto for what is owed, and books it once as money that came in",
   ]);
 });
 
-it("asks a table for its service fee from afar too, unless the guests have refused it", async () => {
+it("asks each table for its service fee from afar too, unless the guests have refused it, also where bills are joined", async () => {
   const consumo = {
     autoApplyServiceFee: true,
     defaultServiceFeePercent: 10,
     sectors: [{ code: "A", active: true, endNumber: 9 }],
   };
   ana.records(ConfigSchema).create({ nome: "Loja", vendas: { consumo } }, "loja");
-  const asked = async (semTaxa: boolean) => {
+  const eat = async (number: number, semTaxa = false) => {
     const id = await sale();
     const updateMask = { paths: ["consumption_control"] };
-    await call("PUT", `/pedidos/${id}`, {
-      id,
-      pedido: { consumptionControl: { number: semTaxa ? 3 : 4, semTaxa } },
-      updateMask,
-    });
+    await call("PUT", `/pedidos/${id}`, { id, pedido: { consumptionControl: { number, semTaxa } }, updateMask });
+    return id;
+  };
+  const asked = async (id: string) => {
     await call("POST", "/checkout/boleto", { paymentMethodId: "boleto", originId: id });
     return [(await read(id)).valorTotal, (await chargesOf(id))[0]!.value];
   };
-  expect([await asked(false), await asked(true)]).toEqual([
+  const join = async (...ids: string[]) =>
+    (await call<{ pedido: PedidoJson }>("POST", "/pedidos/mescla", { tipo: "ped", ids })).pedido.id!;
+  expect([
+    await asked(await eat(4)),
+    await asked(await eat(3, true)),
+    // The nights of a hotel have no fee.
+    await asked(await join(await sale(), await eat(5))),
+    await asked(await join(await eat(6), await eat(7, true), await eat(8))),
+    await asked(await join(await eat(1), await eat(2))),
+  ]).toEqual([
     [110, 104.5],
     [100, 95],
+    [210, 199.5],
+    [320, 304],
+    [220, 209],
   ]);
   ana.records(ConfigSchema).remove("loja");
 });
