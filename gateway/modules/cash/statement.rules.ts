@@ -140,41 +140,75 @@ function withKeys(caixaId: string, read: readonly StatementLine[]): { key: strin
   });
 }
 
+type KeyedLine = ReturnType<typeof withKeys>[number];
+
 /**
- * Finds the lines that are stored already. A bank may send them again in another format or with new ids: each stored line of
- * the day matches one in the file.
+ * The lines of a statement that are not stored yet. A bank may send lines again in another format or with new ids: each stored line of the day
+ * matches one in the file. But if the file tells only a part of the day, such a line is an equal payment that came later.
  */
-function knownBefore(
-  context: Context,
-  caixaId: string,
-  read: readonly { key: string; line: StatementLine }[],
-): (key: string) => boolean {
-  const days = read.map(({ line }) => line.day).sort();
-  if (!days.length) return () => false;
+function newLines(context: Context, caixaId: string, { lines: read, balance }: Statement): KeyedLine[] {
+  const days = read.map(({ day }) => day).sort();
+  if (!days.length) return [];
   const conditions = during(["GTE", noon(days[0]!)], ["LTE", noon(days.at(-1)!)]);
   const stored = lines(context).list({
     match: { caixaId },
     conditions: conditions.map((condition) => ({ ...condition, fieldName: "data" })),
     limit: 0,
   });
-  const keys = new Set(read.map(({ key }) => key));
-  const known = new Set(stored.flatMap(({ chave = "" }) => (keys.has(chave) ? chave : [])));
+  const keyed = withKeys(caixaId, read);
+  const keys = new Set(keyed.map(({ key }) => key));
+  const taken = new Set(stored.map(({ chave = "" }) => chave));
   const placeOf = (day: string, cents: Cents) => `${day} ${cents}`;
   const others = Map.groupBy(
     stored.filter(({ chave = "" }) => !keys.has(chave)),
     ({ data, valor }) => placeOf(dayOf(data!), toCents(valor)),
   );
-  for (const { key, line } of read) {
-    const same = known.has(key) ? undefined : others.get(placeOf(line.day, line.amount));
-    const index = same?.findIndex(
-      ({ descricao = "", documento }) =>
-        fold(descricao) === fold(line.text) || Boolean(documento) !== Boolean(line.bankId),
-    );
-    if (index === undefined || index < 0) continue;
-    same!.splice(index, 1);
-    known.add(key);
+  const fresh = new Set<KeyedLine>();
+  /** Lines that equal a stored one, without an id of the bank that proves it. */
+  const alike = new Set<KeyedLine>();
+  for (const one of keyed) {
+    const { key, line } = one;
+    const same = others.get(placeOf(line.day, line.amount));
+    const index =
+      same?.findIndex(
+        ({ descricao = "", documento }) =>
+          fold(descricao) === fold(line.text) || Boolean(documento) !== Boolean(line.bankId),
+      ) ?? -1;
+    if (taken.has(key)) {
+      if (!line.bankId) alike.add(one);
+    } else if (index < 0) fresh.add(one);
+    else {
+      same!.splice(index, 1);
+      alike.add(one);
+    }
   }
-  return (key) => known.has(key);
+
+  // The bank's balance grows by what is new.
+  const known = context.records(SaldoBancoSchema).find(caixaId);
+  const centsOf = (list: Set<KeyedLine>) => [...list].reduce((cents, { line }) => cents + line.amount, 0);
+  const grown =
+    known && balance && balance.day >= dayOf(known.data!)
+      ? balance.amount - toCents(known.saldo) - centsOf(fresh)
+      : undefined;
+  // Without balances, a file that lacks most of what is stored of a day tells only a part of it.
+  const told = new Set(read.map(({ day, amount }) => placeOf(day, amount)));
+  const missing = [...others]
+    .filter(([place]) => !told.has(place))
+    .flatMap(([, list]) => list.filter(({ documento, importacaoId }) => documento && importacaoId));
+  const isPart = (day: string) =>
+    missing.filter(({ data }) => dayOf(data!) === day).length >=
+    [...alike].filter(({ line }) => line.day === day).length;
+  const parts = new Set(grown === 0 ? [] : days.filter((day, index) => day !== days[index - 1] && isPart(day)));
+  const isAllNew = Boolean(grown) && grown === centsOf(alike);
+  return keyed
+    .filter((one) => fresh.has(one) || (alike.has(one) && (isAllNew || (one.line.bankId && parts.has(one.line.day)))))
+    .map(({ key, line }) => {
+      // Later files with the whole day find the line at its place among equal ones.
+      let free = key;
+      for (let place = 2; taken.has(free); place++) free = key.replace(/\d+$/, String(place));
+      taken.add(free);
+      return { key: free, line };
+    });
 }
 
 /** The digits of the account number; a file may have the branch before it. */
@@ -246,9 +280,7 @@ rule(method.importarExtrato, ({ caixaId = "", arquivo = "", arquivoNome }, conte
     const stored: ExtratoLancamentoJson[] = [];
     const importacaoId = newId();
     const saldoAntes = context.records(SaldoBancoSchema).find(caixaId);
-    const isKnown = knownBefore(context, caixaId, withKeys(caixaId, statement.lines));
-    for (const { key, line } of withKeys(caixaId, statement.lines)) {
-      if (isKnown(key)) continue;
+    for (const { key, line } of newLines(context, caixaId, statement)) {
       stored.push(
         lines(context).create({
           caixaId,

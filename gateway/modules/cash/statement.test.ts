@@ -465,3 +465,46 @@ it("a wrong file takes along what its lines had paid and launched", async () => 
   await post(`importacoes/${importacoes[0]!.id}/desfazer`, {});
   expect([balanceOf(ana, caixaId), titles(ana).get(title.id!).situacao]).toEqual([0, "PENDENTE"]);
 });
+
+it("takes equal payments of one day that come in files with a part of it, and each file once", async () => {
+  const account = ana.records(CaixaSchema).create({ nome: "Banco de partes", tipoMoeda: "BRL" }).id!;
+  const sent = async (text: string) =>
+    Number(
+      (
+        await post<ImportarExtratoResponseJson>("importar", {
+          caixaId: account,
+          arquivo: Buffer.from(text, "latin1").toString("base64"),
+        })
+      ).importados,
+    );
+  const withBalance = (text: string, amount: string, days: number) =>
+    text.replace(
+      "</OFX>",
+      `<LEDGERBAL><BALAMT>${amount}<DTASOF>${ago(days).replaceAll("-", "")}120000[-3:BRT]</LEDGERBAL></OFX>`,
+    );
+  type Row = Parameters<typeof ofx>[0][number];
+  const file = (...rows: Row[]) => ofx(rows, "7771");
+  const [first, other, equal]: Row[] = [
+    [6, "50.00", "PIX ANA", "m1"],
+    [6, "20.00", "PIX RUI", "m2"],
+    [6, "50.00", "PIX ANA", "t1"],
+  ];
+  const numbered = (...rows: Row[]) =>
+    file(...rows.map(([days, amount, memo], index): Row => [days, amount, memo, `x${index}`]));
+  // Without balances: the second file lacks what is stored of the day. With new ids, the whole day is nothing new.
+  const morning = file(first, other);
+  const evening = file(equal);
+  const files = [morning, evening, evening, morning, numbered(first, other, equal)];
+  const counts = [];
+  for (const text of files) counts.push(await sent(text));
+  expect(counts).toEqual([2, 1, 0, 0, 0]);
+
+  // With balances, the only payment of a day is enough, also in files without ids of the bank.
+  const one = (id: string, balance: string) => withBalance(file([5, "30.00", "PIX EVA", id]), balance, 5);
+  expect([await sent(one("a", "150.00")), await sent(one("b", "150.00")), await sent(one("c", "180.00"))]).toEqual([
+    1, 0, 1,
+  ]);
+  const unnamed = (balance: string) => withBalance(file([4, "30.00", "PIX EVA", ""]), balance, 4);
+  const three = [await sent(unnamed("210.00")), await sent(unnamed("240.00")), await sent(unnamed("240.00"))];
+  expect(three).toEqual([1, 1, 0]);
+});

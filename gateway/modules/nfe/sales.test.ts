@@ -279,6 +279,34 @@ it("a note costs what its sale costs, with surcharges of lines and of the whole,
   expect(note).toMatchObject({ situacao: "AUTORIZADA", total: order.valorTotal });
 });
 
+it("on a note of several sales, freight and surcharge of one raise no tax of another", async () => {
+  settings({});
+  ana.records(TributacaoSchema).create(
+    {
+      nome: "Substituta",
+      cfopSaida: "5405",
+      icmsStMargemValorAdicional: 40,
+      icmsPorUf: { MG: { aliquota: 18, stAliquota: 18 } },
+      icmsPorRegime: { SIMPLES: { cst: "202" } },
+    },
+    "substitute",
+  );
+  const taxed = product(100);
+  ana.records(ProdutoSchema).update(taxed, { ...ana.records(ProdutoSchema).get(taxed), tributacaoId: "substitute" });
+  const reseller = { pessoa: { ...pessoa, revenda: true } };
+  const near = () => sale([{ produtoId: taxed, quantidade: 1 }], reseller);
+  const alone = await noteOf(await near());
+  const far = await sale([{ produtoId: product(50), quantidade: 1 }], {
+    ...reseller,
+    valorFrete: 80,
+    acrescimoValor: 20,
+  });
+  const joined = await noteOf(await near(), far);
+  expect(alone.valorIcmsSt).toBeGreaterThan(0);
+  expect(joined).toMatchObject({ situacao: "AUTORIZADA", valorIcmsSt: alone.valorIcmsSt, totalFrete: 80 });
+  expect(joined.total).toBe(Number(alone.total) + 150);
+});
+
 it("is printed with what each line was charged, and a whole price per litre", async () => {
   settings({});
   const produtoId = product(7.283);

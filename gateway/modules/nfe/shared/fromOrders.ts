@@ -42,6 +42,7 @@ import { issueNote } from "./emission.ts";
 import { issuerOf } from "./issuer.ts";
 import { isWholeBack, keptOf, lotsKept } from "./kept.ts";
 import { completed } from "../items.ts";
+import { manualFlags } from "../totals.ts";
 import { computed, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
 import { presenceOf } from "./presence.ts";
 import { orderOrigin, ordersOf, tellOrders } from "./orders.ts";
@@ -104,7 +105,6 @@ function itemOf(line: PedidoProdutoJson, rastro: ItemRastroJson[], hidesReadings
           final: line.postoEncerranteFinal,
         },
       }),
-    ...(Number(line.acrescimoValor) > 0 && { outrasDespesasManual: true, valorOutrasDespesas: line.acrescimoValor }),
   };
 }
 
@@ -148,6 +148,15 @@ function itemsOf(
     `${Number(part.quantidade).toLocaleString("pt-BR")} ${part.un ?? ""} ${part.nome ?? ""}`.replace(/ +/g, " ").trim(),
   );
   return [{ ...own, obs: [own.obs, `Composição: ${names.join(", ")}`].filter(Boolean).join(". ").slice(0, 500) }];
+}
+
+/** Gives a line's items its own part of an amount: their taxes count it, and those of other lines don't. */
+function withOwn(items: NfeProdutoJson[], part: "valorFrete" | "valorOutrasDespesas", cents: Cents): NfeProdutoJson[] {
+  const shares = share(
+    cents,
+    items.map(({ quantidade, valorUnitario }) => Number(quantidade) * Number(valorUnitario)),
+  );
+  return items.map((item, index) => ({ ...item, [manualFlags[part]]: true, [part]: fromCents(shares[index]) }));
 }
 
 /** The buyer of the order, completed and corrected from the register. */
@@ -294,36 +303,40 @@ function contentOf(context: Context, all: readonly PedidoJson[], tipo?: string):
   const keyed = withLineKeys(sales);
   const sold = sales.flatMap((order, sale) => {
     const hidesReadings = hidesAll || Boolean(order.postoSemEncerranteNota);
-    return (order.produtos ?? []).flatMap((line, index) =>
-      isSold(context, line)
-        ? { ...line, id: keyed[sale]!.produtos![index]!.id, lots: lotsOf(context, order, line), hidesReadings }
-        : [],
-    );
+    return (order.produtos ?? []).flatMap((line, index) => {
+      if (!isSold(context, line)) return [];
+      const own = { ...line, id: keyed[sale]!.produtos![index]!.id };
+      return { line: own, order, lots: lotsOf(context, order, line), hidesReadings };
+    });
   });
-  const parts = sales.map((order) => proportionalOfGoods(context, order));
-  const extra = sum([
-    ...sales.map(({ acrescimoValor }) => acrescimoValor),
-    ...parts.map((part) => fromCents(Math.max(0, part))),
-  ]);
-  const less = share(
-    -parts.reduce((cents, part) => cents + Math.min(0, part), 0),
-    sold.map(({ valorTotal }) => valorTotal),
-  );
+  /** Each line's part of what its order has besides the lines. That of an order without goods falls to all. */
+  const partsFor = (centsOf: (order: PedidoJson) => Cents): Cents[] => {
+    const parts = sold.map(() => 0);
+    for (const order of sales) {
+      const own = sold.flatMap((one, index) => (one.order === order ? index : []));
+      const places = own.length ? own : [...sold.keys()];
+      const worth = places.map((index) => sold[index]!.line.valorTotal);
+      for (const [index, cents] of share(centsOf(order), worth).entries()) parts[places[index]!]! += cents;
+    }
+    return parts;
+  };
+  const proportional = new Map(sales.map((order) => [order, proportionalOfGoods(context, order)]));
+  const extra = partsFor((order) => toCents(order.acrescimoValor) + Math.max(0, proportional.get(order)!));
+  const less = partsFor((order) => Math.max(0, -proportional.get(order)!));
+  const freight = partsFor((order) => toCents(order.valorFrete));
   const valorFrete = sum(sales.map((order) => order.valorFrete));
+  const surcharges = sold.map(({ line }, index) => toCents(line.acrescimoValor) + extra[index]!);
   const payments = sales.flatMap((order) => forGoods(context, order));
-  const shares = share(
-    toCents(extra),
-    sold.map(({ valorTotal }) => valorTotal),
-  );
-  const lines = sold.map((line, index) => ({
-    ...line,
-    acrescimoValor: sum([line.acrescimoValor, fromCents(shares[index])]),
-    descontoValor: sum([line.descontoValor, fromCents(less[index])]),
-  }));
+  const produtos = sold.flatMap(({ line, lots, hidesReadings }, index) => {
+    const descontoValor = sum([line.descontoValor, fromCents(less[index])]);
+    const items = itemsOf({ ...line, descontoValor }, mode, lots, hidesReadings);
+    const charged = surcharges[index]! > 0 ? withOwn(items, "valorOutrasDespesas", surcharges[index]!) : items;
+    return valorFrete && sales.length > 1 ? withOwn(charged, "valorFrete", freight[index]!) : charged;
+  });
   return {
-    produtos: lines.flatMap(({ lots, hidesReadings, ...line }) => itemsOf(line, mode, lots, hidesReadings)),
+    produtos,
     valorFrete,
-    valorOutrasDespesas: sum(lines.map(({ acrescimoValor }) => acrescimoValor)),
+    valorOutrasDespesas: fromCents(surcharges.reduce((total, cents) => total + cents, 0)),
     pagamentos: paymentsOf(payments),
     duplicatas: tipo === "nfe" ? instalmentsOf(payments) : [],
   };
