@@ -612,9 +612,27 @@ const examples: Example[] = [
       const order = orders(shop.context).get(id);
       orders(shop.context).update(id, { ...order, contract: { encargos: 20.17 } });
       await shop.pay(id, "credit", 980.17);
+      on("M 3");
+      shop.settle(undefined, { valor: 500 });
+      shop.settle();
     },
     accrual: { F: { Sales: 960, Received: 20.17 } },
-    cash: {},
+    cash: { M: { Sales: 960, Received: 20.17 } },
+  },
+  {
+    name: "a late instalment that is paid by card, with its fine",
+    async steps(shop) {
+      on("J 15");
+      await shop.sell("strict", 100);
+      on("F 25");
+      const [title] = shop.open();
+      titles(shop.context).update(title!.id!, { ...title, vencimento: "2027-02-15T15:00:00Z" });
+      shop.settle(undefined, { formaPagamentoId: "card", caixaId: "" });
+      on("M 27");
+      shop.settle();
+    },
+    accrual: { J: { Sales: 100 }, F: { Received: 2.33, Fees: -3.07 } },
+    cash: { M: { Sales: 96.93, Received: 2.33 } },
   },
   {
     name: "a paid sale whose note is cancelled, and issued again in the next month",

@@ -7,7 +7,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { storedAs } from "../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { percentOf, share, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { percentOf, proportion, share, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../core/context.ts";
@@ -80,21 +80,28 @@ export function* titleEntries(context: Context, { start, currency }: Wanted): Ge
           .filter((payment) => isBooked(payment) && (payment.createdAt ?? "") < createdAt)
           .reduce((sum, payment) => sum + principalOf(payment), 0);
 
-  /** To which accounts and cost centres an amount of the title belongs. */
-  function madeOf(title: ContasJson, amount: Cents): Share[] {
+  /**
+   * To which accounts and cost centres an amount of the title belongs. Fine and interest of the late sale in it were earned with that sale, so they
+   * are told apart for money alone.
+   */
+  function madeOf(title: ContasJson, amount: Cents, isMoney = false): Share[] {
     if (titleSourceFacts(title.origem).gathers) {
-      const shares = oldShares(title);
+      const shares = oldShares(title, isMoney);
       if (total(shares)) return sharedLike(shares, amount);
     }
-    if (!title.rateioContaId) return [{ place: placeOf(title), cents: amount }];
-    const other = percentOf(amount, title.rateioPercentual);
+    const late = isMoney ? proportion(toCents(title.encargos), amount, toCents(title.valor)) : 0;
+    const charges = late ? [{ place: interestOf(title), cents: late }] : [];
+    const sold = amount - late;
+    if (!title.rateioContaId) return [{ place: placeOf(title), cents: sold }, ...charges];
+    const other = percentOf(sold, title.rateioPercentual);
     return [
-      { place: placeOf(title), cents: amount - other },
+      { place: placeOf(title), cents: sold - other },
       { place: placeOf(title, { planoContaId: title.rateioContaId }), cents: other },
+      ...charges,
     ];
   }
-  const oldShares = (title: ContasJson): Share[] =>
-    partsOf(title).flatMap((part) => madeOf(part, leftFor(part, title)));
+  const oldShares = (title: ContasJson, isMoney = false): Share[] =>
+    partsOf(title).flatMap((part) => madeOf(part, leftFor(part, title), isMoney));
 
   const sign = ({ tipo }: ContasJson) => (tipo === "pag" ? -1 : 1);
   const entry = (
@@ -236,7 +243,8 @@ export function* titleEntries(context: Context, { start, currency }: Wanted): Ge
     if (first) yield* extra(first, earnedAt(title));
     for (const { em, valor } of changes) yield* extra(toCents(valor), em);
     const higher = isHigher ? first + (isApart ? 0 : change) : 0;
-    yield* payments(all, higher > 0 ? [...old, { place: interestOf(title), cents: higher }] : old);
+    const paid = oldShares(title, true);
+    yield* payments(all, higher > 0 ? [...paid, { place: interestOf(title), cents: higher }] : paid);
   }
 
   const query = {
@@ -258,10 +266,10 @@ export function* titleEntries(context: Context, { start, currency }: Wanted): Ge
     }
     const { heldBy, countsItself } = titleSourceFacts(title.origem);
     if (heldBy || countsItself) yield* changes(title);
-    if (!title.rateioContaId) continue;
+    if (!title.rateioContaId && !title.encargos) continue;
+    yield* payments([title], madeOf(title, toCents(title.valor), true));
+    if (!title.rateioContaId || title.situacao === "CANCELADO") continue;
     const shares = madeOf(title, toCents(title.valor));
-    yield* payments([title], shares);
-    if (title.situacao === "CANCELADO") continue;
     yield entry(
       title,
       { place: placeOf(title), cents: -total(shares) },

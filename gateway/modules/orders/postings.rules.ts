@@ -9,7 +9,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { type Cents, fromCents, toCents } from "../../../src/core/money/money.ts";
+import { type Cents, fromCents, share, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { proximoFechamento } from "../../../src/modules/titles/shared/agreements.ts";
@@ -175,7 +175,11 @@ function owe(
   // With an agreement, the sale is due with the invoice that will include it.
   const closing = agreement && !isPast ? proximoFechamento(agreement) : undefined;
   const parts = payment.parcelas ?? [];
-  const lines = parts.flatMap((part): TitleLine[] => {
+  const late = share(
+    toCents(payment.encargosValor),
+    parts.map(({ valor }) => valor),
+  );
+  const lines = parts.flatMap((part, index): TitleLine[] => {
     const fee = byAcquirer ? toCents(part.taxaAdmValor) + toCents(part.taxaValorFixo) : 0;
     const valor = toCents(part.valor) - fee;
     if (valor <= 0) return [];
@@ -188,6 +192,7 @@ function owe(
         descricao: `${documentLabel(order)} ${payment.formaPagamentoNome}`,
         valor: fromCents(valor),
         valorVendido: part.valor,
+        encargos: fromCents(late[index]),
         ...(byAcquirer && feesOf(part)),
         vencimento: closing ? startOf(dayOf(closing.vence)) : part.vencimento,
         parcela: parts.length > 1 ? `${part.numero}/${parts.length}` : "",

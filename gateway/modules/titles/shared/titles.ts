@@ -15,7 +15,7 @@ import { countText, formataDinheiro } from "../../../../src/core/format/numbers.
 import { exchange, isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
-import { fromCents, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, proportion, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { instalmentsOf } from "../../../../src/modules/titles/shared/instalments.ts";
 import type { TitleKind } from "../../../../src/modules/titles/shared/kinds.ts";
 import { cardTypes, isCard, settlesTitles } from "../../../../src/modules/titles/shared/paymentTypes.ts";
@@ -46,7 +46,7 @@ import { followSale, forgetSale, holdSales, releaseSales, turnOfPayment } from "
 import { ownPaymentId, paymentOf } from "./paymentIds.ts";
 import { tellReopened } from "./reopened.ts";
 import { replacedBy, replacementText, successorsOf, withSiblings } from "./successors.ts";
-import { debtOf, debtOn, divide, inReais, isBooked, isReturn, principalLeft, settled } from "./debt.ts";
+import { debtOf, debtOn, divide, inReais, isBooked, isReturn, principalLeft, principalOf, settled } from "./debt.ts";
 
 export const titles = (context: Context): Records<typeof ContasSchema> => context.records(ContasSchema);
 
@@ -143,8 +143,8 @@ function withChange(title: ContasJson, before: ContasJson): ContasJson {
 
 /** Until when the income statement counts more of the title than its amount. */
 export function countedUntil(title: ContasJson): string | undefined {
-  const { pagamentos = [], mudancas = [], rateioContaId, origem } = title;
-  const isShared = Boolean(rateioContaId) || titleSourceFacts(origem).gathers;
+  const { pagamentos = [], mudancas = [], rateioContaId, encargos, origem } = title;
+  const isShared = Boolean(rateioContaId || encargos) || titleSourceFacts(origem).gathers;
   const own = pagamentos.filter(
     ({ movimentoCaixaId, valorMulta, valorJuros, valorDesconto }) =>
       isShared || !movimentoCaixaId || toCents(valorMulta) || toCents(valorJuros) || toCents(valorDesconto),
@@ -574,6 +574,7 @@ function oweByAcquirer(context: Context, title: ContasJson, payment: PagamentoJs
   const [part] = instalmentsOf(toCents(inReais(title, Number(payment.valor))), 1, dayOf(payment.dataHora!), method);
   const valor = toCents(part.valor) - toCents(part.taxaAdmValor) - toCents(part.taxaValorFixo);
   if (valor <= 0) return;
+  const earlier = proportion(toCents(title.encargos), principalOf(payment), toCents(title.valor));
   const { origem, origemId } = acquirersTitle(payment.id);
   makeTitles(context, { tipo: "rec", origem, origemId }, [
     {
@@ -581,6 +582,7 @@ function oweByAcquirer(context: Context, title: ContasJson, payment: PagamentoJs
       descricao: `Conta nº ${numero} ${method.nome}`,
       valor: fromCents(valor),
       valorVendido: part.valor,
+      encargos: inReais(title, sum([payment.valorMulta, payment.valorJuros, fromCents(earlier)])),
       ...feesOf(part),
       vencimento: part.vencimento,
       parcelas: 1,
