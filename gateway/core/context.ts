@@ -18,11 +18,9 @@ import { registerByRecord, type Access } from "./schema.ts";
 import type { OpenSession } from "./access/session.ts";
 import type { Author, Store } from "./store.ts";
 import { beyondSupport, supportIn } from "./access/support.ts";
+import { closedBecause, MAKER } from "./access/companyState.ts";
 
 const system: Author = { id: "", name: "Sistema" };
-
-/** The maker's own organisation. */
-export const MAKER = "tavensa";
 
 export interface Caller {
   user?: UserJson;
@@ -223,13 +221,6 @@ export function groupOf(store: Store, user: UserJson, orgId: string): UserGroupJ
 }
 
 const noAccess = () => forbidden("Você não tem acesso a esta empresa.");
-
-/** Why the company is closed to everybody, or nothing. */
-export function closedBecause({ status, blockedReason, signupReview }: OrgJson): string | undefined {
-  if (status !== "STATUS_ACTIVE") return `O acesso a esta empresa está bloqueado. ${blockedReason ?? ""}`.trim();
-  const isHeld = signupReview?.reasons?.length && !signupReview.releasedAt;
-  return isHeld ? "O cadastro da sua empresa está em análise. Assim que for liberado, você poderá entrar." : undefined;
-}
 
 /** Lets support into the client's company. Hours and devices are not checked: the client has allowed this person. */
 function enterAsSupport(store: Store, user: UserJson, org: OrgJson): OrgJson {

@@ -6,7 +6,7 @@ import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { PortalUserSchema, type PortalUserJson } from "#schema/portal/users_pb.js";
 import { usesModule } from "../../../src/core/config/modulesInUse.ts";
 import { isAreaOpen } from "../../../src/core/config/portalAreas.ts";
-import { closedBecause } from "../context.ts";
+import { closedBecause } from "./companyState.ts";
 import { Refusal, sessionEnded, unlessRefused } from "../errors.ts";
 import type { Store } from "../store.ts";
 import { digest } from "../digest.ts";

@@ -2,7 +2,8 @@
 import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { SupportAccessSchema, type SupportAccessJson } from "#schema/org/support_access_pb.js";
 import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
-import { closedBecause, MAKER, type Context } from "../context.ts";
+import { type Context } from "../context.ts";
+import { closedBecause, MAKER } from "./companyState.ts";
 import type { Store } from "../store.ts";
 
 const MINUTE = 60_000;

@@ -11,7 +11,8 @@ import {
 } from "#schema/ai/gateway/gateway_pb.js";
 import { canModel, catalogEntry } from "../../../src/modules/integrations/shared/catalog.ts";
 import { isOperational } from "../../../src/modules/integrations/shared/integrationEnums.ts";
-import { Context, MAKER } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
+import { MAKER } from "../../core/access/companyState.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { atStart } from "../../core/starting.ts";

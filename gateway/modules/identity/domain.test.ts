@@ -5,7 +5,8 @@ import type { DomainJson, ResolveDomainResponseJson } from "#schema/domain/domai
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import type { WhiteLabelStatusJson } from "#schema/org/white_label_pb.js";
 import { domainRecords } from "../../../src/modules/identity/shared/domainRecords.ts";
-import { Context, MAKER } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
+import { MAKER } from "../../core/access/companyState.ts";
 import { writeZone } from "./dns.ts";
 import { migrationState, startMigrated } from "../../core/migration.ts";
 import { findPage } from "../../core/pages.ts";

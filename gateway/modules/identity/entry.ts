@@ -5,7 +5,8 @@ import type { AuthDeviceStateResponse_StateJson, AuthLoginResponseJson } from "#
 import type { UserJson } from "#schema/user/user_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { brandOf } from "./shared/brand.ts";
-import { demandUnblocked, Context, enterOrg, MAKER, openOrgs } from "../../core/context.ts";
+import { demandUnblocked, Context, enterOrg, openOrgs } from "../../core/context.ts";
+import { MAKER } from "../../core/access/companyState.ts";
 import { describeBrowser, deviceState, noteDevice, noteSignIn } from "../../core/access/devices.ts";
 import { forbidden, Refusal } from "../../core/errors.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";

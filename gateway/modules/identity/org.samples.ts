@@ -3,7 +3,8 @@ import type { OrgJson } from "#schema/org/org_pb.js";
 import type { SignupAttemptJson } from "#schema/org/signup_pb.js";
 import { cnpjDigit } from "../../../src/core/format/text.ts";
 import { createCompany, memberOf } from "../../core/access/companies.ts";
-import { MAKER, type Context } from "../../core/context.ts";
+import { type Context } from "../../core/context.ts";
+import { MAKER } from "../../core/access/companyState.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { noteAttempt } from "./shared/signupTraces.ts";
 

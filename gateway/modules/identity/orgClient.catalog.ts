@@ -2,7 +2,7 @@ import { OrgSchema } from "#schema/org/org_pb.js";
 import { orgStatuses } from "../../../src/modules/identity/shared/orgStatus.ts";
 import type { Catalog } from "../../core/catalogs.ts";
 import { clientsOf } from "./clients.ts";
-import { MAKER } from "../../core/context.ts";
+import { MAKER } from "../../core/access/companyState.ts";
 
 const catalog: Catalog = {
   module: "orgClient",

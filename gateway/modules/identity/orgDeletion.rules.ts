@@ -1,7 +1,8 @@
 /** Deletes a company: requested by an administrator, and confirmed by a link in his e-mail. */
 import { OrgService, type OrgJson } from "#schema/org/org_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
-import { Context, MAKER } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
+import { MAKER } from "../../core/access/companyState.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 import { endMembership } from "./invitations.ts";
 import { sendMail } from "../../core/outbox.ts";

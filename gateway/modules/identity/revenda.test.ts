@@ -5,7 +5,7 @@ import type { OrgJson, OrgLoginModelJson } from "#schema/org/org_pb.js";
 import type { SupportAccessJson } from "#schema/org/support_access_pb.js";
 import type { WhiteLabelJson } from "#schema/org/white_label_pb.js";
 import { memberOf } from "../../core/access/companies.ts";
-import { MAKER } from "../../core/context.ts";
+import { MAKER } from "../../core/access/companyState.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { companyView } from "../portal/shared/views.ts";

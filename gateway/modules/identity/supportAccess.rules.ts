@@ -2,7 +2,8 @@
 import { SupportAccessService, type SupportAccessJson } from "#schema/org/support_access_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
-import { closedBecause, Context, groupOf } from "../../core/context.ts";
+import { Context, groupOf } from "../../core/context.ts";
+import { closedBecause } from "../../core/access/companyState.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { defineEvent, members, notify, type Notice } from "../../core/notifications.ts";
 import { rule } from "../../core/rules.ts";

@@ -3,7 +3,8 @@ import { UserGroupSchema, UserGroupService, type UserGroupJson } from "#schema/u
 import type { UserJson } from "#schema/user/user_pb.js";
 import { demandGroup, keepAdministrator } from "./authority.ts";
 import { asRead } from "../../core/colleagues.ts";
-import { Context, MAKER } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
+import { MAKER } from "../../core/access/companyState.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 import { cardOf, colleague, joinGroup, listedUser, tellPermissions } from "./shared/members.ts";
 import { permissionCatalog } from "../../core/permissions.ts";

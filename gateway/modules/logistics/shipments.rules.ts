@@ -22,7 +22,7 @@ import { rule } from "../../core/rules.ts";
 import { fold } from "../../core/filter.ts";
 import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
 import { labelOf } from "../nfe/shared/notes.ts";
-import { ordersOf } from "../nfe/shared/orders.ts";
+import { ordersOf } from "../nfe/shared/noteSales.ts";
 import { withCarrier } from "../orders/shared/carrier.ts";
 import { changeOrder, orders, readOrder } from "../orders/shared/orders.ts";
 import { whyBlocked } from "../orders/shared/stock.ts";

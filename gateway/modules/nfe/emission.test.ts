@@ -35,7 +35,7 @@ import { beforeCancellingNote, settleCancellations } from "./shared/cancellation
 import { clearNumbers, followUp, unusedNumbers } from "./shared/emission.ts";
 import { notes } from "./shared/notes.ts";
 import { xmlOf } from "./shared/noteXml.ts";
-import { orderOrigin } from "./shared/orders.ts";
+import { orderOrigin } from "./shared/noteSales.ts";
 import { readXmlFile } from "./shared/xmlFiles.ts";
 
 const address = {

@@ -18,7 +18,8 @@ import { findByOwnCode } from "../products/shared/find.ts";
 import { TEST_ITEM, TEST_NAME } from "./document.ts";
 import { personIdOf } from "./shared/incoming.ts";
 import { isIncoming, keepNote } from "./shared/notes.ts";
-import { orderOrigin, ordersOf, tellOrders } from "./shared/orders.ts";
+import { tellOrders } from "./shared/orders.ts";
+import { orderOrigin, ordersOf } from "./shared/noteSales.ts";
 
 export type Wanted = Pick<
   NfeImportaXmlRequestJson,

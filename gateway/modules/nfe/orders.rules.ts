@@ -26,7 +26,8 @@ import { rehearseCancellation } from "./shared/cancellation.ts";
 import { followUp } from "./shared/emission.ts";
 import { issueFromOrders, readdressNotes, updateNotes } from "./shared/fromOrders.ts";
 import { isIncoming, keepNote, labelOf, notes } from "./shared/notes.ts";
-import { orderOrigin, ordersOf, tellOrders } from "./shared/orders.ts";
+import { tellOrders } from "./shared/orders.ts";
+import { orderOrigin, ordersOf } from "./shared/noteSales.ts";
 import { demandNoReturn } from "./shared/returns.ts";
 import { returnStock } from "./shared/stock.ts";
 

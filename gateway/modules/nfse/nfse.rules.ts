@@ -19,7 +19,7 @@ import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan, namedDay } from "../../core/zone.ts";
 import { explain } from "../nfe/shared/explain.ts";
-import { ordersOf } from "../nfe/shared/orders.ts";
+import { ordersOf } from "../nfe/shared/noteSales.ts";
 import { notesFromOrders, otherwiseSold } from "./shared/fromOrders.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";

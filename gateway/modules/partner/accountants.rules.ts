@@ -17,7 +17,8 @@ import {
   onlyNumber,
 } from "../../../src/core/format/text.ts";
 import { demandPatience, noteFailure } from "../../core/access/attempts.ts";
-import { closedBecause, type Context } from "../../core/context.ts";
+import { type Context } from "../../core/context.ts";
+import { closedBecause } from "../../core/access/companyState.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { sendMail } from "../../core/outbox.ts";

@@ -2,7 +2,7 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PedidoAcompanhamentoSchema } from "#schema/parceiro/parceiro_pb.js";
 import { findUser } from "../../core/access/passwords.ts";
-import { MAKER } from "../../core/context.ts";
+import { MAKER } from "../../core/access/companyState.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { grantAccess, inviteAccountant } from "./invitations.ts";
 import { profiles, saveProfile } from "./profiles.ts";

@@ -34,7 +34,7 @@ import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { labelOf as noteLabel, notes } from "../nfe/shared/notes.ts";
-import { ordersOf } from "../nfe/shared/orders.ts";
+import { ordersOf } from "../nfe/shared/noteSales.ts";
 import { beforeReturning, salesBorne } from "../nfe/shared/returns.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changedHands, orders, readOrder, storeOrder, tellPages } from "../orders/shared/orders.ts";

@@ -8,7 +8,8 @@ import {
   type PendingTermJson,
 } from "#schema/privacy/privacy_pb.js";
 import { privacyRequestTypes } from "../../../src/modules/privacy/shared/requestTypes.ts";
-import { Context, MAKER } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
+import { MAKER } from "../../core/access/companyState.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { sendMail } from "../../core/outbox.ts";

@@ -8,7 +8,8 @@ import type {
   GetAcceptancesResponseJson,
   SubscriptionResponseJson,
 } from "#schema/privacy/privacy_pb.js";
-import { Context, MAKER } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
+import { MAKER } from "../../core/access/companyState.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";

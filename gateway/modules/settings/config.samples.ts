@@ -1,7 +1,8 @@
 import { randomBytes } from "node:crypto";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
-import { MAKER, type Context } from "../../core/context.ts";
+import { type Context } from "../../core/context.ts";
+import { MAKER } from "../../core/access/companyState.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { seal } from "../../core/vault.ts";
 import { FIRST_LIMITS, standardPlaces } from "../cash/shared/standardChart.ts";

@@ -1,7 +1,7 @@
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
-import { MAKER } from "../../core/context.ts";
+import { MAKER } from "../../core/access/companyState.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { profileIds, sampleProfiles } from "./shared/sampleProfiles.ts";
 

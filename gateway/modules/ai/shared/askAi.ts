@@ -17,7 +17,8 @@
 import { AiGatewaySchema, type AiGatewayJson } from "#schema/ai/gateway/gateway_pb.js";
 import { IntegrationSchema, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { categoryNumber, isOperational } from "../../../../src/modules/integrations/shared/integrationEnums.ts";
-import { Context, MAKER } from "../../../core/context.ts";
+import { Context } from "../../../core/context.ts";
+import { MAKER } from "../../../core/access/companyState.ts";
 import { defineCounterpart, NoAnswer } from "../../../core/counterparts.ts";
 import { Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";

@@ -4,7 +4,8 @@
  */
 import type { OrgJson } from "#schema/org/org_pb.js";
 import { SignupAttemptSchema, type SignupAttemptJson } from "#schema/org/signup_pb.js";
-import { groupOf, MAKER, type Context } from "../../../core/context.ts";
+import { groupOf, type Context } from "../../../core/context.ts";
+import { MAKER } from "../../../core/access/companyState.ts";
 import { Refusal } from "../../../core/errors.ts";
 import { registeredFacts } from "../../../core/federalRegister.ts";
 

@@ -17,7 +17,7 @@ import type { Context } from "../../../core/context.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { replacementsOf, returnedOf } from "../../stock/shared/whereabouts.ts";
 import { labelOf, notes } from "./notes.ts";
-import { ordersOf } from "./orders.ts";
+import { ordersOf } from "./noteSales.ts";
 import { leftOf } from "./returns.ts";
 
 const over = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);

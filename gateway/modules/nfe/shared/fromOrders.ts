@@ -45,7 +45,8 @@ import { completed } from "../items.ts";
 import { manualFlags } from "../totals.ts";
 import { computed, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
 import { presenceOf } from "./presence.ts";
-import { orderOrigin, ordersOf, tellOrders } from "./orders.ts";
+import { tellOrders } from "./orders.ts";
+import { orderOrigin, ordersOf } from "./noteSales.ts";
 
 const replaced = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 

@@ -45,7 +45,7 @@ import {
 } from "../../titles/shared/titles.ts";
 import { piecesOn } from "./bearing.ts";
 import { notes } from "./notes.ts";
-import { orderOrigin, ordersOf, storeTold } from "./orders.ts";
+import { orderOrigin, ordersOf, storeTold } from "./noteSales.ts";
 
 /** Origin of titles and letters that exist because of a sale's notes; `origemId` is the sale. */
 const NOTES = "NFE" as const;

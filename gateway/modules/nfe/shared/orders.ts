@@ -7,16 +7,11 @@ import { DEBT } from "../../../../src/modules/nfe/shared/debtNews.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
-import { Refusal } from "../../../core/errors.ts";
-import { orders, settled, storeOrder, tellPages, withEvent } from "../../orders/shared/orders.ts";
-import { withNoteChanges, withNoteDay } from "../../orders/shared/notedSales.ts";
+import { orders, tellPages, withEvent } from "../../orders/shared/orders.ts";
+import { withNoteDay } from "../../orders/shared/notedSales.ts";
 import { settleNoteDebts } from "./noteDebts.ts";
+import { ordersOf, storeTold } from "./noteSales.ts";
 import { keepNote, noteEvent } from "./notes.ts";
-
-const ORDER = "pedido:";
-export const orderOrigin = (id: string): string => `${ORDER}${id}`;
-export const ordersOf = ({ origens = [] }: { origens?: string[] }): string[] =>
-  origens.filter((origin) => origin.startsWith(ORDER)).map((origin) => origin.slice(ORDER.length));
 
 /** A cancelled note keeps its key in the order, by which it can be found. */
 const hasKey = ({ situacao }: NfeJson) => situacao === "AUTORIZADA" || situacao === "CANCELADA";
@@ -55,17 +50,6 @@ export const cancelledSales = (context: Context, note: { origens?: string[] }): 
     const end = ends[order?.situacao ?? ""];
     return order && end ? [`${documentLabel(order)} ${end}.`] : [];
   });
-
-/** Stores the authority's decision in a sale, even if other checks would refuse it today, such as for missing stock. */
-export function storeTold(context: Context, changed: PedidoJson, before: PedidoJson): PedidoJson {
-  try {
-    return storeOrder(context, changed, before);
-  } catch (error) {
-    if (!(error instanceof Refusal)) throw error;
-    const next = withNoteChanges(settled(context, { ...changed, revisao: (before.revisao ?? 0) + 1 }), before);
-    return orders(context).update(before.id!, next, { version: false });
-  }
-}
 
 /**
  * Updates the state of a fiscal document in its sales: `change` makes the change, `news` is the text for their history. Answers what the document

@@ -17,7 +17,7 @@ import { replacementsOf, returnNotesOf } from "../../stock/shared/whereabouts.ts
 import { statedAmounts } from "../document.ts";
 import { issuerOf } from "./issuer.ts";
 import { changeNote, computed, isIncoming, keepNote, labelOf, makeNote, mayChange, notes, wayOut } from "./notes.ts";
-import { ordersOf } from "./orders.ts";
+import { ordersOf } from "./noteSales.ts";
 
 const isReturnable = (note: NfeJson) => note.situacao === (isIncoming(note) ? "ACEITA" : "AUTORIZADA");
 

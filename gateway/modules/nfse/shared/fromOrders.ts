@@ -15,7 +15,7 @@ import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { demandOneCustomer, isServiceProduct, proportionalOfGoods } from "../../nfe/shared/fromOrders.ts";
 import { keptOf } from "../../nfe/shared/kept.ts";
-import { orderOrigin, ordersOf } from "../../nfe/shared/orders.ts";
+import { orderOrigin, ordersOf } from "../../nfe/shared/noteSales.ts";
 import { customerNow } from "../../orders/shared/customerNow.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { purchaseOf } from "../../orders/shared/purchase.ts";

@@ -8,7 +8,8 @@ import type { OrgJson } from "#schema/org/org_pb.js";
 import { VinculoSchema } from "#schema/parceiro/parceiro_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
-import { closedBecause, Context } from "../../../core/context.ts";
+import { Context } from "../../../core/context.ts";
+import { closedBecause } from "../../../core/access/companyState.ts";
 import { notFound } from "../../../core/errors.ts";
 import { publish } from "../../../core/realtime.ts";
 

@@ -1,7 +1,8 @@
 /** Finds online stores by the name in their address. */
 import { EcommerceSchema, type EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
-import { closedBecause, Context } from "../../../core/context.ts";
+import { Context } from "../../../core/context.ts";
+import { closedBecause } from "../../../core/access/companyState.ts";
 import type { Store } from "../../../core/store.ts";
 
 export interface StorePlace {

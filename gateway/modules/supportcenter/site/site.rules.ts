@@ -10,7 +10,8 @@ import { isPhoneNumber } from "../../../../src/modules/messages/shared/addresses
 import { isEmail } from "../../../../src/core/format/text.ts";
 import { demandPace } from "../../../core/access/attempts.ts";
 import { openLink } from "../../../core/access/links.ts";
-import { closedBecause, type Context } from "../../../core/context.ts";
+import { type Context } from "../../../core/context.ts";
+import { closedBecause } from "../../../core/access/companyState.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { rule } from "../../../core/rules.ts";
 import { followVisit } from "../automations/visits.ts";

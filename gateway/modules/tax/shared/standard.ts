@@ -5,7 +5,8 @@
 import type { DescMessage } from "@bufbuild/protobuf";
 import { isDeepStrictEqual } from "node:util";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
-import { MAKER, type Context } from "../../../core/context.ts";
+import { type Context } from "../../../core/context.ts";
+import { MAKER } from "../../../core/access/companyState.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { keyOf, ordersOf, type Query } from "../../../core/filter.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
