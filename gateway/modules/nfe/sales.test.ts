@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
-import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import { ConvenioSchema, type FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
@@ -381,6 +381,29 @@ it("a monthly customer's note bears the day of its closing, though it leaves onc
     await outcome(ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" }));
     expect(told()).toEqual([situation, yesterday]);
   }
+});
+
+it("a monthly customer's note that was denied is told, and not asked for again each night", async () => {
+  settings({});
+  const yesterday = addDays(today(), -1);
+  const weekday = new Date(`${yesterday}T12:00:00`).getDay() || 7;
+  const terms = { ativo: true, fechamento: 1, diaFechamento: weekday, formaPagamentoId: "cash" };
+  const { id: notaDoConvenioId } = ana
+    .records(ConvenioSchema)
+    .create({ ...terms, pessoaId: "denied", pessoaNome: "Irregular" });
+  const buyer = { ...pessoa, cpfCnpj: "11222333000181" };
+  const { id = "" } = await sale([{ produtoId: product(10), quantidade: 1 }], { pessoa: buyer });
+  await ask("POST", `/pedidos/${id}/payments`, { payments: [{ id: "p", formaPagamentoId: "cash", valorPago: 10 }] });
+  orders(ana).update(id, { ...orders(ana).get(id), notaDoConvenioId, dataHoraFechamento: `${yesterday}T12:00:00Z` });
+  const told = () => [
+    ana.records(NfeSchema).count({ match: { situacao: "DENEGADA" } }),
+    inboxOf(ana, ana.user.id!).filter(({ body }) => body!.includes("Irregularidade fiscal")).length,
+  ];
+  await closeAgreements(ana);
+  await closeAgreements(ana);
+  expect(told()).toEqual([1, 1]);
+  const { avisos } = await ask<FaturaResponseJson>("POST", `/convenios-frota/${notaDoConvenioId}/fatura`);
+  expect([avisos, told()]).toEqual([[expect.stringContaining("não foi autorizada")], [2, 1]]);
 });
 
 it("goods that were given away cost nothing on the note", async () => {

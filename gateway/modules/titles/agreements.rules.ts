@@ -54,8 +54,11 @@ interface Invoiced {
   noteId?: string;
 }
 
-/** Sales whose fiscal note is to be issued with the agreement's invoice and does not exist yet, even if they are paid already. */
-function withoutNote(context: Context, { id }: ConvenioJson, until: Day): PedidoJson[] {
+/**
+ * Sales whose fiscal note is to be issued with the agreement's invoice and does not exist yet, even if they are paid already. A denied note would
+ * be denied again: people ask for another one once the customer's registration is in order.
+ */
+function withoutNote(context: Context, { id }: ConvenioJson, until: Day, { withDenied = false } = {}): PedidoJson[] {
   const sold = context.records(PedidoSchema).list({
     match: { notaDoConvenioId: id, situacao: "FECHADO" },
     conditions: [
@@ -63,6 +66,7 @@ function withoutNote(context: Context, { id }: ConvenioJson, until: Day): Pedido
       // Leave out sales whose note was authorised, so that only a few have to be looked at.
       { fieldName: "nfeSituacao", value: "AUTORIZADA", not: true },
       { fieldName: "nfceSituacao", value: "AUTORIZADA", not: true },
+      ...(withDenied ? [] : [{ fieldName: "nfeSituacao", value: "DENEGADA", not: true }]),
     ],
     orderBy: [{ fieldName: "dataHoraFechamento" }],
   });
@@ -79,9 +83,14 @@ function datedNote(context: Context, ids: string[], closing: Day): NfeJson {
 }
 
 /** Makes the invoice and the fiscal note of its sales. If the note fails, the invoice is still made. */
-function invoiceWithNote(context: Context, convenio: ConvenioJson, closing: Day): Invoiced {
+function invoiceWithNote(
+  context: Context,
+  convenio: ConvenioJson,
+  closing: Day,
+  options?: { withDenied: boolean },
+): Invoiced {
   const list = openTitles(context, convenio, closing);
-  const ids = withoutNote(context, convenio, closing).map(({ id }) => id!);
+  const ids = withoutNote(context, convenio, closing, options).map(({ id }) => id!);
   const answer = list.length
     ? invoice(context, convenio, list, closing)
     : { contaId: "", titulos: 0, valor: 0, avisos: [] };
@@ -99,19 +108,16 @@ function invoiceWithNote(context: Context, convenio: ConvenioJson, closing: Day)
 /** Sends the note. A refusal is reported, and the note keeps its number until somebody corrects it. */
 async function sendNote(context: Context, { answer, noteId }: Invoiced): Promise<FaturaResponseJson> {
   if (!noteId) return answer;
-  try {
-    await issueNote(context, noteId);
-    return answer;
-  } catch (error) {
-    if (!(error instanceof Refusal)) throw error;
-    return {
-      ...answer,
-      avisos: [
-        ...(answer.avisos ?? []),
-        `A NF-e da fatura foi gerada e não foi autorizada: ${error.message} Confira em DF-e › NF-e.`,
-      ],
-    };
-  }
+  const reason = await issueNote(context, noteId).then(
+    ({ situacao, rejeicoes }) => situacao === "DENEGADA" && `${rejeicoes?.[0]?.mensagem ?? "Uso denegado"}.`,
+    (error: unknown) => {
+      if (!(error instanceof Refusal)) throw error;
+      return error.message;
+    },
+  );
+  if (!reason) return answer;
+  const text = `A NF-e da fatura foi gerada e não foi autorizada: ${reason} Confira em DF-e › NF-e.`;
+  return { ...answer, avisos: [...(answer.avisos ?? []), text] };
 }
 
 function invoice(
@@ -143,7 +149,7 @@ rule(ConvenioService.method.fatura, async ({ id = "" }, context) => {
     if (!convenio.ativo) throw invalid("O convênio está inativo. Ative e salve o convênio antes de faturar.");
     if (!convenio.formaPagamentoId)
       throw invalid("Escolha a forma de pagamento do convênio: a fatura reúne as vendas pagas com ela.");
-    return invoiceWithNote(context, convenio, today());
+    return invoiceWithNote(context, convenio, today(), { withDenied: true });
   });
   const answer = await sendNote(context, made);
   const isOnlyNote = made.noteId && !answer.contaId && !answer.avisos?.length;
