@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import type { InventarioJson } from "#schema/inventario/inventario_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
@@ -106,4 +107,32 @@ it("counts what open orders have taken only where it still lay in the house", as
   const { id: nfeId } = ana.records(NfeSchema).create(sold);
   ana.records(PedidoSchema).update(pedido.id!, { ...ana.records(PedidoSchema).get(pedido.id!), nfeId });
   expect(await list(true)).toEqual([15, undefined]);
+});
+
+it("knows what a count had found by then, though it was finalised in the new year", async () => {
+  for (const id of ["armacao", "lente"]) {
+    ana.records(ProdutoSchema).create({ nome: id, un: "UN", precoCusto: 90 }, id);
+    const earlier = { origem: "MANUAL" as const, origemId: id, createdAt: daysAgo(9) };
+    moveStock(new Context(shop.store, { orgId: "loja" }), earlier, [{ lineId: "1", produtoId: id, quantidade: 10 }]);
+  }
+  const count = async (path: string, body: object) =>
+    (await shop.call<{ ajusteEstoque: AjusteEstoqueJson }>(ana, "POST", `/ajuste-estoque${path}`, body)).ajusteEstoque;
+  const { id: ajusteId } = await count("", { ajusteEstoque: { motivo: "Balanço" } });
+  const add = (produtoId: string, days: number) =>
+    count("/produto", { ajusteId, produto: { id: produtoId, produtoId, quantidade: 8, contadoEm: daysAgo(days) } });
+  await add("armacao", 5);
+  await add("lente", 2);
+  moveStock(ana, { origem: "VENDA", origemId: "1" }, [{ lineId: "1", produtoId: "armacao", quantidade: -1 }]);
+  await count("/finaliza", { ajusteId });
+  const on = async (days: number) => {
+    const { id } = await ask("", { inventario: { data: daysAgo(days) } });
+    const { itens = [] } = await ask(`/${id}/gerar`, {});
+    return ["armacao", "lente"].map((name) => itens.find(({ produtoId }) => produtoId === name)?.quantidade);
+  };
+  expect([await on(7), await on(4), await on(1), await on(0)]).toEqual([
+    [10, 10],
+    [8, 10],
+    [8, 8],
+    [7, 8],
+  ]);
 });

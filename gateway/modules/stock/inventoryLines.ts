@@ -1,33 +1,63 @@
 /** Creates and stores the lines of inventory lists. */
 import { zstdCompressSync, zstdDecompressSync } from "node:zlib";
+import { AjusteEstoqueSchema, type ProdutoJson as CountedJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import {
   InventarioLinhasSchema,
   InventarioSchema,
   type InventarioItemJson,
   type InventarioJson,
 } from "#schema/inventario/inventario_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { precoDeVenda } from "../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { fold, type Query } from "../../core/filter.ts";
 import { localDay } from "../../core/zone.ts";
+import { countLines, isCounted } from "./countLines.ts";
 import { heldAt } from "./openOrders.ts";
 import { ownCode } from "../products/shared/find.ts";
+
+/** What counts had found by then and have booked since: shops count on the last evening of a year, and finalise it in the next one. */
+function foundBefore(
+  context: Context,
+  moment: number,
+  later: { match: { estoqueId?: string }; conditions: FilterConditionJson[] },
+): Map<string, number> {
+  const movements = context.records(MovimentoEstoqueSchema);
+  const found = new Map<string, number>();
+  const isLater = ({ contadoEm = "" }: CountedJson) => !(Date.parse(contadoEm) <= moment);
+  const ofCounts = { ...later, match: { ...later.match, origem: "AJUSTE" } };
+  for (const origemId of movements.countValues({ fieldName: "origemId" }, ofCounts).keys()) {
+    const count = context.records(AjusteEstoqueSchema).find(origemId);
+    const lines = count ? countLines(context, count).filter(isCounted) : [];
+    if (lines.every(isLater)) continue;
+    // What was counted again later, or put right after the booking, belongs to its own day.
+    const left = new Set(lines.filter(isLater).map(productIdOf));
+    const booked = { ...ofCounts, match: { ...ofCounts.match, origemId }, orderBy: [{ fieldName: "createdAt" }] };
+    for (const { produtoId = "", tipo, quantidade = 0, estornoDeId } of movements.iterate(booked)) {
+      if (estornoDeId) left.add(produtoId);
+      if (left.has(produtoId)) continue;
+      found.set(produtoId, (found.get(produtoId) ?? 0) + (tipo === "SAIDA" ? -quantidade : quantidade));
+    }
+  }
+  return found;
+}
 
 /** Quantity moved since the time, by product; variations count separately. */
 function movedSince(context: Context, moment: number, estoqueId = ""): (product: ProdutoJson) => number {
   if (moment >= Date.now()) return () => 0;
   const conditions = [{ fieldName: "createdAt", operator: "GT" as const, value: new Date(moment).toISOString() }];
+  const match = estoqueId ? { estoqueId } : {};
   const [came, went] = ["ENTRADA", "SAIDA"].map((tipo) =>
-    context
-      .records(MovimentoEstoqueSchema)
-      .sumBy("quantidade", "produtoId", { match: { tipo, ...(estoqueId && { estoqueId }) }, conditions }),
+    context.records(MovimentoEstoqueSchema).sumBy("quantidade", "produtoId", { match: { tipo, ...match }, conditions }),
   );
-  return ({ id = "" }) => (came.get(fold(id)) ?? 0) - (went.get(fold(id)) ?? 0);
+  const found = foundBefore(context, moment, { match, conditions });
+  return ({ id = "" }) => (came.get(fold(id)) ?? 0) - (went.get(fold(id)) ?? 0) - (found.get(id) ?? 0);
 }
 
 /** Average cost at that time of products with later entries; all others still have it. */
