@@ -13,6 +13,7 @@ import type {
 import type { TagJson } from "#schema/tag/tag_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { joinTags } from "../../../src/modules/people/shared/roles.ts";
+import { resolveIe } from "../../../src/modules/people/shared/stateRegistration.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import "../customFields/customFields.rules.ts";
@@ -374,6 +375,25 @@ describe("a file of people", () => {
       validationErrors: ["Linha 3 (Zuleica Antunes): O CPF 529.982.247-25 já está no cadastro de Zeca Pereira."],
     });
     expect(await importFile(people)).toMatchObject({ result: "0 pessoas incluídas, 5 já estavam no cadastro." });
+  });
+
+  it("finds the state registration of a rural producer for his notes, and a second phone", async () => {
+    const file = [
+      "Nome;CPF/CNPJ;RG;Insc. Estadual;UF;Fone",
+      "José;52998224725;MG-1.234.567;062.307904-0081;MG;3831-4455 / (34) 99988-7766",
+      "Rui;39053344705;;12.345.678-9;MG;",
+      "Fazenda;11222333000181;;0623079040081;MG;",
+    ].join("\n");
+    await importFile(file);
+    const people = Object.fromEntries<PersonJson>((await list()).map((person) => [person.name!, person]));
+    expect(people.José).toMatchObject({ ident: "MG-1.234.567", ies: { MG: "062.307904-0081" } });
+    expect(people.José!.contacts!.map(({ phone }) => phone)).toEqual(["38314455", "34999887766"]);
+    expect(["José", "Rui", "Fazenda"].map((name) => resolveIe(people[name], "MG"))).toEqual([
+      "062.307904-0081",
+      "",
+      "0623079040081",
+    ]);
+    expect(await importFile(file)).toMatchObject({ result: "0 pessoas incluídas, 3 já estavam no cadastro." });
   });
 
   it("knows who has only a name again when his RG or street is punctuated otherwise", async () => {

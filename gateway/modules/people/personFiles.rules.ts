@@ -13,7 +13,7 @@ import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { plainName } from "../../../src/core/format/text.ts";
-import { customColumns, personColumns } from "../../../src/modules/people/shared/columns.ts";
+import { customColumns, personColumns, UNPLACED } from "../../../src/modules/people/shared/columns.ts";
 import { freeTags, hasRole, joinTags, personRoles } from "../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -25,6 +25,7 @@ import { rule } from "../../core/rules.ts";
 import { whileRunning } from "../../core/starting.ts";
 import { customFieldsOf } from "../customFields/shared/customFields.ts";
 import { demandSamePerson, demandSellerLimits, isDocument, settlePerson } from "./person.rules.ts";
+import { withRegistration } from "./shared/registration.ts";
 
 const columnsOf = (context: Context) => [...personColumns, ...customColumns(customFieldsOf(context, "person"))];
 
@@ -217,13 +218,14 @@ async function importPeople(
   const people = await readPeople(context, known);
   const resolve = resolver(context, people);
   const mayChange = context.can("cadastros.pessoa.altera");
+  const homeState = context.orgs.find(context.orgId)?.endUf;
   const roles = [...(cliente ? ["customer"] : []), ...(fornecedor ? ["vendor"] : [])];
 
   const { created, updated, unchanged, refused } = await takeManyLines(
     context,
     lines,
-    ({ id: _own, ...sent }, problems) => {
-      const brought = structuredClone(sent);
+    ({ id: _own, ies: { [UNPLACED]: registration, ...ies } = {}, ...sent }, problems) => {
+      const brought = withRegistration({ ...structuredClone(sent), ies }, registration, homeState);
       if (!brought.name?.trim() && !problems.length) problems.push("falta o nome");
       if (brought.cpfCnpj && !isDocument(brought.cpfCnpj))
         problems.push(`o CPF/CNPJ "${brought.cpfCnpj}" não é válido`);

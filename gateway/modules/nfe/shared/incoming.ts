@@ -1,7 +1,7 @@
 /** Notes from suppliers: one record for each, however it was received. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
-import { PersonSchema } from "#schema/person/person_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
@@ -14,6 +14,7 @@ import { joinTags, type PersonRole } from "../../../../src/modules/people/shared
 import { companiesWith } from "../../../core/access/orgGroups.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
+import { withRegistration } from "../../people/shared/registration.ts";
 import { isCalledBy } from "../../settings/shared/installedCertificate.ts";
 import { saleRates } from "../../tax/shared/profiles.ts";
 import { parentOf } from "../../products/shared/prices.ts";
@@ -35,11 +36,10 @@ export function personIdOf(context: Context, party: NfePessoaJson, role: PersonR
   const ie = identFree ? "" : party.ie;
   const known = cpfCnpj ? people.first({ match: { cpfCnpj } }) : undefined;
   if (known || !mayCreate || !cpfCnpj || !name) return known?.id ?? "";
-  return people.create({
+  const person: PersonJson = {
     name,
     cpfCnpj,
     status: "PERSON_STATUS_ACTIVE",
-    ident: ie,
     identFree,
     tags: joinTags([role], []),
     address: [
@@ -56,7 +56,8 @@ export function personIdOf(context: Context, party: NfePessoaJson, role: PersonR
       },
     ],
     ...((phone || email) && { contacts: [{ id: "1", name, phone, email }] }),
-  }).id!;
+  };
+  return people.create(withRegistration(person, ie)).id!;
 }
 
 /** Taxes on selling the product, which its price must cover. */

@@ -6,6 +6,7 @@ import { type TableColumn, tableColumns } from "../../../core/fields/table.ts";
 import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../core/format/text.ts";
 import { personFields } from "./fields.ts";
 import { freeTags, joinTags, personRoles, roleNames } from "./roles.ts";
+import { isCompany, resolveIe } from "./stateRegistration.ts";
 
 const contact = (person: PersonJson): ContactJson => ((person.contacts ??= []), (person.contacts[0] ??= {}));
 
@@ -31,6 +32,9 @@ export function readPhone(text: string): string | undefined {
   const isForeign = /^(\+|00|[1-9]\d+$)/.test(text.trim()) && /^(?!55)\d{12,15}$/.test(digits);
   return isForeign ? digits : undefined;
 }
+
+/** The state of a registration from a file, until the whole line is read. */
+export const UNPLACED = "";
 
 const roleWords = personRoles.map(({ value, label }) => ({ value, label: label.toLowerCase() }));
 
@@ -78,11 +82,23 @@ const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
     },
   },
   ident: {
-    aliases: ["IE", "RG", "Inscrição estadual", "Insc. Est.", "IE/RG", "Identidade"],
+    aliases: ["RG", "IE/RG", "Identidade"],
     read: (person) => (person.identFree ? "ISENTO" : person.ident),
     write: (person, text) => {
       if (/^isent[oa]$/i.test(text)) person.identFree = true;
       else person.ident = text;
+    },
+  },
+  ies: {
+    caption: "Inscrição estadual",
+    aliases: ["IE", "Insc. Est.", "Inscrição de produtor rural"],
+    isOwn: true,
+    // That of a company stands in "IE ou RG".
+    read: (person) =>
+      person.ies?.[UNPLACED] ?? (isCompany(person) ? "" : resolveIe(person, person.address?.[0]?.state)),
+    write: (person, text) => {
+      if (/^isent[oa]$/i.test(text)) person.identFree = true;
+      else person.ies = { [UNPLACED]: text };
     },
   },
   inscricaoMunicipal: {},
@@ -101,9 +117,11 @@ const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
       "Telefone/Celular",
     ],
     write: (person, text) => {
-      const phone = readPhone(text);
-      if (!phone) return `o telefone "${text}" não tem DDD e número`;
+      // Programs with one field for all numbers write "3831-4455 / 99988-7766".
+      const [phone, ...others] = text.split("/").map(readPhone);
+      if (!phone || others.includes(undefined)) return `o telefone "${text}" não tem DDD e número`;
       contact(person).phone = phone;
+      person.contacts!.push(...others.map((other) => ({ phone: other })));
     },
   },
   "contacts[*].email": {
