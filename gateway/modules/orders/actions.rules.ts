@@ -20,6 +20,7 @@ import { ownerOf, withUploads } from "./shared/files.ts";
 import { linkTo } from "./linked.ts";
 import { listPrice } from "./shared/lines.ts";
 import { changeSale } from "./shared/sale.ts";
+import { fromOthers, isOfOthers } from "./shared/seenTotals.ts";
 import { changeOrder, orderedNow, orders, personOf, permittedTypes, readOrder } from "./shared/orders.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { stepsOf } from "./shared/joining.ts";
@@ -49,10 +50,13 @@ rule(PedidoService.method.clone, ({ id = "", useCurrentPrices = false }, context
   const [clone] = stepsOf("clone", order);
   // Typed prices were meant for one sale: without the permission to type them, the copy has list prices.
   const asListed = useCurrentPrices || !context.can(PRICE_RIGHT);
-  const made =
+  const make = () =>
     clone?.(context, order, useCurrentPrices) ??
     newDocument(context, copyOf(context, order, asListed), undefined, { typed: false });
-  return { pedido: made };
+  // The sale may go on with the copy, and the first one stay open for ever: it is no less a colleague's.
+  if (order.situacao !== "PENDENTE" || !isOfOthers(context, order)) return { pedido: make() };
+  const mark = (copy: PedidoJson) => ({ ...copy, totalVisto: { ...copy.totalVisto, ...fromOthers(context, [order]) } });
+  return { pedido: context.transaction(() => changeOrder(context, make().id!, mark, { right: null })) };
 });
 
 /** Copies the quote's files to the order: the workshop needs the pictures that the customer approved. */

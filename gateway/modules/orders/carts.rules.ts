@@ -10,6 +10,7 @@ import { linkTo } from "./linked.ts";
 import { convertCartsBy } from "./shared/carts.ts";
 import { copyOf, prepared } from "./shared/documents.ts";
 import { changeOrder, createOrder, orders, settled, tellPages, withEvent } from "./shared/orders.ts";
+import { seenTogether } from "./shared/seenTotals.ts";
 
 /** Makes the order with the prices, discounts and freight that the buyer saw. Offers of the store need no approval. */
 function orderOf(context: Context, cart: PedidoJson): PedidoJson {
@@ -29,7 +30,13 @@ function orderOf(context: Context, cart: PedidoJson): PedidoJson {
     },
     cart,
   );
-  const sold = settled(context, { ...order, transactionsOnline, tracking, convertidoDeId: id });
+  const sold = settled(context, {
+    ...order,
+    transactionsOnline,
+    tracking,
+    convertidoDeId: id,
+    totalVisto: seenTogether(context, [cart]),
+  });
   return cart.liberacaoNecessaria
     ? sold
     : { ...sold, liberacao: { ...termsOf(sold), userName: "Loja virtual", liberadoEm: new Date().toISOString() } };

@@ -274,16 +274,33 @@ it("somebody who makes himself the seller of what others have sold is named to t
   });
   const ids = [await sale({ vendedor }), store.pedido.id];
   await shop.call(seller, "POST", "/pedidos/mescla", { tipo: "ped", ids });
-  // The same item as a line of his own is no other way.
-  const other = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
-    pedido: { tipo: "ped", produtos: [{ id: "old", produtoId: "clock", quantidade: 1 }] },
-  });
-  await add(other.pedido.id!, { vendedorId: bruno.id, quantidade: 1 });
-  await shop.call(seller, "DELETE", `/pedidos/${other.pedido.id}/produtos/old`);
-  const told = inboxOf(ana, ana.user.id!).filter(({ title }) => title!.includes("não tinham vendedor"));
-  expect(told.map(({ title }) => title)).toEqual([
-    "Bruno: R$ 18,00 de comissão em vendas que não tinham vendedor hoje",
-  ]);
+  const told = () =>
+    inboxOf(ana, ana.user.id!).flatMap(({ title }) => (title!.includes("não tinham vendedor") ? title! : []));
+  const claimed = (amount: string) => [`Bruno: ${amount} de comissão em vendas que não tinham vendedor hoje`];
+  expect(told()).toEqual(claimed("R$ 12,00"));
+
+  // Nor does he earn unseen with a line of his own in place of the old one, whichever comes first, or with a copy.
+  const other = async () => {
+    const produtos = [{ id: "old", produtoId: "clock", quantidade: 1 }];
+    return (await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: { tipo: "ped", produtos } }))
+      .pedido.id!;
+  };
+  const enter = (id: string) => add(id, { vendedorId: bruno.id, quantidade: 1 });
+  const remove = (id: string) => shop.call(seller, "DELETE", `/pedidos/${id}/produtos/old`);
+  for (const [amount, ...steps] of [
+    ["R$ 18,00", enter, remove],
+    ["R$ 24,00", remove, enter],
+  ] as const) {
+    const id = await other();
+    for (const step of steps) await step(id);
+    expect(told()).toEqual(claimed(amount));
+  }
+  const copy = await shop.call<{ pedido: PedidoJson }>(seller, "POST", `/pedidos/${await other()}/clone`);
+  await put(copy.pedido.id!, { vendedor });
+  expect(told()).toEqual(claimed("R$ 30,00"));
+  // What he sells besides is his own.
+  await enter(await other());
+  expect(told()).toEqual(claimed("R$ 30,00"));
   ana.records(PersonSchema).remove(bruno.id!);
 });
 

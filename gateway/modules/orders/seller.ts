@@ -1,5 +1,4 @@
 /** Finds the user or person responsible for a document. */
-import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { type Cents, toCents } from "../../../src/core/money/money.ts";
@@ -10,8 +9,10 @@ import { tellOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, type Notice, notify, notifyKeeper } from "../../core/notifications.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { sellersOf, staffIdsOf, usersOf } from "../people/shared/sellers.ts";
+import { linesOf, NOBODY, replacedIn } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
 import { earnerOf, orders } from "./shared/orders.ts";
+import { isOfOthers } from "./shared/seenTotals.ts";
 
 /** Tells the document's seller; while he is away whoever wrote it, else all who may see documents of its type. */
 export function tellSeller(
@@ -31,44 +32,32 @@ const lost = defineEvent({
   group: "vendas",
 });
 
-const linesOf = ({ produtos = [], servicos = [] }: PedidoJson) => [...produtos, ...servicos];
-
 /**
  * Who earned with lines that earn for somebody else by now. A service gets its technician as a matter of course, unless somebody
  * names himself.
  */
 function losersOf(context: Context, order: PedidoJson, before: PedidoJson): string[] {
   const now = new Map(linesOf(order).map((line) => [line.id, earnerOf(order, line)]));
-  /** Whether the user earns here himself, and may have entered a removed item anew. */
-  const earnsInPlaceOf = (earner: string): boolean => {
-    const own = staffIdsOf(context, context.user);
-    return !own.includes(earner) && linesOf(order).some((line) => own.includes(earnerOf(order, line)));
-  };
   return linesOf(before).flatMap((line) => {
     const [earner, next] = [earnerOf(before, line), now.get(line.id)];
-    if (!Number(line.comissaoValor ?? 0) || next === earner) return [];
-    if (next === undefined) return earnsInPlaceOf(earner) ? [earner] : [];
+    if (!Number(line.comissaoValor ?? 0) || next === undefined || next === earner) return [];
     const isAssigned = "servicoNome" in line && !line.comissionadoId;
     return !isAssigned || usersOf(context, next).includes(context.user.id!) ? [earner] : [];
   });
 }
 
-const itemOf = (line: PedidoProdutoJson | PedidoServicoJson): string =>
-  ("produtoId" in line && line.produtoId) || ("servicoId" in line && line.servicoId) || "";
+/** Whether nobody would hear that this seller loses a commission: there is none, or he does not use the system. */
+const isUnheard = (context: Context, earner: string): boolean => !earner || !usersOf(context, earner).length;
 
-/** What the user earns with lines of colleagues or the store with which nobody earned before. */
+/** What the user earns by now with lines of colleagues or the store whose commission nobody misses. */
 function claimedBy(context: Context, order: PedidoJson, before: PedidoJson): Cents {
-  if (before.userId === context.user.id) return 0;
-  const unclaimed = linesOf(before).filter((line) => !earnerOf(before, line));
-  if (!unclaimed.length) return 0;
-  const free = new Set(unclaimed.map(({ id }) => id));
-  // The same item may have been entered anew, and the old one removed.
-  const left = new Set(linesOf(order).map(({ id }) => id));
-  const removed = new Set(unclaimed.flatMap((line) => (left.has(line.id) ? [] : itemOf(line))));
-  const personIds = staffIdsOf(context, context.user);
-  return linesOf(order)
-    .filter((line) => free.has(line.id!) || removed.has(itemOf(line)))
-    .filter((line) => personIds.includes(earnerOf(order, line)))
+  if (!isOfOthers(context, before)) return 0;
+  const former = new Map(linesOf(before).map((line) => [line.id, earnerOf(before, line)]));
+  const passed = linesOf(order).filter((line) => former.has(line.id) && former.get(line.id) !== earnerOf(order, line));
+  if (!passed.length) return 0;
+  const own = staffIdsOf(context, context.user);
+  return passed
+    .filter((line) => own.includes(earnerOf(order, line)) && isUnheard(context, former.get(line.id)!))
     .reduce((sum, { comissaoValor }) => sum + toCents(comissaoValor), 0);
 }
 
@@ -80,33 +69,59 @@ const claimed = defineEvent({
   permission: COMMISSION_RIGHT,
 });
 
-function tellClaimed(context: Context, order: PedidoJson, before: PedidoJson): void {
-  const [what, amount, actionUrl] = [documentLabel(before), claimedBy(context, order, before), documentPath(order)];
+function tellClaimed(context: Context, order: PedidoJson, amount: Cents): void {
+  const [what, actionUrl] = [documentLabel(order), documentPath(order)];
   tellOfDay(context, claimed, "de comissão em vendas que não tinham vendedor", { what, amount, actionUrl });
 }
 
+function tellLosers(context: Context, order: PedidoJson, personIds: readonly string[], title: string): void {
+  const { user } = context;
+  const userIds = [...new Set(personIds)].flatMap((id) => usersOf(context, id)).filter((id) => id !== user.id);
+  const notice = { event: lost, title, body: `Por ${user.name}` };
+  if (userIds.length) notify(context, { ...notice, actionUrl: documentPath(order) }, userIds);
+}
+
+const goneItems = (order: PedidoJson): string => `Itens seus em ${documentLabel(order)} agora são de outro vendedor`;
+
 /** A commission goes with the sale: whoever loses one to a colleague's change hears who has made it. */
 joinSales("sellers", {
+  complete: (context, order, before) => {
+    const replaced = context.caller.user && before && replacedIn(context, order, before);
+    if (!replaced) return order;
+    const { off: tirado, taken } = replaced;
+    const [unheard, heard] = [true, false].map((is) =>
+      taken.filter(({ earner }) => is === isUnheard(context, earner === NOBODY ? "" : earner)),
+    );
+    tellClaimed(
+      context,
+      order,
+      unheard!.reduce((sum, { commission }) => sum + commission, 0),
+    );
+    tellLosers(
+      context,
+      order,
+      heard!.map(({ earner }) => earner),
+      goneItems(order),
+    );
+    return { ...order, totalVisto: { ...order.totalVisto, tirado } };
+  },
   stored: (context, order, before) => {
-    const { user } = context.caller;
-    if (!user || !before) return;
+    if (!context.caller.user || !before) return;
     const seller = before.vendedor?.id ?? "";
     const isTaken = Boolean(seller) && order.vendedor?.id !== seller;
     const isCancelled = order.situacao === "CANCELADO" && before.situacao !== "CANCELADO";
-    const tell = (personIds: readonly string[], title: string) => {
-      const userIds = [...new Set(personIds)].flatMap((id) => usersOf(context, id)).filter((id) => id !== user.id);
-      const notice = { event: lost, title, body: `Por ${user.name}` };
-      if (userIds.length) notify(context, { ...notice, actionUrl: documentPath(order) }, userIds);
-    };
     const label = documentLabel(order);
-    if (isTaken) tell([seller], `${label} agora é de ${order.vendedor?.nome || "nenhum vendedor"}`);
-    else if (isCancelled) tell([seller], `${label} foi cancelad${documentType(order.tipo).artigo}`);
-    tellClaimed(context, order, before);
+    if (isTaken)
+      tellLosers(context, order, [seller], `${label} agora é de ${order.vendedor?.nome || "nenhum vendedor"}`);
+    else if (isCancelled)
+      tellLosers(context, order, [seller], `${label} foi cancelad${documentType(order.tipo).artigo}`);
+    tellClaimed(context, order, claimedBy(context, order, before));
     const losers = losersOf(context, order, before).filter((id) => !isTaken || id !== seller);
-    if (losers.length) tell(losers, `Itens seus em ${label} agora são de outro vendedor`);
+    if (losers.length) tellLosers(context, order, losers, goneItems(order));
   },
-  merged: (context, parts, whole) => {
-    if (context.caller.user) for (const part of parts) tellClaimed(context, whole, part);
+  merged: (context, parts, whole, lines) => {
+    if (!context.caller.user) return;
+    for (const part of parts) tellClaimed(context, part, claimedBy(context, whole, lines.renamed(part)));
   },
 });
 

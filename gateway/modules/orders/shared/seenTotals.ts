@@ -1,6 +1,6 @@
 /** What others have seen that a sale asks for. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { sellersDiscount } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 
@@ -18,7 +18,21 @@ export function mostSeen({ totalVisto = {}, ...order }: PedidoJson, user: string
   return Math.max(toCents(pediu), isSeen ? askedBy(order) : 0);
 }
 
-/** For a document that takes the place of others: what they have asked for together. */
+/** Whether somebody else has written it, or what it goes on with. */
+export const isOfOthers = ({ caller }: Context, { userId = "", totalVisto }: PedidoJson): boolean =>
+  Boolean(totalVisto?.deOutro) || userId !== (caller.user?.id ?? "");
+
+/** What a document keeps of those whose place it takes: whose they were, and what has left them. */
+export function fromOthers(context: Context, parts: readonly PedidoJson[]): PedidoJson["totalVisto"] {
+  const tirado: Record<string, number> = {};
+  for (const { totalVisto } of parts)
+    for (const [earner, amount] of Object.entries(totalVisto?.tirado ?? {}))
+      tirado[earner] = sum([tirado[earner] ?? 0, amount]);
+  return { tirado, deOutro: parts.some((part) => isOfOthers(context, part)) };
+}
+
+/** For a document that takes the place of others: also what they have asked for together. */
 export const seenTogether = (context: Context, parts: readonly PedidoJson[]): PedidoJson["totalVisto"] => ({
-  pediu: fromCents(parts.reduce((sum, part) => sum + mostSeen(part, context.caller.user?.id ?? ""), 0)),
+  pediu: fromCents(parts.reduce((total, part) => total + mostSeen(part, context.caller.user?.id ?? ""), 0)),
+  ...fromOthers(context, parts),
 });
