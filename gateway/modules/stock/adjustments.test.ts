@@ -80,6 +80,12 @@ it("what is put together at the sale is neither counted nor entered by hand: its
   expect(await outcome(shop.call(ana, "POST", "/stock-movement", { stockMovement: entry }))).toContain(
     "montado na venda",
   );
+
+  // It was sold by a recipe before, without having been made.
+  product("avulso", -3, { composto: true, composicao: [{ id: "1", itemId: "granel", quantidade: 1 }] });
+  await ask("/produto", { ajusteId, produto: { produtoId: "avulso", quantidade: 0 } });
+  await ask("/finaliza", { ajusteId });
+  expect(stock("avulso")).toBe(0);
 });
 
 it("a category brings what is still to count; 0 is a count, and a blank none", async () => {

@@ -1,6 +1,11 @@
 import { describe, expect, it } from "vitest";
 import { dayOf } from "@/core/money/days";
-import { duplicataMesmoDiaEmissaoMessage, itensNoSentidoContrario, itensSeraoRefeitos } from "./notices";
+import {
+  avisoContaAPagar,
+  duplicataMesmoDiaEmissaoMessage,
+  itensNoSentidoContrario,
+  itensSeraoRefeitos,
+} from "./notices";
 
 describe("items against the operation", () => {
   const produtos = [{ cfop: "5102" }, { cfop: "1102" }];
@@ -19,6 +24,18 @@ it("warns of instalments that are due today, while the note is typed", () => {
   expect(duplicataMesmoDiaEmissaoMessage(note)).toContain("Rejeição 853");
   expect(duplicataMesmoDiaEmissaoMessage({ ...note, situacao: "AUTORIZADA" })).toBe("");
   expect(duplicataMesmoDiaEmissaoMessage({ ...note, dataHoraEmissao: `${dayOf("2020-01-01")}T12:00:00Z` })).toBe("");
+});
+
+describe("what is owed for a purchase on the company's own note", () => {
+  const note = { tipo: "nfe", tipoOperacao: "e", pessoa: { nome: "José" }, produtos: [{ cfop: "1102" }] };
+  it.each([
+    ["a farmer's harvest", note, "deve a José"],
+    ["a sale", { ...note, tipoOperacao: "s", produtos: [{ cfop: "5102" }] }, ""],
+    ["goods that a customer brings back", { ...note, finalidadeEmissao: "dev", produtos: [{ cfop: "1202" }] }, ""],
+    ["a supplier's note", { ...note, tipo: "nfeentrada" }, ""],
+  ])("%s", (_, given, text) =>
+    text ? expect(avisoContaAPagar(given)).toContain(text) : expect(avisoContaAPagar(given)).toBe(""),
+  );
 });
 
 describe("items that the server writes anew", () => {

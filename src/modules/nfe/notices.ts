@@ -5,6 +5,7 @@ import { dayOf, today } from "@/core/money/days";
 import { paperNature, paperText } from "@/modules/nfe/shared/codes";
 import { noteKind } from "@/modules/nfe/shared/noteKinds";
 import { redoesItems } from "@/modules/nfe/shared/redoneItems";
+import { buysGoods } from "@/modules/tax/shared/cfops";
 
 export function itensNoSentidoContrario({ tipo, tipoOperacao, produtos = [] }: NfeJson): string {
   if (tipo !== "nfe" || !tipoOperacao) return "";
@@ -30,6 +31,14 @@ export function duplicataMesmoDiaEmissaoMessage({ tipo, situacao, duplicatas = [
 export function avisoSemMercadoria(note: NfeJson): string {
   const nature = noteKind(note.tipo).isIncoming ? paperNature(note) : "";
   return nature && paperText(nature);
+}
+
+/** Who issues no notes himself, such as a rural producer, sends no bill either: nothing reminds the company of what it owes him. */
+export function avisoContaAPagar({ tipo, situacao, pessoa, ...note }: NfeJson): string {
+  const { tipoOperacao, finalidadeEmissao = "nor", produtos } = note;
+  const isPurchase = tipo === "nfe" && tipoOperacao === "e" && finalidadeEmissao === "nor";
+  if (!isPurchase || situacao === "CANCELADA" || !produtos?.some(({ cfop }) => buysGoods(cfop))) return "";
+  return `Esta nota traz a mercadoria ao estoque, mas não lança o que se deve a ${pessoa?.nome || "quem a vendeu"}: inclua a conta em Contas a pagar.`;
 }
 
 export function confirmacaoOperacaoBr({ tipo, eventos = [] }: NfeJson): string {

@@ -6,9 +6,12 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { movementOf, type StockDocument, type StockLine } from "./moveStock.ts";
 
-/** Refuses kits in manual entries and counts, where their parts must be named. */
+/**
+ * Refuses kits in manual entries and counts, where their parts must be named. What was sold of one that had a stock of its own
+ * until then may be missing there, and has to come back to 0.
+ */
 export function refuseKit(product: ProdutoJson | undefined, field: string): void {
-  if (!product || !isKit(product) || !product.composicao?.length) return;
+  if (!product || !isKit(product) || !product.composicao?.length || Number(product.quantidadeEstoqueTotal) < 0) return;
   throw invalid(
     `"${product.nome}" é montado na venda e não tem estoque próprio. Lance os produtos de que ele é feito.`,
     field,
