@@ -10,6 +10,7 @@ import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import type { DevolucaoJson, DevolucaoProdutoJson } from "#schema/devolucao/devolucao_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -19,6 +20,7 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { newConfig } from "../src/core/config/model.ts";
 import { memberOf } from "./core/access/companies.ts";
 import { Context } from "./core/context.ts";
@@ -805,9 +807,10 @@ it("the same word tells of cash that left the company, and of discounts by whoev
     await post(by, `/pedidos/${pedido.id}/payments`, { payments });
   };
   const told = () => toldOf("nina").map(({ title, read }) => [title?.match(/R\$\s(\S+)/)?.[1], read]);
-  // Somebody else has agreed on it with the customer.
-  await sell(salesman, { descontoValor: 30 });
+  // Whoever has typed a discount is named, and not the colleague at the till.
+  await sell(makeCashier("typist"), { descontoValor: 30 });
   expect(told()).toEqual([]);
+  expect(toldOf("typist")).toMatchObject([{ title: expect.stringMatching("30,00") }]);
   await sell(nina, { descontoValor: 30 });
   expect(told()).toEqual([["30,00", true]]);
   await sell(nina, { descontoValor: 30 });
@@ -946,6 +949,20 @@ describe("a sale that ends for less than others have seen stands in the word of 
       steps: async () => undefined,
       told: ["50,00"],
     },
+    {
+      name: "a rule for a price table that she has chosen",
+      order: { tabelaPreco: "atacado", produtos: [coffee] },
+      steps: async (sale) => {
+        const terms = { tabelasPreco: ["atacado"], descontoPercentual: 50, todosOsItens: true };
+        const rule = boss
+          .records(DescontoSchema)
+          .create({ ...terms, nome: "Atacado", situacao: "SITUACAO_DESCONTO_ATIVO" });
+        await sale("/produtos", { product: { ...coffee, id: "second" } });
+        // What was ordered by then keeps it.
+        boss.records(DescontoSchema).remove(rule.id!);
+      },
+      told: ["40,00"],
+    },
   ];
   it.each(cases)("$name", async ({ name, by, order, steps, told, payment = rest }) => {
     boss
@@ -964,6 +981,39 @@ describe("a sale that ends for less than others have seen stands in the word of 
     if (situacao === "PENDENTE") await post(cashier, `/pedidos/${pedido.id}/payments`, { payments });
     expect(toldOf(name).map(({ title }) => title?.match(/R\$\s(\S+)/)?.[1])).toEqual(told);
   });
+});
+
+it("and a visit at the price of an agreement, for somebody whom it does not name", async () => {
+  const { id: serviceId = "" } = boss.records(ServicoSchema).create({ nome: "Exame", valorUnitario: 500 });
+  boss.records(PartnershipServiceSchema).create({ partnershipId: "club", serviceId, amount: 150 });
+  boss.records(PartnershipContactSchema).create({ partnershipId: "club", personId: "member", personName: "Sócia" });
+  for (const [titularId, told] of [
+    ["member", []],
+    ["friend", ["350,00"]],
+  ] as const) {
+    const clerk = makeCashier(`clerk ${titularId}`);
+    const group = boss.records(UserGroupSchema).get(clerk.user.orgs!.loja!.groupId!);
+    const keys = ["consulta", "cria", "altera"].map((action) => [`vendas.autorizacao.${action}`, {}]);
+    const permissions = { ...group.permissions, ...Object.fromEntries(keys) };
+    boss.records(UserGroupSchema).update(group.id!, { ...group, permissions });
+    const partnership = { partnershipId: "club", titularId };
+    const { pedido } = await post<{ pedido: PedidoJson }>(clerk, "/authorized-sales", {
+      pedido: { partnership, servicos: [{ servicoId: serviceId, quantidade: 1 }] },
+    });
+    const payments = [{ formaPagamentoId: "cash", valorPago: 150 }];
+    await post(clerk, `/authorized-sales/${pedido.id}/payments`, { payments });
+    expect(toldOf(`clerk ${titularId}`).map(({ title }) => title?.match(/R\$\s(\S+)/)?.[1])).toEqual(told);
+  }
+});
+
+it("names who has taken an item off, and not the colleague who receives the rest", async () => {
+  const order = await enter(salesman, { produtoId: "grinder", quantidade: 1 });
+  const [taker, innocent] = [makeCashier("taker"), makeCashier("innocent")];
+  await post(taker, `/pedidos/${order.id}/produtos`, { product: { id: "cup", produtoId: "coffee", quantidade: 1 } });
+  await post(taker, `/pedidos/${order.id}/produtos/${order.produtos![0]!.id}`, {}, "DELETE");
+  await post(innocent, `/pedidos/${order.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
+  expect(toldOf("innocent")).toEqual([]);
+  expect(toldOf("taker")).toMatchObject([{ title: expect.stringMatching("649,00") }]);
 });
 
 it("and of cash that went back, where nobody has to release it", async () => {

@@ -3,6 +3,7 @@
  * nuisance. So whoever may release such things reads once a day for each colleague how much it was.
  */
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
 import { formataDinheiro } from "../../src/core/format/numbers.ts";
 import { startOf, today } from "../../src/core/money/days.ts";
 import { fromCents, type Cents } from "../../src/core/money/money.ts";
@@ -22,6 +23,8 @@ export interface DayEntry {
   actionUrl: string;
   /** Honest people do it all day, as with small discounts. */
   isUsual?: boolean;
+  /** Who has done it, if not who makes the call. */
+  by?: UserJson;
 }
 
 interface DayNotice extends Pick<Notice, "title" | "actionUrl" | "data"> {
@@ -66,9 +69,8 @@ export function tellOfDay(
   context: Context,
   event: string,
   of: string,
-  { what, amount, actionUrl, isUsual }: DayEntry,
+  { what, amount, actionUrl, isUsual, by: user = context.caller.user }: DayEntry,
 ): void {
-  const { user } = context.caller;
   const definition = events.get(event)!;
   if (!user || amount <= 0 || mayHear(context, definition.permission, user)) return;
   const entry = (known: JsonObject): DayNotice => {

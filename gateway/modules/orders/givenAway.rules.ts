@@ -3,26 +3,28 @@
  * receives the full price in cash and takes it off afterwards keeps the difference, and no drawer misses it: what a sale ends for
  * less stands in the word of the day.
  */
-import { DescontoSchema, type DescontoJson } from "#schema/desconto/desconto_pb.js";
+import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
 import type { ItemComposicaoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentPath, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { releasedLines, soldLines, termsOf } from "../../../src/modules/orders/shared/limits.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { isCash } from "../../../src/modules/orders/shared/totals.ts";
 import { isCounted } from "../../../src/modules/products/shared/counted.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
+import { withDiscounts } from "./shared/discounts.ts";
 import { joinSales } from "./shared/joining.ts";
 import { listPrice, usualParts } from "./shared/lines.ts";
-import { askedBy, mostSeen } from "./shared/seenTotals.ts";
+import { askedBy, mostSeen, reductionsBy } from "./shared/seenTotals.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 
-/** What the user himself has let off, without what somebody has released. */
-function letOff(context: Context, order: PedidoJson): Cents {
-  if (order.limites?.userId !== context.user.id) return 0;
+/** What went off typed prices, without what somebody has released. */
+function letOff(order: PedidoJson): Cents {
+  if (!order.limites?.userId) return 0;
   const { linhas = [], geralValor } = termsOf(order);
   const released = order.liberacao?.userId ? releasedLines(order) : new Set();
   return linhas
@@ -68,13 +70,32 @@ const cutPieces = (context: Context, { produtos = [] }: PedidoJson): Cents =>
 const typedCoupon = ({ cupomAplicado, convertidoDeId }: PedidoJson): Cents =>
   convertidoDeId ? 0 : toCents(cupomAplicado?.valor);
 
-/** What discount rules give for the sake of the name on the sale. */
-function byName(context: Context, { descontoAplicado }: PedidoJson): Cents {
-  const { id = "", regras = [], valor } = descontoAplicado ?? {};
-  const rules = id ? context.records(DescontoSchema).list({ ids: [id, ...regras] }) : [];
-  const isByName = ({ tipoGrupo, somentePrimeiraCompra }: DescontoJson) =>
-    tipoGrupo === "TIPO_GRUPO_PESSOAS" || somentePrimeiraCompra;
-  return rules.some(isByName) ? toCents(valor) : 0;
+const ruled = ({ descontoAplicado, cupomAplicado }: PedidoJson): Cents =>
+  toCents(descontoAplicado?.valor) + toCents(cupomAplicado?.valor);
+
+/**
+ * What rules and coupons give beyond what anybody gets who just walks in: a name, a price table, a coupon and an order of the
+ * online store can be written by whoever receives the money.
+ */
+function byConditions(context: Context, order: PedidoJson): Cents {
+  if (!ruled(order)) return 0;
+  const plain = { ...order, pessoa: undefined, tabelaPreco: "", deviceInfo: undefined, cupomCodigo: "" };
+  const produtos = order.produtos?.map((line) => ({ ...line, tabelaPreco: "" }));
+  const usual = withDiscounts(context, { ...plain, produtos }, { ...plain, cupomAplicado: undefined });
+  return Math.max(0, ruled(order) - ruled(usual));
+}
+
+/** What an agreement takes off for somebody who is none of its holders. One without a list of them is for whoever is named. */
+function toOutsiders(context: Context, { tipo, partnership = {}, servicos = [] }: PedidoJson): Cents {
+  const { partnershipId, titularId: personId } = partnership;
+  if (tipo !== "TIPO_AUTHORIZATION" || !partnershipId) return 0;
+  const holders = context.records(PartnershipContactSchema);
+  const isListed = (match: object) => Boolean(holders.first({ match: { partnershipId, ...match } }));
+  if (personId && (isListed({ personId }) || !isListed({}))) return 0;
+  return servicos.reduce((sum, { servicoId = "", valorUnitarioOriginal, quantidade }) => {
+    const price = context.records(ServicoSchema).find(servicoId)?.valorUnitario;
+    return sum + Math.max(0, lineTotal(price, quantidade) - lineTotal(valorUnitarioOriginal, quantidade));
+  }, 0);
 }
 
 const costOf = (context: Context, parts: readonly ItemComposicaoJson[] = []): number =>
@@ -99,12 +120,44 @@ const dearParts = (context: Context, order: PedidoJson): Cents =>
 /** What went off the prices of a sale. With other payments than cash nobody keeps a small discount, but friends get any table. */
 function offPrices(context: Context, order: PedidoJson): Cents {
   const isInCash = Boolean(order.pagamentos?.some(isCash));
-  const offered = cheaperTables(context, order, isInCash) + typedCoupon(order) + cutPieces(context, order);
-  return offered + dearParts(context, order) + (isInCash ? letOff(context, order) + byName(context, order) : 0);
+  const offered =
+    cheaperTables(context, order, isInCash) +
+    cutPieces(context, order) +
+    dearParts(context, order) +
+    toOutsiders(context, order);
+  return offered + (isInCash ? letOff(order) + byConditions(context, order) : typedCoupon(order));
+}
+
+/**
+ * Tells what was given away of whoever has done it. That need not be who closes the sale: the rest of it may be paid at a
+ * colleague's till, or by the customer himself.
+ */
+function tellGivers(context: Context, order: PedidoJson, amount: Cents): void {
+  const { user } = context.caller;
+  const isSold = order.situacao === "FECHADO";
+  const what = `${documentLabel(order)}${order.pessoa?.nome ? ` de ${order.pessoa.nome}` : ""}: ${isSold ? "vendido por menos" : "cancelado"}`;
+  const typist = order.limites?.userId;
+  const shares: [string, Cents][] = Object.entries(order.totalVisto?.reducoes ?? {}).map(([id, sum]) => [
+    id,
+    toCents(sum),
+  ]);
+  if (typist && !shares.some(([id]) => id === typist)) shares.push([typist, letOff(order)]);
+  let rest = amount;
+  const tell = (userId: string | undefined, cents: Cents) => {
+    const own = Math.max(0, Math.min(cents, rest));
+    rest -= own;
+    const by = (userId && context.users.find(userId)) || user;
+    tellTakenBack(context, { what, amount: own, actionUrl: documentPath(order), isUsual: true, by });
+  };
+  // Who cancels a sale answers for what it still asks for, and not for what had left it before.
+  if (!isSold) tell(user?.id, askedBy(order) - toCents(order.valorTotalPago));
+  for (const [userId, cents] of shares.toSorted(([, a], [, b]) => b - a)) tell(userId, cents);
+  // What nobody has changed was so from the beginning.
+  tell(order.userId, rest);
 }
 
 joinSales("givenAway", {
-  of: ["ped", "os"],
+  of: documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo),
   after: ["releases", "takenItems"],
   complete: (context, order, before) => {
     const user = context.caller.user?.id ?? "";
@@ -113,20 +166,17 @@ joinSales("givenAway", {
     const known = order.totalVisto;
     const seen = Math.max(mostSeen(before, user), toCents(known?.pediu));
     const isSame = askedBy(order) === askedBy(before);
-    const totalVisto = isSame ? known : { ...known, ...changed, pediu: fromCents(seen) };
+    const totalVisto = isSame
+      ? known
+      : { ...known, ...changed, pediu: fromCents(seen), reducoes: reductionsBy(order, before, user) };
     const isSold = order.situacao === "FECHADO";
     const isEnded = before.situacao === "PENDENTE" && (isSold || order.situacao === "CANCELADO");
-    if (!isEnded || !user) return { ...order, totalVisto };
+    if (!isEnded) return { ...order, totalVisto };
     const left = Math.max(0, seen - (isSold ? askedBy(order) : toCents(before.valorTotalPago)));
     const given = Math.max(left, isSold ? offPrices(context, order) : 0);
     // With what has left a table's bill or a delivered order, which was told at once.
     const told = toCents(known?.contado);
-    tellTakenBack(context, {
-      what: `${documentLabel(order)}${order.pessoa?.nome ? ` de ${order.pessoa.nome}` : ""}: ${isSold ? "vendido por menos" : "cancelado"}`,
-      amount: given - told,
-      actionUrl: documentPath(order),
-      isUsual: true,
-    });
+    tellGivers(context, { ...order, totalVisto }, given - told);
     return { ...order, totalVisto: { ...totalVisto, contado: fromCents(Math.max(given, told)) } };
   },
 });

@@ -22,17 +22,30 @@ export function mostSeen({ totalVisto = {}, ...order }: PedidoJson, user: string
 export const isOfOthers = ({ caller }: Context, { userId = "", totalVisto }: PedidoJson): boolean =>
   Boolean(totalVisto?.deOutro) || userId !== (caller.user?.id ?? "");
 
-/** What a document keeps of those whose place it takes: whose they were, and what has left them. */
-export function fromOthers(context: Context, parts: readonly PedidoJson[]): PedidoJson["totalVisto"] {
-  const tirado: Record<string, number> = {};
+const together = (parts: readonly PedidoJson[], member: "tirado" | "reducoes"): Record<string, number> => {
+  const amounts: Record<string, number> = {};
   for (const { totalVisto } of parts)
-    for (const [earner, amount] of Object.entries(totalVisto?.tirado ?? {}))
-      tirado[earner] = sum([tirado[earner] ?? 0, amount]);
-  return { tirado, deOutro: parts.some((part) => isOfOthers(context, part)) };
+    for (const [id, amount] of Object.entries(totalVisto?.[member] ?? {}))
+      amounts[id] = sum([amounts[id] ?? 0, amount]);
+  return amounts;
+};
+
+/** What a document keeps of those whose place it takes: whose they were, and what has left them. */
+export const fromOthers = (context: Context, parts: readonly PedidoJson[]): PedidoJson["totalVisto"] => ({
+  tirado: together(parts, "tirado"),
+  deOutro: parts.some((part) => isOfOthers(context, part)),
+});
+
+/** Who has lowered by how much what the sale asks for, after this change by the user. */
+export function reductionsBy(order: PedidoJson, before: PedidoJson, userId: string): Record<string, number> {
+  const known = order.totalVisto?.reducoes ?? {};
+  const change = askedBy(before) - askedBy(order);
+  return change && userId ? { ...known, [userId]: fromCents(toCents(known[userId]) + change) } : known;
 }
 
 /** For a document that takes the place of others: also what they have asked for together. */
 export const seenTogether = (context: Context, parts: readonly PedidoJson[]): PedidoJson["totalVisto"] => ({
   pediu: fromCents(parts.reduce((total, part) => total + mostSeen(part, context.caller.user?.id ?? ""), 0)),
+  reducoes: together(parts, "reducoes"),
   ...fromOthers(context, parts),
 });
