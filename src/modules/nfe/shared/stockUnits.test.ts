@@ -12,6 +12,9 @@ it.each([
   ["ADUBO NPK 20-05-20", "TN", "KG", 1000],
   ["FERMENTO BIOLOGICO 0,5KG", "UN", "G", 500],
   ["SAPATO SOCIAL", "PAR", "UN", 0],
+  ["NPK 20-05-20 SC 50KG", "TON", "SC", 20],
+  ["MILHO GRAO SACA 60 KG", "KG", "SC", 0],
+  ["QUEIJO PRATO 4KG", "KG", "UN", 0],
 ])("%s, sold by %s and kept in %s, counts %d", (produtoNomeNfe, un, stockUnit, factor) => {
   expect(stockFactor({ produtoNomeNfe, un, quantidade: 4, unTribNfe: un, quantidadeTribNfe: 4 }, stockUnit)).toBe(
     factor,

@@ -46,8 +46,21 @@ function weightNamed({ un, produtoNomeNfe = "" }: NfeProdutoJson, stockUnit?: st
   return round(Number(bags) * Number(kilos.replace(",", ".")) * eachKilo, 6) || undefined;
 }
 
+/** Fertilizer and grain are sold by weight and kept in bags: a ton of "NPK 20-05-20 SC 50KG" is 20 of them. */
+function bagsNamed({ un, produtoNomeNfe = "" }: NfeProdutoJson, stockUnit = ""): number | undefined {
+  const kilos = converteUnidade(1, unitOf(un), "KG");
+  const each = Number(/(\d+(?:[.,]\d+)?) ?KG\b/i.exec(produtoNomeNfe)?.[1]?.replace(",", "."));
+  // A part of a bag is no factor: 7,200 kg would become 120.0024 bags of 60.
+  return kilos && each && !(kilos % each) && /^(SC|SAC|BAG)/i.test(stockUnit.trim()) ? kilos / each : undefined;
+}
+
 /** The conversion factor as records keep it: 0 where nothing is converted. */
 export function stockFactor(item: NfeProdutoJson, stockUnit?: string): number {
-  const pieces = piecesEach(item, stockUnit) ?? measured(item.un, stockUnit) ?? weightNamed(item, stockUnit) ?? 1;
+  const pieces =
+    piecesEach(item, stockUnit) ??
+    measured(item.un, stockUnit) ??
+    weightNamed(item, stockUnit) ??
+    bagsNamed(item, stockUnit) ??
+    1;
   return pieces === 1 ? 0 : pieces;
 }
