@@ -1059,10 +1059,11 @@ it("what guests have had stays so when their bill is joined with a new one", asy
 });
 
 it("a typed fiscal note without a sale asks for more than the right to issue notes of sales", async () => {
-  const { nfe } = await post<{ nfe: { id: string } }>(salesman, "/nfce", {
-    nfe: { produtos: [{ produtoId: "grinder", quantidade: 1, valorUnitario: 1 }], pagamentos: [{ valor: 1 }] },
-  });
+  const nota = { produtos: [{ produtoId: "grinder", quantidade: 1, valorUnitario: 1 }], pagamentos: [{ valor: 1 }] };
+  const { nfe } = await post<{ nfe: { id: string } }>(salesman, "/nfce", { nfe: nota });
   expect(await outcome(post(salesman, `/nfce/${nfe.id}/emitir`, {}))).toMatch("não tem uma venda");
+  const whole = { nota, idempotencyKey: "once" };
+  expect(await outcome(post(salesman, "/nfce/nova/emitir", whole))).toMatch("não tem uma venda");
 });
 
 it("whoever looks after the users hears when somebody else takes the customers along", async () => {

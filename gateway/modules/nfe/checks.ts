@@ -11,6 +11,7 @@ import { givesChange } from "../../../src/modules/titles/shared/paymentTypes.ts"
 import { fiscalText } from "./shared/fiscalText.ts";
 import { ownRegistrationFault, type Issuer } from "./shared/issuer.ts";
 import { missingOf } from "./shared/anyDocument.ts";
+import { ordersOf } from "./shared/noteSales.ts";
 
 const isWrongBetweenStates = ({ impostos }: NfeProdutoJson): boolean =>
   Boolean(impostos?.icms?.interestadualBaseValor) &&
@@ -103,8 +104,9 @@ function discountFaults({ descontoValor, subtotal, produtos = [], estoquePeloPed
 }
 
 /** Refuses a typed note that asks for more than it costs, such as after an item was removed. The payments of sales follow their sale. */
-function overpaid({ total, pagamentos = [], duplicatas = [], origens = [] }: NfeJson): string[] {
-  if (origens.length) return [];
+function overpaid(note: NfeJson): string[] {
+  const { total, pagamentos = [], duplicatas = [] } = note;
+  if (ordersOf(note).length) return [];
   const charged = pagamentos.filter(({ tipoPagamento }) => !givesChange(tipoPagamento));
   const told = (name: string, rows: readonly { valor?: Decimal }[], way: string) => {
     const value = sum(rows.map(({ valor }) => valor));

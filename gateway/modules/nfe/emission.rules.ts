@@ -16,6 +16,7 @@ import { followUp, issueNote, refreshed } from "./shared/emission.ts";
 import { xmlOf } from "./shared/noteXml.ts";
 import { priced } from "./items.ts";
 import { typedMembers } from "./typedMembers.ts";
+import { ordersOf } from "./shared/noteSales.ts";
 import { makeNote, mayChange, noteOf, notes } from "./shared/notes.ts";
 import { returnAll } from "./shared/returns.ts";
 
@@ -97,9 +98,9 @@ function demandSeenNote(
  * Asks for more than the right to issue notes of sales before one that somebody has typed: its goods leave the stock at any
  * price, and no till gets the money.
  */
-function demandSaleBehind(context: Context, tipo: OwnNote, { origens = [] }: NfeJson): void {
+function demandSaleBehind(context: Context, tipo: OwnNote, note: NfeJson): void {
   const permission = `fiscal.${tipo}.altera`;
-  if (!origens.length && !context.canKey(permission))
+  if (!ordersOf(note).length && !context.canKey(permission))
     throw forbidden("Esta nota não tem uma venda. Registre a venda, e emita a nota a partir dela.", permission);
 }
 

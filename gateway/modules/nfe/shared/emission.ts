@@ -41,6 +41,7 @@ import { corrected } from "../items.ts";
 import { publicPath } from "../links.ts";
 import { nextNumber, takenElsewhere } from "./numbers.ts";
 import { computed, keepNote, labelOf, mayChange, noteEvent, notes, orNoted, settingsOf } from "./notes.ts";
+import { ordersOf } from "./noteSales.ts";
 import { cancelledSales, tellOrders } from "./orders.ts";
 import { completedRecipient, followingMove } from "../recipients.ts";
 import { returnFaults, withOrigins } from "./returns.ts";
@@ -104,8 +105,8 @@ const timeOf = (note: NfeJson): string | undefined =>
   printed(note)?.dataHoraEmissao ?? (isOfPastDay(note) ? note.dataHoraEmissao : undefined);
 
 /** Updates the instalments of a sale's note, of which some may have fallen due while it waited. */
-const billedLater = ({ origens = [], duplicatas = [] }: NfeJson, issued: string) =>
-  origens.length
+const billedLater = ({ duplicatas = [], ...note }: NfeJson, issued: string) =>
+  ordersOf(note).length
     ? duplicatas
         .filter(({ vencimento }) => vencimento && dayOf(vencimento) > dayOf(issued))
         .map((row, index) => ({ ...row, numero: String(index + 1) }))

@@ -327,7 +327,7 @@ function itemBack(
     // Goods that never left stock are not returned to it, and those that never entered do not leave it.
     skipStockDecrease: isIncoming(note)
       ? Boolean(motivoSemEstoque(source.naturezaOperacao || note.naturezaOperacao))
-      : source.skipStockDecrease && !note.origens?.length,
+      : source.skipStockDecrease && !ordersOf(note).length,
     cprodAnvisa: source.cprodAnvisa,
     motivoIsencaoAnvisa: source.motivoIsencaoAnvisa,
     vpmc: source.vpmc,

@@ -1,0 +1,30 @@
+import { afterAll, afterEach, expect, it, vi } from "vitest";
+import { inboxOf } from "../../core/notifications.ts";
+import { tellOpenTills } from "./openTills.rules.ts";
+import { makeShops } from "./testShop.ts";
+
+const { makeShop, close } = makeShops();
+afterAll(close);
+afterEach(() => void vi.useRealTimers());
+
+it("whoever accepts closings hears of cash that lies in an open till for days, but not of his own", () => {
+  const { people, sell } = makeShop("loja", true);
+  const monday = Date.parse("2026-08-03T12:00:00Z");
+  vi.useFakeTimers({ toFake: ["Date"], now: monday });
+  sell("lia", 300);
+  sell("rui", 50, "PIX");
+  const told: [number, string | undefined][] = [];
+  for (let day = 1; day <= 8; day++) {
+    vi.setSystemTime(monday + day * 86_400_000);
+    // A sale each day does not make it a new till.
+    sell("lia", 10);
+    const before = inboxOf(people.ana, people.ana.user.id!).length;
+    tellOpenTills(people.ana);
+    for (const { title } of inboxOf(people.ana, people.ana.user.id!).slice(before)) told.push([day, title]);
+  }
+  expect(told).toEqual([
+    [2, "Caixa de lia aberto há 2 dias, com R$ 320,00 em dinheiro"],
+    [7, "Caixa de lia aberto há 7 dias, com R$ 370,00 em dinheiro"],
+  ]);
+  expect(inboxOf(people.lia, people.lia.user.id!)).toEqual([]);
+});
