@@ -7,7 +7,6 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
-import { stockParts } from "../../../src/modules/products/shared/composition.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -20,6 +19,7 @@ import { changeOrder, orders, settled } from "../orders/shared/orders.ts";
 import { hangingCharges } from "../pos/shared/charging.ts";
 import { mayBePaid } from "../pos/shared/openCharges.ts";
 import { priceOfProduct, priceOfService, readItem, storeTables } from "./catalogue.ts";
+import { partsInStock } from "../stock/shared/kits.ts";
 import { freeOf } from "../stock/shared/sellable.ts";
 import { delivers, shippingOptions } from "./shipping.ts";
 
@@ -196,7 +196,9 @@ function heldByOthers(context: Context, ownId = ""): Map<string, number> {
     if (cart?.tipo !== "cart") continue;
     for (const line of cart.produtos ?? []) {
       const product = context.records(ProdutoSchema).find(productIdOf(line));
-      for (const { produtoId, quantidade } of product ? stockParts(product, Number(line.quantidade ?? 0)) : [])
+      for (const { produtoId, quantidade } of product
+        ? partsInStock(context, product, Number(line.quantidade ?? 0))
+        : [])
         held.set(produtoId, (held.get(produtoId) ?? 0) + quantidade);
     }
   }
@@ -219,7 +221,7 @@ export function shortages(
   for (const line of produtos) {
     const product = context.records(ProdutoSchema).find(productIdOf(line));
     if (!product) continue;
-    const parts = stockParts(product, Number(line.quantidade ?? 0));
+    const parts = partsInStock(context, product, Number(line.quantidade ?? 0));
     let [left, isHeld] = [Infinity, true];
     for (const { produtoId, quantidade } of parts) {
       const there = freeOf(context, produtoId) - (taken.get(produtoId) ?? 0);

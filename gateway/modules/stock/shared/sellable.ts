@@ -1,10 +1,10 @@
 /** How much of a product can be sold: its usable stock, or for a kit what its parts allow. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
-import { stockParts } from "../../../../src/modules/products/shared/composition.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { usableStock } from "./batches.ts";
+import { partsInStock } from "./kits.ts";
 
 /** Available stock of a product or part, without expired and blocked goods. */
 export function freeOf(context: Context, id: string): number {
@@ -14,11 +14,11 @@ export function freeOf(context: Context, id: string): number {
 
 /** Quantity that can be sold; for a kit, as many as its parts allow. */
 export function stockOf(context: Context, product: ProdutoJson): number {
-  const [first, ...others] = stockParts(product, 1);
-  if (!others.length && first.produtoId === product.id) return Math.max(0, Math.floor(usableStock(context, product)));
+  const parts = partsInStock(context, product, 1);
+  if (parts.length === 1 && parts[0]!.produtoId === product.id)
+    return Math.max(0, Math.floor(usableStock(context, product)));
   const needs = new Map<string, number>();
-  for (const { produtoId, quantidade } of [first, ...others])
-    needs.set(produtoId, (needs.get(produtoId) ?? 0) + quantidade);
+  for (const { produtoId, quantidade } of parts) needs.set(produtoId, (needs.get(produtoId) ?? 0) + quantidade);
   const counts = [...needs].map(([id, need]) => (need > 0 ? freeOf(context, id) / need : Infinity));
   return Math.max(0, Math.floor(Math.min(...counts)));
 }
@@ -27,6 +27,7 @@ export function stockOf(context: Context, product: ProdutoJson): number {
 export const missingGoods = (context: Context, { produtos = [] }: PedidoJson): string[] =>
   produtos.flatMap((line) => {
     const product = context.records(ProdutoSchema).find(productIdOf(line));
-    const isMissing = product && stockParts(product, 1).some(({ produtoId }) => freeOf(context, produtoId) < 0);
+    const isMissing =
+      product && partsInStock(context, product, 1).some(({ produtoId }) => freeOf(context, produtoId) < 0);
     return isMissing ? (line.nome ?? "") : [];
   });
