@@ -72,6 +72,8 @@ const companies: Company[] = [
 export const knownCompany = (cnpj: string): Company | undefined =>
   companies.find((candidate) => candidate.cnpj === onlyCpfCnpj(cnpj));
 
+export const isMei = (cnpj = ""): boolean => knownCompany(cnpj)?.regime === "MEI";
+
 /** What a company's record takes over from the register: its activities and partners. */
 export function registeredFacts(cnpj = ""): Pick<OrgJson, "atividades" | "socios"> {
   const company = knownCompany(cnpj);

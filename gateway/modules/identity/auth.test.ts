@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import type {
   AuthConfirmationResponseJson,
   AuthLoginResponseJson,
@@ -290,6 +291,15 @@ describe("sign-up", () => {
     });
     expect(await attempt("/users/login/token", { token })).toMatchObject({ code: "INVALID_TOKEN" });
     expect(await register()).toMatchObject({ message: "ALREADY_REGISTERED" });
+  });
+
+  it("knows a MEI by its CNPJ, since its notes differ from those of the Simples", async () => {
+    const username = "dorinha@bolos.example";
+    const bakery = { cpfCnpj: "45.723.174/0001-10", razaoSocial: "Maria das Dores Silva", simples: true };
+    expect(await register({ username, organization: bakery, seedData: false })).toHaveProperty("ok.msg");
+    const orgId = findUser(store, username)!.defaultOrgId!;
+    const { dfe } = new Context(store, { orgId }).records(ConfigSchema).get(orgId);
+    expect(dfe).toMatchObject({ regimeTributario: "INDIVIDUAL" });
   });
 
   it("holds a second company with the same document for review", async () => {

@@ -5,6 +5,7 @@ import { PlanoContaSchema, type PlanoContaJson } from "#schema/planocontas/plano
 import { newConfig } from "../../../../src/core/config/model.ts";
 import { OUTSIDE } from "../../../../src/modules/cash/shared/incomeStatement.ts";
 import type { Context } from "../../../core/context.ts";
+import { isMei } from "../../../core/federalRegister.ts";
 import { keepForGood } from "../../../core/samples/examples.ts";
 
 keepForGood(PlanoContaSchema.typeName);
@@ -102,11 +103,9 @@ export const FIRST_LIMITS: VendasJson = {
 export function openBooks(context: Context): void {
   makeStandardChart(context);
   const config = newConfig();
-  const nome = context.orgs.get(context.orgId).name?.slice(0, 60);
-  context
-    .records(ConfigSchema)
-    .create(
-      { ...config, nome, vendas: { ...config.vendas, ...FIRST_LIMITS, ...standardPlaces(context) } },
-      context.orgId,
-    );
+  const { name, cpfCnpj } = context.orgs.get(context.orgId);
+  // The company's record knows only whether it is in the Simples, and the notes of a MEI say something else.
+  const dfe = isMei(cpfCnpj) ? { ...config.dfe, regimeTributario: "INDIVIDUAL" } : config.dfe;
+  const vendas = { ...config.vendas, ...FIRST_LIMITS, ...standardPlaces(context) };
+  context.records(ConfigSchema).create({ ...config, nome: name?.slice(0, 60), dfe, vendas }, context.orgId);
 }
