@@ -144,7 +144,13 @@ export function useReceiving(
       state.mostraPagamento = false;
       await frame()?.find?.();
     } else if (service.record.situacao === "FECHADO") await vendaFinalizada();
-    else if (state.skipFinancialPostings) state.mostraPagamento = false;
+    else {
+      // The window would propose the rest in cash, and whoever took a deposit would press "Finalizar" once more.
+      state.mostraPagamento = false;
+      if (state.skipFinancialPostings) return;
+      const message = `Pagamento registrado. Falta pagar ${formataDinheiro(service.record.divida)}.`;
+      $showMessage({ title: "Pagamento", type: "success", message });
+    }
   }
 
   return {
