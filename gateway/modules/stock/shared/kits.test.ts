@@ -38,7 +38,7 @@ it("kits within kits are sold and moved as what they are made of in the end", ()
   // 5 tins make 125 pralines, which fill 10 boxes.
   expect(stockOf(context, products.get("gift"))).toBe(10);
 
-  const note = { origem: "NFE_SAIDA" as const, origemId: "note" };
+  const note = { origem: "NFE" as const, origemId: "note" };
   moveStock(context, note, inParts(context, note, { lineId: "1", produtoId: "gift", quantidade: -10 }));
   const left = (id: string) => products.get(id).quantidadeEstoqueTotal ?? 0;
   expect([left("milk"), left("box"), left("praline"), left("gift")]).toEqual([expect.closeTo(0.2, 6), 70, 0, 0]);
