@@ -210,8 +210,8 @@ function owe(
   });
   const [first] = lines;
   if (first && !byAcquirer && !isPast) {
-    const hasBill = Boolean(agreement) || payment.tipoPagamento === "BOLETO";
-    tellBoughtOnCredit(context, pessoa.id!, toCents(payment.valorPago), dayOf(first.vencimento!), hasBill);
+    // Also before a boleto: somebody has to issue and send it first.
+    tellBoughtOnCredit(context, pessoa.id!, toCents(payment.valorPago), dayOf(first.vencimento!), Boolean(agreement));
   }
   // One call for each instalment, whose key links it to its title.
   for (const line of lines) {

@@ -43,7 +43,7 @@ export const tellLetterCancelled = (context: Context, personId: string, amount: 
     text: `${company} cancelou a devolução que deu a você ${formataDinheiro(fromCents(amount))} em crédito.`,
   }));
 
-/** `hasBill`: he reads what he owes in a boleto or a collected invoice. */
+/** `hasBill`: he reads what he owes in a collected invoice. */
 export function tellBoughtOnCredit(
   context: Context,
   personId: string,
