@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import { strToU8, unzipSync, zipSync } from "fflate";
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfseSchema, type NfseJson, type ServicoItemJson } from "#schema/nfse/nfse_pb.js";
 import type {
   AbreLinkDownloadResponseJson,
@@ -875,6 +876,43 @@ it("under a note that took another one's place, the sale may become what it says
   expect(await change(1)).toBe("done");
   expect(await change(2)).toContain("NOTA_VALIDA");
   expect((await sold()).pedido).toMatchObject({ valorTotal: 150, nfseSituacao: "AUTORIZADA" });
+});
+
+it.each([
+  ["the goods' note comes first", ["drink", "fee", "nfe", "nfse"], 550],
+  ["the services' note comes first", ["drink", "fee", "nfse", "nfe"], 550],
+  ["the nights were noted on arrival", ["nfse", "drink", "fee", "nfe"], 500],
+  ["and their note was issued anew", ["nfse", "drink", "fee", "nfe", "cancel", "nfse"], 500],
+  ["the nights were noted with their fee", ["fee", "nfse", "drink", "fee", "nfe"], 550],
+])("a service fee on nights and a bottle is on each note for its part: %s", async (_, story, nights) => {
+  const call = <T = { pedido: PedidoJson }>(verb: string, path: string, body: object = {}) =>
+    ask<T>(verb, path, body, "degusta");
+  const context = companies.as("degusta.admin");
+  const bottle = { nome: "Vinho", un: "UN", valorUnitario: 90, ncm: "22042100", situacao: "ATIVO" };
+  const { id: produtoId } = context.records(ProdutoSchema).create({
+    ...bottle,
+    tributacaoId: context.records(TributacaoSchema).create({ nome: "Vinho", cfopSaida: "5102" }).id,
+  });
+  const pessoa = { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address };
+  const servicos = [{ servicoId: "degusta-hora", quantidade: 2, valorUnitario: 250 }];
+  const { id = "" } = (await call("POST", "/pedidos", { pedido: { tipo: "ped", pessoa, servicos } })).pedido;
+  const issueKind = (tipo: string) => call("POST", "/pedidos/gera-nf", { ids: [id], tipo });
+  const steps: Record<string, () => Promise<unknown>> = {
+    drink: () => call("POST", `/pedidos/${id}/produtos`, { productId: id, product: { produtoId, quantidade: 1 } }),
+    fee: async () => {
+      const acrescimoValor = Number(orders(context).get(id).valorSubtotal) / 10;
+      const updateMask = { paths: ["acrescimo_percentual", "acrescimo_valor"] };
+      await call("PUT", `/pedidos/${id}`, { id, pedido: { acrescimoPercentual: 10, acrescimoValor }, updateMask });
+    },
+    nfe: () => issueKind("nfe"),
+    nfse: () => issueKind("nfse"),
+    cancel: () =>
+      cancelNote(context, orders(context).get(id).nfseId!, "CODIGO_CANCELAMENTO_OUTROS", "Emitida com o texto errado"),
+  };
+  for (const step of story) await steps[step]!();
+  const { nfeId = "", nfseId = "", valorTotal } = orders(context).get(id);
+  const { nfe } = await call<{ nfe: NfeJson }>("GET", `/nfe/${nfeId}`);
+  expect([valorTotal, (await read(nfseId, "degusta")).total, nfe.total]).toEqual([649, nights, 649 - nights]);
 });
 
 it("of places in a course, the note bears those that were not given back", async () => {

@@ -8,7 +8,6 @@ import type { NfeDuplicataJson, NfeJson, NfeLocalJson, NfePagamentoJson, NfePess
 import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, proportion, round, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
@@ -47,6 +46,7 @@ import { computed, keepNote, labelOf, makeNote, mayChange, notes } from "./notes
 import { presenceOf } from "./presence.ts";
 import { tellOrders } from "./orders.ts";
 import { orderOrigin, ordersOf } from "./noteSales.ts";
+import { isServiceProduct, isSold, surchargeOnServices } from "./services.ts";
 
 const replaced = new Set(["CANCELADA", "INUTILIZADA", "DENEGADA"]);
 
@@ -194,16 +194,6 @@ function buyerOf(context: Context, { pessoa: copied = {} }: PedidoJson, pessoaId
   };
 }
 
-/** Whether the product is legally a service, such as software: with a service code and without NCM. It belongs on the note of services. */
-export function isServiceProduct(context: Context, { produtoId = "", ncm }: PedidoProdutoJson): boolean {
-  const product = ncm || !produtoId ? undefined : context.records(ProdutoSchema).find(produtoId);
-  return Boolean(product?.servicoNfse?.codigoServicoCodigo) && !product?.ncm;
-}
-
-/** Whether the item was sold; lent and rented ones stay the company's own, and are not taxed. */
-const isSold = (context: Context, line: PedidoProdutoJson): boolean =>
-  !line.comodato && !line.locacao && Number(line.quantidade) > 0 && !isServiceProduct(context, line);
-
 type Part = { payment: PedidoPagamentoJson; cents: number };
 
 /** Payments whose instalments are what is left of them after returned goods. */
@@ -298,7 +288,13 @@ export function proportionalOfGoods(context: Context, { contract, produtos = [],
 
 /** Items and payments of the sales, for the note. */
 function contentOf(context: Context, all: readonly PedidoJson[], tipo?: string): Content {
-  const sales = all.filter((order) => !isWholeBack(context, order)).map((order) => keptOf(context, order));
+  const sales = all
+    .filter((order) => !isWholeBack(context, order))
+    .map((order): PedidoJson => {
+      const kept = keptOf(context, order);
+      const onServices = sum([...(surchargeOnServices(context, order)?.values() ?? [])].map(fromCents));
+      return onServices ? { ...kept, acrescimoValor: Math.max(0, sum([kept.acrescimoValor, -onServices])) } : kept;
+    });
   const mode = Number(salesSettings(context).tipoEmissaoProdutosCompostos || PRODUCT_ONLY);
   const hidesAll = Boolean(salesSettings(context).omiteEncerranteNfe);
   const keyed = withLineKeys(sales);

@@ -13,10 +13,11 @@ import { asCharged } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { demandOneCustomer, isServiceProduct, proportionalOfGoods } from "../../nfe/shared/fromOrders.ts";
+import { demandOneCustomer, proportionalOfGoods } from "../../nfe/shared/fromOrders.ts";
 import { keptOf } from "../../nfe/shared/kept.ts";
 import { orderOrigin, ordersOf } from "../../nfe/shared/noteSales.ts";
 import { customerNow } from "../../orders/shared/customerNow.ts";
+import { isServiceProduct, surchargeOnServices } from "../../nfe/shared/services.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { purchaseOf } from "../../orders/shared/purchase.ts";
 import { issueNote } from "./emission.ts";
@@ -75,8 +76,9 @@ function productOf(context: Context, line: PedidoProdutoJson, extra: number): Se
 }
 
 /**
- * The services of a sale, with products that are legally services. The sale's freight and surcharge belong to its goods, if it has any; the
- * proportional amount of a contract's cycle is shared by both. Nothing is charged for a courtesy, so nothing of it belongs on a note.
+ * The services of a sale, with products that are legally services. The sale's freight and a surcharge in reais belong to its goods, if it has any;
+ * a percentage and the proportional amount of a contract's cycle are shared by both. Nothing is charged for a courtesy, so nothing of it belongs on
+ * a note.
  */
 function itemsOf(context: Context, order: PedidoJson): ServicoItemJson[] {
   if (order.contract?.courtesy) return [];
@@ -87,13 +89,13 @@ function itemsOf(context: Context, order: PedidoJson): ServicoItemJson[] {
   const hasGoods = produtos.some((line) => !isServiceProduct(context, line) && !line.comodato);
   const weights = [...sold.map(({ total }) => total), ...products.map(({ valorTotal }) => valorTotal)];
   const beside = toCents(order.contract?.proporcional) - proportionalOfGoods(context, order);
-  const extra = share(
-    weights.length ? beside + (hasGoods ? 0 : toCents(acrescimoValor) + toCents(valorFrete)) : 0,
-    weights,
-  );
+  const ofLines = surchargeOnServices(context, order);
+  const ofAll = hasGoods ? 0 : toCents(valorFrete) + (ofLines ? 0 : toCents(acrescimoValor));
+  const parts = share(weights.length ? beside + ofAll : 0, weights);
+  const extra = [...sold, ...products].map(({ id = "" }, place) => parts[place]! + (ofLines?.get(id) ?? 0));
   return [
-    ...sold.map((line, place) => serviceOf(line, extra[place])),
-    ...products.map((line, place) => productOf(context, line, extra[sold.length + place])),
+    ...sold.map((line, place) => serviceOf(line, extra[place]!)),
+    ...products.map((line, place) => productOf(context, line, extra[sold.length + place]!)),
   ];
 }
 
