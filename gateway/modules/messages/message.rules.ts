@@ -15,6 +15,7 @@ import { guardRecords } from "../../core/guards.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { followUp, send, whatsAppOf, withdraw } from "./shared/sending.ts";
+import { demandOwnName, noteWritten } from "./writtenToMany.ts";
 
 /** A page of items, with the token for the next one. */
 function page<Item>(items: Item[], size = 0, token = ""): { items: Item[]; nextPageToken: string } {
@@ -85,9 +86,11 @@ rule(MessageService.method.update, (request, context, generic) =>
   context.transaction(() => {
     const before = ownMessage(context, request.id || request.message?.id || "");
     if (request.message?.type === DEAL) throw madeElsewhere();
-    const answer = generic(request);
+    const { interactions, changeHistory } = before;
+    const answer = generic({ ...request, message: { ...request.message, interactions, changeHistory } });
     const isChanged = (name: keyof MessageJson) =>
       JSON.stringify(answer.message?.[name] ?? "") !== JSON.stringify(before[name] ?? "");
+    if (isChanged("type") || isChanged("customFields")) demandOwnName(context, answer.message!);
     if (before.externalMessageId && proof.some(isChanged))
       throw invalid("Esta mensagem já foi entregue ao canal de envio: só as anotações e as etiquetas ainda mudam.");
     return answer;
@@ -106,8 +109,12 @@ const madeElsewhere = () => invalid("Oportunidades são criadas em CRM, Oportuni
 
 rule(MessageService.method.create, ({ message = {} }, context, generic) => {
   if (message.type === DEAL) throw madeElsewhere();
+  demandOwnName(context, message);
   const { id: creatorId, name: creatorName } = context.user;
-  return generic({ message: { ...message, creatorId, creatorName } });
+  // Notes are added one by one, and only sending tells what became of a message.
+  const status = gone.includes(message.status) ? undefined : message.status;
+  const own = { creatorId, creatorName, status, interactions: [], changeHistory: [] };
+  return generic({ message: { ...message, ...own } });
 });
 
 // --- Interactions
@@ -164,11 +171,13 @@ function dispatch(context: Context, messages: MessageJson[], attachments: Attach
   if (messages.some(({ type }) => type === DEAL)) throw madeElsewhere();
   if (messages.some(({ content, title }) => !content?.trim() && !title?.trim()))
     throw invalid("Escreva o texto da mensagem.", "content");
+  messages.forEach((message) => demandOwnName(context, message));
   const sent = send(
     context,
     messages.map((message) => signed(context, message)),
   );
   const [{ integrationId, integrationName, status }] = sent;
+  noteWritten(context, sent);
   const externalMessageIds = sent.map(({ externalMessageId }) => externalMessageId!);
   return {
     messages: sent,
@@ -188,7 +197,7 @@ rule(MessageService.method.send, ({ messageIds = [], messages = [] }, context) =
   const stored = [...new Set(messageIds)].map((id) => ownMessage(context, id));
   if (stored.some(({ status }) => gone.includes(status)))
     throw new Refusal(409, "ALREADY_SENT", "Esta mensagem já foi enviada.");
-  const given = messages.map(({ id: _id, ...message }) => message);
+  const given = messages.map(({ id: _id, interactions: _notes, changeHistory: _changes, ...message }) => message);
   return dispatch(context, [...stored, ...given]);
 });
 

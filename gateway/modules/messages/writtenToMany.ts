@@ -1,0 +1,50 @@
+/** Writing to customers one by one is everyday work. Whoever writes to many in a day without the right to campaigns is told of. */
+import type { MessageJson } from "#schema/apps/message/message_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
+import { today } from "../../../src/core/money/days.ts";
+import type { Context } from "../../core/context.ts";
+import { countOfDay } from "../../core/dayNotices.ts";
+import { forbidden } from "../../core/errors.ts";
+import { audienceOf, defineEvent, events } from "../../core/notifications.ts";
+
+const CAMPAIGNS = "marketing.campanha.cria";
+const MANY = 50;
+
+const event = defineEvent({
+  key: "comunicacao.mensagem.muitos",
+  name: "Mensagens a muitos contatos",
+  description: `Quem não cria campanhas escreveu a ${MANY} contatos ou mais durante o dia`,
+  group: "marketing",
+  permission: "sistema.usuario.altera",
+});
+
+/** Another sender's name, another address for answers and the type "campaign" belong to campaigns. */
+export function demandOwnName(context: Context, { type, customFields = {} }: MessageJson): void {
+  const isCampaign = type === "MESSAGE_TYPE_CAMPAIGN" || customFields.senderName || customFields.replyTo;
+  if (isCampaign && !context.can(CAMPAIGNS))
+    throw forbidden("Só quem cria campanhas escolhe o nome do remetente e o endereço para respostas.", CAMPAIGNS);
+}
+
+const WRITTEN = "gateway.WrittenToday";
+const MOST_KEPT = 2000;
+interface Written {
+  day: string;
+  addresses: string[];
+}
+
+export function noteWritten(context: Context, messages: readonly MessageJson[]): void {
+  const { store, orgId, user } = context;
+  if (context.can(CAMPAIGNS)) return;
+  const stored = store.get(WRITTEN, orgId, user.id!)?.data as Partial<Written> | undefined;
+  const known = new Set(stored?.day === today() ? stored.addresses : []);
+  const added = [...new Set(messages.flatMap(({ participantIds = [] }) => participantIds))].filter(
+    (to) => !known.has(to),
+  );
+  const all = [...known, ...added];
+  store.put(WRITTEN, orgId, { id: user.id!, data: { day: today(), addresses: all.slice(0, MOST_KEPT) } });
+  if (!added.length || all.length < MANY) return;
+  const names = known.size < MANY ? all : added;
+  const titleOf = (count: number) => `${user.name} escreveu a ${countText(count, "contato", "contatos")} hoje`;
+  const readers = audienceOf(context, events.get(event)!).map(({ id = "" }) => id);
+  countOfDay(context, event, { about: "", names, titleOf, isUsual: true }, readers);
+}
