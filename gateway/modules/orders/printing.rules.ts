@@ -4,10 +4,12 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { descricaoDoBico } from "../../../src/modules/forecourt/shared/itemDaPista.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { startOf } from "../../../src/core/money/days.ts";
 import { customerNotes } from "../../../src/modules/orders/shared/customerNotes.ts";
 import { addressText } from "../../../src/modules/orders/shared/deliveryRows.ts";
 import { documentType, objectOf, voidText } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { changeText, isStanding } from "../../../src/modules/orders/shared/totals.ts";
+import { warrantyEnd } from "../../../src/modules/orders/shared/warranty.ts";
 import { measuresText } from "../../../src/modules/products/shared/measures.ts";
 import { isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
@@ -96,7 +98,11 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     ...produtos.map((line) => ({ ...line, name: `${line.nome}${unitOf(line)}` })),
     ...servicos.map((line) => ({ ...line, name: line.servicoNome })),
   ]
-    .map(({ name, diasGarantia }) => ({ nome: name, dias: order.diasGarantia || diasGarantia || 0 }))
+    .map(({ name, ...line }) => ({
+      nome: name,
+      dias: order.diasGarantia || line.diasGarantia || 0,
+      end: warrantyEnd(order, line),
+    }))
     .filter(({ dias }) => dias > 0);
   const { garantidorSenha: _1, observacoesInternas: _2, ...shownOs } = os;
   const sold = produtos.map((line) => ({ ...line, detalhes: details(line, wanted), medidas: measuresText(line) }));
@@ -144,7 +150,11 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
         })),
       ),
     troco: changeText(order),
-    garantias: warranty.map((entry) => ({ ...entry, ate: new Date(from + entry.dias * DAY).toISOString() })),
+    garantias: warranty.map(({ nome, dias, end }) => ({
+      nome,
+      dias,
+      ate: end ? startOf(end) : new Date(from + dias * DAY).toISOString(),
+    })),
     ...glassesUnderWarranty(order, salesSettings(context).otica),
     ...(prescription && laboratoryOrder(order, salesSettings(context).otica)),
     fotos: images

@@ -2,6 +2,8 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { orderWarranty } from "../../../src/modules/orders/shared/warranty.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import reports from "./orders.reports.ts";
@@ -72,4 +74,15 @@ it("tells the customer the term that was agreed, until a day is named and the go
   expect(ana.records(MessageSchema).first({ match: { documentId: pedido.id } })!.content).toContain(
     `Previsão de entrega: ${previsaoEntregaDescricao}`,
   );
+});
+
+it("a customer who had paid before reads the same end of his warranty as whoever looks it up in the shop", () => {
+  const order: PedidoJson = {
+    situacao: "FECHADO",
+    dataHoraFechamento: "2026-12-01T12:00:00Z",
+    dataHoraEntrega: "2026-12-20T12:00:00Z",
+    produtos: [{ id: "a", nome: "Armação", diasGarantia: 90 }],
+  };
+  const [{ ate }] = printData(ana, order, { composition: false, images: false }).garantias;
+  expect([formatDatetime(ate, "DD/MM/YYYY"), orderWarranty(order).dataFim]).toEqual(["20/03/2027", "20/03/2027"]);
 });

@@ -26,6 +26,18 @@ it.each([
     ["item", 9, "10/03/2026", "Em garantia — faltam 0 dias"],
   ],
   ["one day past", { dataHoraFechamento: day(1) }, { diasGarantia: 8 }, ["item", 8, "09/03/2026", "Expirada há 1 dia"]],
+  [
+    "paid first, and fetched later",
+    { dataHoraFechamento: day(1), dataHoraEntrega: day(9) },
+    { diasGarantia: 8 },
+    ["item", 8, "17/03/2026", "Em garantia — faltam 7 dias"],
+  ],
+  [
+    "fetched first, and paid later",
+    { dataHoraFechamento: day(9), dataHoraEntrega: day(1) },
+    { diasGarantia: 8 },
+    ["item", 8, "17/03/2026", "Em garantia — faltam 7 dias"],
+  ],
   ["not closed yet", {}, { diasGarantia: 30 }, ["item", 30, "", "30 dias a partir do fechamento"]],
   [
     "a fixed end without days",

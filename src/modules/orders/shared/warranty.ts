@@ -13,19 +13,26 @@ type WarrantyStatus =
 interface Terms {
   /** An end that was fixed. */
   dataFimGarantia?: string;
-  /** Without a fixed end, the warranty runs `diasGarantia` days from the closing, the last day included. */
+  /**
+   * Without a fixed end, the warranty runs `diasGarantia` days from the closing, the last day included; from the day on which the
+   * customer got the goods, if he had paid before.
+   */
   dataHoraFechamento?: string;
+  dataHoraEntrega?: string;
   diasGarantia?: number;
 }
 
-function warrantyStatus(
-  { dataFimGarantia, dataHoraFechamento, diasGarantia = 0 }: Terms,
-  now = new Date(),
-): WarrantyStatus {
+const beginOf = ({ dataHoraFechamento = "", dataHoraEntrega }: Terms): Day => {
+  const [closed, handedOver] = [dayOf(dataHoraFechamento), dataHoraEntrega ? dayOf(dataHoraEntrega) : ""];
+  return handedOver > closed ? handedOver : closed;
+};
+
+function warrantyStatus(terms: Terms, now = new Date()): WarrantyStatus {
+  const { dataFimGarantia, dataHoraFechamento, diasGarantia = 0 } = terms;
   const end = dataFimGarantia
     ? dayOf(dataFimGarantia)
     : dataHoraFechamento && diasGarantia > 0
-      ? addDays(dayOf(dataHoraFechamento), diasGarantia)
+      ? addDays(beginOf(terms), diasGarantia)
       : "";
   if (!end) return { status: "none" };
   const days = daysBetween(dayOf(now), end);
@@ -64,12 +71,13 @@ export function warrantySummary(
   const ofItem = Number(item.diasGarantia ?? 0);
   const isOrders = ofOrder > 0;
   if (!isOrders && ofItem <= 0 && !item.dataFimGarantia) return { show: false };
-  const { dataHoraFechamento } = order;
+  const { dataHoraFechamento, dataHoraEntrega } = order;
   const days = isOrders ? ofOrder : ofItem;
   const warranty = warrantyStatus(
     {
       dataFimGarantia: isOrders ? order.dataFimGarantia : item.dataFimGarantia,
       dataHoraFechamento,
+      dataHoraEntrega,
       diasGarantia: days,
     },
     now,
@@ -97,13 +105,19 @@ function keptItems({ produtos = [], servicos = [], valorDevolvido }: PedidoJson)
   });
 }
 
+/** The last day on which an item is under warranty; nothing where that is not fixed yet. */
+export function warrantyEnd(order: PedidoJson, line: Item): Day | "" {
+  const { dataHoraFechamento, dataHoraEntrega } = order;
+  const { dataFimGarantia, diasGarantia }: Item = Number(order.diasGarantia ?? 0) > 0 ? order : line;
+  const warranty = warrantyStatus({ dataFimGarantia, diasGarantia, dataHoraFechamento, dataHoraEntrega });
+  return warranty.status === "none" ? "" : warranty.end;
+}
+
 /** The last day and the price of each item that has a warranty with an end. */
 export function coveredItems(order: PedidoJson): { end: Day; cents: Cents }[] {
-  const { dataHoraFechamento } = order;
   return keptItems(order).flatMap(({ line, total }) => {
-    const { dataFimGarantia, diasGarantia }: Item = Number(order.diasGarantia ?? 0) > 0 ? order : line;
-    const warranty = warrantyStatus({ dataFimGarantia, diasGarantia, dataHoraFechamento });
-    return warranty.status === "none" ? [] : [{ end: warranty.end, cents: toCents(total) }];
+    const end = warrantyEnd(order, line);
+    return end ? [{ end, cents: toCents(total) }] : [];
   });
 }
 
