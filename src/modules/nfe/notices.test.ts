@@ -30,6 +30,7 @@ describe("what is owed for a purchase on the company's own note", () => {
   const note = { tipo: "nfe", tipoOperacao: "e", pessoa: { nome: "José" }, produtos: [{ cfop: "1102" }] };
   it.each([
     ["a farmer's harvest", note, "deve a José"],
+    ["with a tax that he has not paid", { ...note, valorIcms: 1339.2 }, "credita R$ 1.339,20 de ICMS"],
     ["a sale", { ...note, tipoOperacao: "s", produtos: [{ cfop: "5102" }] }, ""],
     ["goods that a customer brings back", { ...note, finalidadeEmissao: "dev", produtos: [{ cfop: "1202" }] }, ""],
     ["a supplier's note", { ...note, tipo: "nfeentrada" }, ""],

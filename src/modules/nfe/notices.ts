@@ -1,6 +1,7 @@
 /** What an editor says about the note before anybody sends it. */
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formatDatetime } from "@/core/format/dates";
+import { formataDinheiro } from "@/core/format/numbers";
 import { dayOf, today } from "@/core/money/days";
 import { paperNature, paperText } from "@/modules/nfe/shared/codes";
 import { noteKind } from "@/modules/nfe/shared/noteKinds";
@@ -34,11 +35,16 @@ export function avisoSemMercadoria(note: NfeJson): string {
 }
 
 /** Who issues no notes himself, such as a rural producer, sends no bill either: nothing reminds the company of what it owes him. */
-export function avisoContaAPagar({ tipo, situacao, pessoa, ...note }: NfeJson): string {
+export function avisoContaAPagar({ tipo, situacao, pessoa, valorIcms, ...note }: NfeJson): string {
   const { tipoOperacao, finalidadeEmissao = "nor", produtos } = note;
   const isPurchase = tipo === "nfe" && tipoOperacao === "e" && finalidadeEmissao === "nor";
   if (!isPurchase || situacao === "CANCELADA" || !produtos?.some(({ cfop }) => buysGoods(cfop))) return "";
-  return `Esta nota traz a mercadoria ao estoque, mas não lança o que se deve a ${pessoa?.nome || "quem a vendeu"}: inclua a conta em Contas a pagar.`;
+  const seller = pessoa?.nome || "quem a vendeu";
+  // The taxes are those of the product's sale, and few who write no notes have paid any.
+  const credit = valorIcms
+    ? ` Ela credita ${formataDinheiro(valorIcms)} de ICMS à empresa: confirme com o contador, porque a compra de produtor rural costuma ser isenta ou diferida.`
+    : "";
+  return `Esta nota traz a mercadoria ao estoque, mas não lança o que se deve a ${seller}: inclua a conta em Contas a pagar.${credit}`;
 }
 
 export function confirmacaoOperacaoBr({ tipo, eventos = [] }: NfeJson): string {
