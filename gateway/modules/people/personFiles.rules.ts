@@ -13,7 +13,7 @@ import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { plainName } from "../../../src/core/format/text.ts";
-import { customColumns, personColumns, UNPLACED } from "../../../src/modules/people/shared/columns.ts";
+import { customColumns, personColumns, readPhone, UNPLACED } from "../../../src/modules/people/shared/columns.ts";
 import { freeTags, hasRole, joinTags, personRoles } from "../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -49,7 +49,7 @@ class Known {
   /** Keys of a person: the document or, without one, the name with code, phone or e-mail. */
   private static keys({ cpfCnpj, codigo, name = "", contacts }: PersonJson): string[] {
     const { phone, email } = contacts?.[0] ?? {};
-    const named = [codigo && `código ${codigo}`, phone, email]
+    const named = [codigo && `código ${codigo}`, phone && (readPhone(phone) ?? phone), email]
       .filter(Boolean)
       .map((mark) => `${plainName(name)} ${mark}`);
     return cpfCnpj ? [cpfCnpj, ...named] : named;

@@ -20,6 +20,9 @@ export function readDocument(text: string): string | undefined {
   return isValidCnpj(cnpj) ? cnpj : undefined;
 }
 
+/** Mobile numbers of older files lack the 9 that all of them begin with today; those of houses begin with 2 to 5. */
+const withNinthDigit = (phone: string): string => phone.replace(/^(\d\d)?(?=[6-9]\d{7}$)/, "$19");
+
 /**
  * A phone number: a Brazilian one without the country's code, others with theirs. Nothing for a text that is no phone
  * number.
@@ -27,7 +30,7 @@ export function readDocument(text: string): string | undefined {
 export function readPhone(text: string): string | undefined {
   const digits = onlyNumber(text).replace(/^0+(?!800|300)/, "");
   const phone = digits.length > 11 ? digits.replace(/^55/, "") : digits;
-  if (phone.length >= 8 && phone.length <= 11) return phone;
+  if (phone.length >= 8 && phone.length <= 11) return withNinthDigit(phone);
   // Twelve digits with spaces and no "+" are more likely two numbers, or one with an extension.
   const isForeign = /^(\+|00|[1-9]\d+$)/.test(text.trim()) && /^(?!55)\d{12,15}$/.test(digits);
   return isForeign ? digits : undefined;
