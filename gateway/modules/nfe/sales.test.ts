@@ -402,6 +402,16 @@ it("a monthly customer's note that was denied is told, and not asked for again e
   await closeAgreements(ana);
   await closeAgreements(ana);
   expect(told()).toEqual([1, 1]);
+  // Services have no note of goods, so there is none to wait for.
+  const servicoNfse = { codigoServicoCodigo: "0901" };
+  const { id: produtoId } = ana
+    .records(ProdutoSchema)
+    .create({ nome: "Hospedagem", valorUnitario: 10, situacao: "ATIVO", servicoNfse });
+  const night = await sale([{ produtoId, quantidade: 1 }]);
+  const closed = { situacao: "FECHADO", notaDoConvenioId, dataHoraFechamento: `${yesterday}T12:00:00Z` };
+  orders(ana).update(night.id!, { ...orders(ana).get(night.id!), ...closed });
+  await closeAgreements(ana);
+  expect(inboxOf(ana, ana.user.id!).filter(({ title }) => title!.includes("Irregular"))).toHaveLength(1);
   const { avisos } = await ask<FaturaResponseJson>("POST", `/convenios-frota/${notaDoConvenioId}/fatura`);
   expect([avisos, told()]).toEqual([[expect.stringContaining("não foi autorizada")], [2, 1]]);
 });

@@ -15,6 +15,7 @@ import type { ServicoJson as CodeJson } from "#schema/nfseservico/nfseservico_pb
 import type { EmissaoAutomaticaJson } from "#schema/pedido/dfe_pb.js";
 import type { DevolucaoJson, FinalizaDevolucaoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -921,16 +922,18 @@ it("of places in a course, the note bears those that were not given back", async
   const servicoNfse = { codigoServicoCodigo: "1401", cnaeCodigo: "3314719" };
   const course = { nome: "Curso de solda", valorUnitario: 690, tributacaoId: "oficina-servicos", servicoNfse };
   const { id: produtoId } = context.records(ProdutoSchema).create({ ...course, situacao: "ATIVO" });
-  const sell = async () => {
+  const { id: book } = context.records(ProdutoSchema).create({ nome: "Livro", ncm: "49019900", situacao: "ATIVO" });
+  const sell = async (more: PedidoProdutoJson[] = [], acrescimoValor = 0) => {
     const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
       pedido: {
         tipo: "ped",
         pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address },
-        produtos: [{ id: "place", produtoId, quantidade: 3 }],
+        produtos: [{ id: "place", produtoId, quantidade: 3 }, ...more],
+        ...(acrescimoValor && { acrescimoPercentual: 10, acrescimoValor }),
       },
     });
     await ask("POST", `/pedidos/${pedido.id}/payments`, {
-      payments: [{ formaPagamentoId: "coins", valorPago: 2070 }],
+      payments: [{ formaPagamentoId: "coins", valorPago: pedido.valorTotal }],
     });
     return pedido.id!;
   };
@@ -952,6 +955,11 @@ it("of places in a course, the note bears those that were not given back", async
   const { devolucao, avisos } = await giveBack(early);
   expect([devolucao!.valorDinheiro, avisos]).toEqual([690, []]);
   expect(await note(early)).toMatchObject({ total: 1380, impostos: { issValor: 69 } });
+
+  // With the place, the customer gets its part of a percentage back.
+  const others = [await sell([], 207), await sell([{ produtoId: book, quantidade: 1, valorUnitario: 90 }], 216)];
+  for (const id of others)
+    expect([(await giveBack(id)).devolucao!.valorDinheiro, (await note(id)).total]).toEqual([759, 1518]);
 
   const late = await sell();
   const { numero } = await note(late);

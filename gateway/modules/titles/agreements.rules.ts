@@ -27,6 +27,7 @@ import { bearerOf } from "../nfe/shared/bearing.ts";
 import { livingNote, noteFromOrders } from "../nfe/shared/fromOrders.ts";
 import { isWholeBack, keptOf } from "../nfe/shared/kept.ts";
 import { keepNote } from "../nfe/shared/notes.ts";
+import { isSold } from "../nfe/shared/services.ts";
 import { SALE } from "../orders/shared/saleTitles.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { invoiced, kept, openTitles } from "./shared/agreementTitles.ts";
@@ -71,7 +72,11 @@ function withoutNote(context: Context, { id }: ConvenioJson, until: Day, { withD
     orderBy: [{ fieldName: "dataHoraFechamento" }],
   });
   return sold.filter(
-    (order) => !livingNote(context, order, "nfe") && !bearerOf(context, order) && !isWholeBack(context, order),
+    (order) =>
+      order.produtos?.some((line) => isSold(context, line)) &&
+      !livingNote(context, order, "nfe") &&
+      !bearerOf(context, order) &&
+      !isWholeBack(context, order),
   );
 }
 

@@ -82,8 +82,8 @@ function productOf(context: Context, line: PedidoProdutoJson, extra: number): Se
  */
 function itemsOf(context: Context, order: PedidoJson): ServicoItemJson[] {
   if (order.contract?.courtesy) return [];
-  const { servicos = [], acrescimoValor, valorFrete } = order;
-  const { produtos = [] } = keptOf(context, order);
+  const { servicos = [], valorFrete } = order;
+  const { produtos = [], acrescimoValor } = keptOf(context, order);
   const sold = servicos.filter(({ quantidade, total }) => Number(quantidade) > 0 && Number(total ?? 0) > 0);
   const products = produtos.filter((line) => isServiceProduct(context, line) && Number(line.quantidade) > 0);
   const hasGoods = produtos.some((line) => !isServiceProduct(context, line) && !line.comodato);
