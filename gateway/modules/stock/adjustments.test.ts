@@ -577,6 +577,10 @@ it("asks for paid orders too while their goods wait for a truck or for their buy
   };
   const pedido = await sell(4);
   const fetched = await sell(2, { delivery: { deliveryMethod: "DELIVERY_METHOD_PICKUP" } });
+  const glasses = await sell(1, {
+    otica: { receita: { tipo: "OCULOS" }, pares: [{ id: "a", lenteDescricao: "CR-39" }] },
+  });
+  await send(`/pedidos/${glasses.id}/acompanhamento`, { code: "PRONTO_RETIRADA" });
   const { shipment } = await send<{ shipment: { id: string } }>("/shipments", { shipment: {} });
   await send(`/shipments/${shipment.id}/orders`, { ordersIds: [pedido.id] });
   const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
@@ -587,9 +591,10 @@ it("asks for paid orders too while their goods wait for a truck or for their buy
     expect.arrayContaining([
       [pedido.id, true],
       [fetched.id, true],
+      [glasses.id, true],
     ]),
   );
-  await ask("/pedidos", { ajusteId, pedidos: [pedido.id, fetched.id] });
+  await ask("/pedidos", { ajusteId, pedidos: [pedido.id, fetched.id, glasses.id] });
   await ask("/finaliza", { ajusteId });
-  expect(stock("galao")).toBe(14);
+  expect(stock("galao")).toBe(13);
 });

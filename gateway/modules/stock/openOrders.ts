@@ -23,6 +23,8 @@ import { bookedOf } from "./shared/openCounts.ts";
 import { onTrucks, trucksOf } from "./shared/whereabouts.ts";
 
 const RECENTLY = 90 * 86_400_000;
+/** Stages of glasses that lie in the shop, often paid long before. */
+const IN_THE_SHOP = ["MONTAGEM", "PRONTO_RETIRADA"];
 
 const momentOf = ({ contadoEm }: LineJson) => contadoEm ?? new Date().toISOString();
 
@@ -149,6 +151,7 @@ function* mayBeThere(
   for (const query of [
     { match: { situacao: "PENDENTE" }, conditions: [written] },
     { match: { situacao: "FECHADO" }, conditions: [written, closed(since)] },
+    { match: { situacao: "FECHADO", "acompanhamento.code": IN_THE_SHOP }, conditions: [written, closed(recently)] },
     ...promisedBy.map((fieldName) => ({
       match: { situacao: "FECHADO" },
       conditions: [written, closed(recently), { fieldName, operator: "NOT_NULL" as const }],
