@@ -1,6 +1,10 @@
 /** What honest colleagues do each day can't be forbidden: whoever gains by it unseen is told of, once a day. */
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type MessageJson, MessageSchema } from "#schema/apps/message/message_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { type PersonJson, PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
 import { inboxOf } from "./core/notifications.ts";
@@ -19,6 +23,7 @@ function hire(name: string, group: "sales" | "cashier" = "sales"): Context {
 beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   boss = shop.as("loja.admin");
+  boss.records(ProdutoSchema).create({ nome: "Moedor", un: "UN", valorUnitario: 689, situacao: "ATIVO" }, "grinder");
 });
 afterAll(() => shop.close());
 
@@ -56,4 +61,33 @@ it("a new message brings no notes of others, and was read by nobody", async () =
   const { interactions: notes = [], status } = boss.records(MessageSchema).get(stored.id!);
 
   expect([notes, status]).toEqual([[], "STATUS_UNSPECIFIED"]);
+});
+
+it("a sale without a seller that somebody takes for his goal is told, also where nobody earns a commission", async () => {
+  const caio = hire("Caio");
+  const tags = [{ value: "salesman" }];
+  const [own, ...colleagues] = ["Caio", "Dora"].map((name) => boss.records(PersonSchema).create({ name, tags }));
+  const claim = async () => {
+    const produtos = [{ id: "one", produtoId: "grinder", quantidade: 1 }];
+    const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { produtos } });
+    const vendedor = { id: own!.id, nome: "Caio" };
+    const body = { pedido: { vendedor }, updateMask: { paths: ["vendedor"] } };
+    await post(caio, `/pedidos/${pedido.id}`, body, "PUT");
+  };
+  const goal = (people: PersonJson[]) => ({
+    status: "GOAL_STATUS_ACTIVE" as const,
+    startDate: new Date(Date.now() - 86_400_000).toISOString(),
+    endDate: new Date(Date.now() + 86_400_000).toISOString(),
+    salespeople: people.map(({ id }) => ({ salespersonId: id })),
+  });
+  boss.records(GoalSchema).create({ name: "Dora", ...goal(colleagues) });
+  await claim();
+  expect(toldOf("Caio")).toEqual([]);
+  boss.records(GoalSchema).create({ name: "Todos", ...goal([own!, ...colleagues]) });
+  await claim();
+  expect(toldOf("Caio")).toEqual(["Caio: R$ 689,00 para a própria meta em vendas que não tinham vendedor hoje"]);
+  // Nor does he get out of it as somebody whom nobody knows as a seller.
+  expect(await outcome(post(caio, "/pessoas", { id: own!.id, person: { ...own, tags: [] } }, "PUT"))).toMatch(
+    "PERMISSION_DENIED",
+  );
 });

@@ -7,6 +7,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, lineTotal, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { staffIdsOf } from "../people/shared/sellers.ts";
+import { goalsNow } from "../people/shared/goalSellers.ts";
 import { earnerOf } from "./shared/orders.ts";
 import { isOfOthers } from "./shared/seenTotals.ts";
 
@@ -19,17 +20,24 @@ export const NOBODY = "nobody";
 
 const worthOf = (line: Line | undefined): Cents => lineTotal(line?.valorUnitario, line?.quantidade);
 
+/** Whether somebody gains by a line: a commission, or a step towards his goal. */
+export function gains(context: Context): (line: Line, earner: string) => boolean {
+  const isForGoal = goalsNow(context);
+  return (line, earner) => Boolean(Number(line.comissaoValor ?? 0)) || isForGoal(earner);
+}
+
 type Worths = ReadonlyMap<string, Cents>;
 
 /** By how much the lines of each earner are worth more than the same lines before. */
 function growth(context: Context, order: PedidoJson, before: PedidoJson): Worths {
+  const isGain = gains(context);
   const known = new Map(linesOf(before).map((line) => [line.id, line]));
   const grown = new Map<string, Cents>();
   for (const line of linesOf(order)) {
     const more = worthOf(line) - worthOf(known.get(line.id));
     const earner = earnerOf(order, line);
-    const counts = earner ? Number(line.comissaoValor) : isOfOthers(context, order);
-    if (more > 0 && counts) grown.set(earner || NOBODY, (grown.get(earner || NOBODY) ?? 0) + more);
+    if (more > 0 && (earner ? isGain(line, earner) : isOfOthers(context, order)))
+      grown.set(earner || NOBODY, (grown.get(earner || NOBODY) ?? 0) + more);
   }
   return grown;
 }
@@ -37,8 +45,8 @@ function growth(context: Context, order: PedidoJson, before: PedidoJson): Worths
 interface Replaced {
   /** What was taken off each seller's lines so far. */
   off: Record<string, number>;
-  /** What the user earns from now on in place of each of them. */
-  taken: { earner: string; commission: Cents }[];
+  /** What the user earns from now on in place of each of them, and with sales of how much. */
+  taken: { earner: string; commission: Cents; sold: Cents }[];
 }
 
 /** Nothing if nobody has lost a line to the user. */
@@ -62,9 +70,11 @@ export function replacedIn(context: Context, order: PedidoJson, before: PedidoJs
   const total = (one: PedidoJson) => ownLines(one).reduce((sum, line) => sum + worthOf(line), 0);
   const [now, earlier] = [inPlaceOf(off, total(order)), inPlaceOf(was, total(before))];
   const earned = ownLines(order).reduce((sum, { comissaoValor }) => sum + toCents(comissaoValor), 0);
+  const isForGoal = goalsNow(context);
   const taken = [...now].flatMap(([earner, amount]) => {
-    const commission = proportion(earned, amount - (earlier.get(earner) ?? 0), total(order));
-    return commission > 0 ? [{ earner, commission }] : [];
+    const sold = amount - (earlier.get(earner) ?? 0);
+    const commission = proportion(earned, sold, total(order));
+    return commission > 0 || (sold > 0 && own.some(isForGoal)) ? [{ earner, commission, sold }] : [];
   });
   return { off: Object.fromEntries([...off].map(([earner, amount]) => [earner, fromCents(amount)])), taken };
 }

@@ -1,7 +1,7 @@
 /** Finds the user or person responsible for a document. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
-import { type Cents, toCents } from "../../../src/core/money/money.ts";
+import { type Cents, lineTotal, toCents } from "../../../src/core/money/money.ts";
 import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
@@ -9,7 +9,8 @@ import { tellOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, type Notice, notify, notifyKeeper } from "../../core/notifications.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { sellersOf, staffIdsOf, usersOf } from "../people/shared/sellers.ts";
-import { linesOf, NOBODY, replacedIn } from "./replacedLines.ts";
+import { goalsNow } from "../people/shared/goalSellers.ts";
+import { gains, linesOf, NOBODY, replacedIn } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
 import { earnerOf, orders } from "./shared/orders.ts";
 import { isOfOthers } from "./shared/seenTotals.ts";
@@ -38,9 +39,10 @@ const lost = defineEvent({
  */
 function losersOf(context: Context, order: PedidoJson, before: PedidoJson): string[] {
   const now = new Map(linesOf(order).map((line) => [line.id, earnerOf(order, line)]));
+  const isGain = gains(context);
   return linesOf(before).flatMap((line) => {
     const [earner, next] = [earnerOf(before, line), now.get(line.id)];
-    if (!Number(line.comissaoValor ?? 0) || next === undefined || next === earner) return [];
+    if (next === undefined || next === earner || !isGain(line, earner)) return [];
     const isAssigned = "servicoNome" in line && !line.comissionadoId;
     return !isAssigned || usersOf(context, next).includes(context.user.id!) ? [earner] : [];
   });
@@ -49,16 +51,24 @@ function losersOf(context: Context, order: PedidoJson, before: PedidoJson): stri
 /** Whether nobody would hear that this seller loses a commission: there is none, or he does not use the system. */
 const isUnheard = (context: Context, earner: string): boolean => !earner || !usersOf(context, earner).length;
 
-/** What the user earns by now with lines of colleagues or the store whose commission nobody misses. */
-function claimedBy(context: Context, order: PedidoJson, before: PedidoJson): Cents {
-  if (!isOfOthers(context, before)) return 0;
+interface Claim {
+  commission: Cents;
+  sold: Cents;
+}
+
+/** What the user earns by now with lines of colleagues or the store that nobody misses, and what they are sold for. */
+function claimedBy(context: Context, order: PedidoJson, before: PedidoJson): Claim[] {
+  if (!isOfOthers(context, before)) return [];
   const former = new Map(linesOf(before).map((line) => [line.id, earnerOf(before, line)]));
   const passed = linesOf(order).filter((line) => former.has(line.id) && former.get(line.id) !== earnerOf(order, line));
-  if (!passed.length) return 0;
+  if (!passed.length) return [];
   const own = staffIdsOf(context, context.user);
   return passed
     .filter((line) => own.includes(earnerOf(order, line)) && isUnheard(context, former.get(line.id)!))
-    .reduce((sum, { comissaoValor }) => sum + toCents(comissaoValor), 0);
+    .map((line) => ({
+      commission: toCents(line.comissaoValor),
+      sold: lineTotal(line.valorUnitario, line.quantidade),
+    }));
 }
 
 const claimed = defineEvent({
@@ -69,9 +79,28 @@ const claimed = defineEvent({
   permission: COMMISSION_RIGHT,
 });
 
-function tellClaimed(context: Context, order: PedidoJson, amount: Cents): void {
+const counted = defineEvent({
+  key: "vendas.vendedor.meta",
+  name: "Vendas sem vendedor que entraram em uma meta",
+  description:
+    "Quem, sem ganhar comissão, pôs a si mesmo como vendedor em vendas de colegas ou da loja que contam para sua meta",
+  group: "vendas",
+  permission: COMMISSION_RIGHT,
+});
+
+function tellClaimed(context: Context, order: PedidoJson, claims: readonly Claim[]): void {
   const [what, actionUrl] = [documentLabel(order), documentPath(order)];
-  tellOfDay(context, claimed, "de comissão em vendas que não tinham vendedor", { what, amount, actionUrl });
+  const total = (member: keyof Claim) => claims.reduce((sum, claim) => sum + claim[member], 0);
+  const [commission, sold] = [total("commission"), total("sold")];
+  if (commission) {
+    const entry = { what, amount: commission, actionUrl };
+    tellOfDay(context, claimed, "de comissão em vendas que não tinham vendedor", entry);
+  } else if (sold && staffIdsOf(context, context.user).some(goalsNow(context)))
+    tellOfDay(context, counted, "para a própria meta em vendas que não tinham vendedor", {
+      what,
+      amount: sold,
+      actionUrl,
+    });
 }
 
 function tellLosers(context: Context, order: PedidoJson, personIds: readonly string[], title: string): void {
@@ -92,11 +121,7 @@ joinSales("sellers", {
     const [unheard, heard] = [true, false].map((is) =>
       taken.filter(({ earner }) => is === isUnheard(context, earner === NOBODY ? "" : earner)),
     );
-    tellClaimed(
-      context,
-      order,
-      unheard!.reduce((sum, { commission }) => sum + commission, 0),
-    );
+    tellClaimed(context, order, unheard!);
     tellLosers(
       context,
       order,

@@ -28,6 +28,7 @@ import { cityCalled } from "../cities/shared/cities.ts";
 import { readState } from "../cities/shared/states.ts";
 import { creditRights } from "../titles/shared/firstCredit.ts";
 import { creditLeft, hasBoughtOnCredit } from "../titles/shared/titles.ts";
+import { goalsNow } from "./shared/goalSellers.ts";
 import { tieSeller, userSellingAs } from "./shared/sellers.ts";
 import { inPieces } from "../../core/pieces.ts";
 import { withOwnProofs } from "./shared/contacts.ts";
@@ -159,10 +160,12 @@ export function demandSellerLimits(context: Context, next: PersonJson, stored: P
   const isOther =
     userOf(next) !== userOf(stored) || (limitsOf(stored) !== limitsOf({}) && identityOf(next) !== identityOf(stored));
   if (isOther) context.demand(RELEASES);
-  // Whoever takes over the record of a seller earns by his rate.
+  // Whoever takes over the record of a seller earns by his rate, or reaches his goal.
   const [is, was] = [next, stored].map(({ cpfCnpj }) => onlyCpfCnpj(cpfCnpj));
   const isRenamed = identityOf(next) !== identityOf(stored) || (was !== "" && is !== was);
-  if (Number(stored.vendedor?.comissao ?? 0) && isRenamed) context.demand(COMMISSION_RIGHT);
+  const earns = () =>
+    Number(stored.vendedor?.comissao ?? 0) || (hasRole(stored, "salesman") && goalsNow(context)(stored.id!));
+  if (isRenamed && earns()) context.demand(COMMISSION_RIGHT);
 }
 
 /**

@@ -18,7 +18,8 @@ import { demandRate } from "../cash/shared/rates.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { defineSource } from "../reports/shared/sources.ts";
-import { isOver, salesCounter, stateOf, withProgress } from "./goals.ts";
+import { salesCounter, withProgress } from "./goals.ts";
+import { isOver, stateOf } from "../people/shared/goalSellers.ts";
 
 const { method } = SalesTargetService;
 const goals = (context: Context) => context.records(GoalSchema);

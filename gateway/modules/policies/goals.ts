@@ -6,7 +6,6 @@ import type {
   SalespersonJson,
   TeamConfigurationJson,
 } from "#schema/salestarget/salestarget_pb.js";
-import { TeamSchema, type TeamJson } from "#schema/sales/team/team_pb.js";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
@@ -14,6 +13,7 @@ import { goalCurrency } from "../../../src/modules/policies/shared/goalCurrency.
 import type { Context } from "../../core/context.ts";
 import { localDay, type Span } from "../../core/zone.ts";
 import { rateNow } from "../cash/shared/rates.ts";
+import { isOver, sellersOf } from "../people/shared/goalSellers.ts";
 import { soldBySeller, soldIn, type Sold } from "./shared/sold.ts";
 
 const SALES = ["ped", "os"];
@@ -150,30 +150,6 @@ function rewardsAt(goal: GoalJson, seller: SalespersonJson, percentage: number):
       salespersonName: seller.salespersonName,
     }));
 }
-
-/** The goal's team; for a finished goal, with the members on its last day. */
-function teamOf(context: Context, { teamId = "", endDate }: GoalJson): TeamJson | undefined {
-  const teams = context.records(TeamSchema);
-  const end = endDate ? new Date(localDay(Date.parse(endDate)).end).toISOString() : "";
-  const team = teams.find(teamId);
-  if (!team || !end || (team.updatedAt ?? "") <= end) return team;
-  return (teams.versions(teamId).find(({ at }) => at <= end)?.data as TeamJson | undefined) ?? team;
-}
-
-/** Sellers who count: those of the goal, else the team's members, else everybody. A deleted team has none. */
-export function sellersOf(context: Context, goal: GoalJson): SalespersonJson[] | undefined {
-  const { salespeople = [], teamId = "" } = goal;
-  if (salespeople.length) return salespeople;
-  if (!teamId) return undefined;
-  const { members = [] } = teamOf(context, goal) ?? {};
-  return members.map(({ personId, personName }) => ({ salespersonId: personId, salespersonName: personName }));
-}
-
-export const isOver = ({ endDate }: GoalJson, now = Date.now()): boolean =>
-  Boolean(endDate) && localDay(Date.parse(endDate!)).end < now;
-
-export const stateOf = (goal: GoalJson) =>
-  goal.status === "GOAL_STATUS_ACTIVE" && isOver(goal) ? "GOAL_STATUS_FINISHED" : goal.status;
 
 /** Adds the progress to a goal. */
 export function withProgress(

@@ -1,6 +1,6 @@
 import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
-import { stateOf } from "./goals.ts";
+import { stateOf } from "../people/shared/goalSellers.ts";
 
 const catalog: Catalog = {
   module: "salestarget",
