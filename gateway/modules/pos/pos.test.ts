@@ -670,6 +670,7 @@ it("charges by the price list that the sale was given, for what is in it and wha
   await apply("avista", true);
   expect(await apply("aprazo", true)).toEqual({ anterior: "atacado", atual: "aprazo" });
   expect([await apply("atacado", true), await apply("aprazo", false)]).toEqual([undefined, undefined]);
+  const quote = await post("", { pedido: { tipo: "orc", produtos: [{ produtoId: "cha", quantidade: 1 }] } });
   // What was agreed stays agreed when prices rise before the customer has decided how he pays.
   const products = ana.records(ProdutoSchema);
   products.update("cha", { ...products.get("cha"), valorUnitario: 20, precoVendaAtacado: 16, precoVendaAprazo: 22 });
@@ -679,6 +680,13 @@ it("charges by the price list that the sale was given, for what is in it and wha
     [10, 10],
     [11, 11],
   ]);
+  // So does what was quoted, also when he takes more of it.
+  const quoted = await post(`/${quote.id}/generate-from-orcamento`, { type: "TIPO_MOVIMENTACAO_PEDIDO" });
+  const [line] = quoted.produtos!;
+  await shop.call(ana, "PUT", `/pedidos/${quoted.id}/produtos/${line!.id}`, { product: { ...line, quantidade: 2 } });
+  const pays = (tabelaPreco: string) =>
+    post(`/${quoted.id}/aplica-tabela-preco`, { pedidoId: quoted.id, tabelaPreco, porForma: true }).then(prices);
+  expect([prices(quoted), await pays("aprazo"), await pays("avista")]).toEqual([[10], [11], [10]]);
 });
 
 it("no way through price tables makes a sale cheaper than one of them, nor the parts of a kit free", async () => {

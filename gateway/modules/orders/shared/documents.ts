@@ -144,9 +144,11 @@ export function prepared(context: Context, asked: PedidoJson, source?: PedidoJso
   const id = newId();
   if (!source) demandFewParts([...(sent.produtos ?? []), ...(sent.servicos ?? [])], 500);
   let order = withWholeDay(withDefaults(context, { ...headerChanges({}, sent, []), id, tipo: sent.tipo || "ped" }));
-  const produtos = (sent.produtos ?? []).map((line) =>
-    productLine(context, order, { ...own(line), id: line.id || newId(), stockDecreaseApplied: false }),
-  );
+  const produtos = (sent.produtos ?? []).map((line) => {
+    const made = productLine(context, order, { ...own(line), id: line.id || newId(), stockDecreaseApplied: false });
+    // A price that was quoted before the list has changed is none that somebody typed: it follows the payment method.
+    return source && line.valorUnitario && !line.precoManual ? { ...made, precoManual: false } : made;
+  });
   const servicos = (sent.servicos ?? []).map((line) =>
     serviceLine(context, order, { ...own(line), id: line.id || newId() }),
   );

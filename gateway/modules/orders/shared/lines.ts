@@ -435,7 +435,7 @@ function registerLine(
     )?.map((part) => withInner(context, part)),
     valorUnitario: price,
     valorUnitarioOriginal: original,
-    precoManual: !isFree && price !== original,
+    precoManual: !isFree && price !== original && !(isSame && isUntouched && !stored.precoManual),
     diferencaValorVenda: isFree ? 0 : round(price - original),
     valorReposicao: isFree || line.locacao ? Number(line.valorReposicao || original) : 0,
     custoUnitario: cost,
