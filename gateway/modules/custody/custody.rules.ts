@@ -297,9 +297,26 @@ function followSeparation(context: Context, merged: PedidoJson, parts: readonly 
         custodies(context).update(custody.id!, { ...custody, contratoId: part.id, contratoNumero: part.numero });
 }
 
+/** A sale that is copied for the same customer lends again what he has given back, and not what he still has. */
+function withoutHeld(context: Context, order: PedidoJson): PedidoJson {
+  if (order.tipo === CONTRACT || !lends(order)) return order;
+  const produtos = order.produtos!.flatMap((line) => {
+    if (!line.comodato) return line;
+    const held = custodies(context).list({ match: { itemId: lineOf(line), status: ACTIVE } });
+    const quantidade = round(
+      held.reduce((left, piece) => left - Number(piece.quantidade ?? 1), Number(line.quantidade ?? 1)),
+      4,
+    );
+    return quantidade > 0 ? { ...line, quantidade } : [];
+  });
+  // Who copies a document that only lends means to lend more.
+  return produtos.length || order.servicos?.length ? { ...order, produtos } : order;
+}
+
 joinSales("custody", {
   merged: followMerge,
   separated: followSeparation,
+  copy: withoutHeld,
   changed: (context, order, before) => {
     if (!before && lends(order)) fromContract(context, order);
   },

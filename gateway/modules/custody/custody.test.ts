@@ -403,3 +403,27 @@ it("stays with the sales of a merge that is undone, and what came back is not le
   await shop.call(ana, "DELETE", `/pedidos/${await merge()}`);
   expect(now()).toEqual(before);
 });
+
+it("a copied sale lends what came back, and not again what the customer still has", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Água 20 L", un: "UN", valorUnitario: 12, situacao: "ATIVO" }, "agua20");
+  ana.records(ProdutoSchema).create({ nome: "Galão", un: "UN", valorUnitario: 25, situacao: "ATIVO" }, "vasilhame");
+  const lent = { produtoId: "vasilhame", quantidade: 3, comodato: true };
+  const order = async (...produtos: object[]) => {
+    const pedido = { tipo: "ped", pessoa: { id: "cafe", nome: "Café da Esquina" }, produtos };
+    return (await post<{ pedido: PedidoJson }>("/pedidos", { pedido })).pedido.id!;
+  };
+  const copied = async (id: string) =>
+    (await post<{ pedido: PedidoJson }>(`/pedidos/${id}/clone`)).pedido.produtos!.map(({ produtoId, quantidade }) => [
+      produtoId,
+      quantidade,
+    ]);
+  const sale = await order({ produtoId: "agua20", quantidade: 3 }, lent);
+  expect(await copied(sale)).toEqual([["agua20", 3]]);
+  const { id } = ana.records(CustodiaSchema).first({ match: { contratoId: sale } })!;
+  await post(`/custodias/${id}/devolver`, { condicaoDevolucao: "Boa" });
+  expect(await copied(sale)).toEqual([
+    ["agua20", 3],
+    ["vasilhame", 1],
+  ]);
+  expect(await copied(await order(lent))).toEqual([["vasilhame", 3]]);
+});
