@@ -161,11 +161,12 @@ rule(method.delete, ({ id = "" }, context) => {
 rule(method.getSaldo, ({ caixaId, usuarioCaixaId, data }, context) => {
   const account = findAccount(context, caixaId) ?? accountOf(context);
   const end = data && new Date(daySpan(dayOf(data))!.end);
-  return {
-    saldo: fromCents(
-      balanceOf(context, account.id!, end || undefined, usuarioCaixaId ? { userId: usuarioCaixaId } : {}),
-    ),
-  };
+  const balance = (part: object) =>
+    fromCents(
+      balanceOf(context, account.id!, end || undefined, { ...part, ...(usuarioCaixaId && { userId: usuarioCaixaId }) }),
+    );
+  const isOfSales = account.nome === SALES_ACCOUNT;
+  return { saldo: balance({}), ...(isOfSales && { emDinheiro: balance({ tipoPagamento: "DINHEIRO" }) }) };
 });
 
 rule(method.transferencia, ({ caixaOrigemId = "", caixaDestinoId = "", tipoPagamento, valor, itens = [] }, context) => {

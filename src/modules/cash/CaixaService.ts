@@ -17,6 +17,9 @@ export const currencies = [
   { value: "USD", label: "Dólar", text: "Dólar" },
 ];
 
+/** Of the account of sales, which holds cards and debts until they are paid. */
+export const includesOwed = "Inclui o que ainda está a receber, como cartões e boletos.";
+
 export const accountFields = {
   [OF]: "caixa.Caixa",
   nome: { caption: "Nome" },
@@ -28,6 +31,8 @@ export const accountFields = {
   monthlyBudget: { caption: "Orçamento por mês", type: "currency" },
   inativo: { caption: "Inativa", type: "boolean" },
 } satisfies Fields<CaixaJson>;
+
+const owedMark = `<i class="ri-file-list-3-line" style="color: var(--success)" title="${includesOwed}"></i> `;
 
 /** Where the company's money is held. */
 export class CaixaService extends BaseCrudService<CaixaJson> {
@@ -42,7 +47,7 @@ export class CaixaService extends BaseCrudService<CaixaJson> {
         saldo: {
           width: 140,
           cellTemplate: (_cell: HTMLElement, { data }: { data: CaixaJson }) =>
-            escapeHtml(formataDinheiro(data.saldo, data.tipoMoeda)),
+            (data.nome === "VENDAS" ? owedMark : "") + escapeHtml(formataDinheiro(data.saldo, data.tipoMoeda)),
         },
       }),
     });
