@@ -191,16 +191,16 @@ const reopened = (order: PedidoJson): PedidoJson => ({
 
 rule(
   PedidoService.method.changeContractStatus,
-  ({ id = "", status = "CONTRACT_STATUS_UNSPECIFIED", reason = "" }, context) => {
+  async ({ id = "", status = "CONTRACT_STATUS_UNSPECIFIED", reason = "" }, context) => {
     const word = words[status];
     if (!word) throw invalid("Escolha se o contrato fica ativo, suspenso ou cancelado.", "status");
     const why = reason.trim();
     if (status !== "CONTRACT_STATUS_ACTIVE" && !why) throw invalid("Informe o motivo.", "reason");
-    return context.transaction(() => {
+    context.transaction(() => {
       const order = readContract(context, id);
       const last = cyclesOf(context, order).findLast(isLatest) ?? order;
       const known = last.contract?.status ?? "CONTRACT_STATUS_ACTIVE";
-      if (known === status) return { pedido: order };
+      if (known === status) return;
       // The page was opened before the contract ended.
       if (status === "CONTRACT_STATUS_SUSPENDED" && known !== "CONTRACT_STATUS_ACTIVE")
         throw new Refusal(
@@ -223,8 +223,9 @@ rule(
       if (status !== "CONTRACT_STATUS_ACTIVE") tellNotes(context, order, status);
       if (status === "CONTRACT_STATUS_ACTIVE")
         keepCredit(context, firstIdOf(order), last.contract?.statusChangedAt ?? "");
-      return { pedido: orders(context).get(id) };
     });
+    if (status === "CONTRACT_STATUS_ACTIVE") await resume(context, id);
+    return { pedido: orders(context).get(id) };
   },
 );
 
@@ -368,60 +369,56 @@ function tellStopped(context: Context, order: PedidoJson, body: string): void {
   notifyKeeper(context, { event: stopped, title, body, actionUrl: documentPath(order) }, userId);
 }
 
-/** Renews all due contracts; makes several cycles if the gateway was off for long. */
-export async function renewContracts(context: Context, until: Day = today()): Promise<Renewals> {
-  closeGaps(context);
-  const waiting = orders(context).list({
-    match: { tipo: CONTRACT, "contract.recurrenceCreatedId": undefined },
-    conditions: [
-      { fieldName: "contract.recurrenceDueDate", fieldType: "DATE", operator: "LTE", value: addDays(until, AHEAD) },
-    ],
-  });
+/** Renews the contract of a latest cycle if it is due; makes several cycles if the gateway was off for long. */
+function renewDue(context: Context, id: string, until: Day, result: Renewals): void {
+  // Read the contract again: somebody may have renewed or ended it.
+  for (let last = orders(context).find(id); last && isLatest(last);) {
+    const { contract = {}, situacao } = last;
+    // Skip contracts whose last cycle was cancelled without a status.
+    if (
+      isHalted(contract) ||
+      contract.status === "CONTRACT_STATUS_INACTIVE" ||
+      (situacao === "CANCELADO" && !contract.status)
+    )
+      return;
+    if (isUnbegun(last)) {
+      if (periodOf(last)!.end <= until && !paidCents(last))
+        cancelOrder(context, last.id!, "O primeiro período terminou sem pagamento", null);
+      return;
+    }
+    if (contract.autoRenewDisabled) {
+      if (periodOf(last)!.end > until) return;
+      settleContract(context, last, ({ facts, cycles }) =>
+        withStop(facts, cycles, { kind: "CONTRACT_STATUS_INACTIVE" }, until),
+      );
+      changeOrder(
+        context,
+        last.id!,
+        (stored) => ({
+          ...stored,
+          contract: {
+            ...stored.contract,
+            status: "CONTRACT_STATUS_INACTIVE",
+            statusChangedAt: last!.contract!.recurrenceDueDate,
+          },
+        }),
+        { right: null },
+      );
+      return;
+    }
+    if (!isTime(last, until)) return;
+    last = renew(context, last.id!);
+    result.made++;
+  }
+}
+
+async function renewAll(context: Context, waiting: readonly PedidoJson[], until: Day): Promise<Renewals> {
   const result: Renewals = { made: 0, problems: [] };
-  const merged = takenOver(context);
   await inPortions(
-    waiting.filter(({ id }) => !merged.has(id!)),
+    waiting,
     (found) => {
       try {
-        // Read each contract again: somebody may have renewed or ended it.
-        for (let last = orders(context).find(found.id!); last && isLatest(last);) {
-          const { contract = {}, situacao } = last;
-          // Skip contracts whose last cycle was cancelled without a status.
-          if (
-            isHalted(contract) ||
-            contract.status === "CONTRACT_STATUS_INACTIVE" ||
-            (situacao === "CANCELADO" && !contract.status)
-          )
-            break;
-          if (isUnbegun(last)) {
-            if (periodOf(last)!.end <= until && !paidCents(last))
-              cancelOrder(context, last.id!, "O primeiro período terminou sem pagamento", null);
-            break;
-          }
-          if (contract.autoRenewDisabled) {
-            if (periodOf(last)!.end > until) break;
-            settleContract(context, last, ({ facts, cycles }) =>
-              withStop(facts, cycles, { kind: "CONTRACT_STATUS_INACTIVE" }, until),
-            );
-            changeOrder(
-              context,
-              last.id!,
-              (stored) => ({
-                ...stored,
-                contract: {
-                  ...stored.contract,
-                  status: "CONTRACT_STATUS_INACTIVE",
-                  statusChangedAt: last!.contract!.recurrenceDueDate,
-                },
-              }),
-              { right: null },
-            );
-            break;
-          }
-          if (!isTime(last, until)) break;
-          last = renew(context, last.id!);
-          result.made++;
-        }
+        renewDue(context, found.id!, until, result);
       } catch (failure) {
         // A refusal for one contract must not stop the others; it is tried again the next day.
         if (!(failure instanceof Refusal)) throw failure;
@@ -432,6 +429,32 @@ export async function renewContracts(context: Context, until: Day = today()): Pr
     (turn) => context.transaction(turn),
   );
   return result;
+}
+
+/** Renews all due contracts. */
+export async function renewContracts(context: Context, until: Day = today()): Promise<Renewals> {
+  closeGaps(context);
+  const waiting = orders(context).list({
+    match: { tipo: CONTRACT, "contract.recurrenceCreatedId": undefined },
+    conditions: [
+      { fieldName: "contract.recurrenceDueDate", fieldType: "DATE", operator: "LTE", value: addDays(until, AHEAD) },
+    ],
+  });
+  const merged = takenOver(context);
+  return renewAll(
+    context,
+    waiting.filter(({ id }) => !merged.has(id!)),
+    until,
+  );
+}
+
+/** What the night would do for a contract that goes on after a stop: its customer is charged for the month that runs. */
+async function resume({ store, orgId }: Context, id: string): Promise<void> {
+  const clock = new Context(store, { orgId });
+  const last = cyclesOf(clock, orders(clock).get(id)).findLast(isLatest);
+  if (!last || takenOver(clock).has(last.id!)) return;
+  await readjustByPlan(clock);
+  await renewAll(clock, [last], today());
 }
 
 // Readjust prices before the next cycles are made.

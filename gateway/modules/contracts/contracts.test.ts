@@ -930,6 +930,21 @@ it("takes a credit off what the customer still owes, and gives nothing back of w
   expect(open()).toEqual([]);
 });
 
+it("charges the month that runs as soon as a contract goes on, and no month that was paid again", async () => {
+  at("2027-03-10");
+  const [long, short] = [await march(), await march()];
+  for (const cycle of [long, short]) await pay(cycle);
+  at("2027-03-12");
+  for (const cycle of [long, short]) await suspend(cycle);
+  at("2027-03-14");
+  await suspend(short, "ACTIVE");
+  at("2027-05-20");
+  await suspend(long, "ACTIVE");
+  const nextOf = (order: PedidoJson) => orders(ana).find(now(order).contract!.recurrenceCreatedId ?? "");
+  expect(nextOf(short)).toBeUndefined();
+  expect([nextOf(long)?.situacao, ...days(nextOf(long)!)]).toEqual(["PENDENTE", "2027-05-20", "2027-06-20"]);
+});
+
 it("gives nothing back for a contract that goes on after all", async () => {
   at("2027-03-10");
   const first = await march();
