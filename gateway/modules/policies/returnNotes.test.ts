@@ -174,6 +174,25 @@ it("says before the end that the note needs an address, which only the customer 
   expect(await told()).toEqual([]);
   returns(ana).update(devolucao.id!, { ...returns(ana).get(devolucao.id!), pessoa: nina });
   expect(await told()).toEqual([expect.stringContaining("precisa do endereço de Nina Reis")]);
+  // Typed into the return, it serves the note, also where the cashier may not change the register.
+  const address = {
+    endCep: "30112010",
+    endEndereco: "Rua Pernambuco",
+    endNumero: "850",
+    endBairro: "Savassi",
+    endCidade: "Belo Horizonte",
+    endCidadeCodigo: "3106200",
+    endUf: "MG",
+  };
+  await ask("PUT", `/devolucao/${devolucao.id}`, {
+    id: devolucao.id,
+    devolucao: { pessoa: { ...nina, ...address } },
+    updateMask: { paths: ["pessoa"] },
+  });
+  expect(await told()).toEqual([]);
+  await ask("POST", `/devolucao/${devolucao.id}/finaliza`);
+  const done = await ask<{ devolucao: DevolucaoJson }>("POST", `/devolucao/${devolucao.id}/nfe`);
+  expect(done.devolucao.nfeSituacao).toBe("AUTORIZADA");
 });
 
 it("a kit whose note lists its parts comes back as the same parts, at what was paid for it", async () => {

@@ -33,34 +33,38 @@ export const isLiving = (note: NfeJson | undefined): note is NfeJson =>
 export const isSent = (note: NfeJson | undefined): boolean =>
   isLiving(note) && Boolean(note.numero || !mayChange(note));
 
+const hasAddress = ({ endCep, endEndereco, endBairro, endCidadeCod, endUf }: NfePessoaJson = {}): boolean =>
+  [endCep, endEndereco, endBairro, endCidadeCod, endUf].every(Boolean);
+
 function recipientOf(context: Context, { pessoa = {} }: DevolucaoJson): NfePessoaJson {
+  const address = {
+    ...pick(pessoa, ["endCep", "endNumero", "endUf"]),
+    endEndereco: pessoa.endEndereco?.slice(0, 60),
+    endBairro: pessoa.endBairro?.slice(0, 60),
+    endCidade: pessoa.endCidade?.slice(0, 60),
+    endCidadeCod: pessoa.endCidadeCodigo,
+  };
   const person = pessoa.id ? context.records(PersonSchema).find(pessoa.id) : undefined;
-  if (person) return recipientFrom(person, pessoa.endUf);
+  if (person) {
+    const known = recipientFrom(person, pessoa.endUf);
+    // Whoever takes the goods back may ask the customer for an address, and not be allowed to change the register.
+    return hasAddress(known) || !hasAddress(address) ? known : { ...known, ...address };
+  }
   if (!pessoa.cpfCnpj) throw invalid("Quem devolveu? A nota precisa de nome e CPF ou CNPJ.", "devolucao.pessoa");
   return {
-    ...pick(pessoa, [
-      "cpfCnpj",
-      "ie",
-      "telefone",
-      "email",
-      "endCep",
-      "endEndereco",
-      "endNumero",
-      "endBairro",
-      "endCidade",
-      "endUf",
-    ]),
+    ...pick(pessoa, ["cpfCnpj", "ie", "telefone", "email"]),
+    ...address,
     nome: pessoa.nome?.slice(0, 60),
-    endCidadeCod: pessoa.endCidadeCodigo,
   };
 }
 
 /** Says that the note will need the customer's address, as long as he is there to be asked. */
-export function missingAddress(context: Context, record: DevolucaoJson): string[] {
-  if (!record.chaveNfeOrigem || !record.pessoa?.cpfCnpj) return [];
-  const { nome, endCep, endEndereco, endBairro, endCidadeCod, endUf } = recipientOf(context, record);
-  if ([endCep, endEndereco, endBairro, endCidadeCod, endUf].every(Boolean)) return [];
-  return [`A nota da devolução precisa do endereço de ${nome}, que falta no cadastro. Pergunte-o agora.`];
+export function missingAddress(context: Context, record: DevolucaoJson): string | undefined {
+  if (!record.chaveNfeOrigem || !record.pessoa?.cpfCnpj) return undefined;
+  const recipient = recipientOf(context, record);
+  return hasAddress(recipient)
+    ? undefined
+    : `A nota da devolução precisa do endereço de ${recipient.nome}, que falta no cadastro. Pergunte-o agora.`;
 }
 
 const isLike =
@@ -300,11 +304,12 @@ export function noteOfReturn(context: Context, record: DevolucaoJson): NfeJson {
     const destinatarioId = source.pessoa?.cpfCnpj && source.tipo === "nfe" ? "" : pessoa.id;
     const request = { ids: [source.id!], itensADevolver: chosen.items, force: true, destinatarioId };
     const made = makeReturn(context, request, chosen.values);
+    const lacksAddress = made.pessoa?.cpfCnpj === pessoa.cpfCnpj && !hasAddress(made.pessoa);
     return keepNote(context, {
       ...made,
       ...own,
       produtos: withUnits(context, made.produtos ?? [], record),
-      ...(!made.pessoa?.cpfCnpj && { pessoa }),
+      ...((!made.pessoa?.cpfCnpj || lacksAddress) && { pessoa }),
     });
   }
   const cfop = pessoa.endUf && pessoa.endUf !== issuerOf(context).uf ? "2202" : "1202";

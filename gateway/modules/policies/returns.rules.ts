@@ -252,13 +252,15 @@ rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
   const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
   const { owed, whole, cash } = refundFor(context, record);
   const ways = order ? waysBack(context, order, cash, record.id) : [];
+  const lacksAddress = missingAddress(context, record);
   return {
     valorAbatido: fromCents(owed),
     valor: fromCents(whole),
     valorEmDinheiro: fromCents(cash),
     comoPagou: ways.every(isPaidInCash) ? [] : ways.map(wayText),
     comprador: order?.pessoa?.nome,
-    avisos: [...(order && whole ? otherPayers(context, order, record) : []), ...missingAddress(context, record)],
+    avisos: [...(order && whole ? otherPayers(context, order, record) : []), ...(lacksAddress ? [lacksAddress] : [])],
+    faltaEndereco: Boolean(lacksAddress),
   };
 });
 
