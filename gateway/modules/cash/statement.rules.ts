@@ -142,10 +142,68 @@ function withKeys(caixaId: string, read: readonly StatementLine[]): { key: strin
 
 type KeyedLine = ReturnType<typeof withKeys>[number];
 
-/**
- * The lines of a statement that are not stored yet. A bank may send lines again in another format or with new ids: each stored line of the day
- * matches one in the file. But if the file tells only a part of the day, such a line is an equal payment that came later.
- */
+interface Compared {
+  fresh: KeyedLine[];
+  /** Lines that equal a stored one, without an id of the bank that proves it. */
+  alike: KeyedLine[];
+  /** Stored lines of other amounts than the file has on their day. */
+  missing: ExtratoLancamentoJson[];
+}
+
+/** A bank may send lines again in another format or with new ids: each stored line of the day matches one in the file. */
+function compare(read: readonly KeyedLine[], stored: readonly ExtratoLancamentoJson[]): Compared {
+  const placeOf = (day: string, cents: Cents) => `${day} ${cents}`;
+  const keys = new Set(read.map(({ key }) => key));
+  const known = new Set(stored.map(({ chave }) => chave));
+  const others = Map.groupBy(
+    stored.filter(({ chave = "" }) => !keys.has(chave)),
+    ({ data, valor }) => placeOf(dayOf(data!), toCents(valor)),
+  );
+  const [fresh, alike]: [KeyedLine[], KeyedLine[]] = [[], []];
+  for (const one of read) {
+    const { key, line } = one;
+    if (known.has(key)) {
+      if (!line.bankId) alike.push(one);
+      continue;
+    }
+    const same = others.get(placeOf(line.day, line.amount)) ?? [];
+    const index = same.findIndex(
+      ({ descricao = "", documento }) =>
+        fold(descricao) === fold(line.text) || Boolean(documento) !== Boolean(line.bankId),
+    );
+    if (index >= 0) same.splice(index, 1);
+    (index < 0 ? fresh : alike).push(one);
+  }
+  for (const { line } of read) others.delete(placeOf(line.day, line.amount));
+  return { fresh, alike, missing: [...others.values()].flat() };
+}
+
+/** Which of the lines that only look like stored ones are equal payments that came later, in a file that tells the rest of a day. */
+function laterOnes(
+  context: Context,
+  caixaId: string,
+  { fresh, alike, missing }: Compared,
+  balance: Statement["balance"],
+): KeyedLine[] {
+  const known = context.records(SaldoBancoSchema).find(caixaId);
+  if (known && balance && balance.day >= dayOf(known.data!)) {
+    // The bank's balance grows by what is new.
+    const centsOf = (list: readonly KeyedLine[]) => list.reduce((cents, { line }) => cents + line.amount, 0);
+    const grown = balance.amount - toCents(known.saldo) - centsOf(fresh);
+    if (!grown) return [];
+    if (grown === centsOf(alike)) return alike;
+  }
+  // Otherwise the file is the rest of the latest day if it lacks most of what is stored of it. Without the bank's ids, nobody can tell.
+  const last = lines(context).first({ match: { caixaId }, orderBy: [{ fieldName: "data", direction: "DESC" }] });
+  const day = last && dayOf(last.data!);
+  const before = missing.filter(
+    ({ data, documento, importacaoId }) => documento && importacaoId && dayOf(data!) === day,
+  );
+  const ofDay = alike.filter(({ line }) => line.day === day);
+  return before.length >= ofDay.length ? ofDay.filter(({ line }) => line.bankId) : [];
+}
+
+/** The lines of a statement that are not stored yet. */
 function newLines(context: Context, caixaId: string, { lines: read, balance }: Statement): KeyedLine[] {
   const days = read.map(({ day }) => day).sort();
   if (!days.length) return [];
@@ -156,52 +214,11 @@ function newLines(context: Context, caixaId: string, { lines: read, balance }: S
     limit: 0,
   });
   const keyed = withKeys(caixaId, read);
-  const keys = new Set(keyed.map(({ key }) => key));
-  const taken = new Set(stored.map(({ chave = "" }) => chave));
-  const placeOf = (day: string, cents: Cents) => `${day} ${cents}`;
-  const others = Map.groupBy(
-    stored.filter(({ chave = "" }) => !keys.has(chave)),
-    ({ data, valor }) => placeOf(dayOf(data!), toCents(valor)),
-  );
-  const fresh = new Set<KeyedLine>();
-  /** Lines that equal a stored one, without an id of the bank that proves it. */
-  const alike = new Set<KeyedLine>();
-  for (const one of keyed) {
-    const { key, line } = one;
-    const same = others.get(placeOf(line.day, line.amount));
-    const index =
-      same?.findIndex(
-        ({ descricao = "", documento }) =>
-          fold(descricao) === fold(line.text) || Boolean(documento) !== Boolean(line.bankId),
-      ) ?? -1;
-    if (taken.has(key)) {
-      if (!line.bankId) alike.add(one);
-    } else if (index < 0) fresh.add(one);
-    else {
-      same!.splice(index, 1);
-      alike.add(one);
-    }
-  }
-
-  // The bank's balance grows by what is new.
-  const known = context.records(SaldoBancoSchema).find(caixaId);
-  const centsOf = (list: Set<KeyedLine>) => [...list].reduce((cents, { line }) => cents + line.amount, 0);
-  const grown =
-    known && balance && balance.day >= dayOf(known.data!)
-      ? balance.amount - toCents(known.saldo) - centsOf(fresh)
-      : undefined;
-  // Without balances, a file that lacks most of what is stored of a day tells only a part of it.
-  const told = new Set(read.map(({ day, amount }) => placeOf(day, amount)));
-  const missing = [...others]
-    .filter(([place]) => !told.has(place))
-    .flatMap(([, list]) => list.filter(({ documento, importacaoId }) => documento && importacaoId));
-  const isPart = (day: string) =>
-    missing.filter(({ data }) => dayOf(data!) === day).length >=
-    [...alike].filter(({ line }) => line.day === day).length;
-  const parts = new Set(grown === 0 ? [] : days.filter((day, index) => day !== days[index - 1] && isPart(day)));
-  const isAllNew = Boolean(grown) && grown === centsOf(alike);
+  const compared = compare(keyed, stored);
+  const wanted = new Set([...compared.fresh, ...laterOnes(context, caixaId, compared, balance)]);
+  const taken = new Set(stored.map(({ chave }) => chave));
   return keyed
-    .filter((one) => fresh.has(one) || (alike.has(one) && (isAllNew || (one.line.bankId && parts.has(one.line.day)))))
+    .filter((one) => wanted.has(one))
     .map(({ key, line }) => {
       // Later files with the whole day find the line at its place among equal ones.
       let free = key;
