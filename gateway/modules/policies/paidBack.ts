@@ -34,12 +34,17 @@ interface Paid {
   isWhole: boolean;
   /** Titles by which the acquirer pays it. */
   owedBy: ContasJson[];
+  /** Paid by a method that moves no account, such as a settlement against the customer's harvest. */
+  isElsewhere: boolean;
 }
 
 export interface Way extends Paid {
   /** What goes back this way. */
   back: Cents;
 }
+
+const movesNothing = (context: Context, methodId?: string) =>
+  Boolean(methodOf(context, methodId)?.naoMovimentaCaixa);
 
 const isCharge = (context: Context, id: string): boolean => Boolean(context.records(TransactionSchema).find(id)?.paid);
 const chargeOf = (context: Context, id = ""): string | undefined => (id && isCharge(context, id) ? id : undefined);
@@ -58,6 +63,7 @@ function paidInSale(context: Context, order: PedidoJson): Paid[] {
     const own = origemId.length ? titles(context).list({ match: { origem: SALE, origemId } }) : [];
     const isCredit = tipoPagamento === "CARTA CREDITO" || payment.usarCarteiraCashback;
     if (isCredit || (own.length && !isPassedOn(tipoPagamento))) return [];
+    const movement = findMovement(context, SALE, id);
     return [
       {
         id,
@@ -65,7 +71,8 @@ function paidInSale(context: Context, order: PedidoJson): Paid[] {
         at,
         name,
         tipoPagamento,
-        movement: findMovement(context, SALE, id),
+        movement,
+        isElsewhere: !movement && !own.length && movesNothing(context, payment.formaPagamentoId),
         chargeId: chargeOf(context, pagamentoOnlineId),
         isWhole: Boolean(payment.cartaoComprovante),
         owedBy: own,
@@ -79,6 +86,8 @@ const paidInTitles = (context: Context, order: PedidoJson): Paid[] =>
     pagamentos
       .filter((payment) => isBooked(payment) && !isReturn(payment) && !payment.cartaCreditoId)
       .filter(({ formaPagamentoId }) => !methodOf(context, formaPagamentoId)?.usarCarteiraCashback)
+      // What has paid a debt without money, such as his harvest, can't go back: he gets its worth as a letter.
+      .filter((payment) => payment.movimentoCaixaId || !movesNothing(context, payment.formaPagamentoId))
       .map(({ id = "", valor, valorMulta, valorJuros, movimentoCaixaId = "", dataHora: at = "", ...payment }) => ({
         id,
         cents: toCents(valor) - toCents(valorMulta) - toCents(valorJuros),
@@ -86,6 +95,7 @@ const paidInTitles = (context: Context, order: PedidoJson): Paid[] =>
         name: payment.formaPagamentoNome ?? "",
         tipoPagamento: payment.tipoPagamento ?? "",
         movement: movimentoCaixaId ? context.records(MovimentoCaixaSchema).find(movimentoCaixaId) : undefined,
+        isElsewhere: false,
         chargeId: chargeOf(context, id),
         isWhole: false,
         owedBy: titles(context).list({ match: { origem: "TITULO", origemId: `${id}-1` } }),
@@ -162,6 +172,7 @@ function lowerCardTitles(context: Context, { owedBy }: Way, amount: Cents, reaso
 /** Books one payment that goes back. */
 export function giveBack(context: Context, record: DevolucaoJson, way: Way): EstornoJson {
   const reason = `Devolução nº ${record.numero}`;
+  if (way.isElsewhere) return { pagamentoId: way.id, valor: fromCents(way.back) };
   if (way.chargeId) refundCharge(context, way.chargeId, way.back, reason);
   const settled = way.owedBy.length ? lowerCardTitles(context, way, way.back, reason) : way.back;
   // What an acquirer has paid lies in the account into which he paid it.

@@ -38,6 +38,7 @@ beforeAll(async () => {
   const owed = { lancarContasReceber: true, parcelas };
   methods.create({ nome: "Crediário", tipoPagamento: "CREDIARIO", ...owed, multa: 2, juros: 1 }, "credit");
   methods.create({ nome: "Pix", tipoPagamento: "PIX", integration: { gatewayPix: { chavePix: rita.cpfCnpj } } }, "pix");
+  methods.create({ nome: "Acerto de contas", tipoPagamento: "OUTROS", naoMovimentaCaixa: true }, "settled");
   methods.create({ nome: "Carta", tipoPagamento: "CARTA CREDITO" }, "letter");
   methods.create({ nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true }, "wallet");
   methods.create(
@@ -547,4 +548,18 @@ it("an invoice's statement comes to what it asks for, whether goods came back be
   expect(await asked()).toEqual([1297.78, 1297.78]);
   await back(first, 0.5);
   expect(await asked()).toEqual([1002.83, 1002.83]);
+});
+
+it("what was settled without money takes none out of an account when the goods come back", async () => {
+  const moved = () => ana.records(MovimentoCaixaSchema).list({ match: { source: "DEVOLUCAO" } }).length;
+  const before = moved();
+  // A farmer has paid a part of his debt with his harvest.
+  const debt = await sell(1, 100, { payments: [credit(100)] });
+  bookPayment(ana, openTitles(debt)[0]!.id!, { id: newId(), formaPagamentoId: "settled", valor: 70 });
+  expect(await back(debt, 1, "asPaid")).toMatchObject({ letter: 70, money: 0 });
+  const sale = await sell(1, 50, { payments: [{ formaPagamentoId: "settled", valorPago: 50 }] });
+  const { id, ...refund } = await back(sale, 1, "asPaid");
+  expect(refund).toMatchObject({ letter: 0, money: 50, avisos: ["Devolva R$ 50,00 por Acerto de contas."] });
+  await cancel(id);
+  expect([moved() - before, moneyFaults(ana)]).toEqual([0, []]);
 });
