@@ -43,8 +43,7 @@ export interface Way extends Paid {
   back: Cents;
 }
 
-const movesNothing = (context: Context, methodId?: string) =>
-  Boolean(methodOf(context, methodId)?.naoMovimentaCaixa);
+const movesNothing = (context: Context, methodId?: string) => Boolean(methodOf(context, methodId)?.naoMovimentaCaixa);
 
 const isCharge = (context: Context, id: string): boolean => Boolean(context.records(TransactionSchema).find(id)?.paid);
 const chargeOf = (context: Context, id = ""): string | undefined => (id && isCharge(context, id) ? id : undefined);

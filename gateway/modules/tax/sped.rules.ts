@@ -2,6 +2,8 @@
 import { SpedFiscalSchema, SpedFiscalService, type SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { addMonths } from "../../../src/core/money/dueDates.ts";
 import { dayText } from "../../../src/core/money/days.ts";
+import { sum } from "../../../src/core/money/money.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { formatDocument, isEmail } from "../../../src/core/format/text.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -55,11 +57,33 @@ const creditBefore = (context: Context, competencia: string): Credits => {
   return { icms: Number(saldoCredor ?? 0), ipi: Number(saldoCredorIpi ?? 0) };
 };
 
+/** A credit passes from month to month: one without a file keeps it from all that follow. */
+function lostCredit(context: Context, competencia: string): string[] {
+  const before = monthAfter(competencia, -1);
+  const [last] = context.records(SpedFiscalSchema).list({
+    conditions: [
+      { fieldName: "geradoEm", operator: "NOT_NULL" },
+      { fieldName: "competencia", operator: "LTE", value: before },
+    ],
+    orderBy: [
+      { fieldName: "competencia", direction: "DESC" },
+      { fieldName: "geradoEm", direction: "DESC" },
+    ],
+    limit: 1,
+  });
+  const credit = sum([last?.saldoCredor, last?.saldoCredorIpi]);
+  if (!credit || last!.competencia === before) return [];
+  return [
+    `O saldo credor de ${formataDinheiro(credit)} de ${dayText(last!.competencia!)} não está neste arquivo, porque falta o de ${dayText(monthAfter(last!.competencia!))}. Gere os meses que faltam, em ordem, e depois este.`,
+  ];
+}
+
 rule(method.gera, ({ id = "" }, context) => {
   const records = context.records(SpedFiscalSchema);
   const record = checked(records.get(id));
   const { competencia = "", arquivoFilePath: old } = record;
-  const { text, lines, notes, credit, avisos } = writeBooks(context, record, creditBefore(context, competencia));
+  const { text, lines, notes, credit, ...books } = writeBooks(context, record, creditBefore(context, competencia));
+  const avisos = [...lostCredit(context, competencia), ...books.avisos];
   const arquivoNome = `sped-fiscal-${competencia}.txt`;
   const file = storeFile(context, {
     fileName: arquivoNome,

@@ -516,6 +516,15 @@ it("sums the documents up", async () => {
   ]);
 });
 
+it("names a credit that does not pass on, because a month in between has no file", async () => {
+  const months = context.records(SpedFiscalSchema);
+  months.create({ competencia: "2026-08", geradoEm: "2026-09-01T12:00:00Z", saldoCredor: 1113.18 });
+  const told = async (month: string) =>
+    (await generate(await create(month))).avisos?.filter((text) => text.includes("saldo credor de R$"));
+  expect(await told("2026-10")).toEqual([expect.stringContaining("R$ 1.113,18 de 08/2026 não está neste arquivo")]);
+  expect([await told("2026-09"), await told("2026-10")]).toEqual([[], []]);
+});
+
 it("a month that changes after it was written says so, and so does the next one, whose credit follows", async () => {
   const bought: NfeJson = {
     tipo: "nfeentrada",
