@@ -19,7 +19,7 @@ import { toCents } from "../../../src/core/money/money.ts";
 import { CONTRACT, firstCycle, isHalted } from "../../../src/modules/contracts/shared/cycles.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
+import { COMMISSION_RIGHT, DISCOUNT_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { isCovered, isEffective, paidCents, settleOrder } from "../../../src/modules/orders/shared/totals.ts";
 import { hasRole, joinTags, type PersonRole } from "../../../src/modules/people/shared/roles.ts";
@@ -30,7 +30,7 @@ import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { sentNotes } from "./shared/cancel.ts";
-import { demandRelease, DISCOUNT } from "./releases.ts";
+import { demandRelease } from "./releases.ts";
 import { demandFewParts, demandPriceRight, numbered, productLine, serviceLine } from "./shared/lines.ts";
 import {
   changeOrder,
@@ -136,7 +136,7 @@ function sellerFor(
 
 /** Whether imported prices count as those of the list: in past sales they do. */
 const keepsPrices = (context: Context, { situacao }: PedidoJson): boolean =>
-  situacao !== "PENDENTE" || context.can(DISCOUNT);
+  situacao !== "PENDENTE" || context.can(DISCOUNT_RIGHT);
 
 /** The line with the commission of the file only if its importer may say what others earn. */
 const withOwnCommission = <L extends Line>(context: Context, line: L, stored?: L): L =>

@@ -6,7 +6,7 @@ import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { round } from "../../../src/core/money/money.ts";
 import { settleProduct } from "../../../src/modules/orders/shared/totals.ts";
-import { desvioDePreco, limitsOfOrder } from "../../../src/modules/orders/shared/limits.ts";
+import { desvioDePreco, DISCOUNT_RIGHT, limitsOfOrder } from "../../../src/modules/orders/shared/limits.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
@@ -27,7 +27,6 @@ import {
 } from "./shared/lines.ts";
 import { changeOrder, ENTERED, findLine, hasEntered, orderedNow, orders, withAlteration } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
-import { DISCOUNT } from "./releases.ts";
 import { stepsOf } from "./shared/joining.ts";
 import { changeSale } from "./shared/sale.ts";
 
@@ -310,7 +309,7 @@ rule(PedidoService.method.listPendingApproval, ({ ids = [] }, context) => {
   const waiting = new Set(
     context
       .records(ApprovalSchema)
-      .list({ match: { type: DISCOUNT, status: "STATUS_PENDING", recordId: ids } })
+      .list({ match: { type: DISCOUNT_RIGHT, status: "STATUS_PENDING", recordId: ids } })
       .filter((approval) => !isExpired(approval))
       .map(({ recordId }) => recordId),
   );

@@ -5,6 +5,7 @@ import { PedidoService, type ListPedidoRequestJson } from "#schema/pedido/servic
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { toCents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { DISCOUNT_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { amountMembers, headerMembers } from "../../../src/modules/orders/shared/header.ts";
 import { resumoOtica } from "../../../src/modules/optics/shared/block.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
@@ -39,7 +40,6 @@ import {
   demandNoPendingRelease,
   demandRelease,
   demandUsualSurcharge,
-  DISCOUNT,
 } from "./releases.ts";
 import { withCharges } from "../billing/shared/charges.ts";
 import { reopenQuotes } from "./quotes.rules.ts";
@@ -257,7 +257,7 @@ const closedRights = [
     what: "o local de estoque",
     who: "corrige estoques",
   },
-  { members: ["diasGarantia", "dataFimGarantia"], permission: DISCOUNT, what: "a garantia", who: "libera descontos" },
+  { members: ["diasGarantia", "dataFimGarantia"], permission: DISCOUNT_RIGHT, what: "a garantia", who: "libera descontos" },
 ] as const;
 
 function demandClosedRights(context: Context, stored: PedidoJson, next: PedidoJson): void {

@@ -44,7 +44,7 @@ import { letterOf } from "../titles/shared/creditLetters.ts";
 import { methodAt } from "../titles/shared/titles.ts";
 import { ownPaymentId, paymentOf } from "../titles/shared/paymentIds.ts";
 import { changeOrder, demandOpen, findLine, money, readOrder, settled, withEvent } from "./shared/orders.ts";
-import { demandRefundOf, demandRelease } from "./releases.ts";
+import { agreeByCharge, demandRefundOf, demandRelease } from "./releases.ts";
 import { cancelledPayment, cancelOrder } from "./shared/cancel.ts";
 import { joinSales } from "./shared/joining.ts";
 import { withFittingPlan } from "./shared/plannedPayments.ts";
@@ -478,6 +478,7 @@ receiveBy({
   receive: (context, order, payments) => withPayments(context, order, payments, false, true, true),
   giveBack: withoutPayment,
   demandRefundOf,
+  agreeByCharge,
 });
 
 function cancelPayment(context: Context, id: string, paymentId: string, motivo: string): PedidoJson {

@@ -224,6 +224,23 @@ it("a part that was paid first closes no sale that is made cheaper afterwards", 
   expect(orders(ana).get(id)).toMatchObject({ situacao: "PENDENTE", valorTotal: 5000 });
 });
 
+it("money for an earlier charge closes a cheaper sale only once somebody has agreed", async () => {
+  settings({ descontoMaximo: 10, descontoLiberacaoPeloPedido: true });
+  const id = await create(bruno, { produtos: [{ id: "1", produtoId: "cabinet", quantidade: 1 }] });
+  const request = { paymentMethodId: "pix", originId: id, value: 1 };
+  const { transactionId } = await shop.call<CheckoutPixResponseJson>(bruno, "POST", "/checkout/pix", request);
+  expect(await put(bruno, id, { descontoValor: 4999 })).toBe("done");
+  await shop.call(bruno, "POST", "/public/banco-pix", { id: transactionId, action: "pay" });
+  const open = { situacao: "PENDENTE", valorTotal: 1, valorTotalPago: 1 };
+  expect(orders(ana).get(id)).toMatchObject(open);
+  // Nor does any other change, which stays possible.
+  expect(await put(bruno, id, { obs: "Entregar à tarde" })).toBe("done");
+  expect(orders(ana).get(id)).toMatchObject(open);
+  expect(await pay(bruno, id, 0)).toMatch("APPROVAL_REQUIRED");
+  await grant(await ask(bruno, id, { percentual: 100 }));
+  expect(orders(ana).get(id)).toMatchObject({ situacao: "FECHADO", valorTotalPago: 1 });
+});
+
 it("what has a cost and no price is not given away without a release", async () => {
   settings({ descontoMaximo: 10, variacaoPrecoExigeLiberacao: true, limiteVariacaoPrecoMin: 10 });
   ana.records(ProdutoSchema).create({ nome: "Chapa de aço", un: "UN", precoCusto: 300, situacao: "ATIVO" }, "plate");

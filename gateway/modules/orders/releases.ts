@@ -7,6 +7,7 @@ import { fromCents, percentOf, toCents } from "../../../src/core/money/money.ts"
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import {
   COMMISSION_RIGHT,
+  DISCOUNT_RIGHT,
   descontoManual,
   exceeds,
   fraseDosMotivos,
@@ -37,13 +38,12 @@ import {
   type Word,
 } from "../approvals/shared/approvals.ts";
 import { sellersOf } from "../people/shared/sellers.ts";
-import { orders, personOf, storeOrder, tellPages, withEvent } from "./shared/orders.ts";
+import { changeOrder, isPaidUp, orders, personOf, storeOrder, tellPages, withEvent } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 import { joinSales } from "./shared/joining.ts";
 import { partsOf } from "./shared/separate.ts";
 
-export const DISCOUNT = "vendas.pedido.desconto_pedido";
 const CANCELLATION = "vendas.pedido.cancelamento";
 const REFUND = "vendas.pedido.estorno";
 
@@ -83,7 +83,7 @@ const judged = (context: Context, order: PedidoJson, before: PedidoJson | undefi
 const pendingRelease = (context: Context, id: string): ApprovalJson | undefined =>
   context
     .records(ApprovalSchema)
-    .list({ match: { recordId: id, type: DISCOUNT, status: "STATUS_PENDING" } })
+    .list({ match: { recordId: id, type: DISCOUNT_RIGHT, status: "STATUS_PENDING" } })
     .find((approval) => !isExpired(approval));
 
 const largest = ({ desconto, abaixo, acima }: Excess) => Math.max(desconto, abaixo, acima);
@@ -141,7 +141,7 @@ function factsOf(order: PedidoJson, excess: Excess, limits: PriceLimits): Record
 /** Refuses until an entitled user has approved discounts beyond the limits. `before` is the stored document. */
 export function demandRelease(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const { next, limits, excess } = judged(context, order, before);
-  if (!exceeds(excess) || (context.caller.user && context.can(DISCOUNT))) return;
+  if (!exceeds(excess) || (context.caller.user && context.can(DISCOUNT_RIGHT))) return;
   const label = documentLabel(order);
   // A customer who pays online cannot ask anybody for approval.
   if (!context.caller.user)
@@ -158,7 +158,7 @@ export function demandRelease(context: Context, order: PedidoJson, before: Pedid
     }),
   );
   const reason = `${label} tem ${fraseDosMotivos(excess)}${items.length ? `: ${items.slice(0, 3).join("; ")}${items.length > 3 ? "…" : ""}` : ""}.`;
-  throw refusal(context, DISCOUNT, order.id!, {
+  throw refusal(context, DISCOUNT_RIGHT, order.id!, {
     ...factsOf(next, excess, limits),
     reason,
     scope: scopeOf(next, excess, limits),
@@ -261,7 +261,7 @@ function demandCourtesy(context: Context, order: PedidoJson, before: PedidoJson 
   const { courtesy, renewalNumber } = order.contract ?? {};
   // A renewed contract keeps its approval.
   const isNew = courtesy && !(before ? before.contract?.courtesy : renewalNumber);
-  if (!isNew || !context.caller.user || context.can(DISCOUNT) || !limitsFor(context, order, before).desconto) return;
+  if (!isNew || !context.caller.user || context.can(DISCOUNT_RIGHT) || !limitsFor(context, order, before).desconto) return;
   throw forbidden("Só quem pode liberar descontos fora do limite dá um contrato de cortesia.");
 }
 
@@ -302,9 +302,9 @@ function demandSameCustomer(context: Context, order: PedidoJson, before: PedidoJ
   demandSaleApproval(context, CANCELLATION, before, reason, paidOf(before));
 }
 
-/** Whether the sale is closed because it costs less now, and not by a payment, at which a release would be asked for. */
-function isClosedByPrice(order: PedidoJson, before: PedidoJson): boolean {
-  if (order.situacao !== "FECHADO" || before.situacao !== "PENDENTE") return false;
+/** Whether the sale is paid up because it costs less now, and not by a payment, at which a release would be asked for. */
+function isPaidByPrice(order: PedidoJson, before: PedidoJson): boolean {
+  if (before.situacao !== "PENDENTE" || order.situacao === "CANCELADO" || !isPaidUp(order) || isPaidUp(before)) return false;
   return (["valorTotalPago", "valorAbatido"] as const).every((name) => toCents(order[name]) === toCents(before[name]));
 }
 
@@ -317,7 +317,7 @@ joinSales("releases", {
     const isCancelled = order.situacao === "CANCELADO" && before.situacao !== "CANCELADO";
     if (isCancelled || (isEmpty(order) && !isEmpty(before))) demandCancellation(context, before);
     demandRefund(context, order, before);
-    if (context.caller.user && isClosedByPrice(order, before)) demandRelease(context, order, before);
+    if (context.caller.user && isPaidByPrice(order, before)) demandRelease(context, order, before);
   },
   complete: (context, order, before) => {
     const { next, excess } = judged(context, order, before);
@@ -327,7 +327,7 @@ joinSales("releases", {
 });
 
 defineApproval({
-  type: DISCOUNT,
+  type: DISCOUNT_RIGHT,
   record: PedidoSchema,
   measured: true,
   describe(id, context) {
@@ -373,11 +373,35 @@ export function joined(known: LiberacaoJson, more: LiberacaoJson): LiberacaoJson
   };
 }
 
+type By = Pick<LiberacaoJson, "approvalId" | "userId" | "userName" | "liberadoEm">;
+
+/** The document with the terms to which somebody has agreed. */
+const releasedTo = (order: PedidoJson, terms: LiberacaoJson, percent: number, by: By): PedidoJson => ({
+  ...order,
+  liberacao: {
+    descontoPercentual: Math.max(Number(order.liberacao?.descontoPercentual ?? 0), percent),
+    ...joined(order.liberacao ?? {}, terms),
+    ...by,
+  },
+});
+
+/**
+ * Who may agree to a price does so by charging it from afar: the money closes the sale also when he has left meanwhile, and only
+ * at this price.
+ */
+export function agreeByCharge(context: Context, order: PedidoJson): void {
+  const { user } = context.caller;
+  const { excess } = judged(context, order, order);
+  if (!user || !exceeds(excess) || !context.can(DISCOUNT_RIGHT)) return;
+  const by = { userId: user.id, userName: user.name, liberadoEm: new Date().toISOString() };
+  changeOrder(context, order.id!, (stored) => releasedTo(stored, termsOf(order), excess.desconto, by), { right: null });
+}
+
 /** An approval expires after an hour, but goods may leave days later: keep its terms in the document. */
 followRecords((store, desc, { org, id }) => {
   if (desc.typeName !== ApprovalSchema.typeName) return;
   const approval = store.get(desc.typeName, org, id)?.data as ApprovalJson | undefined;
-  if (approval?.type !== DISCOUNT || !approval.recordId) return;
+  if (approval?.type !== DISCOUNT_RIGHT || !approval.recordId) return;
   const context = new Context(store, { orgId: org });
   const order = context.records(PedidoSchema).find(approval.recordId);
   if (!order) return;
@@ -389,18 +413,12 @@ followRecords((store, desc, { org, id }) => {
   let next: PedidoJson = { ...order, liberacaoPendente: isPending, liberacaoRecusada: isRefused };
   if (isGranted) {
     const scope = (approval.scope ?? {}) as Partial<Excess> & LiberacaoJson;
-    const known = order.liberacao ?? {};
-    next = {
-      ...next,
-      liberacao: {
-        approvalId: id,
-        descontoPercentual: Math.max(Number(known.descontoPercentual ?? 0), Number(scope.desconto ?? 0)),
-        ...joined(known, scope),
-        userId: approval.approverId,
-        userName: approval.approverName,
-        liberadoEm: approval.decidedAt,
-      },
-    };
+    next = releasedTo(next, scope, Number(scope.desconto ?? 0), {
+      approvalId: id,
+      userId: approval.approverId,
+      userName: approval.approverName,
+      liberadoEm: approval.decidedAt,
+    });
     next = withEvent(
       context,
       next,

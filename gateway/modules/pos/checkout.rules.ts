@@ -12,7 +12,7 @@ import { definePage, demoPage, escapeHtml } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { readOrder } from "../orders/shared/orders.ts";
-import { receivePayments } from "../orders/shared/receiving.ts";
+import { agreeByCharge, receivePayments } from "../orders/shared/receiving.ts";
 import { catchUp } from "./cardGateway.ts";
 import { reviewFor } from "./policies.ts";
 import { pixFor } from "./shared/charging.ts";
@@ -42,8 +42,9 @@ rule(CheckoutService.method.pix, ({ paymentMethodId = "", originId = "", value =
   // Dry run of the payment: whatever would refuse it must refuse the Pix code.
   receivePayments(context, order, [{ formaPagamentoId: paymentMethodId, valorPago: amountOf(value) }]);
   const { user } = context.caller;
-  const charge = context.transaction(() =>
-    charges(context).create({
+  const charge = context.transaction(() => {
+    agreeByCharge(context, order);
+    return charges(context).create({
       userId: user?.id,
       userName: user?.name,
       status: "TRANSACTION_STATUS_PENDING",
@@ -69,8 +70,8 @@ rule(CheckoutService.method.pix, ({ paymentMethodId = "", originId = "", value =
         { dateTime: new Date().toISOString(), status: "TRANSACTION_STATUS_PENDING", description: "Cobrança criada" },
       ],
       manualReview: reviewFor(method!, { value, installments: 1, paymentType: "PIX" }),
-    }),
-  );
+    });
+  });
   return { status: charge.status, message: "", qrCodeString: code, expiration, transactionId: charge.id };
 });
 

@@ -18,6 +18,7 @@ import { companyName } from "../../../../src/core/config/companyName.ts";
 import { asPercent, type Cents, fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import { channelAddress } from "../../../../src/core/realtime/channels.ts";
 import { documentLabel, documentType, documentTypes } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { DISCOUNT_RIGHT, exceeds, limitsOfOrder, unreleased } from "../../../../src/modules/orders/shared/limits.ts";
 import {
   changeCents,
   grossCents,
@@ -40,6 +41,7 @@ import { publish } from "../../../core/realtime.ts";
 import { newId } from "../../../core/records.ts";
 import { demandLeast } from "../../stock/shared/whereabouts.ts";
 import { cityCalled } from "../../cities/shared/cities.ts";
+import { salesSettings } from "./settings.ts";
 import { withNoteChanges, withNoteDay } from "./notedSales.ts";
 import { stepsOf } from "./joining.ts";
 import { withOwnLines, type JoinedLines } from "./ownLines.ts";
@@ -264,16 +266,31 @@ function checkOverpaid(order: PedidoJson, before: PedidoJson | undefined): void 
   throw lessThanPaid(total, paid);
 }
 
-/** Closes a document once its payments cover the total, and reopens it when one is cancelled. A corrected payment leaves the sale in its month. */
-function withSituation(context: Context, order: PedidoJson): PedidoJson {
-  if (documentType(order.tipo).isOffer) return order;
+/** Whether nothing is left to pay, so that an open document closes. */
+export function isPaidUp(order: PedidoJson): boolean {
   // Whether an agreement covers the whole amount, so that the customer pays nothing.
   const isFree =
     order.tipo === "TIPO_AUTHORIZATION" && toCents(order.descontoValor) > 0 && toCents(order.valorTotal) === 0;
   // What came back is no longer owed, also if nothing was paid.
   const isSettled = isFree || toCents(order.valorAbatido) > 0 || Boolean(order.pagamentos?.some(isEffective));
-  const isPaid = isCovered(order) && isSettled;
+  return isCovered(order) && isSettled;
+}
+
+/**
+ * Whether somebody has yet to agree to the price. Who pays from afar is not refused: his charge may be for a part of a sale that
+ * has become cheaper since. His money is booked, and the sale closes with the release.
+ */
+function awaitsRelease(context: Context, order: PedidoJson): boolean {
+  if (context.caller.user && context.can(DISCOUNT_RIGHT)) return false;
+  return exceeds(unreleased(order, limitsOfOrder(order, salesSettings(context))));
+}
+
+/** Closes a document once its payments cover the total, and reopens it when one is cancelled. A corrected payment leaves the sale in its month. */
+function withSituation(context: Context, order: PedidoJson): PedidoJson {
+  if (documentType(order.tipo).isOffer) return order;
+  const isPaid = isPaidUp(order);
   if (order.situacao === "PENDENTE" && isPaid) {
+    if (awaitsRelease(context, order)) return order;
     const now = new Date().toISOString();
     const { primeiroFechamento, ...rest } = order;
     const closed: PedidoJson = {

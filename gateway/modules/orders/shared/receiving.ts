@@ -8,6 +8,8 @@ interface Receiving {
   giveBack: (context: Context, order: PedidoJson, payment: PedidoPagamentoJson, reason: string) => PedidoJson;
   /** Requires approval to refund money that is not booked in the sale yet. */
   demandRefundOf: (context: Context, order: PedidoJson, refunds: readonly PedidoPagamentoJson[]) => void;
+  /** Keeps the price to which the user agrees by charging it. */
+  agreeByCharge: (context: Context, order: PedidoJson) => void;
 }
 
 let rules: Receiving | undefined;
@@ -21,3 +23,4 @@ const known = (): Receiving => {
 export const receivePayments: Receiving["receive"] = (...given) => known().receive(...given);
 export const demandRefundOf: Receiving["demandRefundOf"] = (...given) => known().demandRefundOf(...given);
 export const giveBackPayment: Receiving["giveBack"] = (...given) => known().giveBack(...given);
+export const agreeByCharge: Receiving["agreeByCharge"] = (...given) => known().agreeByCharge(...given);

@@ -10,6 +10,8 @@ import { sellersDiscount } from "./totals.ts";
 
 /** Who may sell for another price than that of the register. */
 export const PRICE_RIGHT = "vendas.pedido.preco";
+/** Who may agree to discounts and prices beyond the limits. */
+export const DISCOUNT_RIGHT = "vendas.pedido.desconto_pedido";
 /** Who may say what somebody earns with a line, in place of his usual rate. */
 export const COMMISSION_RIGHT = "vendas.pedido.comissao";
 
