@@ -209,7 +209,14 @@ it("who confirms the receipt has the goods: the trip's end brings nothing back",
 
 it.each([
   ["to the staff", (id: string) => ask("POST", `/pedidos/${id}/confirma-recebimento`)],
-  ["by the link", (id: string) => ask("POST", `/public/recebimento/loja/${id}`, { confirmerName: "Rita" })],
+  [
+    "by the link",
+    async (id: string) => {
+      const { url } = await ask<{ url: string }>("GET", `/pedidos/${id}/link-recebimento`);
+      const token = url.split("/").at(-1);
+      return ask("POST", `/public/recebimento/loja/${id}`, { confirmerName: "Rita", token });
+    },
+  ],
 ])("who confirms the receipt of a first part %s leaves the rest to load", async (_, confirm) => {
   const id = await sellPaid(10);
   const first = await send(id, 6);

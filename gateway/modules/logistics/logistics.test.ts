@@ -89,7 +89,9 @@ it("offers neither what was taken along at the till, nor what the staff says has
   const [arrived, early, till, phoned] = [await sell(1), await sell(1), await sell(1), await sell(1)];
   await post(`/pedidos/${arrived.id}/confirma-recebimento`);
   // A customer's word for what has not left keeps nobody from sending it.
-  await post(`/public/recebimento/loja/${early.id}`, { confirmerName: "Rita" });
+  const { url } = await shop.call<{ url: string }>(ana, "GET", `/pedidos/${early.id}/link-recebimento`);
+  const token = url.split("/").at(-1);
+  await post(`/public/recebimento/loja/${early.id}`, { confirmerName: "Rita", token });
   const deviceInfo = { appType: "APP_TYPE_PDV" as const };
   orders(ana).update(till.id!, { ...orders(ana).get(till.id!), deviceInfo, situacao: "FECHADO" });
   orders(ana).update(phoned.id!, { ...orders(ana).get(phoned.id!), deviceInfo });

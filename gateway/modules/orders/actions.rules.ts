@@ -22,6 +22,7 @@ import { listPrice } from "./shared/lines.ts";
 import { changeSale } from "./shared/sale.ts";
 import { fromOthers, isOfOthers } from "./shared/seenTotals.ts";
 import { changeOrder, orderedNow, orders, personOf, permittedTypes, readOrder } from "./shared/orders.ts";
+import { receiptLink } from "./links.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { stepsOf } from "./shared/joining.ts";
 
@@ -227,6 +228,10 @@ rule(PedidoService.method.confirmOrderReceipt, ({ id = "" }, context) => {
   const pedido = changeOrder(context, id, (order) => withReceipt(context, order, { userId, userName }));
   return { pedido, jaConfirmado };
 });
+
+rule(PedidoService.method.getReceiptLink, ({ id = "" }, context) => ({
+  url: receiptLink(context, readOrder(context, id)),
+}));
 
 // --- Bestselling products
 

@@ -3,26 +3,38 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 
 import { endSameLink, linkEnded, makeLink, openLink, type OpenLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
+import { publicAddress } from "../../core/pages.ts";
 import type { Store } from "../../core/store.ts";
 import { isOtherCustomer } from "../people/shared/otherCustomer.ts";
 import { joinSales } from "./shared/joining.ts";
 import { orders, successorOf } from "./shared/orders.ts";
 
 const PURPOSE = "document";
+const RECEIPT = "receipt";
 
 /**
  * The token of the public link. It stays the same for each print and message, so that printed ones keep working. A new customer gets another one,
  * so that the former one cannot read his data.
  */
-export function documentToken(context: Context, { id = "", pessoa, qrCodeDocumento }: PedidoJson): string {
+export function documentToken(
+  context: Context,
+  { id = "", pessoa, qrCodeDocumento }: PedidoJson,
+  purpose = PURPOSE,
+): string {
   const days = Number(qrCodeDocumento?.diasValidade ?? 0);
   const customer = { id: pessoa?.id ?? "", nome: pessoa?.nome ?? "" };
   const same = [id, customer.id || customer.nome].filter(Boolean).join(" ");
-  return makeLink(context, PURPOSE, { id, customer }, { days: days > 0 ? days : Infinity, same });
+  return makeLink(context, purpose, { id, customer }, { days: days > 0 ? days : Infinity, same });
 }
 
-export function openDocument(store: Store, token?: string): OpenLink<{ id: string }> {
-  const link = openLink<{ id: string; customer?: PedidoJson["pessoa"] }>(store, PURPOSE, token);
+/** The page on which whoever received the goods says so; it shows nothing else of the document. */
+export const receiptLink = (context: Context, order: PedidoJson): string =>
+  publicAddress(`/recebimento/${context.orgId}/${order.id}/${documentToken(context, order, RECEIPT)}`);
+
+export const openReceipt = (store: Store, token?: string) => openDocument(store, token, RECEIPT);
+
+export function openDocument(store: Store, token?: string, purpose = PURPOSE): OpenLink<{ id: string }> {
+  const link = openLink<{ id: string; customer?: PedidoJson["pessoa"] }>(store, purpose, token);
   const known = orders(link.context).find(link.data.id);
   const order = known && successorOf(link.context, known);
   if (order && isOtherCustomer(link.data.customer, order.pessoa)) throw linkEnded();

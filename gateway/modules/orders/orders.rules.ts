@@ -257,7 +257,12 @@ const closedRights = [
     what: "o local de estoque",
     who: "corrige estoques",
   },
-  { members: ["diasGarantia", "dataFimGarantia"], permission: DISCOUNT_RIGHT, what: "a garantia", who: "libera descontos" },
+  {
+    members: ["diasGarantia", "dataFimGarantia"],
+    permission: DISCOUNT_RIGHT,
+    what: "a garantia",
+    who: "libera descontos",
+  },
 ] as const;
 
 function demandClosedRights(context: Context, stored: PedidoJson, next: PedidoJson): void {

@@ -6,7 +6,12 @@ import {
   type RespostaClienteInfoJson,
   type RespostaClienteJson,
 } from "#schema/pedido/pedido_pb.js";
-import { PublicPedidoService, type DocumentoPublicoJson, type EventoPublicoJson } from "#schema/pedido/public_pb.js";
+import {
+  PublicPedidoService,
+  type DocumentoPublicoJson,
+  type EventoPublicoJson,
+  type GetPublicConfirmReceiptRequestJson,
+} from "#schema/pedido/public_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import {
   documentLabel,
@@ -20,14 +25,14 @@ import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent } from "../../core/notifications.ts";
-import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import type { Store } from "../../core/store.ts";
 import { pick } from "../../core/pick.ts";
 import { findDeal } from "../crm/shared/deals.ts";
 import { automaticChannel } from "../messages/shared/sending.ts";
+import { tellCustomer } from "../people/shared/customerNews.ts";
 import { trySending } from "./sending.rules.ts";
-import { openDocument } from "./links.ts";
+import { openDocument, openReceipt, receiptLink } from "./links.ts";
 import { changeOrder, successorOf, withEvent } from "./shared/orders.ts";
 import { offeredItems, versionOf } from "./shared/offered.ts";
 import { withReceipt } from "./shared/receipt.ts";
@@ -255,6 +260,12 @@ rule(
           const body = [stored.pessoa?.nome, details, hint].filter(Boolean).join(" · ");
           tellSeller(context, stored, { event: answered, title, body });
         });
+        // Whoever has the link can answer in his name, also the staff.
+        if (kind.stage)
+          tellCustomer(context, stored.pessoa?.id, (company) => ({
+            subject: `Sua resposta a ${company}`,
+            text: `${documentLabel(stored)}: pelo link que ${company} enviou, você ${kind.text}.`,
+          }));
         return hasStage ? inStage(context, told, { code: kind.stage }) : told;
       },
       { right: null },
@@ -323,9 +334,17 @@ rule(PublicPedidoService.method.getOsTracking, ({ orgId, id }, { store }) => {
 const isReceived = (order: PedidoJson) =>
   isFollowed(order) && (order.situacao === "PENDENTE" || order.situacao === "FECHADO");
 
-rule(PublicPedidoService.method.getConfirmReceipt, ({ orgId, id }, { store }) => {
-  const { context, order } = findOrder(store, orgId, id);
-  if (!isReceived(order)) throw unknown();
+/** Both ids stand in each address of the app: only the link's token shows that the company has asked this customer. */
+function behindReceipt(store: Store, { orgId, id, token }: GetPublicConfirmReceiptRequestJson) {
+  const link = openReceipt(store, token);
+  const found = findOrder(store, link.context.orgId, link.data.id);
+  const named = findOrder(store, orgId, id);
+  if (successorOf(named.context, named.order).id !== found.order.id || !isReceived(found.order)) throw unknown();
+  return found;
+}
+
+rule(PublicPedidoService.method.getConfirmReceipt, (request, { store }) => {
+  const { order, context } = behindReceipt(store, request);
   const { userId: _1, ...confirmationReceipt } = order.confirmationReceipt ?? {};
   return {
     id: order.id,
@@ -337,19 +356,22 @@ rule(PublicPedidoService.method.getConfirmReceipt, ({ orgId, id }, { store }) =>
   };
 });
 
-rule(PublicPedidoService.method.confirmReceipt, ({ orgId, id = "", confirmerName = "" }, { store }) => {
+rule(PublicPedidoService.method.confirmReceipt, ({ confirmerName = "", ...link }, { store }) => {
   const userName = confirmerName.trim();
   if (!userName) throw invalid("Informe o seu nome.", "confirmerName");
-  const { context, order } = findOrder(store, orgId, id);
-  if (!isReceived(order)) throw unknown();
+  const { context, order } = behindReceipt(store, link);
   let jaConfirmado = true;
   const pedido = changeOrder(
     context,
-    id,
+    order.id!,
     (stored) => {
       jaConfirmado = Boolean(stored.confirmationReceipt?.dateTime);
-      const url = publicAddress(`/recebimento/${context.orgId}/${id}`);
-      return withReceipt(context, stored, { userName, url }, ", pelo link");
+      if (!jaConfirmado)
+        tellCustomer(context, stored.pessoa?.id, (company) => ({
+          subject: `Recebimento confirmado a ${company}`,
+          text: `${userName} confirmou pelo link que recebeu ${documentLabel(stored)}, em seu nome.`,
+        }));
+      return withReceipt(context, stored, { userName, url: receiptLink(context, stored) }, ", pelo link");
     },
     { right: null },
   );

@@ -14,6 +14,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
+import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "./shared/defaultPipelines.ts";
 import { documentToken } from "./links.ts";
@@ -201,10 +202,15 @@ it("tracking answers company, number, stages and dates, and of sales and service
 
 it("the first confirmation of receipt stays", async () => {
   const { id } = await make("ped");
-  const confirm = (confirmerName: string) =>
+  const { url } = await shop.call<{ url: string }>(ana, "GET", `/pedidos/${id}/link-recebimento`);
+  const confirm = (confirmerName: string, token = url.split("/").at(-1)) =>
     shop.call<ConfirmPublicOrderReceiptResponseJson>(visitor, "POST", `/public/recebimento/loja/${id}`, {
       confirmerName,
+      token,
     });
+  // The ids stand in each address of the app.
+  expect(await outcome(confirm("Rita", ""))).toMatch("link não vale mais");
+  expect(await outcome(confirm("Rita", documentToken(ana, await read(id))))).toMatch("link não vale mais");
   expect(await outcome(confirm(" "))).toMatch("Informe o seu nome");
   expect((await confirm("Rita")).jaConfirmado).toBe(false);
   expect(await confirm("Paulo")).toMatchObject({ jaConfirmado: true, confirmationReceipt: { userName: "Rita" } });
@@ -213,4 +219,20 @@ it("the first confirmation of receipt stays", async () => {
   // It had not left the house, and nobody would send it any more.
   const told = ana.records(NotificationSchema).list();
   expect(told.filter(({ title }) => title?.includes("confirmou o recebimento"))).toHaveLength(1);
+});
+
+it("a customer hears what was agreed to or confirmed in her name, since the staff can open her links as well", async () => {
+  ana.records(PersonSchema).create({ name: "Lia Prado", contacts: [{ id: "1", email: "lia@x.example" }] }, "lia");
+  const own = { pessoa: { id: "lia", nome: "Lia Prado" } };
+  const [quote, sale] = [await make("orc", own), await make("ped", own)];
+  const { url } = await shop.call<{ url: string }>(ana, "GET", `/pedidos/${sale.id}/link-recebimento`);
+  const confirmed = { confirmerName: "Lia Prado", token: url.split("/").at(-1) };
+  for (let time = 0; time < 2; time++) {
+    await answer(quote.token, yes);
+    await shop.call(visitor, "POST", `/public/recebimento/loja/${sale.id}`, confirmed);
+  }
+  expect(mailsTo(shop.store, "lia@x.example").map(({ text }) => text)).toEqual([
+    expect.stringMatching("Lia Prado confirmou pelo link que recebeu Pedido"),
+    expect.stringMatching("você aprovou o orçamento. Se não foi você"),
+  ]);
 });

@@ -261,7 +261,8 @@ function demandCourtesy(context: Context, order: PedidoJson, before: PedidoJson 
   const { courtesy, renewalNumber } = order.contract ?? {};
   // A renewed contract keeps its approval.
   const isNew = courtesy && !(before ? before.contract?.courtesy : renewalNumber);
-  if (!isNew || !context.caller.user || context.can(DISCOUNT_RIGHT) || !limitsFor(context, order, before).desconto) return;
+  if (!isNew || !context.caller.user || context.can(DISCOUNT_RIGHT) || !limitsFor(context, order, before).desconto)
+    return;
   throw forbidden("Só quem pode liberar descontos fora do limite dá um contrato de cortesia.");
 }
 
@@ -304,7 +305,8 @@ function demandSameCustomer(context: Context, order: PedidoJson, before: PedidoJ
 
 /** Whether the sale is paid up because it costs less now, and not by a payment, at which a release would be asked for. */
 function isPaidByPrice(order: PedidoJson, before: PedidoJson): boolean {
-  if (before.situacao !== "PENDENTE" || order.situacao === "CANCELADO" || !isPaidUp(order) || isPaidUp(before)) return false;
+  if (before.situacao !== "PENDENTE" || order.situacao === "CANCELADO" || !isPaidUp(order) || isPaidUp(before))
+    return false;
   return (["valorTotalPago", "valorAbatido"] as const).every((name) => toCents(order[name]) === toCents(before[name]));
 }
 

@@ -7,4 +7,3 @@ const address = (page: string, { orgId = "", id = "" }: PedidoJson) =>
 export const orderTrackingLink = (order: PedidoJson): string => address("acompanhamento", order);
 export const paymentLink = (order: PedidoJson): string =>
   order.transactionsOnline?.checkoutUrl || address("checkout", order);
-export const receiptLink = (order: PedidoJson): string => address("recebimento", order);

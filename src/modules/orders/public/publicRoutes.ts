@@ -17,7 +17,7 @@ export default [
     meta: { title: "Acompanhamento", public: true },
   },
   {
-    path: "/recebimento/:org/:id",
+    path: "/recebimento/:org/:id/:token?",
     name: "RecebimentoPublico",
     component: () => import("./Recebimento.vue"),
     meta: { title: "Recebimento", public: true },

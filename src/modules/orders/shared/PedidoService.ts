@@ -727,6 +727,8 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
     return this.take(await this.orders.confirmReceipt(this.record.id!));
   }
 
+  linkRecebimento = (): Promise<string> => this.orders.receiptLink(this.record.id!);
+
   /** Brings the open document up to date; what was typed stays. */
   async atualizaEtapaEHistorico(): Promise<void> {
     const { id } = this.record;

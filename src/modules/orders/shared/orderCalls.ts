@@ -114,6 +114,8 @@ export function orderCalls(server: Server) {
     /** The customer has received it; a second confirmation leaves the first as it is. */
     confirmReceipt: async (id: string): Promise<PedidoJson> =>
       (await server.call(calls.confirmOrderReceipt, { id })).pedido!,
+    /** The page on which the customer confirms it himself. */
+    receiptLink: async (id: string): Promise<string> => (await server.call(calls.getReceiptLink, { id })).url!,
     /** Takes the customer's data from the register anew. */
     syncCustomer: async (id: string): Promise<PedidoJson> =>
       (await server.call(calls.sincronizaPessoa, { id })).pedido!,
