@@ -19,6 +19,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { newConfig } from "../src/core/config/model.ts";
@@ -899,6 +900,41 @@ describe("a sale that ends for less than others have seen stands in the word of 
       told: ["225,00"],
     },
     {
+      name: "a hundredth of a kit brings a whole part",
+      order: {
+        produtos: [{ produtoId: "kit", quantidade: 0.01, composicao: [{ produtoId: "bench", quantidade: 1 }] }],
+      },
+      steps: async () => undefined,
+      told: ["299,25"],
+    },
+    {
+      name: "a kit brings a hundredth of a part",
+      order: {
+        produtos: [{ produtoId: "kit", quantidade: 1, composicao: [{ produtoId: "bench", quantidade: 0.01 }] }],
+      },
+      steps: async () => undefined,
+      told: ["297,00"],
+    },
+    {
+      name: "the bill of one table goes to another after the guests have asked for it",
+      order: { produtos: [grinder], consumptionControl: { type: "table", number: 11 } },
+      steps: async (_sale, cashier, orderId) => {
+        for (const requested of [true, false]) await post(cashier, "/mesas/closing", { orderId, requested });
+        await post(cashier, "/mesas/transfer", { orderId, toNumber: 12 });
+      },
+      told: ["689,00"],
+    },
+    {
+      name: "the kitchen gets the tickets of such a bill again",
+      order: { produtos: [coffee], consumptionControl: { type: "table", number: 13 } },
+      steps: async (sale, cashier, orderId) => {
+        await sale("/producao", { reimprimir: true });
+        await post(cashier, "/mesas/closing", { orderId, requested: true });
+        await sale("/producao", { reimprimir: true });
+      },
+      told: ["40,00"],
+    },
+    {
       name: "a discount beside one that was released",
       order: { produtos: [{ ...coffee, descontoValor: 6 }] },
       steps: async (sale, cashier, recordId) => {
@@ -970,6 +1006,11 @@ describe("a sale that ends for less than others have seen stands in the word of 
       .update("grinder", { ...boss.records(ProdutoSchema).get("grinder"), precoVendaAtacado: 639 });
     if (!boss.records(ProdutoSchema).find("bench"))
       boss.records(ProdutoSchema).create({ nome: "Bancada", un: "UN", precoCusto: 300, situacao: "ATIVO" }, "bench");
+    if (!boss.records(ImpressoraSchema).find("kitchen")) {
+      boss.records(ImpressoraSchema).create({ nome: "Cozinha", ativo: true, porta: 9100 }, "kitchen");
+      const known = boss.records(ProdutoSchema).get("coffee");
+      boss.records(ProdutoSchema).update("coffee", { ...known, impressoraId: "kitchen" });
+    }
     const methods = boss.records(PaymentMethodSchema);
     methods.update("pix", { ...methods.get("pix"), disponivelVenda: true });
     const cashier = makeCashier(name);
@@ -1014,6 +1055,40 @@ it("names who has taken an item off, and not the colleague who receives the rest
   await post(innocent, `/pedidos/${order.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
   expect(toldOf("innocent")).toEqual([]);
   expect(toldOf("taker")).toMatchObject([{ title: expect.stringMatching("649,00") }]);
+});
+
+it("who buys by card at his own prices is nobody's business, until friends seem to buy in his name", async () => {
+  const otto = makeCashier("otto");
+  const methods = boss.records(PaymentMethodSchema);
+  methods.update("pix", { ...methods.get("pix"), disponivelVenda: true });
+  const sell = async (clienteId: string, quantidade = 1) => {
+    const order = { pessoa: { id: clienteId }, produtos: [{ produtoId: "coffee", quantidade }] };
+    const { pedido } = await post<{ pedido: PedidoJson }>(otto, "/pedidos", { pedido: order });
+    const payments = [{ formaPagamentoId: "pix", valorPago: pedido.valorTotal }];
+    await post(otto, `/pedidos/${pedido.id}/payments`, { payments });
+    return pedido.id!;
+  };
+  const told = () => toldOf("otto").map(({ title }) => title?.match(/R\$\s(\S+)/)?.[1]);
+  const people = ["Rita", "Olga"].map((name) => boss.records(PersonSchema).create({ name }).id!);
+  const clientes = people.map((clienteId) => ({ clienteId }));
+  const itens = [{ produtoId: "coffee", preco: 30 }];
+  boss
+    .records(TabelaPrecoSchema)
+    .create({ nome: "Amigas da casa", aplicacao: "APLICACAO_AUTOMATICA", clientes, itens });
+  const [rita = "", olga = ""] = people;
+  await sell(rita);
+  const former = await sell(olga);
+  await sell(rita, 5);
+  expect(told()).toEqual([]);
+  await sell(rita);
+  expect(told()).toEqual(["10,00"]);
+  // Far more than what she has bought two months ago.
+  const createdAt = new Date(Date.now() - 60 * 86_400_000).toISOString();
+  orders(boss).update(former, { ...orders(boss).get(former), createdAt });
+  await sell(olga, 3);
+  expect(told()).toEqual(["10,00"]);
+  await sell(olga, 2);
+  expect(told()).toEqual(["30,00"]);
 });
 
 it("and of cash that went back, where nobody has to release it", async () => {

@@ -8,9 +8,10 @@ import type { ItemComposicaoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
+import { fromCents, lineTotal, round, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { releasedLines, soldLines, termsOf } from "../../../src/modules/orders/shared/limits.ts";
+import { releasedLines, soldLines, termsOf, type SoldLine } from "../../../src/modules/orders/shared/limits.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { isCash } from "../../../src/modules/orders/shared/totals.ts";
 import { isCounted } from "../../../src/modules/products/shared/counted.ts";
@@ -19,6 +20,7 @@ import type { Context } from "../../core/context.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { joinSales } from "./shared/joining.ts";
 import { listPrice, usualParts } from "./shared/lines.ts";
+import { orders } from "./shared/orders.ts";
 import { askedBy, mostSeen, reductionsBy } from "./shared/seenTotals.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 
@@ -57,13 +59,37 @@ function cheaperTables(context: Context, order: PedidoJson, withCustomers: boole
     }, 0);
 }
 
+/** How much is missing to whole pieces. */
+const missingTo = (quantity: number): number => Math.ceil(round(quantity, 6)) - round(quantity, 6);
+
+/** The goods within parts, and how much of each a single kit or service has. */
+const goodsIn = (parts: readonly ItemComposicaoJson[] = [], times = 1): [id: string, quantity: number][] =>
+  parts.flatMap(({ produtoId, itemId, quantidade, composicao }) => {
+    const quantity = times * Number(quantidade ?? 0);
+    return composicao?.length ? goodsIn(composicao, quantity) : [[produtoId || itemId || "", quantity]];
+  });
+
+/** What is missing to whole parts. A recipe may take half a can; a part of a kit, or a part that was chosen for it, leaves as a whole. */
+function cutParts(context: Context, line: SoldLine, isWhole: boolean): Cents {
+  if (!line.composicao?.length) return 0;
+  const [quantity, usual] = [Number(line.quantidade ?? 0), new Map(goodsIn(usualParts(context, line)))];
+  const isCut = isWhole && !Number.isInteger(quantity);
+  return goodsIn(line.composicao).reduce((sum, [id, each]) => {
+    const part = isCut || usual.get(id) !== each ? context.records(ProdutoSchema).find(id) : undefined;
+    if (!part || !isCounted(part)) return sum;
+    const price = listPrice(context, {}, part) || Number(part.custoMedio || part.precoCusto || 0);
+    return sum + lineTotal(price, missingTo(quantity * each));
+  }, 0);
+}
+
 /** What is missing to whole pieces: half a portion is sold every day, and the tenth of a bottle is a receipt for the door. */
-const cutPieces = (context: Context, { produtos = [] }: PedidoJson): Cents =>
-  produtos.reduce((sum, line) => {
-    const quantity = Number(line.quantidade ?? 0);
-    if (Number.isInteger(quantity) || isPumped(line)) return sum;
-    const product = context.records(ProdutoSchema).find(productIdOf(line));
-    return product && isCounted(product) ? sum + lineTotal(line.valorUnitario, Math.ceil(quantity) - quantity) : sum;
+const cutPieces = (context: Context, order: PedidoJson): Cents =>
+  soldLines(order).reduce((sum, line) => {
+    if (isPumped(line)) return sum;
+    const product = line.isService ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
+    const isWhole = line.isService || Boolean(product && isCounted(product));
+    const own = product && isWhole ? lineTotal(line.valorUnitario, missingTo(Number(line.quantidade ?? 0))) : 0;
+    return sum + Math.max(own, cutParts(context, line, isWhole));
   }, 0);
 
 /** Coupons that were typed at the till. Those of the online store came with its cart. */
@@ -117,15 +143,44 @@ const dearParts = (context: Context, order: PedidoJson): Cents =>
       return sum + Math.max(0, cost! - Math.max(usual!, brings));
     }, 0);
 
-/** What went off the prices of a sale. With other payments than cash nobody keeps a small discount, but friends get any table. */
+/** So many purchases in a day are usual for anybody. */
+const DAYS_PURCHASES = 2;
+const MONTH = 30 * 86_400_000;
+/** Who buys for so many times his best month is building a house, or his friends buy in his name. */
+const FAR_MORE = 3;
+
+/** Whether somebody buys more often today, or for far more this month, than ever in the three months before. */
+function buysUnusually(context: Context, { id, pessoa, valorTotal }: PedidoJson): boolean {
+  const since = new Date(Date.now() - 4 * MONTH).toISOString();
+  const days = new Map<string, number>();
+  const months = [toCents(valorTotal), 0, 0, 0];
+  for (const sale of orders(context).parts(["id", "createdAt", "valorTotal"], {
+    match: { "pessoa.id": pessoa!.id, situacao: "FECHADO" },
+    conditions: [{ fieldName: "createdAt", operator: "GTE", value: since }],
+  })) {
+    if (sale.id === id) continue;
+    const day = dayOf(sale.createdAt!);
+    days.set(day, (days.get(day) ?? 0) + 1);
+    months[Math.max(0, Math.floor((Date.now() - Date.parse(sale.createdAt!)) / MONTH))]! += toCents(sale.valorTotal);
+  }
+  const [now = 0, ...before] = months;
+  const ofToday = 1 + (days.get(today()) ?? 0);
+  days.delete(today());
+  const most = Math.max(...before);
+  return ofToday > Math.max(DAYS_PURCHASES, ...days.values()) || (most > 0 && now > FAR_MORE * most);
+}
+
+/**
+ * What went off the prices of a sale. With other payments than cash nobody keeps a small discount, but friends get any table, and
+ * the prices of a customer who buys more than he ever did.
+ */
 function offPrices(context: Context, order: PedidoJson): Cents {
   const isInCash = Boolean(order.pagamentos?.some(isCash));
-  const offered =
-    cheaperTables(context, order, isInCash) +
-    cutPieces(context, order) +
-    dearParts(context, order) +
-    toOutsiders(context, order);
-  return offered + (isInCash ? letOff(order) + byConditions(context, order) : typedCoupon(order));
+  const forAnybody = cheaperTables(context, order, false) + typedCoupon(order);
+  const forHim = cheaperTables(context, order, true) + byConditions(context, order);
+  const isSuspect = isInCash || (forHim > forAnybody && Boolean(order.pessoa?.id) && buysUnusually(context, order));
+  const others = cutPieces(context, order) + dearParts(context, order) + toOutsiders(context, order);
+  return others + (isSuspect ? forHim : forAnybody) + (isInCash ? letOff(order) : 0);
 }
 
 /**

@@ -14,7 +14,7 @@ import {
 } from "#schema/pedido/production_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { round } from "../../../src/core/money/money.ts";
+import { round, toCents } from "../../../src/core/money/money.ts";
 import { toldQuantity, untoldQuantity } from "../../../src/modules/pos/shared/kitchen.ts";
 import type { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
@@ -24,6 +24,7 @@ import { rule } from "../../core/rules.ts";
 import { changeOrder, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { partsOf } from "../orders/shared/separate.ts";
+import { tellIfAsked } from "./askedBills.ts";
 import { keepSent } from "./sentTickets.ts";
 
 const same = (a = "", b = "") => a.trim().toLowerCase() === b.trim().toLowerCase();
@@ -230,6 +231,10 @@ rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemId
       `${busy} está enviando estes itens agora. Confira em um minuto se saíram.`,
     );
   if (!reimprimir) context.transaction(() => sent.forEach((lines) => hold(context, ...lines)));
+  else {
+    const again = sent.reduce((sum, [line]) => sum + toCents(line.valorTotal), 0);
+    tellIfAsked(context, order, "voltou à cozinha", again);
+  }
   keepSent(context.orgId, [...jobs.values()], reimprimir);
   return { jobs: [...jobs.values()] };
 });

@@ -17,6 +17,7 @@ import { withCustomersPrices } from "../orders/shared/lines.ts";
 import { seenTogether } from "../orders/shared/seenTotals.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { joinLines } from "../orders/shared/ownLines.ts";
+import { tellIfAsked } from "./askedBills.ts";
 
 const PERMISSION = "vendas.mesa";
 const settings = (context: Context) => salesSettings(context).consumo;
@@ -92,6 +93,8 @@ joinSales("tables", {
         : order;
     // An existing order stays valid, even if its table was removed from the settings.
     if (known?.number !== control.number) demandUnit(context, control.number);
+    if (before && known?.number && !known.released)
+      tellIfAsked(context, before, "foi para outra mesa", toCents(order.divida));
     const other = openAt(context, control.number, sector);
     if (other && other.id !== order.id) throw occupied(context, other);
     // One with an end comes back if others have sat there before.

@@ -1,0 +1,56 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { memberOf } from "../../core/access/companies.ts";
+import type { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { tellOpenSales } from "./openSales.rules.ts";
+
+let shop: TestCompanies;
+let boss: Context;
+
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  boss = shop.as("loja.admin");
+  boss.records(ProdutoSchema).create({ nome: "Moedor", un: "UN", valorUnitario: 689, situacao: "ATIVO" }, "grinder");
+  const orgs = { loja: memberOf("loja", "sales") };
+  const bruno = { name: "Bruno", email: "bruno@x.example", username: "bruno", defaultOrgId: "loja", orgs };
+  shop.system.users.create(bruno, "bruno");
+});
+afterAll(() => {
+  vi.useRealTimers();
+  shop.close();
+});
+
+it("whoever releases refunds reads once of each old order that nobody has paid, with its goods gone", async () => {
+  const at = (day: number) => vi.setSystemTime(new Date(Date.UTC(2027, 2, day, 15)));
+  vi.useFakeTimers({ toFake: ["Date"] });
+  at(1);
+  const sell = async (who: Context, order: PedidoJson = {}) => {
+    const pedido = { produtos: [{ produtoId: "grinder", quantidade: 1 }], ...order };
+    return (await shop.call<{ pedido: PedidoJson }>(who, "POST", "/pedidos", { pedido })).pedido.id!;
+  };
+  const bruno = shop.as("bruno");
+  await sell(bruno);
+  await sell(boss);
+  await sell(bruno, { previsaoEntrega: "2027-04-20T15:00:00Z" });
+  const told = () =>
+    inboxOf(boss, "loja.admin").flatMap(({ title, body }) =>
+      title?.includes("sem pagamento") ? [`${title}: ${body}`] : [],
+    );
+  const passes = (day: number) => {
+    at(day);
+    tellOpenSales(boss);
+  };
+  passes(5);
+  expect(told()).toEqual([]);
+  passes(12);
+  passes(13);
+  expect(told()).toEqual([expect.stringMatching(/^1 venda aberta .*: Bruno: 1 venda, R\$\s689,00$/)]);
+  await sell(bruno);
+  passes(20);
+  passes(30);
+  expect(told()).toHaveLength(2);
+});
