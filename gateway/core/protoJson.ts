@@ -98,13 +98,23 @@ function defaultOf(field: DescField): Json {
 export const missingValue = (field: DescField): Json | undefined =>
   field.fieldKind !== "list" && field.fieldKind !== "map" && hasDefault(field) ? defaultOf(field) : undefined;
 
+const fieldsByName = new WeakMap<DescMessage, Map<string, DescField>>();
+
+function fieldsOf(desc: DescMessage): Map<string, DescField> {
+  let fields = fieldsByName.get(desc);
+  if (!fields) fieldsByName.set(desc, (fields = new Map(desc.fields.map((field) => [field.jsonName, field]))));
+  return fields;
+}
+
 /** Removes defaults before a message is stored; `readMessage` adds them again. */
 export function withoutDefaults(desc: DescMessage, message: JsonObject): JsonObject {
   if (desc.typeName.startsWith("google.")) return message;
   const kept: JsonObject = { ...message };
-  for (const field of desc.fields) {
-    const name = field.jsonName;
-    const value = kept[name];
+  const fields = fieldsOf(desc);
+  // Most kinds have many more members than their records use.
+  for (const name of Object.keys(message)) {
+    const [field, value] = [fields.get(name), kept[name]];
+    if (!field) continue;
     if (value == null || isDefault(field, value)) delete kept[name];
     else if (field.message) kept[name] = mapMessages(field, value, (item) => withoutDefaults(field.message, item));
   }

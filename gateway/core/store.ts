@@ -63,6 +63,7 @@ export const NUMBERS = "gateway.Numbers";
 /** Size of the cache in characters of JSON, at about five bytes each. */
 const MOST_KEPT = 10_000_000;
 const MOST_STATEMENTS = 1000;
+const MOST_TEXTS = 5000;
 /** Most records that `sparing` work may read: about a tenth of a second, with all that is done to them. */
 const MOST_AT_ONCE = 1000;
 const LARGE = 30_000;
@@ -108,6 +109,8 @@ export class Store {
   /** Cache of records, by kind and row. */
   private readonly kept = new Map<string, Map<number, Entry>>();
   private keptSize = 0;
+  /** Where the cache has what was asked for by id. It counts as long as the cache holds the very same entry there. */
+  private readonly places = new Map<string, { row: number; entry: Entry }>();
   private questions: Compiled["questions"] = [];
 
   /** Depth of nested transactions. */
@@ -173,9 +176,18 @@ export class Store {
 
   private addFunctions(): void {
     this.db.function("fold", { deterministic: true }, (text) => (text === null ? null : fold(String(text)) || null));
+    // A change that leaves these texts as they are, such as one of a balance, asks for them twice: before and after.
+    const texts = new Map<string, string>();
     this.db.function("search", { deterministic: true }, (signature, data) => {
-      const kind = String(signature).split("(", 1)[0]!;
-      return searchText(messages.get(kind)!, JSON.parse(String(data)));
+      const key = `${signature}${data}`;
+      let text = texts.get(key);
+      if (text === undefined) {
+        const kind = String(signature).split("(", 1)[0]!;
+        text = searchText(messages.get(kind)!, JSON.parse(String(data)));
+        if (texts.size >= MOST_TEXTS) texts.clear();
+        if (key.length < 1000) texts.set(key, text);
+      }
+      return text;
     });
     this.db.function("lines", { deterministic: true }, (signature, json) => {
       const [kind, fieldName] = String(signature).split(" ") as [string, string];
@@ -275,7 +287,7 @@ export class Store {
   private keep(kind: string, row: number, entry: Entry, size: number): void {
     this.keptSize += size;
     if (this.keptSize > MOST_KEPT) {
-      this.kept.clear();
+      this.rest();
       this.keptSize = size;
     }
     const entries = this.kept.get(kind) ?? new Map<number, Entry>();
@@ -334,8 +346,16 @@ export class Store {
   }
 
   get(kind: string, org: string, id: string): Entry | undefined {
+    const place = `${kind}\n${org}\n${id}`;
+    const known = this.places.get(place);
+    if (known && this.kept.get(kind)?.get(known.row) === known.entry) {
+      this.spend();
+      return known.entry;
+    }
     const row = this.rowOf(kind, org, id);
-    return row === undefined ? undefined : this.at(kind, row);
+    const entry = row === undefined ? undefined : this.at(kind, row);
+    if (entry) this.places.set(place, { row: row!, entry });
+    return entry;
   }
 
   private answer(select: string, { from, values, questions }: Compiled, rest = ""): Record<string, SqlValue>[] {
@@ -512,7 +532,9 @@ export class Store {
         this.made.set(JSON.stringify([kind, org, next.id]), Number(version));
       }
       this.written.push([kind, row]);
-      this.keep(kind, row, entry(next.id, next.data, next.deletedAt, next.deletedBy), data.length);
+      const written = entry(next.id, next.data, next.deletedAt, next.deletedBy);
+      this.keep(kind, row, written, data.length);
+      this.places.set(`${kind}\n${org}\n${next.id}`, { row, entry: written });
     });
   }
 
@@ -697,6 +719,7 @@ export class Store {
   /** Clears the cache. */
   rest(): void {
     this.kept.clear();
+    this.places.clear();
     this.keptSize = 0;
   }
 

@@ -47,6 +47,8 @@ export function renameBatch(context: Context, before: BatchJson, batchNumber: st
 
 /** Batches of a product in a location with stock, sorted by expiry date. */
 export function heldBatches(context: Context, productId: string, stockId: string): BatchJson[] {
+  // Most companies have none, and each line of a sale asks for them.
+  if (!context.store.oldest(BatchSchema.typeName, context.orgId)) return [];
   const day = ({ expirationDate }: BatchJson) => (expirationDate ? Date.parse(expirationDate) : Infinity);
   const age = ({ createdAt = "", batchNumber = "" }: BatchJson) => `${createdAt} ${batchNumber}`;
   return context

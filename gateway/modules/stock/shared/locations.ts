@@ -21,8 +21,10 @@ export const standingLocation = (context: Context, id = ""): EstoqueJson =>
 export function stockLocation(context: Context, id = ""): EstoqueJson {
   const records = context.records(EstoqueSchema);
   if (id) return records.get(id);
+  // Without a query, since each line of a sale asks for it.
+  const known = context.store.live(EstoqueSchema.typeName, context.orgId) as EstoqueJson[];
   return (
-    usualLocation(records.list().filter(isActive)) ??
+    usualLocation(known.filter(isActive)) ??
     records.create({ nome: STANDARD, descricao: "Local usado quando nenhum outro é escolhido" })
   );
 }

@@ -146,7 +146,7 @@ function moveLine(
 ): MovimentoEstoqueJson | undefined {
   const quantity = exactly(line.quantidade);
   const productId = productIdOf(line);
-  const { open, last } = stateOf(context, document, line.lineId);
+  const { open, last, nextId: freeId } = stateOf(context, document, line.lineId);
   if (open) {
     const isSame =
       open.produtoId === productId &&
@@ -181,7 +181,7 @@ function moveLine(
     estoqueId: location.id,
     estoqueNome: location.nome,
   };
-  const { nextId } = stateOf(context, document, line.lineId);
+  const nextId = open ? stateOf(context, document, line.lineId).nextId : freeId;
   // Accept the line's former batches, even if expired since; blocked ones only if the quantity becomes smaller.
   const isLess = last !== undefined && quantity < 0 && quantity > sizeOf(last);
   const known = (last?.lotes ?? []).filter(({ id = "" }) => isLess || !isBlockedBatch(context, id));
