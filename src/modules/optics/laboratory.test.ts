@@ -35,6 +35,11 @@ it.each<[PedidoJson, string, string[]]>([
     ["Laboratório a definir", "danger: DEVOLVIDO"],
   ],
   [
+    { ...at("NO_LABORATORIO", [{ id: "a" }]), valorTotal: 1400, valorDevolvido: { frame: 420 } },
+    "2026-11-29T12:00:00Z",
+    ["Laboratório a definir", "warn: DEVOLVIDO EM PARTE"],
+  ],
+  [
     at("PRONTO_RETIRADA", [{ id: "a", conferencia: { conferidoEm: "2026-11-28T12:00:00Z" } }, { id: "b" }], "a"),
     "2026-11-29T12:00:00Z",
     [

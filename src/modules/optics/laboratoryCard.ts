@@ -1,5 +1,6 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { type DateValue, formatDatetime, toDayText } from "@/core/format/dates";
+import { toCents } from "@/core/money/money";
 import type { CardLine } from "@/modules/orders/shared/PedidoService";
 import { returnedCents } from "@/modules/orders/shared/totals";
 
@@ -40,7 +41,13 @@ export function linhasCartaoLaboratorio(order: PedidoJson, now: DateValue = new 
     );
   const unchecked = numbersOf(({ conferencia }) => !conferencia?.conferidoEm);
   if (stage === "PRONTO_RETIRADA" && unchecked.length) lines.push(warn("Sem conferência", unchecked));
-  // Nobody waits for glasses whose money went back.
-  if (returnedCents(order)) lines.push({ texto: "DEVOLVIDO", tom: "danger" });
+  // Nobody waits for glasses whose money went back. Who has brought back a frame alone may wait for the lenses in another one.
+  const returned = returnedCents(order);
+  if (returned)
+    lines.push(
+      returned < toCents(order.valorTotal)
+        ? { texto: "DEVOLVIDO EM PARTE", tom: "warn" }
+        : { texto: "DEVOLVIDO", tom: "danger" },
+    );
   return lines;
 }
