@@ -5,6 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { type PersonJson, PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
 import { inboxOf } from "./core/notifications.ts";
@@ -90,4 +91,36 @@ it("a sale without a seller that somebody takes for his goal is told, also where
   expect(await outcome(post(caio, "/pessoas", { id: own!.id, person: { ...own, tags: [] } }, "PUT"))).toMatch(
     "PERMISSION_DENIED",
   );
+});
+
+it("a seller hears who has taken his deals, and whoever sets commissions if he has left", async () => {
+  const groups = boss.records(UserGroupSchema);
+  const sales = groups.get("sales");
+  const rights = { "crm.deal.consulta": {}, "crm.deal.cria": {}, "crm.deal.altera": {}, "crm.deal.exclui": {} };
+  groups.update("sales", { ...sales, permissions: { ...sales.permissions, ...rights } });
+  await post(boss, "/crm/pipelines", { pipeline: { name: "Vendas", stages: [{ name: "Novo" }] } });
+  const [fabio, elsa] = [hire("Fábio"), hire("Elsa")];
+  const [his, hers, gone] = ["Fábio", "Elsa", "Zeca"].map(
+    (name) => boss.records(PersonSchema).create({ name, tags: [{ value: "salesman" }] }).id!,
+  );
+  const enter = async (title: string, responsibleId: string) => {
+    const deal = { title, dealData: { responsibleId } };
+    return (await post<{ deal: MessageJson }>(elsa, "/crm/deals", { deal })).deal;
+  };
+  const change = (deal: MessageJson, responsibleId: string) => {
+    const dealData = { ...deal.dealData, responsibleId };
+    const body = { deal: { dealData }, updateMask: { paths: ["dealData"] } };
+    return post(fabio, `/crm/deals/${deal.id}`, body, "PUT");
+  };
+  await change(await enter("Dez moedores", hers!), his!);
+  await change(await enter("Um moedor", hers!), his!);
+  await post(fabio, `/crm/deals/${(await enter("Mesa", hers!)).id}`, {}, "DELETE");
+  for (const title of ["Balança", "Torrador"]) await change(await enter(title, gone!), his!);
+  // What is his own or nobody's is his to take.
+  await change(await enter("Caneca", his!), hers!);
+  await change(await enter("Filtro", ""), his!);
+  expect([toldOf("", "elsa"), toldOf("Fábio")]).toEqual([
+    ["2 oportunidades suas agora são de Fábio", 'A oportunidade "Mesa" foi excluída'],
+    ["2 oportunidades de Zeca agora são de Fábio"],
+  ]);
 });
