@@ -1,9 +1,11 @@
 /** What honest colleagues do each day can't be forbidden: whoever gains by it unseen is told of, once a day. */
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type MessageJson, MessageSchema } from "#schema/apps/message/message_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { type PersonJson, PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { CupomSchema, type ImprimirSorteioResponseJson, SorteioSchema } from "#schema/sorteio/sorteio_pb.js";
 import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { memberOf } from "./core/access/companies.ts";
@@ -25,6 +27,9 @@ beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   boss = shop.as("loja.admin");
   boss.records(ProdutoSchema).create({ nome: "Moedor", un: "UN", valorUnitario: 689, situacao: "ATIVO" }, "grinder");
+  boss
+    .records(PaymentMethodSchema)
+    .create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true }, "cash");
 });
 afterAll(() => shop.close());
 
@@ -32,6 +37,14 @@ const post = <T>(context: Context, path: string, body: object, verb = "POST") =>
   shop.call<T>(context, verb, path, body);
 const toldOf = (name: string, reader = "loja.admin") =>
   inboxOf(boss, reader).flatMap(({ title = "" }) => (title.includes(name) ? [title] : []));
+
+async function sell(by: Context, pedido: PedidoJson = {}): Promise<string> {
+  const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+  const sale = await post<{ pedido: PedidoJson }>(by, "/pedidos", { pedido: { tipo: "ped", produtos, ...pedido } });
+  const payments = [{ formaPagamentoId: "cash", valorPago: sale.pedido.valorTotal }];
+  await post(by, `/pedidos/${sale.pedido.id}/payments`, { payments });
+  return sale.pedido.id!;
+}
 
 it("whoever writes to many customers needs no campaign for it, but is told of, and writes in his own name", async () => {
   const bruno = hire("Bruno");
@@ -123,4 +136,25 @@ it("a seller hears who has taken his deals, and whoever sets commissions if he h
     ["2 oportunidades suas agora são de Fábio", 'A oportunidade "Mesa" foi excluída'],
     ["2 oportunidades de Zeca agora são de Fábio"],
   ]);
+});
+
+it("a coupon that is printed again says so, and whoever prints those of others is told of", async () => {
+  const [gil, hana] = [hire("Gil", "cashier"), hire("Hana", "cashier")];
+  const { id = "" } = boss.records(SorteioSchema).create({ nome: "Natal", aCada: 300 });
+  await sell(gil);
+  await sell(hana);
+  const cuponsIds = boss.records(CupomSchema).list({ orderBy: [{ fieldName: "numero" }] });
+  const print = async (by: Context, coupons = cuponsIds) => {
+    const body = { id, cuponsIds: coupons.map((coupon) => coupon.id) };
+    const { response } = await post<ImprimirSorteioResponseJson>(by, "/sorteios/imprimir", body);
+    return (JSON.parse(response!.data!) as { cupons: { via: string }[] }).cupons.map(({ via }) => via);
+  };
+  const first = expect.stringMatching(/^Impresso em .* por Gil$/) as string;
+  const again = expect.stringMatching(/^2ª via de .* por Hana; a anterior, de .* por Gil$/) as string;
+  const own = cuponsIds.slice(0, 2);
+  expect(await print(gil, [...own, ...own])).toEqual([first, first]);
+  expect(toldOf("Gil")).toEqual([]);
+  expect(await print(hana, own)).toEqual([again, again]);
+  expect(toldOf("Hana")).toEqual(["Hana imprimiu 2 cupons de Natal de colegas ou de outro dia"]);
+  boss.records(SorteioSchema).remove(id);
 });

@@ -1,15 +1,24 @@
 /** Raffles: sales get coupons when they are closed, and lose them when they are reopened or cancelled. */
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { CupomSchema, SorteioSchema, SorteioService, type SorteioJson } from "#schema/sorteio/sorteio_pb.js";
-import { dayOf } from "../../../src/core/money/days.ts";
+import {
+  CupomSchema,
+  SorteioSchema,
+  SorteioService,
+  type CupomJson,
+  type SorteioJson,
+} from "#schema/sorteio/sorteio_pb.js";
+import { dayOf, today } from "../../../src/core/money/days.ts";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Layout } from "../../../src/modules/reports/shared/layout.ts";
 import { rollFoot, rollHead } from "../../../src/modules/reports/shared/parts.ts";
 import { Context } from "../../core/context.ts";
+import { countOfDay } from "../../core/dayNotices.ts";
 import { invalid } from "../../core/errors.ts";
+import { audienceOf, defineEvent, events } from "../../core/notifications.ts";
 import { followRecords, newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -148,6 +157,7 @@ const layout: Layout = {
         { text: "Cupom nº {numero}", bold: true, align: "center", size: 16 },
         { when: "cliente", text: "{cliente}", align: "center" },
         { text: "Venda {venda} · {data|data}", align: "center", size: 8 },
+        { when: "via", text: "{via}", align: "center", size: 8 },
         { when: "texto", text: "{texto}", align: "center", space: 2 },
         { line: "dashed", space: 3 },
       ],
@@ -155,7 +165,27 @@ const layout: Layout = {
   ],
 };
 
-/** Prints coupons, for users who may see sales. */
+const printed = defineEvent({
+  key: "vendas.sorteio.impresso",
+  name: "Cupons de sorteio impressos depois",
+  description: "Quem imprimiu cupons de vendas de colegas ou de outro dia, que podem não chegar ao cliente",
+  group: "vendas",
+  permission: "vendas.sorteio.altera",
+});
+
+/** Whoever sells hands out the coupons at once. Later on somebody may look for the number that was drawn. */
+function tellPrinted(context: Context, raffle: SorteioJson, own: readonly CupomJson[]): void {
+  if (context.can("vendas.sorteio.altera")) return;
+  const isLate = ({ userId, createdAt = "" }: CupomJson) => userId !== context.user.id || dayOf(createdAt) !== today();
+  const names = own.filter(isLate).map(({ numero }) => `nº ${numero}`);
+  if (!names.length) return;
+  const titleOf = (count: number) =>
+    `${context.user.name} imprimiu ${countText(count, "cupom", "cupons")} de ${raffle.nome} de colegas ou de outro dia`;
+  const readers = audienceOf(context, events.get(printed)!).map(({ id = "" }) => id);
+  countOfDay(context, printed, { about: raffle.id!, names, titleOf, isUsual: true }, readers);
+}
+
+/** Prints coupons, for users who may see sales. A second one says so, since a sale without a name pays whoever holds the paper. */
 rule(service.imprimir, ({ id = "", cuponsIds = [] }, context) => {
   if (
     !(["vendas.sorteio.consulta", "vendas.pedido.consulta", "vendas.pdv.consulta"] as const).some((right) =>
@@ -164,15 +194,24 @@ rule(service.imprimir, ({ id = "", cuponsIds = [] }, context) => {
   )
     context.demand("vendas.sorteio.consulta");
   const raffle = context.records(SorteioSchema).get(id);
-  const own = cuponsIds
+  const own = [...new Set(cuponsIds)]
     .flatMap((cupomId) => coupons(context).find(cupomId) ?? [])
     .filter(({ sorteioId, anuladoEm }) => sorteioId === id && !anuladoEm);
-  const cupons = own.map(({ numero = 0, pessoaNome, pedidoNumero, createdAt }) => ({
+  const [impressoEm, impressoPor] = [new Date().toISOString(), context.user.name ?? ""];
+  context.transaction(() => {
+    for (const coupon of own) coupons(context).update(coupon.id!, { ...coupon, impressoEm, impressoPor });
+    tellPrinted(context, raffle, own);
+  });
+  const by = (when: string, who = "") => `${formatDatetime(when, "DD/MM/YYYY HH:mm")} por ${who}`;
+  const cupons = own.map(({ numero = 0, pessoaNome, pedidoNumero, createdAt, ...before }) => ({
     sorteio: raffle.nome,
     numero: String(numero).padStart(6, "0"),
     cliente: pessoaNome,
     venda: String(pedidoNumero ?? ""),
     data: createdAt,
+    via: before.impressoEm
+      ? `2ª via de ${by(impressoEm, impressoPor)}; a anterior, de ${by(before.impressoEm, before.impressoPor)}`
+      : `Impresso em ${by(impressoEm, impressoPor)}`,
     texto: raffle.cupomImpressao,
   }));
   return { response: { id, data: JSON.stringify({ template: layout, cupons }) } };
