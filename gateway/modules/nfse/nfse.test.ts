@@ -916,6 +916,22 @@ it.each([
   expect([valorTotal, (await read(nfseId, "degusta")).total, nfe.total]).toEqual([649, nights, 649 - nights]);
 });
 
+it("a meal that is put on a room leaves the price of its nights on their note", async () => {
+  const call = (path: string, body: object) => ask<{ pedido: PedidoJson }>("POST", path, body, "degusta");
+  const wine = { nome: "Vinho", valorUnitario: 90, ncm: "22042100", situacao: "ATIVO" };
+  const { id: produtoId } = companies.as("degusta.admin").records(ProdutoSchema).create(wine);
+  const sit = async (number: number, more: PedidoJson) => {
+    const pedido = { tipo: "ped", pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address }, ...more };
+    return (await call("/pedidos", { pedido: { ...pedido, consumptionControl: { number } } })).pedido.id!;
+  };
+  const room = await sit(1, { servicos: [{ servicoId: "degusta-hora", quantidade: 2, valorUnitario: 250 }] });
+  const fee = { acrescimoPercentual: 10, acrescimoValor: 9 };
+  const meal = await sit(2, { produtos: [{ produtoId, quantidade: 1 }], ...fee });
+  await call("/mesas/merge", { sources: [room, meal].map((orderId) => ({ orderId })), targetNumber: 1 });
+  const { pedido } = await call("/pedidos/gera-nf", { ids: [room], tipo: "nfse", apenasGerar: true });
+  expect([pedido.valorTotal, (await read(pedido.nfseId!, "degusta")).total]).toEqual([599, 500]);
+});
+
 it("of places in a course, the note bears those that were not given back", async () => {
   const context = companies.as("oficina.admin");
   context.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "coins");

@@ -9,6 +9,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
+import { isServiceProduct } from "../nfe/shared/services.ts";
 import { joinedDiscounts, withDiscounts } from "../orders/shared/discounts.ts";
 import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
@@ -269,7 +270,11 @@ function joinedFee(context: Context, found: readonly PedidoJson[]): PedidoJson {
   const sum = (member: "subtotal" | "cents") => fees.reduce((total, fee) => total + fee[member], 0);
   const isSame = fees.every(({ percent }) => percent === fees[0]!.percent);
   const acrescimoPercentual = isSame ? fees[0]!.percent : asPercent(sum("cents"), sum("subtotal"), 3);
-  return { acrescimoValor: fromCents(sum("cents")), acrescimoPercentual, acrescimoFixo: false };
+  // A meal that is put on a room leaves the price of its nights as it was, also on their note.
+  const hasServices = found.some(
+    ({ servicos, produtos = [] }) => servicos?.length || produtos.some((line) => isServiceProduct(context, line)),
+  );
+  return { acrescimoValor: fromCents(sum("cents")), acrescimoPercentual, acrescimoFixo: !isSame && hasServices };
 }
 
 /** Moves the lines of several tables into one order. The emptied orders are closed as merged. */
