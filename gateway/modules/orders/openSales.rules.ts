@@ -5,9 +5,9 @@
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { startOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { defineEvent, mayHear, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
@@ -17,24 +17,32 @@ const RIGHT = "vendas.pedido.estorno";
 
 const event = defineEvent({
   key: "vendas.abertas",
-  name: "Vendas abertas sem pagamento",
-  description: "Quantas vendas de cada colega continuam abertas, sem pagamento, com as mercadorias já fora do estoque",
+  name: "Vendas abertas há dias",
+  description: "Quantas vendas de cada colega continuam abertas e a pagar, com as mercadorias já fora do estoque",
   group: "vendas",
   permission: RIGHT,
 });
 
 /** Whoever takes goods along pays within these days, and reads are no more frequent. */
 const DAYS = 7;
-/** Where nobody was told before. */
-const FIRST_DAYS = 60;
+/** No order is promised for later than this: anybody can write a day into it. */
+const MOST_DAYS = 90;
 const TOLD = "gateway.OpenSales";
 
-/** A service order waits for its customer, and one that is to be delivered later has its goods in the house. */
-const isGone = ({ produtos = [], primeiraEntrega, previsaoEntrega = "", tipo }: PedidoJson): boolean =>
+/** A service order waits for its customer. */
+const isGone = ({ produtos = [], primeiraEntrega, tipo }: PedidoJson): boolean =>
   Boolean(primeiraEntrega) ||
-  (tipo === "ped" &&
-    previsaoEntrega < new Date().toISOString() &&
-    produtos.some(({ stockDecreaseApplied, comodato }) => stockDecreaseApplied && !comodato));
+  (tipo === "ped" && produtos.some(({ stockDecreaseApplied, comodato }) => stockDecreaseApplied && !comodato));
+
+/** From when on an order should be paid: until its delivery the goods are in the house. */
+function dueFrom({ dataHoraRegistro = "", previsaoEntrega = "" }: PedidoJson): string {
+  const latest = startOf(addDays(dayOf(dataHoraRegistro), MOST_DAYS));
+  return previsaoEntrega > latest ? latest : previsaoEntrega > dataHoraRegistro ? previsaoEntrega : dataHoraRegistro;
+}
+
+/** What nobody has paid yet of what others have seen it ask for: a first real, or a price of one, ends no debt. */
+const missingOf = ({ divida, totalVisto, valorTotalPago }: PedidoJson): Cents =>
+  Math.max(toCents(divida), toCents(totalVisto?.pediu) - toCents(valorTotalPago));
 
 /** Each order is counted once, when it has come of age. */
 export function tellOpenSales(context: Context): void {
@@ -45,17 +53,17 @@ export function tellOpenSales(context: Context): void {
   const conditions: FilterConditionJson[] = [
     { fieldName: "tipo", operator: "IN", value: "ped,os" },
     { fieldName: "situacao", value: "PENDENTE" },
-    { fieldName: "dataHoraRegistro", operator: "GTE", value: last || startOf(addDays(today(), -FIRST_DAYS)) },
-    { fieldName: "dataHoraRegistro", operator: "LT", value: until },
+    { fieldName: "dataHoraRegistro", operator: "GTE", value: startOf(addDays(today(), -MOST_DAYS - 3 * DAYS)) },
   ];
   const writers = new Map<string, { name: string; count: number; cents: number }>();
   for (const order of orders(context).iterate({ conditions })) {
-    const { userId = "", userName = "", valorTotalPago, divida } = order;
+    const { userId = "", userName = "" } = order;
+    const [since, missing] = [dueFrom(order), missingOf(order)];
+    if (since < last || since >= until || missing <= 0 || !isGone(order)) continue;
     const writer = userId ? context.users.find(userId) : undefined;
-    if (toCents(valorTotalPago) || !toCents(divida) || !isGone(order)) continue;
     if (!writer || mayHear(context, RIGHT, writer)) continue;
     const known = writers.get(userId) ?? { name: userName, count: 0, cents: 0 };
-    writers.set(userId, { ...known, count: known.count + 1, cents: known.cents + toCents(divida) });
+    writers.set(userId, { ...known, count: known.count + 1, cents: known.cents + missing });
   }
   context.transaction(() => {
     store.put(TOLD, orgId, { id: "last", data: { until } });
@@ -64,7 +72,7 @@ export function tellOpenSales(context: Context): void {
     const count = all.reduce((sum, one) => sum + one.count, 0);
     notify(context, {
       event,
-      title: `${countText(count, "venda aberta", "vendas abertas")} há mais de ${DAYS} dias, sem pagamento`,
+      title: `${countText(count, "venda aberta", "vendas abertas")} há mais de ${DAYS} dias, ainda a pagar`,
       body: all
         .map(
           (one) => `${one.name}: ${countText(one.count, "venda", "vendas")}, ${formataDinheiro(fromCents(one.cents))}`,

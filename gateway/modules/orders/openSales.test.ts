@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { memberOf } from "../../core/access/companies.ts";
@@ -15,6 +16,8 @@ beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
   boss = shop.as("loja.admin");
   boss.records(ProdutoSchema).create({ nome: "Moedor", un: "UN", valorUnitario: 689, situacao: "ATIVO" }, "grinder");
+  const cash = { nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true } as const;
+  boss.records(PaymentMethodSchema).create(cash, "cash");
   const orgs = { loja: memberOf("loja", "sales") };
   const bruno = { name: "Bruno", email: "bruno@x.example", username: "bruno", defaultOrgId: "loja", orgs };
   shop.system.users.create(bruno, "bruno");
@@ -35,10 +38,14 @@ it("whoever releases refunds reads once of each old order that nobody has paid, 
   const bruno = shop.as("bruno");
   await sell(bruno);
   await sell(boss);
+  // A first real makes no difference, and what is to be delivered later waits for that day.
+  const begun = await sell(bruno);
+  const payments = [{ formaPagamentoId: "cash", valorPago: 1 }];
+  await shop.call(bruno, "POST", `/pedidos/${begun}/payments`, { payments });
   await sell(bruno, { previsaoEntrega: "2027-04-20T15:00:00Z" });
   const told = () =>
     inboxOf(boss, "loja.admin").flatMap(({ title, body }) =>
-      title?.includes("sem pagamento") ? [`${title}: ${body}`] : [],
+      title?.includes("ainda a pagar") ? [`${title}: ${body}`] : [],
     );
   const passes = (day: number) => {
     at(day);
@@ -48,9 +55,11 @@ it("whoever releases refunds reads once of each old order that nobody has paid, 
   expect(told()).toEqual([]);
   passes(12);
   passes(13);
-  expect(told()).toEqual([expect.stringMatching(/^1 venda aberta .*: Bruno: 1 venda, R\$\s689,00$/)]);
+  expect(told()).toEqual([expect.stringMatching(/^2 vendas abertas .*: Bruno: 2 vendas, R\$\s1.377,00$/)]);
   await sell(bruno);
   passes(20);
   passes(30);
   expect(told()).toHaveLength(2);
+  for (const day of [37, 44, 51, 58, 65]) passes(day);
+  expect(told()).toHaveLength(3);
 });
