@@ -368,8 +368,9 @@ rule(PublicPedidoService.method.confirmReceipt, ({ confirmerName = "", ...link }
       jaConfirmado = Boolean(stored.confirmationReceipt?.dateTime);
       if (!jaConfirmado)
         tellCustomer(context, stored.pessoa?.id, (company) => ({
-          subject: `Recebimento confirmado a ${company}`,
-          text: `${userName} confirmou pelo link que recebeu ${documentLabel(stored)}, em seu nome.`,
+          subject: `Recebimento confirmado em ${company}`,
+          // Without the name, which anybody can type: it might be any text.
+          text: `Pelo link que ${company} enviou, foi confirmado em seu nome que ${documentLabel(stored)} chegou.`,
         }));
       return withReceipt(context, stored, { userName, url: receiptLink(context, stored) }, ", pelo link");
     },

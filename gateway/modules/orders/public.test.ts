@@ -232,7 +232,7 @@ it("a customer hears what was agreed to or confirmed in her name, since the staf
     await shop.call(visitor, "POST", `/public/recebimento/loja/${sale.id}`, confirmed);
   }
   expect(mailsTo(shop.store, "lia@x.example").map(({ text }) => text)).toEqual([
-    expect.stringMatching("Lia Prado confirmou pelo link que recebeu Pedido"),
+    expect.stringMatching("confirmado em seu nome que Pedido"),
     expect.stringMatching("você aprovou o orçamento. Se não foi você"),
   ]);
 });
