@@ -4,6 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { read_only, sealed, secret } from "#schema/api/options_pb.js";
+import { ShipmentConfigSchema, type ShipmentConfigJson } from "#schema/shipment/shipment_pb.js";
 import { isAlike } from "../src/core/services/bothChanged.ts";
 import { collect } from "./core/collect.ts";
 import { Context } from "./core/context.ts";
@@ -229,6 +230,15 @@ it("keeps what two people change on one page of settings", async () => {
     }
   }
   expect(kept.sort()).toEqual(["Config", "CrmConfig", "OrgGroup", "ShipmentConfig", "SupportConfig"]);
+});
+
+it("keeps what two people enter at once in settings that nobody had saved before", async () => {
+  for (const { id } of ana.records(ShipmentConfigSchema).list()) ana.records(ShipmentConfigSchema).remove(id!);
+  const save = (who: Context, config: ShipmentConfigJson) => send(who, "PUT", "/shipment-config", { config });
+  await save(ana, { requireSignature: true, templateEmailFailed: "Não deu", slaLongHaulDays: 3 });
+  await save(bia, { requireSignature: false, templateEmailFailed: "", slaLongHaulDays: 5 });
+  const [kept] = ana.records(ShipmentConfigSchema).list();
+  expect(kept).toMatchObject({ requireSignature: true, templateEmailFailed: "Não deu", slaLongHaulDays: 5 });
 });
 
 it("knows of every record with parts when it was changed last", () => {
