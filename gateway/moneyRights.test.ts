@@ -30,8 +30,9 @@ import { inboxOf } from "./core/notifications.ts";
 import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 import { orders } from "./modules/orders/shared/orders.ts";
-import { provenAddress } from "./modules/people/shared/contacts.ts";
+import { authorOf, provenAddress } from "./modules/people/shared/contacts.ts";
 import { creditCashback } from "./modules/titles/shared/cashback.ts";
+import { tellCreditUsed } from "./modules/titles/shared/creditUse.ts";
 import { issueLetter } from "./modules/titles/shared/creditLetters.ts";
 
 let shop: TestCompanies;
@@ -752,6 +753,24 @@ it("the cashier takes back no payment that she has received, where refunds ask f
   await post(boss, `/approvals/${approval.id}/decide`, { approved: true });
   expect(await outcome(post(camila, ...ways[0]))).toBe("done");
   boss.records(ConfigSchema).update("loja", config);
+});
+
+it("a mailbox that a seller has typed for a customer speaks for her towards nobody unheard", async () => {
+  const [his, hers] = ["bruno3@x.example", "31988887777"];
+  const { person } = await post<{ person: PersonJson }>(salesman, "/pessoas", {
+    person: { name: "Lina Prado", contacts: [{ id: "1", email: his, phone: hers }] },
+  });
+  const people = (context: Context) => context.records(PersonSchema);
+  const said = (to: string) => mailsTo(shop.store, to).map(({ subject }) => subject);
+  tellCreditUsed(shop.as("camila"), person.id!, "do seu cashback", 4000, 0);
+  expect([said(his), said(hers)]).toEqual([["Seu crédito em Loja foi usado"], ["Seu crédito em Loja foi usado"]]);
+  // Nor is he anybody else by way of the portal that it has opened.
+  const customer = { id: "lina", name: "Lina Prado", personId: person.id };
+  const portal = new Context(shop.store, { customer, orgId: "loja" });
+  people(portal).update(person.id!, { ...person, contacts: [{ id: "1", email: "bruno4@x.example", phone: hers }] });
+  const now = people(boss).get(person.id!);
+  expect(provenAddress(boss, now, "email")).toBe("bruno4@x.example");
+  expect(authorOf(boss, now, "email", "bruno4@x.example")).toBe("bruno");
 });
 
 /** The words of the day about a colleague. */

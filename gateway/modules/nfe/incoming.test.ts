@@ -948,6 +948,19 @@ it("instalments that are added or removed again after a lost answer count once",
   for (let i = 0; i < 2; i++) expect(await values("DELETE", `${nfeId}/duplicatas/new`)).toEqual([600, 600]);
 });
 
+it("an instalment keeps what two people change in it", async () => {
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: (await sendNote()).chave });
+  const [read] = nfe.duplicatas!;
+  const save = (duplicata: object) =>
+    ask("shop", "PUT", `/nfe-entrada/duplicatas/${read!.id}`, {
+      nfeId: nfe.id,
+      duplicata: { ...read, ...duplicata },
+      updateMask: { paths: Object.keys(duplicata) },
+    });
+  await save({ numero: "A" });
+  expect((await save({ valor: 599 })).nfe.duplicatas![0]).toMatchObject({ numero: "A", valor: 599 });
+});
+
 it("a note that one person refuses while another one accepts it stays accepted", async () => {
   const { chave } = await sendNote();
   const {

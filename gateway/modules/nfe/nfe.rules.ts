@@ -1,7 +1,16 @@
 /** Lists, headers and rows of the three kinds of notes: shared rules for the paths of each kind. */
+import type { DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import type { FieldMaskJson } from "#schema/metadata/metadata_pb.js";
 import { type NfeProdutoJson, NfeProdutoSchema } from "#schema/nfe/item_pb.js";
-import { NfeSchema, type NfeJson, type NfePagamentoJson } from "#schema/nfe/nfe_pb.js";
+import {
+  NfeDuplicataSchema,
+  NfePagamentoSchema,
+  NfeSchema,
+  NfeVolumeSchema,
+  type NfeJson,
+  type NfePagamentoJson,
+} from "#schema/nfe/nfe_pb.js";
 import {
   NfceService,
   NfeEntradaService,
@@ -262,6 +271,13 @@ function added<T extends { id?: string }>(rows: T[] = [], row: T): T[] {
 const replaced = <T extends { id?: string }>(rows: T[] = [], id: string | undefined, row: T): T[] =>
   rows.with(positionOf(rows, id), { ...row, id });
 
+/** The row with what was typed in it: a colleague may have changed the rest. */
+const typedRow = <Row extends { id?: string }>(
+  desc: DescMessage,
+  rows: Row[] = [],
+  { id, row, mask }: { id?: string; row: Row; mask?: FieldMaskJson },
+): Row => (mask?.paths?.length ? (changed(desc, rows[positionOf(rows, id)]!, row, mask) as Row) : row);
+
 function paymentOf(context: Context, payment: NfePagamentoJson): NfePagamentoJson {
   if (!(Number(payment.valor) > 0)) throw invalid("Informe o valor do pagamento.", "pagamento.valor");
   // Take the payment type from the chosen method; the page may still send that of the former one.
@@ -416,11 +432,11 @@ function serve(
       ),
     })),
   }));
-  rule(method.updatePagamento, ({ nfeId, id, pagamento = {} }, context) => {
-    const nfe = change(context, nfeId, (note) => ({
-      ...note,
-      pagamentos: replaced(note.pagamentos, id, paymentOf(context, pagamento)),
-    }));
+  rule(method.updatePagamento, ({ nfeId, id, pagamento: row = {}, updateMask: mask }, context) => {
+    const nfe = change(context, nfeId, (note) => {
+      const typed = typedRow(NfePagamentoSchema, note.pagamentos, { id, row, mask });
+      return { ...note, pagamentos: replaced(note.pagamentos, id, paymentOf(context, typed)) };
+    });
     return { nfe, pagamento: nfe.pagamentos!.find((row) => row.id === id) };
   });
   rule(method.deletePagamento, ({ nfeId, id }, context) => ({
@@ -462,8 +478,11 @@ function serve(
       return { ...note, duplicatas: added(note.duplicatas, { ...duplicata, numero }) };
     }),
   }));
-  rule(method.updateDuplicata, ({ nfeId, id, duplicata = {} }, context) => {
-    const nfe = change(context, nfeId, (note) => ({ ...note, duplicatas: replaced(note.duplicatas, id, duplicata) }));
+  rule(method.updateDuplicata, ({ nfeId, id, duplicata: row = {}, updateMask: mask }, context) => {
+    const nfe = change(context, nfeId, (note) => {
+      const typed = typedRow(NfeDuplicataSchema, note.duplicatas, { id, row, mask });
+      return { ...note, duplicatas: replaced(note.duplicatas, id, typed) };
+    });
     return { nfe, duplicata: nfe.duplicatas!.find((row) => row.id === id) };
   });
   rule(method.deleteDuplicata, ({ nfeId, id }, context) => ({
@@ -477,8 +496,11 @@ function serve(
       volumes: added(note.volumes, { createdAt: new Date().toISOString(), ...volume }),
     })),
   }));
-  rule(method.updateVolume, ({ nfeId, id, volume = {} }, context) => {
-    const nfe = change(context, nfeId, (note) => ({ ...note, volumes: replaced(note.volumes, id, volume) }));
+  rule(method.updateVolume, ({ nfeId, id, volume: row = {}, updateMask: mask }, context) => {
+    const nfe = change(context, nfeId, (note) => {
+      const typed = typedRow(NfeVolumeSchema, note.volumes, { id, row, mask });
+      return { ...note, volumes: replaced(note.volumes, id, typed) };
+    });
     return { nfe, volume: nfe.volumes!.find((row) => row.id === id) };
   });
   rule(method.deleteVolume, ({ nfeId, id }, context) => ({

@@ -30,7 +30,7 @@ import {
   sendRecovery,
   setPassword,
 } from "./accounts.ts";
-import { provenAddress } from "../people/shared/contacts.ts";
+import { addressesOf, provenAddress } from "../people/shared/contacts.ts";
 import { shownAgreements } from "./agreements.ts";
 import { companyView, personView } from "./shared/views.ts";
 import { createPerson, demandHuman, enter, readApplicant, type Applicant } from "./visitors.ts";
@@ -274,8 +274,9 @@ function answerKnown(
   context: Context,
   person: PersonJson,
   { email: typed }: Applicant,
-  { requireManualApproval }: PortalSettingsJson,
+  settings: PortalSettingsJson,
 ): void {
+  const { requireManualApproval } = settings;
   const account = accounts(context).first({ match: { personId: person.id } });
   if (account) {
     if (account.status !== "blocked" && account.status !== "inactive") sendRecovery(context, account);
@@ -293,6 +294,14 @@ function answerKnown(
   if (isEmail(email)) {
     const status = requireManualApproval ? "waiting" : "invited";
     sendRecovery(context, createAccount(context, person, { email, status }));
+    // The mailbox may be that of whoever has typed it.
+    for (const address of addressesOf(context, person, Infinity))
+      if (address.channel)
+        sendMail(context, {
+          ...address,
+          subject: "Acesso ao portal",
+          text: `Alguém pediu um acesso ao portal de ${companyView(context, settings).name} com o seu CPF ou CNPJ. Se não foi você, avise a empresa agora.`,
+        });
     if (requireManualApproval) tellWaiting(context, person);
     return;
   }

@@ -46,6 +46,13 @@ abstract class NoteList<Row extends AnyRecord> extends BaseService<Row> {
     return id;
   }
 
+  /** What was typed in an open row: a colleague may have changed other members of it. */
+  protected get updateMask(): { paths: string[] } | undefined {
+    const rows = this.note.record[this.parentField as keyof NfeJson] as Row[] | undefined;
+    const read = rows?.find(({ id }) => id === this.record.id);
+    return read && { paths: ["id", ...changedMembers(this.record, read)] };
+  }
+
   /** Answers the changed note to the caller; after a deletion it is merged into the open note here. */
   protected async told(what: keyof Texts, work: Promise<{ nfe?: NfeJson }>): Promise<{ record: Row }> {
     try {
@@ -162,7 +169,7 @@ export class NfePagamentoService extends NoteList<NfePagamentoJson> {
       "update",
       this.call(
         this.note.methods.updatePagamento,
-        { nfeId: this.nfeId, id: this.record.id, pagamento: this.record },
+        { nfeId: this.nfeId, id: this.record.id, pagamento: this.record, updateMask: this.updateMask },
         EACH,
       ),
     );
@@ -257,7 +264,7 @@ export class NfeDuplicataService extends NoteList<NfeDuplicataJson> {
       "update",
       this.call(
         this.note.methods.updateDuplicata,
-        { nfeId: this.nfeId, id: this.record.id, duplicata: this.record },
+        { nfeId: this.nfeId, id: this.record.id, duplicata: this.record, updateMask: this.updateMask },
         EACH,
       ),
     );
@@ -306,7 +313,11 @@ export class NfeVolumeService extends NoteList<NfeVolumeJson> {
   override crudUpdate() {
     return this.told(
       "update",
-      this.call(this.note.methods.updateVolume, { nfeId: this.nfeId, id: this.record.id, volume: this.record }, EACH),
+      this.call(
+        this.note.methods.updateVolume,
+        { nfeId: this.nfeId, id: this.record.id, volume: this.record, updateMask: this.updateMask },
+        EACH,
+      ),
     );
   }
 

@@ -4,7 +4,7 @@
  */
 import { PersonSchema, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
-import { isPortalAuthor, type Context } from "../../../core/context.ts";
+import { Context, isPortalAuthor } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 
 /** The name by which to greet: of a company its contact's, and its own as a whole only if there is none. */
@@ -48,6 +48,8 @@ export function addressNow(context: Context, personId = "", member: "email" | "p
 
 /** For so long an address that the staff has typed proves nothing; its former owner was told, and may object. */
 const TRIAL_DAYS = 30;
+const DAY = 86_400_000;
+const trusted = (): string => new Date(Date.now() - TRIAL_DAYS * DAY).toISOString();
 
 /**
  * The address by which a person proves who he is where nobody looks on: links to accounts and signatures go there. Whoever may
@@ -61,33 +63,59 @@ export function provenAddress(context: Context, person: PersonJson, member: "ema
   const isTyped = ({ contacts = [] }: PersonJson, address: string) =>
     contacts.some((contact) => contact[member] === address) &&
     !isBehind({ contacts }, member, (one) => one === address);
-  const trusted = new Date(Date.now() - TRIAL_DAYS * 86_400_000).toISOString();
   for (const [place, version] of versions.entries()) {
     const { at, data } = version;
     const address = addressOf(data as PersonJson);
     const before = versions[place + 1];
     if (!address || (before && addressOf(before.data as PersonJson) === address)) continue;
     if (!before && isTyped(data as PersonJson, address)) return isTyped(person, address) ? "" : address;
-    if (!before || at <= trusted || isPortalAuthor(version)) return address;
+    if (!before || at <= trusted() || isPortalAuthor(version)) return address;
   }
   const now = addressOf(person);
   return versions.length || isTyped(person, now) ? "" : now;
 }
 
-/** Who has entered this address: towards him it proves nothing. */
-export function authorOf(
-  context: Context,
-  { id = "" }: PersonJson,
-  member: "email" | "phone",
-  address: string,
-): string {
-  const has = ({ contacts = [] }: PersonJson) => contacts.some((contact) => contact[member] === address);
-  return (
-    context
-      .records(PersonSchema)
-      .versions(id)
-      .findLast(({ data }) => has(data as PersonJson))?.userId ?? ""
+/** The version with which the register got this address, and the one before. */
+function entryOf(context: Context, { id = "" }: PersonJson, member: "email" | "phone", address: string) {
+  const versions = context.records(PersonSchema).versions(id);
+  const place = versions.findLastIndex(({ data }) =>
+    (data as PersonJson).contacts?.some((contact) => contact[member] === address),
   );
+  return { entry: versions[place], before: versions[place + 1] };
+}
+
+/**
+ * Who has entered this address: towards him it proves nothing. One from the portal is worth no more than the mailbox that has
+ * opened it.
+ */
+export function authorOf(context: Context, person: PersonJson, member: "email" | "phone", address: string): string {
+  const { entry, before } = entryOf(context, person, member, address);
+  const opener = entry && isPortalAuthor(entry) ? (before?.data as PersonJson | undefined)?.contacts : undefined;
+  const mailbox = opener?.map(({ email }) => email).find(Boolean);
+  return mailbox ? authorOf(context, person, "email", mailbox) : (entry?.userId ?? "");
+}
+
+/**
+ * Where a person hears what was done in his name. An e-mail that a seller has typed may be the seller's own, so for so many days
+ * the phone of the same record hears it too.
+ */
+export function addressesOf(
+  context: Context,
+  person: PersonJson,
+  days = TRIAL_DAYS,
+): { to: string; channel?: "SMS" }[] {
+  const [email, phone] = [provenAddress(context, person, "email"), provenAddress(context, person, "phone")];
+  const isTried = () => {
+    const { entry } = entryOf(context, person, "email", email);
+    if (!entry?.userId || Date.parse(entry.at) < Date.now() - days * DAY) return true;
+    const user = context.users.find(entry.userId);
+    // Who may give credit needs no mailbox for it.
+    return Boolean(user) && new Context(context.store, { user, orgId: context.orgId }).can("cadastros.pessoa.credito");
+  };
+  return [
+    ...(email ? [{ to: email }] : []),
+    ...(phone && (!email || !isTried()) ? [{ to: phone, channel: "SMS" as const }] : []),
+  ];
 }
 
 /**
@@ -104,8 +132,7 @@ export function isProvenBy(
   const versions = context.records(PersonSchema).versions(person.id!);
   const before = versions.findIndex(({ data }) => !isBehind(data as PersonJson, member, test));
   const since = versions[before - 1];
-  const trusted = new Date(Date.now() - TRIAL_DAYS * 86_400_000).toISOString();
-  return !since || since.at <= trusted || isPortalAuthor(since);
+  return !since || since.at <= trusted() || isPortalAuthor(since);
 }
 
 /** Documents name the address that their customer had then: they are not sent to one that he gave up. */

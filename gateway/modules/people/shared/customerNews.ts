@@ -3,21 +3,24 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { companyName } from "../../../../src/core/config/companyName.ts";
 import type { Context } from "../../../core/context.ts";
 import { sendMail, shortGreeting } from "../../../core/outbox.ts";
-import { greetingName, provenAddress } from "./contacts.ts";
+import { addressesOf, greetingName } from "./contacts.ts";
 
 export interface News {
   subject: string;
   text: string;
 }
 
-/** Answers whether there is an address that proves him. */
-export function tellCustomer(context: Context, personId = "", newsOf: (company: string) => News): boolean {
+/** Answers whether there is an address that proves him. `days` as in `addressesOf`. */
+export function tellCustomer(
+  context: Context,
+  personId = "",
+  newsOf: (company: string) => News,
+  days?: number,
+): boolean {
   const person = personId ? context.records(PersonSchema).find(personId) : undefined;
-  const email = person && provenAddress(context, person, "email");
-  const to = email || (person && provenAddress(context, person, "phone"));
-  if (!to) return false;
+  const addresses = person ? addressesOf(context, person, days) : [];
   const { subject, text } = newsOf(companyName(context.orgs.get(context.orgId)));
-  const whole = `${shortGreeting(greetingName(person))}. ${text} Se não foi você, avise a empresa agora.`;
-  context.afterwards(() => sendMail(context, { ...(!email && { channel: "SMS" }), to, subject, text: whole }));
-  return true;
+  const whole = `${shortGreeting(greetingName(person ?? {}))}. ${text} Se não foi você, avise a empresa agora.`;
+  for (const address of addresses) context.afterwards(() => sendMail(context, { ...address, subject, text: whole }));
+  return addresses.length > 0;
 }

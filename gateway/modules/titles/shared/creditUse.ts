@@ -9,16 +9,17 @@ import { tellCustomer, type News } from "../../people/shared/customerNews.ts";
 import { tellUnseenCredit } from "./firstCredit.ts";
 
 /** Nobody is told what he does himself. */
-const tell = (context: Context, personId: string, newsOf: (company: string) => News): boolean =>
-  Boolean(context.caller.user) && tellCustomer(context, personId, newsOf);
+const tell = (context: Context, personId: string, newsOf: (company: string) => News, days?: number): boolean =>
+  Boolean(context.caller.user) && tellCustomer(context, personId, newsOf, days);
 
 /** `credit` as he reads it: "do seu cashback". */
 export function tellCreditUsed(context: Context, personId: string, credit: string, amount: Cents, left: unknown): void {
   const used = formataDinheiro(fromCents(amount));
-  tell(context, personId, (company) => ({
+  const news = (company: string) => ({
     subject: `Seu crédito em ${company} foi usado`,
     text: `Um pagamento em ${company} usou ${used} ${credit}. Restam ${formataDinheiro(Number(left ?? 0))}.`,
-  }));
+  });
+  tell(context, personId, news, Infinity);
 }
 
 export const tellLetterCancelled = (context: Context, personId: string, amount: Cents): void =>
