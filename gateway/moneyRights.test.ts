@@ -493,6 +493,22 @@ it("a customer's credit does not become somebody else's by another CPF in his re
     for (const other of ["11144477735", ""])
       expect(await outcome(change(salesman, { ...person, cpfCnpj: other }))).toMatch("tem crédito na empresa");
   await change(boss, { ...debtor, cpfCnpj: "11144477735" });
+  // Nor by another name unseen; who marries keeps the first one.
+  const renamed = async (name: string) => {
+    await change(salesman, { ...people.get(debtor.id!), name });
+    return inboxOf(boss, "loja.admin").filter(({ title }) => title!.includes("que compra a prazo, agora se chama"));
+  };
+  expect(await renamed("Devedora Souza")).toEqual([]);
+  expect((await renamed("Outra Souza")).map(({ title }) => title)).toEqual([
+    "Devedora, que compra a prazo, agora se chama Outra Souza",
+  ]);
+  // Whoever is known by a phone alone hears there that another one counts.
+  const reached = async (phone: string) =>
+    change(salesman, { ...people.get(debtor.id!), contacts: [{ id: "1", phone }] });
+  for (const phone of ["31977770001", "(31) 97777-0001", "31977770002"]) await reached(phone);
+  expect(mailsTo(shop.store, "(31) 97777-0001").map(({ subject }) => subject)).toEqual([
+    "Seu telefone no cadastro de Loja mudou",
+  ]);
   const { person } = await post<{ person: PersonJson }>(salesman, "/pessoas", { person: { name: "Nova", cpfCnpj } });
   expect(await outcome(change(salesman, { ...person, cpfCnpj: "15350946056" }))).toBe("done");
 });
