@@ -62,9 +62,9 @@ function claimedBy(context: Context, order: PedidoJson, before: PedidoJson): Cla
   const former = new Map(linesOf(before).map((line) => [line.id, earnerOf(before, line)]));
   const passed = linesOf(order).filter((line) => former.has(line.id) && former.get(line.id) !== earnerOf(order, line));
   if (!passed.length) return [];
-  const own = staffIdsOf(context, context.user);
+  const isOwn = (line: (typeof passed)[number]) => usersOf(context, earnerOf(order, line)).includes(context.user.id!);
   return passed
-    .filter((line) => own.includes(earnerOf(order, line)) && isUnheard(context, former.get(line.id)!))
+    .filter((line) => isOwn(line) && isUnheard(context, former.get(line.id)!))
     .map((line) => ({
       commission: toCents(line.comissaoValor),
       sold: lineTotal(line.valorUnitario, line.quantidade),

@@ -74,12 +74,13 @@ function tell(store: Store, { org, authorId, former }: Change, sellerId: string,
   const nameOf = (id: string) => company.records(PersonSchema).find(id)?.name;
   const seller = nameOf(sellerId) ?? "nenhum vendedor";
   const formers = usersOf(company, former);
+  const isSeller = () => usersOf(company, sellerId).includes(authorId) || sellersOf(company, user).length > 0;
   if (formers.length) {
     const titleOf = (count: number) =>
       count === 1 ? `${names[0]} agora é de ${seller}` : `${count} clientes seus agora são de ${seller}`;
     const userIds = formers.filter((id) => id !== authorId);
     countOfDay(context, lost, { about: sellerId, names, titleOf }, userIds);
-  } else if (sellerId && sellersOf(company, user).length && !context.can(COMMISSION_RIGHT)) {
+  } else if (sellerId && isSeller() && !context.can(COMMISSION_RIGHT)) {
     const kind = former ? `de ${nameOf(former) ?? "quem saiu"}` : "sem vendedor";
     const titleOf = (count: number) =>
       `${countText(count, "cliente", "clientes")} ${kind} agora ${count === 1 ? "é" : "são"} de ${seller}`;
