@@ -12,7 +12,7 @@ import { sellersOf, staffIdsOf, usersOf } from "../people/shared/sellers.ts";
 import { goalsNow } from "../people/shared/goalSellers.ts";
 import { gains, linesOf, NOBODY, replacedIn } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
-import { earnerOf, orders } from "./shared/orders.ts";
+import { earnerOf, orders, withCommissions } from "./shared/orders.ts";
 import { isOfOthers } from "./shared/seenTotals.ts";
 
 /** Tells the document's seller; while he is away whoever wrote it, else all who may see documents of its type. */
@@ -146,7 +146,12 @@ joinSales("sellers", {
   },
   merged: (context, parts, whole, lines) => {
     if (!context.caller.user) return;
-    for (const part of parts) tellClaimed(context, part, claimedBy(context, whole, lines.renamed(part)));
+    for (const part of parts) {
+      const before = lines.renamed(part);
+      // A table gets the lines of others later.
+      const order = withCommissions(context, { ...before, vendedor: whole.vendedor });
+      tellClaimed(context, part, claimedBy(context, order, before));
+    }
   },
 });
 
