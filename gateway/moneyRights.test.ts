@@ -498,7 +498,7 @@ it("a customer's credit does not become somebody else's by another CPF in his re
     await change(salesman, { ...people.get(debtor.id!), name });
     return inboxOf(boss, "loja.admin").filter(({ title }) => title!.includes("que compra a prazo, agora se chama"));
   };
-  expect(await renamed("Devedora Souza")).toEqual([]);
+  expect([await renamed("Devedora Souza"), await renamed("Dona Devedora")]).toEqual([[], []]);
   expect((await renamed("Outra Souza")).map(({ title }) => title)).toEqual([
     "Devedora, que compra a prazo, agora se chama Outra Souza",
   ]);

@@ -21,6 +21,10 @@ const renamed = defineEvent({
 const wordsOf = (...names: (string | undefined)[]): string[] =>
   foldWords(names.join(" ")).match(/[\p{L}\p{N}]+/gu) ?? [];
 
+/** The same first name, or a longer or shorter form. */
+const isSameName = (one: string[], other: string[]): boolean =>
+  one[0] === other[0] || one.every((word) => other.includes(word)) || other.every((word) => one.includes(word));
+
 followRecords((store, { typeName }, { org, id, author, before }) => {
   if (typeName !== PersonSchema.typeName || !author.id || !before) return;
   const person = store.get(typeName, org, id)!.data as PersonJson;
@@ -28,7 +32,7 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const company = new Context(store, { orgId: org });
   // Compared with the last one, two small steps would lead to any name.
   const first = (company.records(PersonSchema).versions(id).at(-1)?.data ?? before) as PersonJson;
-  if (wordsOf(first.name, first.name2).includes(wordsOf(person.name)[0] ?? "")) return;
+  if (isSameName(wordsOf(first.name, first.name2), wordsOf(person.name))) return;
   const user = company.users.find(author.id);
   if (!user || creditRights.some((key) => new Context(store, { orgId: org, user }).can(key))) return;
   if (!Number(person.cliente?.limiteCredito ?? 0) && !hasBoughtOnCredit(company, id)) return;
