@@ -45,3 +45,19 @@ test("a customer answers his quote behind its link, without anybody's session, a
   await visit.getByText("Este link não vale mais").waitFor();
   assert.equal(await visit.getByRole("button", { name: "Tentar de novo" }).count(), 0);
 });
+
+test("a customer confirms the receipt behind the link that the order shows", async () => {
+  const page = await system.signIn();
+  const sold = { servicos: [{ servicoNome: "Revisão", valorUnitario: 80, quantidade: 1 }] };
+  const { pedido } = await askAs<{ pedido: { id: string } }>(page, "POST", "/pedidos", { pedido: sold });
+  await page.goto(`${system.url}/pedidos?id=${pedido.id}`);
+  await page.getByRole("tab", { name: "Entrega" }).click();
+  await page.getByRole("button", { name: "Link para o cliente confirmar" }).click();
+  const link = await page.getByRole("link", { name: /\/recebimento\// }).getAttribute("href");
+
+  const visit = await page.context().newPage();
+  await visit.goto(system.url + new URL(link!).pathname);
+  await visit.getByLabel("Seu nome").fill("Rita");
+  await visit.getByRole("button", { name: "Confirmar recebimento" }).click();
+  await visit.getByText("A empresa já sabe que chegou").waitFor();
+});
