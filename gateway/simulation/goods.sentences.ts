@@ -1,12 +1,14 @@
+import type { InventarioJson } from "#schema/inventario/inventario_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf, startOf } from "../../src/core/money/days.ts";
 import { outcome } from "../core/testCompanies.ts";
 import { places } from "./places.ts";
 import { toLoad, works } from "./production.ts";
 import { freeStock, saleText, toDeliver } from "./sales.ts";
 import { sentence } from "./story.ts";
-import { productIds, products } from "./town.ts";
+import { perTown, productIds, products } from "./town.ts";
 
 export const stillToDeliver = sentence(
   "What was paid and not handed over can still be loaded, and nothing else",
@@ -38,6 +40,25 @@ export const stock = sentence("The shop has what came, less what left and what i
     compare(`${products[id].name} that can be sold`, String(freeStock(town, id)), String(quantidadeEstoqueTotal));
   }
 });
+
+/** What there was on the last evening on which somebody looked. */
+const evenings = perTown((): { day: string; goods: string }[] => []);
+
+export const earlierInventory = sentence(
+  "The inventory list of an earlier day has what there was in its evening",
+  async (town, compare) => {
+    const inventory = async (path: string, body = {}) =>
+      (await town.call<{ inventario: InventarioJson }>("Ana", "POST", `/inventarios${path}`, body)).inventario;
+    const listOf = async (day: string) => {
+      const { id } = await inventory("", { inventario: { data: startOf(day) } });
+      const { itens = [] } = await inventory(`/${id}/gerar`);
+      return itens.map(({ produtoNome, quantidade }) => `${quantidade} ${produtoNome}`).join(", ");
+    };
+    const [now, last] = [dayOf(new Date()), evenings(town).at(-1)];
+    if (last && last.day < now) compare(`inventory of ${last.day}`, last.goods, await listOf(last.day));
+    evenings(town).push({ day: now, goods: await listOf(now) });
+  },
+);
 
 export const otherPlaces = sentence(
   "Each place has what was brought there, and nothing else",
