@@ -29,15 +29,20 @@ const DAYS = 7;
 const MOST_DAYS = 90;
 const TOLD = "gateway.OpenSales";
 
-/** A service order waits for its customer. */
-const isGone = ({ produtos = [], primeiraEntrega, tipo }: PedidoJson): boolean =>
-  Boolean(primeiraEntrega) ||
-  (tipo === "ped" && produtos.some(({ stockDecreaseApplied, comodato }) => stockDecreaseApplied && !comodato));
+/** So long a repair may take, with its parts. */
+const REPAIR_DAYS = 30;
+
+const isGone = ({ produtos = [], primeiraEntrega }: PedidoJson): boolean =>
+  Boolean(primeiraEntrega) || produtos.some(({ stockDecreaseApplied, comodato }) => stockDecreaseApplied && !comodato);
 
 /** From when on an order should be paid: until its delivery the goods are in the house. */
-function dueFrom({ dataHoraRegistro = "", previsaoEntrega = "" }: PedidoJson): string {
-  const latest = startOf(addDays(dayOf(dataHoraRegistro), MOST_DAYS));
-  return previsaoEntrega > latest ? latest : previsaoEntrega > dataHoraRegistro ? previsaoEntrega : dataHoraRegistro;
+function dueFrom({ dataHoraRegistro = "", previsaoEntrega = "", primeiraEntrega, tipo }: PedidoJson): string {
+  const after = (days: number) => startOf(addDays(dayOf(dataHoraRegistro), days));
+  const [earliest, latest] = [
+    tipo === "os" && !primeiraEntrega ? after(REPAIR_DAYS) : dataHoraRegistro,
+    after(MOST_DAYS),
+  ];
+  return previsaoEntrega > latest ? latest : previsaoEntrega > earliest ? previsaoEntrega : earliest;
 }
 
 /** What nobody has paid yet of what others have seen it ask for: a first real, or a price of one, ends no debt. */

@@ -43,6 +43,8 @@ it("whoever releases refunds reads once of each old order that nobody has paid, 
   const payments = [{ formaPagamentoId: "cash", valorPago: 1 }];
   await shop.call(bruno, "POST", `/pedidos/${begun}/payments`, { payments });
   await sell(bruno, { previsaoEntrega: "2027-04-20T15:00:00Z" });
+  // So does a repair, for a month.
+  await sell(bruno, { tipo: "os" });
   const told = () =>
     inboxOf(boss, "loja.admin").flatMap(({ title, body }) =>
       title?.includes("ainda a pagar") ? [`${title}: ${body}`] : [],
@@ -61,5 +63,5 @@ it("whoever releases refunds reads once of each old order that nobody has paid, 
   passes(30);
   expect(told()).toHaveLength(2);
   for (const day of [37, 44, 51, 58, 65]) passes(day);
-  expect(told()).toHaveLength(3);
+  expect(told()).toHaveLength(4);
 });
