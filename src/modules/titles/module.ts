@@ -31,7 +31,7 @@ export default defineModule({
       group: "finance",
       order: 20,
       description: "O que os clientes devem",
-      searchText: "titulos cobrança boleto duplicata fiado caderneta",
+      searchText: "titulos cobrança boleto duplicata fiado caderneta quem me deve",
       when: hasFinance,
       load: ContasReceber,
     }),
