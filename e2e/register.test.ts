@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { globSync, readFileSync } from "node:fs";
 import { describe, it } from "vitest";
 import type { Locator, Page, Request } from "playwright-core";
-import { askAs, desktop, useSystem } from "./system.ts";
+import { askAs, desktop, phone, useSystem } from "./system.ts";
 
 const system = useSystem();
 
@@ -61,6 +61,25 @@ describe("any register", () => {
     await page.keyboard.press("Escape");
     await row.waitFor();
     await page.waitForFunction(() => !history.state.record);
+    await back();
+    await page.waitForURL((address) => address.pathname === "/");
+  });
+
+  it("closes the window in front by the Back button, before that leads away from the page", async () => {
+    const page = await system.signIn(phone);
+    await page.getByRole("link", { name: "Movimento de caixa" }).tap();
+    const window = page.getByRole("dialog", { name: "Transferência entre caixas" });
+    const back = () => page.evaluate(() => history.back());
+    // Twice: the step that was taken back is there again.
+    for (let turn = 0; turn < 2; turn++) {
+      await page.getByRole("button", { name: "Caixa", exact: true }).tap();
+      await page.getByRole("menuitem", { name: "Transferir entre contas" }).tap();
+      await window.waitFor();
+      await back();
+      await window.waitFor({ state: "hidden" });
+      await page.getByRole("button", { name: "Caixa", exact: true }).waitFor();
+      assert.equal(new URL(page.url()).pathname, "/movimento-caixa");
+    }
     await back();
     await page.waitForURL((address) => address.pathname === "/");
   });

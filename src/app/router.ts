@@ -1,5 +1,6 @@
 import { createRouter, createWebHistory, loadRouteLocation, type RouteRecordRaw, type Router } from "vue-router";
 import { useWhiteLabel } from "@/core/brand/whiteLabel";
+import { backClosesWindow } from "@/core/pages/backClosesWindow";
 import { setPageTitle } from "@/core/pages/pageTitle";
 import { NOT_FOUND } from "@/core/pages/tabs";
 import { joinOtherTab } from "@/core/session/otherTabs";
@@ -94,6 +95,7 @@ const ownHomes: Record<string, string> = {
 
 export function createAppRouter(): Router {
   const router = createRouter({ history: createWebHistory(), routes });
+  backClosesWindow(router);
 
   router.beforeEach(({ path, query, hash }) => {
     const home = path === "/" ? ownHomes[window.__ORG_DOMAIN_RESOLUTION__?.usage ?? ""] : undefined;

@@ -1,6 +1,7 @@
 import { inject, onBeforeUnmount, type Ref, watch } from "vue";
 import { routeLocationKey } from "vue-router";
 import { closeTopWindow } from "@/core/kit/dialog/topWindow";
+import { hasClosedWindow } from "@/core/pages/backClosesWindow";
 
 interface BackToListOptions {
   /** A record is shown in place of the list. */
@@ -36,7 +37,8 @@ export function useBackToList({ isOpen, isInFront, leave }: BackToListOptions): 
     history.back();
   });
 
-  async function onBack() {
+  async function onBack(event: PopStateEvent) {
+    if (hasClosedWindow(event)) return;
     const wasReturning = isReturning;
     isReturning = false;
     if (!isHere() || !isOpen.value || isEntry()) return;
