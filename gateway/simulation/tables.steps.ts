@@ -3,10 +3,14 @@ import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { newId } from "../core/records.ts";
 import { priceOf, type Deal, type Line } from "./paper.ts";
+import { codeOnPage, payCode } from "./pay.ts";
 import { drawLine, linesText, openSales, saleText } from "./sales.ts";
 import { step } from "./story.ts";
 import { feeOf, numbers, payTable } from "./tables.ts";
 import { COMPANY, customers, perTown, type Customer, type Sale, type Town } from "./town.ts";
+
+/** What an hour of work costs. */
+const HOUR = 15000;
 
 /** How many tables were taken: each guest gets the next one. */
 const seats = perTown(() => ({ taken: 0 }));
@@ -65,6 +69,39 @@ async function giveBack(town: Town, table: Deal, lines: readonly Line[]): Promis
   town.paper.owe("guest", COMPANY, -paid, "a bad meal", table);
   town.paper.pay("bank", "guest", paid, "Ana", table);
 }
+
+/** Who has work done eats here meanwhile, and pays for both on one page: the service fee is on the meal alone. */
+export const eatMeanwhile = step<{ customer: Customer; line: Line; hours: number }>({
+  weight: 2,
+  draw: (choice, town) => ({
+    customer: choice.one(Object.keys(customers) as Customer[]),
+    line: drawLine(choice, town),
+    hours: choice.number(1, 3),
+  }),
+  says: ({ customer, line, hours }) =>
+    `${customer} has ${hours} hours of work done, eats ${linesText([line])} at a table, and pays both by one link.`,
+  take: async ({ customer, line, hours }, town) => {
+    const begin = async (more: PedidoJson) => {
+      const pessoa = { id: customers[customer].id, nome: customer };
+      const request = { pedido: { tipo: "ped", pessoa, ...more } };
+      return (await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", request)).pedido.id!;
+    };
+    const work = await begin({ servicos: [{ servicoId: "hour", quantidade: hours }] });
+    const number = (seats(town).taken++ % (numbers[0]! - 1)) + 1;
+    const meal = await begin({ consumptionControl: { type: "table", number, guestsCount: 1 } });
+    const product = { produtoId: line.product, quantidade: line.quantity, valorUnitario: line.price / 100 };
+    await town.call("Ana", "POST", `/pedidos/${meal}/produtos`, { productId: newId(), product });
+    const request = { tipo: "ped", ids: [work, meal] };
+    const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos/mescla", request);
+    const bill = { id: pedido.id! };
+    const owed = hours * HOUR + priceOf([line]) + feeOf([line]);
+    town.paper.carry("shop", customer, line.product, line.quantity, bill);
+    town.paper.owe(customer, COMPANY, owed, "work and a meal", bill);
+    const { id, asked } = await codeOnPage(town, customer, bill.id, owed);
+    await payCode(town, id);
+    town.paper.pay(customer, "bank", asked, "office", bill);
+  },
+});
 
 const isUntouched = (town: Town, sale: Sale) =>
   !sale.isDelivered &&

@@ -305,6 +305,11 @@ function furnish(context: Context): void {
         centroCustoId: centres[0],
         estornoPagamentoExigeLiberacao: true,
         descontoMaximo: 25,
+        consumo: {
+          autoApplyServiceFee: true,
+          defaultServiceFeePercent: 10,
+          sectors: [{ code: "PRINCIPAL", name: "Principal", startNumber: 1, endNumber: 20, active: true }],
+        },
       },
       dfe: { ...config.dfe, regimeTributario: "SIMPLES", tributacaoId: "plain", nfceConfig, nfseConfig },
     },
