@@ -68,6 +68,29 @@ function changeLines(context: Context, id: string, change: (adjustment: AjusteEs
   });
 }
 
+/** What has corrected these goods since they were counted: numbers from paper, typed after that, correct nothing a second time. */
+function countedSince(context: Context, { estoqueId }: AjusteEstoqueJson, line: LineJson): string | undefined {
+  const { contadoEm = "" } = line;
+  const later = (fieldName: string) => [{ fieldName, operator: "GT" as const, value: contadoEm }];
+  const done = { match: { situacao: "SITUACAO_FINALIZADO", estoqueId }, conditions: later("finalizadoEm") } as const;
+  const count = adjustments(context)
+    .list({ ...done, limit: 0 })
+    .find((other) => {
+      const own = lineOfGoods(context, other, line);
+      return own && isCounted(own) && !own.contadoDepois && own.contadoEm! > contadoEm;
+    });
+  if (count) return labelOf(count);
+  // The stock was set in the product's form, or by a file.
+  const produtoId = productIdOf(line);
+  return context
+    .records(MovimentoEstoqueSchema)
+    .list({ match: { produtoId, estoqueId, origem: "AJUSTE" }, conditions: later("createdAt"), limit: 0 })
+    .find(
+      ({ origemId = "", estornoDeId, estornadoPorId }) =>
+        !estornoDeId && !estornadoPorId && !adjustments(context).find(origemId),
+    )?.referencia;
+}
+
 /** Adds a new count to a line. An earlier time of counting must be valid. */
 function counted(context: Context, adjustment: AjusteEstoqueJson, line: LineJson): LineJson {
   const isBySerial = context.records(ProdutoSchema).find(productIdOf(line))?.hasSerialControl;
@@ -80,7 +103,7 @@ function counted(context: Context, adjustment: AjusteEstoqueJson, line: LineJson
   const moment = line.contadoEm && Date.parse(line.contadoEm) < Date.now() ? line.contadoEm : undefined;
   return {
     ...line,
-    contadoDepois: undefined,
+    contadoDepois: moment && countedSince(context, adjustment, line),
     ...expected(context, adjustment, { ...line, contadoEm: moment }),
     contadoEm: moment ?? new Date().toISOString(),
     usuarioNome: context.caller.user?.name,
@@ -103,7 +126,7 @@ function added(line: LineJson, more: LineJson): LineJson {
   const quantidade = serial ? serial.serialNumbers!.length : round(line.quantidade! + more.quantidade!, 6);
   return {
     ...line,
-    contadoDepois: undefined,
+    contadoDepois: more.contadoEm ? line.contadoDepois : undefined,
     quantidade,
     serial,
     contagens: [...(line.contagens ?? []), ...(more.contagens ?? [])],

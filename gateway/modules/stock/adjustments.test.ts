@@ -15,7 +15,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
 import { addExamples, removeExamples } from "../../core/samples/examples.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "../orders/shared/defaultPipelines.ts";
@@ -526,6 +526,26 @@ it("a mistake that a count has corrected is not taken out again, and another fin
   moveStock(ana, sale, [{ lineId: "1", produtoId: "ovo", quantidade: -4 }]);
   await count();
   expect(stock("ovo")).toBe(37);
+});
+
+it("numbers from paper correct nothing that was corrected since", async () => {
+  const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
+  const evening = daysAgo(1);
+  const count = async (quantidade: number, more: object = {}) => {
+    const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+    await ask("/produto", { ajusteId, produto: { produtoId: "taca", quantidade, ...more } });
+    const { produtos } = await ask("/finaliza", { ajusteId });
+    return [produtos![0]!.contadoDepois ?? "", stock("taca")];
+  };
+  // Ten should have been there in the evening, and three are sold today.
+  product("taca", 0);
+  const entry = { origem: "MANUAL", origemId: "taca", createdAt: daysAgo(3) } as const;
+  // Only the gateway itself may tell of earlier days.
+  moveStock(new Context(shop.store, { orgId: "loja" }), entry, [{ lineId: "1", produtoId: "taca", quantidade: 10 }]);
+  move("taca", -3);
+  expect(await count(9, { contadoEm: evening })).toEqual(["", 6]);
+  expect(await count(5)).toEqual(["", 5]);
+  expect(await count(8, { contadoEm: evening })).toEqual([expect.stringMatching(/^Ajuste nº /), 5]);
 });
 
 it("asks whoever counts whether the goods of open orders still lay there", async () => {
