@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { describe, it } from "vitest";
-import { desktop, useSystem } from "./system.ts";
+import { askAs, desktop, useSystem } from "./system.ts";
 
 const system = useSystem();
 
@@ -104,5 +104,36 @@ describe("point of sale", () => {
     assert.match(await form(), /Pix/);
     await page.keyboard.press("Enter");
     await page.getByText("fechada").waitFor();
+  });
+
+  it("puts a meal of the restaurant on a guest's room", async () => {
+    const page = await system.signIn({ ...desktop, path: "/pdv" });
+    const { config } = await askAs<{ config: { vendas?: object } }>(page, "GET", "/config");
+    const sectors = [
+      { name: "Restaurante", code: "REST", startNumber: 1, endNumber: 9, active: true },
+      { name: "Quartos", code: "QUARTOS", startNumber: 101, endNumber: 109, active: true },
+    ];
+    const vendas = { ...config.vendas, consumo: { type: "table", sectors } };
+    await askAs(page, "POST", "/config", { config: { ...config, vendas } });
+    for (const [number, valorUnitario] of [
+      [4, 58],
+      [101, 250],
+    ])
+      await askAs(page, "POST", "/pedidos", {
+        pedido: {
+          tipo: "ped",
+          consumptionControl: { number },
+          servicos: [{ servicoNome: "Estadia", quantidade: 1, valorUnitario }],
+        },
+      });
+    await page.goto(`${system.url}/mesas`);
+    await page.getByLabel("Setor").click();
+    await page.getByRole("option", { name: "Quartos" }).click();
+    await page.getByText("101", { exact: true }).click();
+    await page.getByRole("button", { name: "Juntar mesas" }).click();
+    await page.getByLabel("Juntar com").click();
+    await page.getByRole("option", { name: /Mesa 4/ }).click();
+    await page.getByRole("button", { name: "Confirmar" }).click();
+    await page.getByText("R$ 308,00").waitFor();
   });
 });
