@@ -230,7 +230,7 @@ export const cancelSale = step<{ sale: Sale; by: Colleague }>({
     );
     if (explains || holders.length > 1 || holders.some((by) => cash(by) > town.paper.lies(`drawer ${by}`)))
       throw new NotNow();
-    return { sale, by: holders[0] ?? "Ana" };
+    return { sale, by: holders[0] ?? choice.one(["Ana", "Bruna", "Lia"]) };
   },
   says: ({ sale, by }, town) => `${by} cancels ${saleText(town, sale)}.`,
   take: async ({ sale, by }, town) => {

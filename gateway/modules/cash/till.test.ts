@@ -344,7 +344,8 @@ it("expects of the next turn what really lies in the drawer", async () => {
   const pix = sell("p1", 70_00, "PIX");
   await closeTill(0, { pix: 70 });
   reverseMovement(ana, pix.id!, "Desistência");
-  expect(await closeTill(0)).toMatchObject({ apurado: 0, diferenca: 0 });
+  sell("p2", 20_00, "PIX");
+  expect(await closeTill(0, { pix: 20 })).toMatchObject({ apurado: 20, diferenca: 0 });
 
   // What was paid by Pix was typed as cash, and 5.00 are missing that nobody books.
   sell("r4", 260_00, "DINHEIRO");
