@@ -6,10 +6,9 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { lineTotal, proportion, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { serviceNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
-import { chargedOf } from "../../../../src/modules/orders/shared/totals.ts";
+import { chargedOf, surchargeOn } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { bearerOf, itemsFor } from "./bearing.ts";
-import { keptOf } from "./kept.ts";
 
 /** Whether the product is legally a service, such as software: with a service code and without NCM. It belongs on the note of services. */
 export function isServiceProduct(context: Context, { produtoId = "", ncm }: PedidoProdutoJson): boolean {
@@ -58,17 +57,15 @@ export function surchargeOnServices(context: Context, order: PedidoJson): Map<st
   const all = charged.reduce((total, cents) => total + cents, 0);
   const noted = notedServices(context, order);
   let left = surcharge - notedOnGoods(context, order);
-  const kept = new Map(keptOf(context, order).produtos?.map(({ id, valorTotal }) => [id, valorTotal]));
   const parts = [...produtos, ...servicos].flatMap((line, index): [string, Cents][] => {
-    const isProduct = index < produtos.length;
-    if (isProduct && !isServiceProduct(context, line)) return [];
+    if (index < produtos.length && !isServiceProduct(context, line)) return [];
     const known = noted.get(lineNamed(order, line.id));
     const wanted = known === undefined ? proportion(surcharge, charged[index]!, all) : known - charged[index]!;
     const part = Math.max(0, Math.min(left, wanted));
     left -= part;
-    // With what came back, its part was given back.
-    const isLess = isProduct && order.valorDevolvido?.[lineNamed(order, line.id)] !== undefined;
-    return [[line.id!, isLess ? proportion(part, toCents(kept.get(line.id)), charged[index]!) : part]];
+    // With what came back, the customer got its part back.
+    const back = toCents(order.valorDevolvido?.[lineNamed(order, line.id)]);
+    return [[line.id!, Math.max(0, part - surchargeOn(order, back))]];
   });
   return new Map(parts);
 }
