@@ -1,6 +1,7 @@
 /** What honest colleagues do each day can't be forbidden: whoever gains by it unseen is told of, once a day. */
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type MessageJson, MessageSchema } from "#schema/apps/message/message_pb.js";
+import type { DevolucaoJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { type PersonJson, PersonSchema } from "#schema/person/person_pb.js";
@@ -157,4 +158,40 @@ it("a coupon that is printed again says so, and whoever prints those of others i
   expect(await print(hana, own)).toEqual([again, again]);
   expect(toldOf("Hana")).toEqual(["Hana imprimiu 2 cupons de Natal de colegas ou de outro dia"]);
   boss.records(SorteioSchema).remove(id);
+});
+
+it("a commission that changes hands by an exchange, or by the hand of a colleague, is told as if its new owner had taken it", async () => {
+  const [ivo, iris, jana] = [hire("Ivo"), hire("Íris"), hire("Jana", "cashier")];
+  const [his, hers] = ["Ivo", "Íris"].map((name) =>
+    boss.records(PersonSchema).create({ name, tags: [{ value: "salesman" }], vendedor: { comissao: 10 } }),
+  );
+  const rita = boss.records(PersonSchema).create({ name: "Rita" });
+  const exchange = async (sold: string) => {
+    const { itens } = await post<ItensPedidoResponseJson>(jana, "/devolucao/itens-pedido", { pedidoId: sold });
+    const back = { pedidoId: sold, itens: [{ vendaItemId: itens![0]!.vendaItemId, quantidade: 1 }] };
+    const { devolucao } = await post<{ devolucao: DevolucaoJson }>(ivo, "/devolucao/gera-from-pedido", back);
+    await post(jana, `/devolucao/${devolucao.id}/finaliza`, { gerarCartaCredito: true });
+    const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+    const { pedido } = await post<{ pedido: PedidoJson }>(ivo, "/pedidos", {
+      pedido: { produtos, pessoa: { id: rita.id }, vendedor: { id: his!.id } },
+    });
+    const letter = boss.records(PaymentMethodSchema).first({ match: { tipoPagamento: "CARTA CREDITO" } })!;
+    const payments = [{ formaPagamentoId: letter.id, valorPago: 689 }];
+    await post(jana, `/pedidos/${pedido.id}/payments`, { payments });
+  };
+  await exchange(await sell(iris, { pessoa: { id: rita.id }, vendedor: { id: hers!.id } }));
+  expect([toldOf("", "íris"), toldOf("Ivo")]).toEqual([["Itens de vendas suas foram devolvidos ou trocados"], []]);
+  await exchange(await sell(jana, { pessoa: { id: rita.id } }));
+  expect(toldOf("Ivo")).toEqual(["Ivo: R$ 68,90 de comissão em vendas que não tinham vendedor hoje"]);
+
+  // Two do it for each other: one by the sale's seller, one by an item in place of the old one.
+  const produtos = [{ id: "old", produtoId: "grinder", quantidade: 1 }];
+  const enter = async () => (await post<{ pedido: PedidoJson }>(jana, "/pedidos", { pedido: { produtos } })).pedido.id;
+  const body = { pedido: { vendedor: { id: hers!.id } }, updateMask: { paths: ["vendedor"] } };
+  await post(ivo, `/pedidos/${await enter()}`, body, "PUT");
+  expect(toldOf("Íris: ")).toEqual(["Íris: R$ 68,90 de comissão em vendas que não tinham vendedor hoje"]);
+  const id = await enter();
+  await post(ivo, `/pedidos/${id}/produtos`, { product: { ...produtos[0], id: "new", vendedorId: hers!.id } });
+  await post(ivo, `/pedidos/${id}/produtos/old`, {}, "DELETE");
+  expect(toldOf("Íris: ")).toEqual(["Íris: R$ 137,80 de comissão em vendas que não tinham vendedor hoje"]);
 });

@@ -2,21 +2,24 @@
  * An item that leaves a colleague's lines, and what somebody then enters as his own: the commission changes hands, though no line
  * does. The document remembers what was taken off, since both may be steps apart.
  */
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, lineTotal, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { staffIdsOf } from "../people/shared/sellers.ts";
 import { goalsNow } from "../people/shared/goalSellers.ts";
-import { earnerOf } from "./shared/orders.ts";
+import { earnerOf, orders } from "./shared/orders.ts";
 import { isOfOthers } from "./shared/seenTotals.ts";
 
-type Line = PedidoProdutoJson | PedidoServicoJson;
+export type Line = PedidoProdutoJson | PedidoServicoJson;
 
 export const linesOf = ({ produtos = [], servicos = [] }: PedidoJson): Line[] => [...produtos, ...servicos];
 
 /** Stands for the seller of lines that have none. */
-export const NOBODY = "nobody";
+const NOBODY = "nobody";
 
 const worthOf = (line: Line | undefined): Cents => lineTotal(line?.valorUnitario, line?.quantidade);
 
@@ -42,11 +45,41 @@ function growth(context: Context, order: PedidoJson, before: PedidoJson): Worths
   return grown;
 }
 
+/** What somebody earns from now on in place of somebody else, and with sales of how much. */
+export interface Gain {
+  earner: string;
+  /** Empty if nobody had earned with it. */
+  former: string;
+  commission: Cents;
+  sold: Cents;
+}
+
+/** Who earns with these lines what somebody else had earned, or nobody, with sales of so much. */
+export function gainsBy(
+  context: Context,
+  order: PedidoJson,
+  lines: readonly Line[],
+  { former, sold }: Pick<Gain, "former" | "sold">,
+): Gain[] {
+  const isForGoal = goalsNow(context);
+  const others = lines.filter((line) => ![former, ""].includes(earnerOf(order, line)));
+  const whole = others.reduce((sum, line) => sum + worthOf(line), 0);
+  return [...Map.groupBy(others, (line) => earnerOf(order, line))].flatMap(([earner, own]) => {
+    const total = (centsOf: (line: Line) => Cents) => own.reduce((sum, line) => sum + centsOf(line), 0);
+    const commission = proportion(
+      total(({ comissaoValor }) => toCents(comissaoValor)),
+      sold,
+      whole,
+    );
+    const part = proportion(total(worthOf), sold, whole);
+    return commission > 0 || (part > 0 && isForGoal(earner)) ? [{ earner, former, commission, sold: part }] : [];
+  });
+}
+
 interface Replaced {
   /** What was taken off each seller's lines so far. */
   off: Record<string, number>;
-  /** What the user earns from now on in place of each of them, and with sales of how much. */
-  taken: { earner: string; commission: Cents; sold: Cents }[];
+  taken: Gain[];
 }
 
 /** Nothing if nobody has lost a line to the user. */
@@ -66,16 +99,17 @@ export function replacedIn(context: Context, order: PedidoJson, before: PedidoJs
   for (const [earner, more] of growth(context, order, before))
     if (off.has(earner)) off.set(earner, Math.max(0, off.get(earner)! - more));
 
-  const ownLines = (one: PedidoJson) => linesOf(one).filter((line) => own.includes(earnerOf(one, line)));
-  const total = (one: PedidoJson) => ownLines(one).reduce((sum, line) => sum + worthOf(line), 0);
+  // What he has entered for a colleague counts as well: two could do it for each other.
+  const lines = (one: PedidoJson) =>
+    linesOf(one).filter((line) => own.includes(earnerOf(one, line)) || line.userId === context.user.id);
+  const total = (one: PedidoJson) => lines(one).reduce((sum, line) => sum + worthOf(line), 0);
   const [now, earlier] = [inPlaceOf(off, total(order)), inPlaceOf(was, total(before))];
-  const earned = ownLines(order).reduce((sum, { comissaoValor }) => sum + toCents(comissaoValor), 0);
-  const isForGoal = goalsNow(context);
-  const taken = [...now].flatMap(([earner, amount]) => {
-    const sold = amount - (earlier.get(earner) ?? 0);
-    const commission = proportion(earned, sold, total(order));
-    return commission > 0 || (sold > 0 && own.some(isForGoal)) ? [{ earner, commission, sold }] : [];
-  });
+  const taken = [...now].flatMap(([earner, amount]) =>
+    gainsBy(context, order, lines(order), {
+      former: earner === NOBODY ? "" : earner,
+      sold: amount - (earlier.get(earner) ?? 0),
+    }),
+  );
   return { off: Object.fromEntries([...off].map(([earner, amount]) => [earner, fromCents(amount)])), taken };
 }
 
@@ -89,4 +123,28 @@ function inPlaceOf(off: Worths, own: Cents): Worths {
       return [earner, part];
     }),
   );
+}
+
+interface Exchanged {
+  /** The sale whose goods came back. */
+  sale: PedidoJson;
+  taken: Gain[];
+}
+
+/** What letters for returned goods have paid takes the place of the sales from which these came. */
+export function exchangedIn(context: Context, order: PedidoJson): Exchanged[] {
+  return (order.pagamentos ?? []).filter(isEffective).flatMap((payment) => {
+    const letter = context.records(CartaCreditoSchema).find(payment.cartaCreditoId ?? "");
+    const { vendaId = "", produtos = [] } = context.records(DevolucaoSchema).find(letter?.origemId ?? "") ?? {};
+    const sale = orders(context).find(vendaId);
+    if (!sale) return [];
+    const returned = new Map(produtos.map(({ vendaItemId, total }) => [vendaItemId, toCents(total)]));
+    const whole = [...returned.values()].reduce((sum, cents) => sum + cents, 0);
+    const taken = [...Map.groupBy(linesOf(sale), (line) => earnerOf(sale, line))].flatMap(([former, lines]) => {
+      const part = lines.reduce((sum, { id }) => sum + (returned.get(id) ?? 0), 0);
+      const sold = proportion(keptCents(order, payment), part, whole);
+      return sold ? gainsBy(context, order, linesOf(order), { former, sold }) : [];
+    });
+    return [{ sale, taken }];
+  });
 }

@@ -1,18 +1,18 @@
 /** Finds the user or person responsible for a document. */
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
-import { type Cents, lineTotal, toCents } from "../../../src/core/money/money.ts";
-import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
+import { lineTotal, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
-import { tellOfDay } from "../../core/dayNotices.ts";
+import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent, type Notice, notify, notifyKeeper } from "../../core/notifications.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { sellersOf, staffIdsOf, usersOf } from "../people/shared/sellers.ts";
-import { goalsNow } from "../people/shared/goalSellers.ts";
-import { gains, linesOf, NOBODY, replacedIn } from "./replacedLines.ts";
+import { tellClaimed } from "./claimedSales.ts";
+import { exchangedIn, type Gain, gains, type Line, linesOf, replacedIn } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
-import { earnerOf, orders, withCommissions } from "./shared/orders.ts";
+import { earnerOf, orders, personOf, withCommissions } from "./shared/orders.ts";
 import { isOfOthers } from "./shared/seenTotals.ts";
 
 /** Tells the document's seller; while he is away whoever wrote it, else all who may see documents of its type. */
@@ -29,79 +29,53 @@ export function tellSeller(
 const lost = defineEvent({
   key: "vendas.vendedor.perdida",
   name: "Vendas que deixaram de ser suas",
-  description: "Um colega pôs outro vendedor na sua venda ou em itens dela, ou a cancelou",
+  description: "Um colega pôs outro vendedor na sua venda ou em itens dela, ou a cancelou ou devolveu",
   group: "vendas",
 });
 
+interface Passed {
+  line: Line;
+  was: Line;
+  earner: string;
+  former: string;
+}
+
 /**
- * Who earned with lines that earn for somebody else by now. A service gets its technician as a matter of course, unless somebody
- * names himself.
+ * Lines that earn for somebody else than before. A service gets its technician as a matter of course, unless somebody names
+ * himself.
  */
-function losersOf(context: Context, order: PedidoJson, before: PedidoJson): string[] {
-  const now = new Map(linesOf(order).map((line) => [line.id, earnerOf(order, line)]));
-  const isGain = gains(context);
-  return linesOf(before).flatMap((line) => {
-    const [earner, next] = [earnerOf(before, line), now.get(line.id)];
-    if (next === undefined || next === earner || !isGain(line, earner)) return [];
-    const isAssigned = "servicoNome" in line && !line.comissionadoId;
-    return !isAssigned || usersOf(context, next).includes(context.user.id!) ? [earner] : [];
+function passedIn(context: Context, order: PedidoJson, before: PedidoJson): Passed[] {
+  const known = new Map(linesOf(before).map((line) => [line.id, line]));
+  return linesOf(order).flatMap((line) => {
+    const was = known.get(line.id);
+    const [earner, former] = [earnerOf(order, line), was ? earnerOf(before, was) : ""];
+    if (!was || earner === former) return [];
+    const isAssigned = "servicoNome" in was && !was.comissionadoId && "comissionadoId" in line && line.comissionadoId;
+    return !isAssigned || usersOf(context, earner).includes(context.user.id!) ? [{ line, was, earner, former }] : [];
   });
+}
+
+/** Who earned with lines that earn for somebody else by now. */
+function losersOf(context: Context, order: PedidoJson, before: PedidoJson): string[] {
+  const isGain = gains(context);
+  return passedIn(context, order, before).flatMap(({ was, former }) => (isGain(was, former) ? [former] : []));
 }
 
 /** Whether nobody would hear that this seller loses a commission: there is none, or he does not use the system. */
 const isUnheard = (context: Context, earner: string): boolean => !earner || !usersOf(context, earner).length;
 
-interface Claim {
-  commission: Cents;
-  sold: Cents;
-}
-
-/** What the user earns by now with lines of colleagues or the store that nobody misses, and what they are sold for. */
-function claimedBy(context: Context, order: PedidoJson, before: PedidoJson): Claim[] {
-  if (!isOfOthers(context, before)) return [];
-  const former = new Map(linesOf(before).map((line) => [line.id, earnerOf(before, line)]));
-  const passed = linesOf(order).filter((line) => former.has(line.id) && former.get(line.id) !== earnerOf(order, line));
-  if (!passed.length) return [];
-  const isOwn = (line: (typeof passed)[number]) => usersOf(context, earnerOf(order, line)).includes(context.user.id!);
-  return passed
-    .filter((line) => isOwn(line) && isUnheard(context, former.get(line.id)!))
-    .map((line) => ({
-      commission: toCents(line.comissaoValor),
-      sold: lineTotal(line.valorUnitario, line.quantidade),
-    }));
-}
-
-const claimed = defineEvent({
-  key: "vendas.vendedor.assumida",
-  name: "Vendas sem vendedor que alguém assumiu",
-  description: "Quem pôs a si mesmo como vendedor em vendas de colegas ou da loja, e de quanto elas eram",
-  group: "vendas",
-  permission: COMMISSION_RIGHT,
-});
-
-const counted = defineEvent({
-  key: "vendas.vendedor.meta",
-  name: "Vendas sem vendedor que entraram em uma meta",
-  description:
-    "Quem, sem ganhar comissão, pôs a si mesmo como vendedor em vendas de colegas ou da loja que contam para sua meta",
-  group: "vendas",
-  permission: COMMISSION_RIGHT,
-});
-
-function tellClaimed(context: Context, order: PedidoJson, claims: readonly Claim[]): void {
-  const [what, actionUrl] = [documentLabel(order), documentPath(order)];
-  const total = (member: keyof Claim) => claims.reduce((sum, claim) => sum + claim[member], 0);
-  const [commission, sold] = [total("commission"), total("sold")];
-  if (commission) {
-    const entry = { what, amount: commission, actionUrl };
-    tellOfDay(context, claimed, "de comissão em vendas que não tinham vendedor", entry);
-  } else if (sold && staffIdsOf(context, context.user).some(goalsNow(context)))
-    tellOfDay(context, counted, "para a própria meta em vendas que não tinham vendedor", {
-      what,
-      amount: sold,
-      actionUrl,
-    });
-}
+/** Who earns by now with lines of colleagues or the store that nobody misses, and what they are sold for. */
+const claimedIn = (context: Context, order: PedidoJson, before: PedidoJson): Gain[] =>
+  isOfOthers(context, before)
+    ? passedIn(context, order, before)
+        .filter(({ earner, former }) => earner && isUnheard(context, former))
+        .map(({ line, earner, former }) => ({
+          earner,
+          former,
+          commission: toCents(line.comissaoValor),
+          sold: lineTotal(line.valorUnitario, line.quantidade),
+        }))
+    : [];
 
 function tellLosers(context: Context, order: PedidoJson, personIds: readonly string[], title: string): void {
   const { user } = context;
@@ -112,26 +86,66 @@ function tellLosers(context: Context, order: PedidoJson, personIds: readonly str
 
 const goneItems = (order: PedidoJson): string => `Itens seus em ${documentLabel(order)} agora são de outro vendedor`;
 
+/** Exchanges are a matter of every day, so one notice tells of all that a colleague has taken back. */
+function tellReturned(context: Context, personIds: readonly string[], what: string): void {
+  const userIds = [...new Set(personIds)].flatMap((id) => usersOf(context, id)).filter((id) => id !== context.user.id);
+  const titleOf = () => "Itens de vendas suas foram devolvidos ou trocados";
+  countOfDay(context, lost, { about: "devoluções", names: [what], titleOf, isUsual: true }, userIds);
+}
+
+/** Who loses a commission because items came back. */
+function tellOfReturns(context: Context, order: PedidoJson, before: PedidoJson): void {
+  const backOf = ({ valorDevolvido }: PedidoJson, { id = "" }: Line) => toCents(valorDevolvido?.[id]);
+  const back = linesOf(order).filter((line) => backOf(order, line) > backOf(before, line));
+  if (!back.length) return;
+  const { userId, userName } = context.records(DevolucaoSchema).find(order.devolucaoId ?? "") ?? {};
+  const isGain = gains(context);
+  const losers = back.flatMap((line) => {
+    const earner = earnerOf(order, line);
+    return isGain(line, earner) ? [earner] : [];
+  });
+  const by = userId === context.user.id ? "" : ` (devolução registrada por ${userName})`;
+  tellReturned(context, losers, documentLabel(order) + by);
+}
+
+/** Who earns with what was paid by the goods of another sale, in place of its seller. */
+function tellOfExchange(context: Context, order: PedidoJson): void {
+  for (const { sale, taken } of exchangedIn(context, order)) {
+    const { unheard = [], heard = [] } = Object.groupBy(taken, ({ former }) =>
+      isUnheard(context, former) ? "unheard" : "heard",
+    );
+    tellClaimed(context, order, unheard);
+    const sellers = new Set(heard.map(({ earner }) => personOf(context, earner)?.name));
+    const losers = heard.map(({ former }) => former);
+    tellReturned(
+      context,
+      losers,
+      `${documentLabel(sale)}, agora ${documentLabel(order)} de ${[...sellers].join(", ")}`,
+    );
+  }
+}
+
 /** A commission goes with the sale: whoever loses one to a colleague's change hears who has made it. */
 joinSales("sellers", {
   complete: (context, order, before) => {
     const replaced = context.caller.user && before && replacedIn(context, order, before);
     if (!replaced) return order;
     const { off: tirado, taken } = replaced;
-    const [unheard, heard] = [true, false].map((is) =>
-      taken.filter(({ earner }) => is === isUnheard(context, earner === NOBODY ? "" : earner)),
-    );
+    const [unheard, heard] = [true, false].map((is) => taken.filter(({ former }) => is === isUnheard(context, former)));
     tellClaimed(context, order, unheard!);
     tellLosers(
       context,
       order,
-      heard!.map(({ earner }) => earner),
+      heard!.map(({ former }) => former),
       goneItems(order),
     );
     return { ...order, totalVisto: { ...order.totalVisto, tirado } };
   },
   stored: (context, order, before) => {
-    if (!context.caller.user || !before) return;
+    if (!context.caller.user) return;
+    if (order.situacao === "FECHADO" && before?.situacao !== "FECHADO") tellOfExchange(context, order);
+    if (!before) return;
+    tellOfReturns(context, order, before);
     const seller = before.vendedor?.id ?? "";
     const isTaken = Boolean(seller) && order.vendedor?.id !== seller;
     const isCancelled = order.situacao === "CANCELADO" && before.situacao !== "CANCELADO";
@@ -140,7 +154,7 @@ joinSales("sellers", {
       tellLosers(context, order, [seller], `${label} agora é de ${order.vendedor?.nome || "nenhum vendedor"}`);
     else if (isCancelled)
       tellLosers(context, order, [seller], `${label} foi cancelad${documentType(order.tipo).artigo}`);
-    tellClaimed(context, order, claimedBy(context, order, before));
+    tellClaimed(context, order, claimedIn(context, order, before));
     const losers = losersOf(context, order, before).filter((id) => !isTaken || id !== seller);
     if (losers.length) tellLosers(context, order, losers, goneItems(order));
   },
@@ -150,7 +164,7 @@ joinSales("sellers", {
       const before = lines.renamed(part);
       // A table gets the lines of others later.
       const order = withCommissions(context, { ...before, vendedor: whole.vendedor });
-      tellClaimed(context, part, claimedBy(context, order, before));
+      tellClaimed(context, part, claimedIn(context, order, before));
     }
   },
 });

@@ -1,0 +1,49 @@
+/**
+ * Commissions that nobody misses: the sale had no seller, or one who does not use the system. Whoever sets commissions reads once a
+ * day who earns them by now.
+ */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
+import type { Context } from "../../core/context.ts";
+import { tellOfDay } from "../../core/dayNotices.ts";
+import { defineEvent } from "../../core/notifications.ts";
+import { goalsNow } from "../people/shared/goalSellers.ts";
+import { usersOf } from "../people/shared/sellers.ts";
+import type { Gain } from "./replacedLines.ts";
+import { personOf } from "./shared/orders.ts";
+
+const claimed = defineEvent({
+  key: "vendas.vendedor.assumida",
+  name: "Vendas sem vendedor que alguém assumiu",
+  description: "Quem passou a ganhar comissão em vendas de colegas ou da loja que não tinham vendedor, e de quanto",
+  group: "vendas",
+  permission: COMMISSION_RIGHT,
+});
+
+const counted = defineEvent({
+  key: "vendas.vendedor.meta",
+  name: "Vendas sem vendedor que entraram em uma meta",
+  description:
+    "Quem, sem ganhar comissão, passou a ser o vendedor de vendas de colegas ou da loja que contam para sua meta",
+  group: "vendas",
+  permission: COMMISSION_RIGHT,
+});
+
+/** Names who earns, and whoever has given it to him. */
+export function tellClaimed(context: Context, order: PedidoJson, gains: readonly Gain[]): void {
+  const { user } = context;
+  if (!gains.length || context.can(COMMISSION_RIGHT)) return;
+  for (const [earner, own] of Map.groupBy(gains, (gain) => gain.earner)) {
+    const total = (member: "commission" | "sold") => own.reduce((sum, gain) => sum + gain[member], 0);
+    const [commission, sold] = [total("commission"), total("sold")];
+    const [userId = earner] = usersOf(context, earner);
+    const by = context.users.find(userId) ?? { id: earner, name: personOf(context, earner)?.name };
+    const what = documentLabel(order) + (userId === user.id ? "" : `, por ${user.name}`);
+    const entry = { what, by, actionUrl: documentPath(order) };
+    if (commission)
+      tellOfDay(context, claimed, "de comissão em vendas que não tinham vendedor", { ...entry, amount: commission });
+    else if (sold && goalsNow(context)(earner))
+      tellOfDay(context, counted, "para a própria meta em vendas que não tinham vendedor", { ...entry, amount: sold });
+  }
+}
