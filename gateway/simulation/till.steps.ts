@@ -241,7 +241,10 @@ export const cancelSale = step<{ sale: Sale; by: Colleague }>({
     const own = paper.money.filter(({ deal }) => deal === sale);
     for (const place of new Set(own.map(({ to }) => to)))
       if (place === `drawer ${by}`) town.payOut(by, sale.customer, paper.lies(place, own), sale);
-      else paper.pay(place, sale.customer, paper.lies(place, own), by, sale);
+      else
+        // Each slip is missing where it was.
+        for (const [hand, lines] of Map.groupBy(own, (line) => line.by))
+          paper.pay(place, sale.customer, paper.lies(place, lines), hand, sale);
     for (const { product, quantity } of sale.lines) paper.carry(sale.customer, "shop", product, quantity, sale);
     if (sale.seller) paper.owe(COMPANY, sale.seller, paper.owes(sale.seller, sale), "cancelled", sale);
     refillLetters(town, sale);

@@ -344,7 +344,13 @@ it("expects of the next turn what really lies in the drawer", async () => {
   const pix = sell("p1", 70_00, "PIX");
   await closeTill(0, { pix: 70 });
   reverseMovement(ana, pix.id!, "Desistência");
-  sell("p2", 20_00, "PIX");
+  expect(await closeTill(0)).toMatchObject({ apurado: 0, diferenca: 0 });
+  // Two went back, of which one is entered again: its slip was counted already.
+  const [other, wrong] = [sell("p2", 50_00, "PIX"), sell("p3", 30_00, "PIX")];
+  await closeTill(0, { pix: 80 });
+  for (const { id } of [other, wrong]) reverseMovement(ana, id!, "Desistência");
+  sell("p4", 30_00, "PIX");
+  sell("p5", 20_00, "PIX");
   expect(await closeTill(0, { pix: 20 })).toMatchObject({ apurado: 20, diferenca: 0 });
 
   // What was paid by Pix was typed as cash, and 5.00 are missing that nobody books.

@@ -4,6 +4,7 @@ import type {
   FechamentoCaixaJson,
   FechamentoCaixaRapidoRequestJson,
   SangriaJson,
+  TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
@@ -33,15 +34,20 @@ export function closingOf(context: Context, turnoId: string): FechamentoCaixaJso
   return closings(context).first({ match: { turnoId: counted, situacao: ["PENDENTE", "ACEITO"] } });
 }
 
-/** Payments whose drawer nobody knows, and which this count may lack: first those that are exactly what is missing, else the oldest that fit. */
-function paidFromHere(candidates: readonly MovimentoCaixaJson[], missing: Cents): MovimentoCaixaJson[] {
+/** Payments that together are exactly this amount. */
+function exactly(candidates: readonly MovimentoCaixaJson[], amount: Cents): MovimentoCaixaJson[] | undefined {
   const sums = new Map<Cents, MovimentoCaixaJson[]>([[0, []]]);
   for (const movement of candidates.slice(0, 20))
     for (const [sum, parts] of [...sums]) {
       const next = sum - toCents(movement.valor);
-      if (next <= missing && !sums.has(next)) sums.set(next, [...parts, movement]);
+      if (next <= amount && !sums.has(next)) sums.set(next, [...parts, movement]);
     }
-  const exact = sums.get(missing);
+  return sums.get(amount);
+}
+
+/** Payments whose drawer nobody knows, and which this count may lack: first those that are exactly what is missing, else the oldest that fit. */
+function paidFromHere(candidates: readonly MovimentoCaixaJson[], missing: Cents): MovimentoCaixaJson[] {
+  const exact = exactly(candidates, missing);
   if (exact) return exact;
   let left = missing;
   return candidates.filter(({ valor }) => {
@@ -124,6 +130,36 @@ function learnFromCount(context: Context, closing: FechamentoCaixaJson, counted:
   };
 }
 
+/**
+ * What the turn has of each type. Slips of Pix and cards that an earlier closing has counted, and whose money went back since,
+ * are among today's only if the payment was entered again: the count tells.
+ */
+function slipsOf(
+  context: Context,
+  turn: TurnoCaixaJson,
+  counted: FechamentoCaixaRapidoRequestJson,
+): Map<string, Cents> {
+  const totals = totalsOf(context, turn);
+  const movements = context.records(MovimentoCaixaSchema);
+  const turnoId = turnIds(turn);
+  const conditions = [{ fieldName: "valor", operator: "LT", value: "0" } as const];
+  const wentBack = movements
+    .list({ match: { turnoId }, conditions })
+    .filter(({ reversesId }) => reversesId && !turnoId.includes(movements.get(reversesId).turnoId ?? ""));
+  for (const { field, modalidade } of countedKinds) {
+    if (modalidade === "DINHEIRO") continue;
+    const isOfKind = (type?: string) => kindOf(type) === modalidade;
+    const books = [...totals].reduce((cents, [type, amount]) => cents + (isOfKind(type) ? amount : 0), 0);
+    const former = exactly(
+      wentBack.filter(({ tipoPagamento }) => isOfKind(tipoPagamento)),
+      toCents(counted[field]) - books,
+    );
+    for (const { tipoPagamento = "", valor } of former ?? [])
+      totals.set(tipoPagamento, totals.get(tipoPagamento)! - toCents(valor));
+  }
+  return totals;
+}
+
 /** Compares what was counted, at first or until now, with the books as they are. */
 export function compare(
   context: Context,
@@ -131,7 +167,7 @@ export function compare(
   counted = countedOf(closing),
 ): FechamentoCaixaJson {
   const learned = learnFromCount(context, closing, toCents(counted.dinheiro));
-  return withLines(learned, compareCounted(totalsOf(context, turns(context).get(closing.turnoId!)), counted));
+  return withLines(learned, compareCounted(slipsOf(context, turns(context).get(closing.turnoId!), counted), counted));
 }
 
 function countedOf({ apuracoes }: FechamentoCaixaJson): FechamentoCaixaRapidoRequestJson {

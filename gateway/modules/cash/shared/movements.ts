@@ -238,8 +238,8 @@ function placeBack(context: Context, movement: MovimentoCaixaJson): Place | unde
   const { turnoId = "", gaveta = "", tipoPagamento, valor, source = "" } = movement;
   const turn = stillOpen(context, turnoId);
   if (!gaveta) {
-    // Money that was never in a drawer is not paid back from one, except for cash. Slips of a counted turn stay with it.
-    const isOutside = tipoPagamento !== "DINHEIRO" || (!turnoId && neutralSources.includes(source));
+    // Money that was never in a drawer is not paid back from one, except for cash.
+    const isOutside = !turnoId && (neutralSources.includes(source) || tipoPagamento !== "DINHEIRO");
     return turn ? { turnoId: turn.id!, gaveta: "" } : isOutside ? nowhere : undefined;
   }
   const own = currentTurn(context);
