@@ -1,12 +1,19 @@
-/** Slows down guessing: after some failures in a row each further attempt waits twice as long. */
+/** Slows down guessing: after some failures each further attempt waits twice as long. They fade with time. */
 import { Refusal } from "../errors.ts";
 import { whileRunning } from "../starting.ts";
 
 const QUICK_ATTEMPTS = 5;
 const LONGEST_SECONDS = 300;
-const failures = whileRunning(new Map<string, { count: number; until: number }>());
+/** So long it takes until one failure is forgotten. */
+const FADING_SECONDS = LONGEST_SECONDS;
+const failures = whileRunning(new Map<string, { level: number; at: number; until: number }>());
 
-export const failuresOf = (name: string): number => failures.get(name)?.count ?? 0;
+function levelOf(name: string): number {
+  const { level, at } = failures.get(name) ?? { level: 0, at: 0 };
+  return Math.max(0, level - (Date.now() - at) / 1000 / FADING_SECONDS);
+}
+
+export const failuresOf = (name: string): number => Math.round(levelOf(name));
 
 export const isHeldUp = (name: string): boolean => (failures.get(name)?.until ?? 0) > Date.now();
 
@@ -18,12 +25,15 @@ export function demandPatience(name: string): void {
 }
 
 export function noteFailure(name: string): void {
-  const count = failuresOf(name) + 1;
+  const level = levelOf(name) + 1;
+  const count = Math.round(level);
   const seconds = count < QUICK_ATTEMPTS ? 0 : Math.min(2 ** (count - QUICK_ATTEMPTS), LONGEST_SECONDS);
-  failures.set(name, { count, until: Date.now() + seconds * 1000 });
+  const at = Date.now();
+  failures.set(name, { level, at, until: at + seconds * 1000 });
   if (failures.size > 10_000) failures.delete(failures.keys().next().value!);
 }
 
+/** After the right answer to the one question that `name` counts. Where any of many codes is right, one of them says nothing of the others. */
 export const forgetAttempts = (name: string): void => void failures.delete(name);
 
 const MINUTE = 60_000;

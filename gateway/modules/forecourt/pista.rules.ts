@@ -2,7 +2,7 @@ import { randomInt } from "node:crypto";
 import { PistaService } from "#schema/pista/pista_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { tankNumber } from "../../../src/modules/forecourt/shared/fuel.ts";
-import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
+import { demandPatience, noteFailure } from "../../core/access/attempts.ts";
 import { makeToken, spendToken } from "../../core/access/proofs.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
@@ -48,7 +48,6 @@ rule(PistaService.method.concluiPareamento, ({ codigo = "", nome = "" }, { store
       if (error instanceof Refusal) noteFailure(guesser);
       throw error;
     }
-    forgetAttempts(guesser);
     const context = new Context(store, { orgId });
     const org = context.orgs.get(orgId);
     return { token: pair(context, nome.trim() || "Agente da pista"), empresa: companyName(org) };

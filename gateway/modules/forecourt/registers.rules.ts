@@ -9,7 +9,7 @@ import { TanqueSchema, TanqueService, type TanqueJson } from "#schema/tanque/tan
 import { VeiculoService, type VeiculoJson } from "#schema/veiculo/veiculo_pb.js";
 import { tankNumber } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { plateOf } from "../../../src/core/format/text.ts";
-import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
+import { demandPatience, noteFailure } from "../../core/access/attempts.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -164,7 +164,6 @@ rule(FrentistaService.method.identifica, ({ credencial = "" }, context) => {
     noteFailure(guesser);
     throw invalid("Credencial não reconhecida.", "credencial");
   }
-  forgetAttempts(guesser);
   return { frentista: shownAttendant(context, found) };
 });
 

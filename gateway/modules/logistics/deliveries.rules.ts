@@ -13,7 +13,7 @@ import {
 } from "#schema/shipment/shipment_pb.js";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
-import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
+import { demandPatience, noteFailure } from "../../core/access/attempts.ts";
 import { openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal, unlessRefused } from "../../core/errors.ts";
@@ -324,7 +324,6 @@ rule(method.trackByCode, ({ code = "" }, { store, caller }) => {
       );
     const last = trips.findLast(({ isCancelled }) => !isCancelled) ?? trips.at(-1);
     if (!order || !last) throw new Refusal(404, "NOT_FOUND", "Esta entrega não existe mais. Fale com a loja.");
-    forgetAttempts(guesser);
     const isOnRoad = last.deliveryStatus === "OUT_FOR_DELIVERY";
     const { situacao, dataHoraCancelamento: eventAt } = goesOn ?? order;
     const end =

@@ -7,7 +7,7 @@ import {
   type DescontoJson,
 } from "#schema/desconto/desconto_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { demandPatience, forgetAttempts, noteFailure } from "../../core/access/attempts.ts";
+import { demandPatience, noteFailure } from "../../core/access/attempts.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import type { Records } from "../../core/records.ts";
@@ -38,7 +38,6 @@ export function demandCoupon(context: Context, code: string): DescontoJson {
     noteFailure(name);
     throw invalid(`O cupom "${code.trim()}" não existe ou não vale mais.`, "pedido.cupomCodigo");
   }
-  forgetAttempts(name);
   return rule;
 }
 

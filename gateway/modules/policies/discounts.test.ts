@@ -531,8 +531,16 @@ it("tells why a coupon is refused, and slows down who guesses", async () => {
       produtos: [{ produtoId: "mel", valor: 33.33 }],
     }),
   ).toMatchObject({ descontos: [{ valorDesconto: 16.67, percentualDesconto: 50 }] });
-  for (let time = 0; time < 5; time++) expect(await check(`CHUTE${time}`)).toMatchObject({ valid: false });
+  // Guessing is slowed down, whatever right code comes in between; an hour later it is forgotten.
+  for (let time = 0; time < 5; time++) {
+    await check("NOVO");
+    expect(await check(`CHUTE${time}`)).toMatchObject({ valid: false });
+  }
   expect(await outcome(check("POUCO"))).toMatch("TOO_MANY_ATTEMPTS");
+  vi.useFakeTimers({ now: Date.now() + 3_600_000, toFake: ["Date"] });
+  for (let time = 0; time < 4; time++) await check(`CHUTE${time}`);
+  expect(await outcome(check("POUCO"))).toBe("done");
+  vi.useRealTimers();
 });
 
 it("leaves to each drink of a table the price of the hour in which it was ordered", async () => {
