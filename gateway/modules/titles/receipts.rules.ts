@@ -31,11 +31,24 @@ function check(recibo: ReciboJson): ReciboJson {
 
 const own = (recibo: ReciboJson) => keepReadOnly(ReciboSchema, recibo as JsonObject, undefined) as ReciboJson;
 
+/** Whoever may not change receipts writes what he himself has received, today. */
+function asToday(context: Context, recibo: ReciboJson): ReciboJson {
+  const { user } = context.caller;
+  if (!user || context.can("financeiro.recibo.altera")) return recibo;
+  const recebidoPor = recibo.tipo === "r" && recibo.recebidoPor ? user.name : recibo.recebidoPor;
+  return { ...recibo, recebidoPor, dataHoraRegistro: undefined };
+}
+
 const create = (context: Context, recibo: ReciboJson): ReciboJson =>
   context.transaction(() => {
     const records = context.records(ReciboSchema);
     const { id: userId, name: userName } = context.caller.user ?? {};
-    return records.create({ ...check(own(recibo)), numero: records.nextNumber("numero"), userId, userName });
+    return records.create({
+      ...check(own(asToday(context, recibo))),
+      numero: records.nextNumber("numero"),
+      userId,
+      userName,
+    });
   });
 
 function demandUnsigned(context: Context, { numero, assinatura }: ReciboJson): void {
