@@ -4,7 +4,7 @@ import type { ApprovalJson } from "#schema/approval/approval_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
-import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { type ContasJson, ContasSchema } from "#schema/contas/contas_pb.js";
 import { CustodiaSchema } from "#schema/custodia/custodia_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import type { DevolucaoJson, DevolucaoProdutoJson } from "#schema/devolucao/devolucao_pb.js";
@@ -22,7 +22,9 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
 import { newConfig } from "../src/core/config/model.ts";
+import { dayOf, today } from "../src/core/money/days.ts";
 import { memberOf } from "./core/access/companies.ts";
 import { Context } from "./core/context.ts";
 import { guardedMoney } from "./core/guards.ts";
@@ -1198,6 +1200,25 @@ it("whoever looks after the users hears when somebody else takes the customers a
   ).toMatchObject([{ text: expect.stringMatching("para eu@fora.example") }]);
 });
 
+it("a receipt says who has received the money, and on which day, unless somebody may correct it", async () => {
+  const iara = makeCashier("iara");
+  const recibo = { tipo: "r", pessoaNome: "Amiga", valor: 5000, referente: "Quitação", recebidoPor: "Dona Rosa" };
+  const make = async (who: Context, path: string, body: object) =>
+    (await post<{ recibo: ReciboJson }>(who, path, body)).recibo;
+  const past = "2026-01-01T00:00:00.000Z";
+  const typed = { recibo: { ...recibo, dataHoraRegistro: past } };
+  const hers = await make(boss, "/recibo/create", typed);
+  expect(hers).toMatchObject({ recebidoPor: "Dona Rosa", dataHoraRegistro: past });
+  for (const [path, body] of [
+    ["/recibo/create", typed],
+    ["/recibo/clone", { id: hers.id }],
+  ] as const) {
+    const { recebidoPor, dataHoraRegistro = "" } = await make(iara, path, body);
+    expect([recebidoPor, dayOf(dataHoraRegistro)]).toEqual(["iara", today()]);
+  }
+  expect(await outcome(post(iara, "/recibo/import", { recibos: [typed.recibo] }))).toMatch("PERMISSION_DENIED");
+});
+
 it("a coupon is used up and given free by sales alone", async () => {
   const coupon = { code: "FESTA", usageLimit: 2 };
   const rule = { nome: "Festa", tipo: "TIPO_DESCONTO_CUPOM", todosOsItens: true, descontoPercentual: 5, coupon };
@@ -1226,6 +1247,22 @@ it("a debt bears the name of the register, whatever the sale says", async () => 
   const body = { pedido: { pessoa: invented }, updateMask: { paths: ["pessoa"] } };
   const { pedido: changed } = await post<{ pedido: PedidoJson }>(salesman, `/pedidos/${pedido.id}`, body, "PUT");
   expect(changed.pessoa).toMatchObject(registered);
+
+  // Nor does an open order that came with a file, and the debt is hers by her own number.
+  const sold = [{ ...produtos[0], valorUnitario: 40 }];
+  const file = { numero: 9500, situacao: "PENDENTE", pessoa: invented, produtos: sold };
+  const data = JSON.stringify([file]);
+  await post(salesman, "/pedidos/importa", { tipo: "ped", importPedido: true, data });
+  const { id } = orders(boss).first({ match: { numero: 9500 } })!;
+  await post(salesman, `/pedidos/${id}`, body, "PUT");
+  expect(orders(boss).get(id!).pessoa).toMatchObject(registered);
+  const credit = { nome: "Fiado", tipoPagamento: "CREDIARIO", lancarContasReceber: true };
+  const { id: formaPagamentoId } = boss.records(PaymentMethodSchema).create(credit);
+  await post(boss, `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId, valorPago: 40, numeroParcelas: 1 }] });
+  expect(boss.records(ContasSchema).first({ match: { pessoaId: person.id } })).toMatchObject({
+    pessoaNome: "Rita Lima",
+    pessoaCpfCnpj: "52998224725",
+  });
 });
 
 it("who has paid hears that the goods go to another address", async () => {

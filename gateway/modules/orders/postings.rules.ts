@@ -38,6 +38,7 @@ import {
   type TitleLine,
 } from "../titles/shared/titles.ts";
 import { joinSales } from "./shared/joining.ts";
+import { personOf } from "./shared/orders.ts";
 import { SALE, titleKey } from "./shared/saleTitles.ts";
 
 /** Fine and interest: those of the contract, which count for its open cycles too, else those of the payment method. */
@@ -158,7 +159,8 @@ function owe(
   const customer = {
     pessoaId: pessoa.id,
     pessoaNome: pessoa.nome,
-    pessoaCpfCnpj: pessoa.cpfCnpj,
+    // The note may have another number; the debt is his who stands in the register.
+    pessoaCpfCnpj: (!isPast && personOf(context, pessoa.id)?.cpfCnpj) || pessoa.cpfCnpj,
     pessoaDigitada: pessoa.digitado,
     vendedorId: order.vendedor?.id,
   };

@@ -500,8 +500,10 @@ function knownCustomer(context: Context, pessoa: PedidoJson["pessoa"]): PedidoJs
 function withRegisteredName(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const { id, nome, cpfCnpj } = order.pessoa ?? {};
   const was = before?.pessoa ?? {};
-  if (!id || !context.caller.user || order.importado || (id === was.id && nome === was.nome && cpfCnpj === was.cpfCnpj))
-    return order;
+  const isSame = id === was.id && nome === was.nome && cpfCnpj === was.cpfCnpj;
+  // What another program has closed keeps the name of that time.
+  const isKept = order.importado ? order.situacao !== "PENDENTE" && (!before || isSame) : isSame;
+  if (!id || !context.caller.user || isKept) return order;
   const person = personOf(context, id);
   if (!person) return order;
   return { ...order, pessoa: { ...order.pessoa, nome: person.name, cpfCnpj: cpfCnpj || person.cpfCnpj } };
