@@ -5,6 +5,7 @@ import {
   type CaseReactionJson,
 } from "#schema/supportcenter/case/case_pb.js";
 import { FileSchema } from "#schema/filemanager/filemanager_pb.js";
+import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { canEditAt } from "../../../src/modules/supportcenter/shared/editing.ts";
 import type { Context } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
@@ -14,6 +15,7 @@ import { removeFile, signedAddress } from "../files/shared/contents.ts";
 import { agentFor } from "./assistant.ts";
 import {
   type Author,
+  addLine,
   addMessage,
   changeCase,
   changeMessage,
@@ -93,10 +95,22 @@ rule(method.editMessage, ({ caseId, interactionId, content = "" }, context) => {
   const reason = canEditAt({ ...message, isOfficial: isOfficialMessage(context, message) });
   if (reason) throw invalid(reason, "content");
   demandReach(context, message);
-  const edited = changeMessage(context, message, { content: text, editedAt: now() });
-  renewQuotes(context, edited);
-  return { interaction: edited };
+  return context.transaction(() => {
+    const edited = changeMessage(context, message, { content: text, editedAt: now() });
+    renewQuotes(context, edited);
+    // What the customer has read by then, such as where to pay, must not become something else unseen.
+    if (Date.now() - Date.parse(message.createdAt!) > CORRECTION && message.content !== text)
+      addLine(
+        context,
+        getCase(context, caseId),
+        `${context.user.name} alterou uma mensagem que dizia: ${message.content}`,
+      );
+    return { interaction: edited };
+  });
 });
+
+/** Typing errors are corrected at once. */
+const CORRECTION = 2 * 60_000;
 
 /** Refuses edits and deletions if the channel's connection does not work: the customer's screen would not change. */
 const demandReach = (context: Context, { isInternal, channelId }: CaseInteractionJson): void => {
@@ -143,6 +157,7 @@ rule(method.deleteMessage, ({ caseId, interactionId }, context) => {
   if (message.deleted) return { interaction: message };
   if (message.isSystem || message.authorType !== "CASE_AUTHOR_TYPE_OPERATOR")
     throw invalid("Só mensagens da equipe podem ser apagadas.", "interactionId");
+  if (message.authorId !== context.user.id) throw forbidden("Só quem escreveu a mensagem pode apagá-la.");
   const isOut = !message.isInternal && message.channelMetadata?.delivery_status !== "FAILED";
   const reason = isOfficialMessage(context, message)
     ? "A conta oficial do WhatsApp não apaga mensagens já enviadas."
@@ -162,6 +177,8 @@ rule(method.deleteMessage, ({ caseId, interactionId }, context) => {
       channelMetadata: {},
     });
     renewQuotes(context, deleted);
+    const sentAt = formatDatetime(message.createdAt, "DD/MM/YYYY HH:mm");
+    if (isOut) addLine(context, getCase(context, caseId), `${context.user.name} apagou a sua mensagem de ${sentAt}`);
     const item = getCase(context, caseId);
     tellTeam(context, "message_deleted", {
       case_id: item.id,

@@ -737,8 +737,14 @@ it("takes back and changes only what the channel can take back and change", asyn
   expect((await messages(id)).find((message) => message.id === answer.id)?.replyPreview?.content).toBe("R$ 55");
   later(16 * 60 * SECOND);
   expect(await outcome(edit(price.id))).toContain("15 minutos");
-  await post(camila, `${id}/messages/delete`, { interactionId: price.id });
+  const erase = (who: Context) => outcome(post(who, `${id}/messages/delete`, { interactionId: price.id }));
+  expect(await erase(bruno)).toContain("Só quem escreveu");
+  expect(await erase(camila)).toBe("done");
   const after = await messages(id);
+  expect(after.at(-1)).toMatchObject({
+    isSystem: true,
+    content: expect.stringMatching(/^Camila.* apagou a sua mensagem/),
+  });
   expect(JSON.stringify([after, (await list(camila)).caseList])).not.toContain("R$ 5");
   const mail = receive(system, { channelId: "mail", address: "rita@x.example", content: "Oi" }).case!;
   const sent = await send(camila, mail.id!, "Bom dia");
