@@ -1,7 +1,8 @@
 /** What honest colleagues do each day can't be forbidden: whoever gains by it unseen is told of, once a day. */
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type MessageJson, MessageSchema } from "#schema/apps/message/message_pb.js";
 import type { DevolucaoJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
+import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { type PersonJson, PersonSchema } from "#schema/person/person_pb.js";
@@ -194,4 +195,24 @@ it("a commission that changes hands by an exchange, or by the hand of a colleagu
   await post(ivo, `/pedidos/${id}/produtos`, { product: { ...produtos[0], id: "new", vendedorId: hers!.id } });
   await post(ivo, `/pedidos/${id}/produtos/old`, {}, "DELETE");
   expect(toldOf("Íris: ")).toEqual(["Íris: R$ 137,80 de comissão em vendas que não tinham vendedor hoje"]);
+});
+
+it("cashback for those who buy again and again at the same till is told by colleague", async () => {
+  boss.records(ConfigSchema).create({ nome: "Loja", financeiro: { cashbackPercentual: 5 } }, "loja");
+  const [inara, joana] = [hire("Inara", "cashier"), hire("Joana", "cashier")];
+  const people = boss.records(PersonSchema);
+  const friends = ["Amiga A", "Amiga B"].map((name) => people.create({ name }));
+  const buy = (by: Context, { id, name: nome }: PersonJson) => sell(by, { pessoa: { id, nome } });
+  // Once a day at each till is nobody's business.
+  for (const friend of friends) for (const by of [inara, joana]) await buy(by, friend);
+  expect([toldOf("Inara"), toldOf("Joana")]).toEqual([[], []]);
+  for (const friend of friends) await buy(inara, friend);
+  expect(toldOf("Inara")).toEqual(["Inara: R$ 68,90 de cashback para quem compra muitas vezes hoje"]);
+  vi.useFakeTimers({ toFake: ["Date"] });
+  for (let day = 1; day <= 5; day++) {
+    vi.setSystemTime(Date.now() + 86_400_000);
+    await buy(shop.as("joana"), friends[0]!);
+  }
+  vi.useRealTimers();
+  expect(toldOf("Joana")).toEqual(["Joana: R$ 34,45 de cashback para quem compra muitas vezes hoje"]);
 });

@@ -2,7 +2,6 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { type CashbackJson, CashbackSchema } from "#schema/contacashback/conta_cashback_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
-import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -118,17 +117,4 @@ it("takes back a typed credit once, by itself, and leaves no account behind that
   await move("/cashback/cancel", { creditId: credits[1].id, description: "Fim" });
   await send("DELETE", `/cashback/${id}`, { hard: true });
   expect([...ana.records(CashbackSchema).hidden({ match: { personId: "caio" } })]).toEqual([]);
-});
-
-it("tells once a day who earns in many sales: a cashier could give them all the name of a friend", async () => {
-  const { id = "", name: nome } = ana.records(PersonSchema).create({ name: "Amiga" });
-  const produtos = [{ produtoId: "cafe", quantidade: 1 }];
-  const told = async () => {
-    const { pedido } = await send("POST", "/pedidos", { pedido: { tipo: "ped", pessoa: { id, nome }, produtos } });
-    await send("POST", `/pedidos/${pedido.id}/payments`, {
-      payments: [{ formaPagamentoId: "cash", valorPago: 33.33 }],
-    });
-    return ana.records(NotificationSchema).count({ match: { title: "Amiga ganhou cashback em 4 compras hoje" } });
-  };
-  expect([await told(), await told(), await told(), await told(), await told()]).toEqual([0, 0, 0, 1, 1]);
 });

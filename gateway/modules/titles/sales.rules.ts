@@ -4,11 +4,13 @@ import type { CashbackJson } from "#schema/contacashback/conta_cashback_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { type Cents, fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { tellOfDay } from "../../core/dayNotices.ts";
+import { defineEvent } from "../../core/notifications.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changedHands } from "../orders/shared/orders.ts";
 import {
@@ -56,28 +58,35 @@ function earnedWith(context: Context, order: PedidoJson): PedidoJson {
   };
 }
 
-/** Somebody who buys so often in a day is looked at: at the till, purchases of people without a name could get his. */
-const MANY_PURCHASES = 4;
+/**
+ * Customers who buy so often at the same colleague's are looked at: at the till, purchases of people without a name could get
+ * theirs.
+ */
+const MANY_PURCHASES = [
+  { days: 1, count: 2 },
+  { days: 30, count: 6 },
+];
 
 const manyPurchases = defineEvent({
   key: "financeiro.cashback.compras",
   name: "Muitas compras com cashback",
-  description: "Um cliente ganhou cashback em várias compras do mesmo dia",
+  description: "Quanto cashback as vendas de cada colega deram a clientes que compram muitas vezes com ele",
   group: "financeiro",
   permission: "financeiro.cashback.altera",
 });
 
 function tellManyPurchases(context: Context, order: PedidoJson, { credits = [] }: CashbackJson): void {
   const { user } = context.caller;
-  const ofToday = credits.filter(
-    ({ createdAt, status, earnedBy }) => earnedBy && status !== "CANCELADO" && dayOf(createdAt!) === today(),
+  const own = credits.filter(
+    ({ earnedBy, status, userId }) => earnedBy && status !== "CANCELADO" && userId === user?.id,
   );
-  if (!user || ofToday.length !== MANY_PURCHASES) return;
-  notify(context, {
-    event: manyPurchases,
-    title: `${order.pessoa?.nome} ganhou cashback em ${MANY_PURCHASES} compras hoje`,
-    body: `Confira se as compras são deste cliente. A última foi recebida por ${user.name}.`,
+  const since = (days: number) => own.filter(({ createdAt }) => dayOf(createdAt!) > addDays(today(), -days)).length;
+  if (!user || !MANY_PURCHASES.some(({ days, count }) => since(days) >= count)) return;
+  tellOfDay(context, manyPurchases, "de cashback para quem compra muitas vezes", {
+    what: `${order.pessoa?.nome}: ${since(1)} compras hoje, ${since(30)} em 30 dias`,
+    amount: toCents(order.cashbackValor),
     actionUrl: documentPath(order),
+    isUsual: true,
   });
 }
 

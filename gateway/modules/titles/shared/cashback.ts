@@ -103,6 +103,7 @@ export function creditCashback(
       value: fromCents(amount),
       balance: fromCents(amount),
       earnedBy: fromCents(earnedBy),
+      userId: context.caller.user?.id,
       createdAt: now.toISOString(),
       availableAt,
       // Count from the first available day, and let it expire at the end of the last one.
