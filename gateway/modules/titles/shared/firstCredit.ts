@@ -2,6 +2,7 @@
  * No limit means any amount. Where a company sets limits, whoever may not give credit must not get around them with a customer
  * whom he has just registered: somebody who may looks at that one first.
  */
+import { isDeepStrictEqual } from "node:util";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { foldWords } from "../../../../src/core/format/text.ts";
@@ -16,9 +17,27 @@ const CREDIT = "cadastros.pessoa.credito";
 export const creditRights = [CREDIT, "financeiro.contas_receber.altera"] as const;
 const mayGive = (context: Context): boolean => creditRights.some((key) => context.can(key));
 
+/** What thousands of people get at once, such as another seller, or what follows from other records. */
+const joint = new Set([
+  "tags",
+  "grupoId",
+  "grupoNome",
+  "status",
+  "usuarioNome",
+  "contractServiceName",
+  "cliente",
+  "fields",
+]);
+
+/** What somebody has looked at who changes it: who the person is, and what he may owe. */
+const judged = (person: PersonJson): object => ({
+  ...Object.fromEntries(Object.entries(person).filter(([name]) => !joint.has(name))),
+  limit: person.cliente?.limiteCredito || 0,
+});
+
 /**
- * Whether somebody who may give credit has had the record in his hands. What the system writes there proves nothing: that is
- * also done for a friend who signs in to the portal.
+ * Whether somebody who may give credit has had the record in his hands. A joint change proves nothing, nor does what the system
+ * writes there: that is also done for a friend who signs in to the portal.
  */
 function isVouched({ store, orgId }: Context, { id = "", cpfCnpj, name }: PersonJson): boolean {
   const company = new Context(store, { orgId });
@@ -26,7 +45,10 @@ function isVouched({ store, orgId }: Context, { id = "", cpfCnpj, name }: Person
   // With another CPF, or without one under another name, it was somebody else's.
   const isHis = ({ cpfCnpj: known, name: called }: PersonJson) =>
     known ? known === cpfCnpj : foldWords(called) === foldWords(name);
-  const own = versions.filter(({ data }) => isHis(data));
+  const own = versions.filter(
+    ({ data }, index) =>
+      isHis(data) && !isDeepStrictEqual(judged(data), versions[index + 1] && judged(versions[index + 1]!.data)),
+  );
   const authors = new Set(own.map(({ userId }) => userId));
   return (
     !versions.length ||
