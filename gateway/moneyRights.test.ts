@@ -379,6 +379,13 @@ it("lending asks for the right to custodies, and what was lent is followed", asy
   const { id, valorTotal = 0 } = await enter(boss, lent);
   const active = () => boss.records(CustodiaSchema).list({ match: { status: "CUSTODIA_STATUS_ATIVA" } });
   expect([valorTotal, active().map(({ produtoId }) => produtoId)]).toEqual([0, ["grinder"]]);
+  // What was lent does not become something else, or more of it.
+  const [line] = orders(boss).get(id!).produtos!;
+  const change = (product: object) =>
+    outcome(post(salesman, `/pedidos/${id}/produtos/${line!.id}`, { product: { ...line, ...product } }, "PUT"));
+  expect(await change({ observacao: "Com a caixa" })).toBe("done");
+  for (const more of [{ quantidade: 2 }, { produtoId: "coffee" }])
+    expect(await change(more)).toMatch("não pode emprestar");
   await post(boss, `/pedidos/${id}/cancel`, { reason: "O cliente desistiu" });
   expect(active()).toEqual([]);
 });
@@ -460,6 +467,10 @@ it("a new customer buys on credit once somebody who may give it agrees, and pays
   expect(await buy()).toMatch("APPROVAL_REQUIRED");
   // What the system writes into his record, as when he signs in to the portal, vouches for nobody.
   new Context(shop.store, { orgId: "loja" }).records(PersonSchema).update(person.id!, { ...person, obs: "Portal" });
+  expect(await buy()).toMatch("APPROVAL_REQUIRED");
+  // Nor does a joint change, by whomever.
+  const { id: seller } = boss.records(PersonSchema).create({ name: "Nova", tags: [{ value: "salesman" }] });
+  await post(boss, "/pessoas/batch-update", { filter: { ids: [person.id] }, seller: { id: seller } });
   expect(await buy()).toMatch("APPROVAL_REQUIRED");
   await post(boss, "/pessoas", { id: person.id, person: { ...person, obs: "Conhecido da casa" } }, "PUT");
   const later = { parcelas: [{ vencimento: "2099-12-31T12:00:00Z" }] };

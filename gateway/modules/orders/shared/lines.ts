@@ -259,13 +259,29 @@ const settledPart = (part: ItemComposicaoJson): ItemComposicaoJson => {
 /** Who follows lent equipment. */
 const LENDING_RIGHT = "estoque.custodia.cria";
 
+type AnyLine = PedidoProdutoJson | PedidoServicoJson;
+
+const itemOf = (line: AnyLine): string =>
+  ("variationProductId" in line && line.variationProductId) ||
+  ("produtoId" in line && line.produtoId) ||
+  ("servicoId" in line && line.servicoId) ||
+  "";
+
+/** Which goods leave with one of the line: the item, and the parts of a kit. */
+const goodsOf = (line: AnyLine): string =>
+  JSON.stringify([
+    itemOf(line),
+    ...(line.composicao ?? []).map((part) => [part.produtoId || part.itemId, Number(part.quantidade)]),
+  ]);
+
 /** What is lent costs nothing: beside contracts, whose equipment is followed as a matter of course, it asks for the right to it. */
-function demandLending(
-  context: Context,
-  { tipo }: PedidoJson,
-  stored: PedidoProdutoJson | PedidoServicoJson | undefined,
-): void {
-  const isLent = stored && "comodato" in stored && stored.comodato;
+function demandLending(context: Context, { tipo }: PedidoJson, line: PedidoProdutoJson, stored?: AnyLine): void {
+  const isLent =
+    stored &&
+    "comodato" in stored &&
+    stored.comodato &&
+    goodsOf(stored) === goodsOf(line) &&
+    Number(line.quantidade ?? 0) <= Number(stored.quantidade ?? 0);
   if (isLent || tipo === "TIPO_CONTRACT" || (context.caller.user && context.can(LENDING_RIGHT))) return;
   throw forbidden(
     "Você não pode emprestar itens em comodato. Venda o item, ou peça a quem cuida das custódias.",
@@ -283,12 +299,7 @@ export function demandPriceRight(
   line: PedidoProdutoJson | PedidoServicoJson,
   stored?: PedidoProdutoJson | PedidoServicoJson,
 ): void {
-  if ("comodato" in line && line.comodato) return demandLending(context, order, stored);
-  const itemOf = (one: object) =>
-    ("variationProductId" in one && one.variationProductId) ||
-    ("produtoId" in one && one.produtoId) ||
-    ("servicoId" in one && one.servicoId) ||
-    "";
+  if ("comodato" in line && line.comodato) return demandLending(context, order, line, stored);
   const priceOf = (one: PedidoProdutoJson | PedidoServicoJson) => round(one.valorUnitario, 4);
   const isLent = stored && "comodato" in stored && stored.comodato;
   const [price, listed, item] = [priceOf(line), round(line.valorUnitarioOriginal, 4), itemOf(line)];
