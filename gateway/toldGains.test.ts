@@ -7,6 +7,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { type PersonJson, PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { RdoJson } from "#schema/rdo/rdo_pb.js";
 import { CupomSchema, type ImprimirSorteioResponseJson, SorteioSchema } from "#schema/sorteio/sorteio_pb.js";
 import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
@@ -215,4 +216,31 @@ it("cashback for those who buy again and again at the same till is told by colle
   }
   vi.useRealTimers();
   expect(toldOf("Joana")).toEqual(["Joana: R$ 34,45 de cashback para quem compra muitas vezes hoje"]);
+});
+
+it("whoever has fewer hours in a daily report hears of it, or whoever sets commissions in his place", async () => {
+  const [karl, lena] = [hire("Karl"), hire("Lena")];
+  const person = (name: string) => boss.records(PersonSchema).create({ name, tags: [{ value: "salesman" }] });
+  const [his, hers, other] = ["Karl", "Lena", "Ajudante"].map(person);
+  const { pedido } = await post<{ pedido: PedidoJson }>(lena, "/pedidos", { pedido: { tipo: "os" } });
+  const day = "2026-03-10T12:00:00Z";
+  const crew = (...rows: [PersonJson, hours: number][]) =>
+    rows.map(([{ id: pessoaId, name: pessoaNome }, hours]) => {
+      const saida = new Date(Date.parse(day) + hours * 3_600_000).toISOString();
+      return { pessoaId, pessoaNome, entrada: day, saida };
+    });
+  const report = { pedidoId: pedido.id, dataExecucao: day, codigo: "A", equipe: crew([hers!, 8], [other!, 8]) };
+  const { rdo } = await post<{ rdo: RdoJson }>(lena, "/rdo", { rdo: report });
+  const write = (by: Context, ...rows: [PersonJson, number][]) =>
+    post(by, "/rdo", { id: rdo.id, rdo: { equipe: crew(...rows) }, updateMask: { paths: ["equipe"] } }, "PUT");
+  const told = () => [toldOf("horas", "lena"), toldOf("Karl")];
+  await write(lena, [hers!, 7], [other!, 7]);
+  await write(karl, [hers!, 9], [other!, 7]);
+  expect(told()).toEqual([[], []]);
+  await write(karl, [hers!, 9], [his!, 7]);
+  await write(karl, [his!, 9]);
+  expect(told()).toEqual([
+    ["Suas horas no relatório A diminuíram"],
+    ["Karl pôs a si mesmo no lugar de colegas em um relatório"],
+  ]);
 });
