@@ -44,7 +44,7 @@ import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { inParts } from "../stock/shared/kits.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { isBooked } from "../titles/shared/debt.ts";
-import { takeBackCashback } from "../titles/shared/cashback.ts";
+import { spentBefore, takeBackCashback } from "../titles/shared/cashback.ts";
 import { cancelLetter, issueLetter, passLetter, raiseLetter } from "../titles/shared/creditLetters.ts";
 import { tellLetterCancelled } from "../titles/shared/creditUse.ts";
 import {
@@ -246,6 +246,18 @@ const otherPayers = (context: Context, order: PedidoJson, { pessoa }: DevolucaoJ
         `${pessoaNome} pagou a conta nº ${numero} desta venda. Se o valor é de quem a pagou, volte e escolha esse cliente na devolução.`,
     );
 
+/** Tells before the money goes back that the customer has had the cashback of these goods. */
+function spentCashback(context: Context, order: PedidoJson, back: Cents): string[] {
+  const paid = toCents(order.valorSubtotal) - toCents(order.descontoValor);
+  const earned = paid > 0 ? proportion(toCents(order.cashbackValor), back, paid) : 0;
+  const spent = earned && spentBefore(context, order.pessoa?.id ?? "", order.id!, earned);
+  return spent
+    ? [
+        `${formataDinheiro(fromCents(spent))} do cashback desta compra já foram usados. O valor sai do próximo cashback do cliente.`,
+      ]
+    : [];
+}
+
 rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
   const stored = returns(context).get(devolucaoId);
   const record = stored.situacao === "PENDENTE" ? completed(context, stored) : stored;
@@ -259,7 +271,11 @@ rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
     valorEmDinheiro: fromCents(cash),
     comoPagou: ways.every(isPaidInCash) ? [] : ways.map(wayText),
     comprador: order?.pessoa?.nome,
-    avisos: [...(order && whole ? otherPayers(context, order, record) : []), ...(lacksAddress ? [lacksAddress] : [])],
+    avisos: [
+      ...(order && whole ? otherPayers(context, order, record) : []),
+      ...(order ? spentCashback(context, order, whole + owed) : []),
+      ...(lacksAddress ? [lacksAddress] : []),
+    ],
     faltaEndereco: Boolean(lacksAddress),
   };
 });

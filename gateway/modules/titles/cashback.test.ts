@@ -101,6 +101,35 @@ it("brings no cashback back that was earned with a cancelled sale, or with goods
   expect(moneyFaults(ana)).toEqual([]);
 });
 
+it("cashback that was spent before its goods came back is made up for by what the customer earns next", async () => {
+  ana.records(PersonSchema).create({ name: "Nina" }, "nina");
+  const buy = async (formaPagamentoId: string, quantidade: number, valorPago: number) => {
+    const produtos = [{ id: "c", produtoId: "cafe", quantidade }];
+    const order = { tipo: "ped", pessoa: { id: "nina", nome: "Nina" }, produtos };
+    const { pedido } = await send("POST", "/pedidos", { pedido: order });
+    await send("POST", `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId, valorPago }] });
+    return pedido.id!;
+  };
+  const first = await buy("cash", 6, 200);
+  await buy("wallet", 1, 15);
+  expect(balance("nina")).toBe(0);
+  const itens = [{ vendaItemId: "c", quantidade: 6 }];
+  const { devolucao } = await send<{ devolucao: DevolucaoJson }>("POST", "/devolucao/gera-from-pedido", {
+    pedidoId: first,
+    itens,
+  });
+  const { avisos } = await send<{ avisos: string[] }>("GET", `/devolucao/${devolucao.id}/reembolso`);
+  expect(avisos).toContainEqual(expect.stringMatching(/^R\$\s15,00 do cashback desta compra já foram usados/));
+  await send("POST", `/devolucao/${devolucao.id}/finaliza`, {});
+  const next = await buy("cash", 3, 100);
+  expect(balance("nina")).toBe(0);
+  await buy("cash", 6, 200);
+  expect(balance("nina")).toBe(7.5);
+  // What stood for the debt may be undone as well.
+  await send("POST", `/pedidos/${next}/cancel`, { reason: "Desistiu" });
+  expect(balance("nina")).toBe(0);
+});
+
 it("takes back a typed credit once, by itself, and leaves no account behind that was deleted for good", async () => {
   const move = async (path: string, cashbackTransaction: object) =>
     (

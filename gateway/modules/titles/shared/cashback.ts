@@ -33,13 +33,21 @@ const isAvailable = (credit: CreditJson, now: string) => isLive(credit) && (cred
 const sum = (credits: readonly CreditJson[]): Cents =>
   credits.reduce((total, { balance }) => total + toCents(balance), 0);
 
+/** What was spent before its sale was undone: the customer's other credits stand for it. */
+const overdrawnIn = (credits: readonly CreditJson[]): Cents =>
+  credits.reduce((total, { overdrawn }) => total + toCents(overdrawn), 0);
+
 /** The account with its balance at this moment. */
 export function settledAccount(account: CashbackJson, now = new Date().toISOString()): CashbackJson {
-  const credits = (account.credits ?? []).map((credit) =>
-    isLive(credit) && credit.expiresAt && credit.expiresAt <= now
-      ? { ...credit, status: "EXPIRADO", balance: 0 }
-      : credit,
-  );
+  const isOver = (credit: CreditJson) => isLive(credit) && Boolean(credit.expiresAt) && credit.expiresAt! <= now;
+  // What ends while it stands for a debt has paid it.
+  let ended = sum((account.credits ?? []).filter(isOver));
+  const credits = (account.credits ?? []).map((credit): CreditJson => {
+    const paid = Math.min(ended, toCents(credit.overdrawn));
+    ended -= paid;
+    const left = paid ? { ...credit, overdrawn: fromCents(toCents(credit.overdrawn) - paid) } : credit;
+    return isOver(credit) ? { ...left, status: "EXPIRADO", balance: 0 } : left;
+  });
   const live = credits.filter((credit) => isAvailable(credit, now));
   const ending = live.filter(({ expiresAt }) => expiresAt).toSorted((a, b) => a.expiresAt!.localeCompare(b.expiresAt!));
   const soon = startOf(addDays(today(), SOON_DAYS));
@@ -47,7 +55,7 @@ export function settledAccount(account: CashbackJson, now = new Date().toISOStri
   return {
     ...rest,
     credits,
-    balance: fromCents(sum(live)),
+    balance: fromCents(Math.max(0, sum(live) - overdrawnIn(credits))),
     pending: fromCents(sum(credits.filter((credit) => isLive(credit) && !isAvailable(credit, now)))),
     expiring: fromCents(sum(ending.filter(({ expiresAt }) => expiresAt! <= soon))),
     ...(ending[0] && { nextExpiration: ending[0].expiresAt }),
@@ -136,6 +144,7 @@ export function restoreCashback(context: Context, { personId }: Holder, originId
     value: fromCents(amount),
     balance: fromCents(left),
     status: left ? "ATIVO" : "UTILIZADO",
+    overdrawn: 0,
   };
   keep(context, { ...account, credits: account.credits!.map((one) => (one.id === former.id ? restored : one)) });
   return true;
@@ -158,12 +167,23 @@ export function cancelCashback(
     if (creditId && !isLive(found[0]))
       throw invalid("Deste crédito não resta nada a cancelar.", "cashbackTransaction.creditId");
     const isMeant = (credit: CreditJson) => isNamed(credit) && credit.status !== "CANCELADO";
+    // What a sale has earned and nobody has any more was spent.
+    const spentOf = ({ value, balance, takenBack, status }: CreditJson) =>
+      creditId || status === "EXPIRADO" ? 0 : Math.max(0, toCents(value) - toCents(balance) - toCents(takenBack));
     if (!found.some(isMeant))
       throw invalid("Este documento não gerou cashback para o cliente.", "cashbackTransaction.originId");
     return keep(context, {
       ...account,
       credits: account.credits!.map((credit) =>
-        isMeant(credit) ? { ...credit, status: "CANCELADO", balance: 0, cancelReason: reason } : credit,
+        isMeant(credit)
+          ? {
+              ...credit,
+              status: "CANCELADO",
+              balance: 0,
+              cancelReason: reason,
+              overdrawn: fromCents(spentOf(credit)),
+            }
+          : credit,
       ),
     });
   });
@@ -175,6 +195,12 @@ export function firstDayOf(
   now = new Date(),
 ): Day {
   return addDays(dayOf(now), cashbackDiasCredito);
+}
+
+/** How much of a sale's cashback is spent already that a return of its goods would take back. */
+export function spentBefore(context: Context, personId: string, originId: string, amount: Cents): Cents {
+  const credit = findAccount(context, personId)?.credits?.findLast((one) => one.originId === originId);
+  return credit && ["ATIVO", "UTILIZADO"].includes(credit.status!) ? Math.max(0, amount - toCents(credit.balance)) : 0;
 }
 
 /** Lowers the credit of a sale by `amount` because goods were returned (or raises it again). What was used already is not claimed back. */
@@ -308,10 +334,12 @@ export function returnCashback(context: Context, holder: Holder, originId: strin
     const part = taken.get(credit.id) ?? 0;
     const lost = credit.status === "CANCELADO" ? part : Math.min(part, toCents(credit.overdrawn));
     amount -= lost;
-    if (!lost || credit.status === "CANCELADO") return credit;
+    if (!lost) return credit;
+    const overdrawn = fromCents(Math.max(0, toCents(credit.overdrawn) - lost));
+    if (credit.status === "CANCELADO") return { ...credit, overdrawn };
     return {
       ...credit,
-      overdrawn: fromCents(toCents(credit.overdrawn) - lost),
+      overdrawn,
       takenBack: fromCents(toCents(credit.takenBack) + lost),
     };
   });
