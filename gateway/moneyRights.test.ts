@@ -1289,4 +1289,29 @@ it("who has paid hears that the goods go to another address", async () => {
     expect.stringMatching("vai para Rua do Bruno, 10"),
   );
   expect(orders(boss).get(pedido.id!).events!.at(-1)).toMatchObject({ userId: "bruno" });
+
+  // So does whoever gets them at the address of the register, and nobody need tell a customer who can't be reached.
+  const address = [{ id: "home", address: "Rua da Nádia", number: "1" }];
+  const previsaoEntrega = new Date(Date.now() + 86_400_000).toISOString();
+  const order = async (pessoa: object) => {
+    const { pedido: made } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", {
+      pedido: { pessoa, previsaoEntrega, produtos: [{ produtoId: "coffee", quantidade: 1 }] },
+    });
+    await post(boss, `/pedidos/${made.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
+    return made.id!;
+  };
+  const nadia = boss
+    .records(PersonSchema)
+    .create({ name: "Nádia", address, contacts: [{ id: "1", email: "nadia@x.example" }] });
+  await post(salesman, `/pedidos/${await order({ id: nadia.id })}`, body, "PUT");
+  await order({ id: nadia.id });
+  const person = { address: [{ id: "home", address: "Rua do Bruno", number: "12" }] };
+  await post(salesman, "/pessoas", { id: nadia.id, person, updateMask: { paths: ["address"] } }, "PUT");
+  expect(mailsTo(shop.store, "nadia@x.example").map(({ text }) => /vai para (.*?)\./.exec(text ?? "")?.[1])).toEqual(
+    expect.arrayContaining(["Rua do Bruno, 10", "Rua do Bruno, 12"]),
+  );
+  await post(salesman, `/pedidos/${await order({ nome: "Zé", endEndereco: "Rua do Zé" })}`, body, "PUT");
+  expect(inboxOf(boss, "loja.admin").map(({ title }) => title)).toContain(
+    "Bruno mudou o endereço de 1 entrega paga hoje",
+  );
 });

@@ -1,0 +1,88 @@
+/**
+ * Whoever has paid for goods hears when they go to another address: anybody who may change sales or people can write his own. If
+ * nobody can tell the customer, whoever releases refunds reads it.
+ */
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { Context } from "../../core/context.ts";
+import { countOfDay } from "../../core/dayNotices.ts";
+import { audienceOf, defineEvent, events } from "../../core/notifications.ts";
+import { followRecords } from "../../core/records.ts";
+import { joinSales } from "../orders/shared/joining.ts";
+import { orders, withEvent } from "../orders/shared/orders.ts";
+import { tellCustomer } from "../people/shared/customerNews.ts";
+import { factsNow, factsOf } from "./shipments.ts";
+
+const RIGHT = "vendas.pedido.estorno";
+
+const unheard = defineEvent({
+  key: "vendas.entrega.endereco",
+  name: "Entregas pagas com outro endereço",
+  description: "Quem mudou o endereço de entregas já pagas de clientes sem e-mail nem telefone para saber disso",
+  group: "vendas",
+  permission: RIGHT,
+});
+
+const placeIn = ({ address, city }: ReturnType<typeof factsOf>): string => [address, city].filter(Boolean).join(", ");
+
+function tellMoved(context: Context, order: PedidoJson, personId: string | undefined, place: string): void {
+  const where = place ? `vai para ${place}` : "não vai mais para o seu endereço";
+  const isTold = tellCustomer(context, personId, (company) => ({
+    subject: `Outra entrega para a sua compra em ${company}`,
+    text: `${documentLabel(order)} agora ${where}.`,
+  }));
+  if (isTold || context.can(RIGHT)) return;
+  const titleOf = (count: number) =>
+    `${context.user.name} mudou o endereço de ${countText(count, "entrega paga", "entregas pagas")} hoje`;
+  const readers = audienceOf(context, events.get(unheard)!).map(({ id = "" }) => id);
+  countOfDay(
+    context,
+    unheard,
+    { about: "", names: [`${documentLabel(order)} ${where}`], titleOf, isUsual: true },
+    readers,
+  );
+}
+
+/** Whether goods that are paid for are still to be brought to somebody. */
+const isAwaited = ({ pagamentos, dataHoraEntrega, delivery, previsaoEntrega }: PedidoJson): boolean =>
+  Boolean(pagamentos?.some(isEffective)) && !dataHoraEntrega && Boolean(delivery?.address?.address || previsaoEntrega);
+
+const addressee = ({ delivery, pessoa }: PedidoJson): string => JSON.stringify([delivery?.address, pessoa]);
+
+joinSales("deliveryChanges", {
+  of: ["ped", "os"],
+  complete: (context, order, before) => {
+    if (!context.caller.user || !before?.pagamentos?.some(isEffective) || addressee(order) === addressee(before))
+      return order;
+    if (!isAwaited(order) && !isAwaited(before)) return order;
+    const [place, was] = [order, before].map((one) => placeIn(factsNow(context, one)));
+    if (!was || place === was) return order;
+    tellMoved(context, order, before.pessoa?.id || order.pessoa?.id, place!);
+    const change = `Entrega mudou de ${was} para ${place || "nenhum endereço"}`;
+    return withEvent(context, order, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", change);
+  },
+});
+
+followRecords((store, { typeName }, { org, id, author, before }) => {
+  if (typeName !== PersonSchema.typeName || !author.id || !before) return;
+  const { address = [] } = store.get(typeName, org, id)!.data as PersonJson;
+  if (JSON.stringify(address) === JSON.stringify((before as PersonJson).address ?? [])) return;
+  const user = new Context(store, { orgId: org }).users.find(author.id);
+  if (!user) return;
+  const context = new Context(store, { orgId: org, user });
+  const waiting = orders(context).list({
+    match: { "pessoa.id": id, tipo: ["ped", "os"], situacao: ["PENDENTE", "FECHADO"] },
+    conditions: [
+      { fieldName: "dataHoraEntrega", operator: "NULL" },
+      { fieldName: "previsaoEntrega", operator: "NOT_NULL" },
+    ],
+  });
+  for (const order of waiting) {
+    const place = placeIn(factsNow(context, order));
+    if (isAwaited(order) && !order.delivery?.address?.address && place !== placeIn(factsOf(order)))
+      tellMoved(context, order, id, place);
+  }
+});
