@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type MessageJson, MessageSchema } from "#schema/apps/message/message_pb.js";
 import type { DevolucaoJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { type PersonJson, PersonSchema } from "#schema/person/person_pb.js";
@@ -243,4 +244,28 @@ it("whoever has fewer hours in a daily report hears of it, or whoever sets commi
     ["Suas horas no relatório A diminuíram"],
     ["Karl pôs a si mesmo no lugar de colegas em um relatório"],
   ]);
+});
+
+it("an order of last week's promotion, or at last week's price, that is paid in cash is told as sold for less", async () => {
+  const mara = hire("Mara");
+  const products = boss.records(ProdutoSchema);
+  const rules = boss.records(DescontoSchema);
+  const { id: productId = "" } = products.create({ nome: "Vaso", un: "UN", valorUnitario: 100, situacao: "ATIVO" });
+  const rule = rules.create({ nome: "Hora feliz", todosOsItens: true, descontoPercentual: 50 });
+  const order = async () => {
+    const produtos = [{ produtoId: productId, quantidade: 1 }];
+    return (await post<{ pedido: PedidoJson }>(mara, "/pedidos", { pedido: { tipo: "ped", produtos } })).pedido;
+  };
+  const pay = (by: Context, { id, valorTotal: valorPago }: PedidoJson) =>
+    post(by, `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
+  const [atOnce, cheap] = [await order(), await order()];
+  rules.update(rule.id!, { ...rule, situacao: "SITUACAO_DESCONTO_INATIVO" });
+  const usual = await order();
+  await pay(mara, atOnce);
+  expect([cheap.valorTotal, usual.valorTotal, toldOf("Mara")]).toEqual([50, 100, []]);
+  products.update(productId, { ...products.get(productId), valorUnitario: 130 });
+  vi.useFakeTimers({ now: Date.now() + 7 * 86_400_000, toFake: ["Date"] });
+  for (const sale of [cheap, usual]) await pay(shop.as("mara"), sale);
+  vi.useRealTimers();
+  expect(toldOf("Mara")).toEqual([expect.stringMatching(/^Mara: R\$\s110,00 em devoluções, descontos/)]);
 });

@@ -4,8 +4,8 @@
  * less stands in the word of the day.
  */
 import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
-import type { ItemComposicaoJson } from "#schema/pedido/items_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { ItemComposicaoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoAlteracaoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
@@ -20,7 +20,7 @@ import type { Context } from "../../core/context.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { joinSales } from "./shared/joining.ts";
 import { listPrice, usualParts } from "./shared/lines.ts";
-import { orders } from "./shared/orders.ts";
+import { ENTERED, orders } from "./shared/orders.ts";
 import { askedBy, mostSeen, reductionsBy } from "./shared/seenTotals.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 
@@ -40,17 +40,23 @@ function letOff(order: PedidoJson): Cents {
     );
 }
 
+/** Who ordered so long ago may have been anybody: the sale can be waiting for a stranger who pays what it costs today. */
+const LONG_AGO = 12 * 3_600_000;
+const isOld = ({ tipo, createdAt }: PedidoAlteracaoJson): boolean =>
+  tipo === ENTERED && Date.now() - Date.parse(createdAt ?? "") > LONG_AGO;
+
 /**
  * How much less price tables ask for than anybody pays who is not known. A customer's own table counts as well, since anybody can
- * write a name on a sale.
+ * write a name on a sale, and so do prices of old orders that have gone up since.
  */
 function cheaperTables(context: Context, order: PedidoJson, withCustomers: boolean): Cents {
   const { pessoa, tabelaPreco, produtos = [] } = order;
   const usual = { ...order, tabelaPreco: "", pessoa: undefined };
+  const old = new Set(withCustomers ? order.alteracoes?.filter(isOld).map(({ id }) => id) : []);
+  const isOwn = (line: PedidoProdutoJson) =>
+    (withCustomers && pessoa?.id) || old.has(line.id) || tabelaPreco || line.tabelaPreco;
   return produtos
-    .filter(
-      (line) => ((withCustomers && pessoa?.id) || tabelaPreco || line.tabelaPreco) && !line.comodato && !isPumped(line),
-    )
+    .filter((line) => isOwn(line) && !line.comodato && !isPumped(line))
     .reduce((sum, line) => {
       const product = context.records(ProdutoSchema).find(productIdOf(line));
       const price = product ? listPrice(context, usual, product) + Number(line.valorPartes ?? 0) : 0;
@@ -100,12 +106,14 @@ const ruled = ({ descontoAplicado, cupomAplicado }: PedidoJson): Cents =>
   toCents(descontoAplicado?.valor) + toCents(cupomAplicado?.valor);
 
 /**
- * What rules and coupons give beyond what anybody gets who just walks in: a name, a price table, a coupon and an order of the
- * online store can be written by whoever receives the money.
+ * What rules and coupons give beyond what anybody gets who just walks in: a name, a price table, a coupon, an order of the online
+ * store and one of last week's promotion can be written by whoever receives the money.
  */
 function byConditions(context: Context, order: PedidoJson): Cents {
   if (!ruled(order)) return 0;
-  const plain = { ...order, pessoa: undefined, tabelaPreco: "", deviceInfo: undefined, cupomCodigo: "" };
+  const createdAt = new Date().toISOString();
+  const alteracoes = order.alteracoes?.map((one) => (isOld(one) ? { ...one, createdAt } : one));
+  const plain = { ...order, alteracoes, pessoa: undefined, tabelaPreco: "", deviceInfo: undefined, cupomCodigo: "" };
   const produtos = order.produtos?.map((line) => ({ ...line, tabelaPreco: "" }));
   const usual = withDiscounts(context, { ...plain, produtos }, { ...plain, cupomAplicado: undefined });
   return Math.max(0, ruled(order) - ruled(usual));
