@@ -3,12 +3,13 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { today } from "../../../src/core/money/days.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { outcome } from "../../core/testCompanies.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
@@ -149,6 +150,19 @@ it("a payment that was entered for later keeps its method's terms, and its days 
   } finally {
     vi.useRealTimers();
     ana.records(PaymentMethodSchema).restore(method.id!);
+  }
+});
+
+it("cash that was planned for the door lies in the till from the day on which it comes", async () => {
+  const { id = "" } = await make({ tipo: "ped" });
+  await payBy(id, "cash", 50, { skipFinancialPostings: true });
+  vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ["Date"] });
+  try {
+    await ask("POST", `/pedidos/${id}/effectuate`);
+    const [money] = ana.records(MovimentoCaixaSchema).list({ match: { sourceId: id } });
+    expect([dayOf(money!.createdAt!), Boolean(money!.turnoId)]).toEqual([today(), true]);
+  } finally {
+    vi.useRealTimers();
   }
 });
 

@@ -81,6 +81,7 @@ export function post(
   payment: PedidoPagamentoJson,
   method?: PaymentMethodJson,
   past?: PastPosting,
+  wasPlanned = false,
 ): void {
   const label = documentLabel(order);
   const amount = keptCents(order, payment);
@@ -115,6 +116,8 @@ export function post(
   const account = isOwed ? accountUntilPaid(context, named, otherwise) : accountOf(context, named, otherwise);
   // The payment came through a link, not from the counter.
   const isFromAfar = order.transactionsOnline?.links?.some(({ id }) => id && id === payment.pagamentoOnlineId);
+  // A bank tells of money after its day. What was planned earlier, such as cash at the door, comes in now.
+  const isFormer = past || (!wasPlanned && dayOf(payment.createdAt!) < today());
   const receipt = postMovement(context, {
     account: account.id,
     amount: inAccount(context, payment, amount, account.tipoMoeda),
@@ -131,7 +134,7 @@ export function post(
     aReceber: isOwed,
     encargos: payment.encargosValor,
     ...(isFromAfar && { turnoId: "" }),
-    ...((past || dayOf(payment.createdAt!) < today()) && { createdAt: payment.createdAt, turnoId: "" }),
+    ...(isFormer && { createdAt: payment.createdAt, turnoId: "" }),
   });
   if (!isOwed) postFee(context, receipt, feesIn(payment.parcelas));
 }
@@ -262,9 +265,9 @@ joinSales("payments", {
   check: (context, order, before) => {
     if (before?.pessoa?.id && before.pessoa.id !== order.pessoa?.id) demandCustomersOwn(context, order, before);
   },
-  paid: (context, order, payment) => {
-    if (isEffective(payment))
-      post(context, order, payment, methodAt(context, payment.formaPagamentoId, payment.createdAt));
+  paid: (context, order, payment, was) => {
+    const method = methodAt(context, payment.formaPagamentoId, payment.createdAt);
+    if (isEffective(payment)) post(context, order, payment, method, undefined, was === "LANCADO");
     else takeBack(context, order, payment);
   },
   /** Books change for a discount that was given after cash had been received. */

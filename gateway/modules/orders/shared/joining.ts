@@ -47,8 +47,8 @@ interface SalesSteps {
   stored: Change<void>;
   /** Runs before goods are moved; the returned function runs afterwards. */
   goods: (context: Context, order: PedidoJson, before: PedidoJson) => (() => void) | undefined;
-  /** A payment became effective or was cancelled; its `situacao` is "EFETIVADO" or "CANCELADO". */
-  paid: (context: Context, order: PedidoJson, payment: PedidoPagamentoJson) => void;
+  /** A payment became effective or was cancelled; its `situacao` is "EFETIVADO" or "CANCELADO", and was `was` if it is not a new one. */
+  paid: (context: Context, order: PedidoJson, payment: PedidoPagamentoJson, was?: string) => void;
   /** Its fiscal notes have changed what the customer owes for it. */
   noted: (context: Context, order: PedidoJson) => void;
   /** The document was created, in which case `before` is missing, or its situation has changed. */

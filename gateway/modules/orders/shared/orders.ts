@@ -227,7 +227,7 @@ function tellFollowers(context: Context, order: PedidoJson, before: PedidoJson |
   for (const payment of order.pagamentos ?? []) {
     const was = known.get(payment.id);
     const isNews = was !== payment.situacao && (isEffective(payment) || was === "EFETIVADO");
-    if (isNews) for (const follow of stepsOf("paid", order)) follow(context, order, payment);
+    if (isNews) for (const follow of stepsOf("paid", order)) follow(context, order, payment, was);
   }
   if (order.situacao !== before?.situacao)
     for (const follow of stepsOf("changed", order)) follow(context, order, before);
