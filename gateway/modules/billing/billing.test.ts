@@ -20,6 +20,7 @@ import { addDays } from "../../../src/core/money/dueDates.ts";
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { returned, written } from "./bankFiles.ts";
 import { isClaimed } from "./shared/charges.ts";
 import { debtOn } from "../titles/shared/debt.ts";
 import { bookPayment, keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
@@ -282,6 +283,56 @@ it("money of an old boleto pays what its debt has become, and what nobody owed i
   expect(ana.records(CartaCreditoSchema).first({ match: { origemId: boletoList[1]!.id } })).toMatchObject({
     saldo: 30,
   });
+});
+
+it("books all that the bank says was paid: at a notary's office, in part, twice, and each payment once", async () => {
+  const [late, part, twice] = [title("protested"), title("less"), title("double-pay")];
+  const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", {
+    contaIds: [late.id, part.id, twice.id],
+  });
+  const paid = (index: number, occurrence: string, cents: number, day = today()) => ({
+    ...{ boletoId: boletoList[index]!.id!, nossoNumero: boletoList[index]!.nossoNumero!, reason: "" },
+    ...{ occurrence, day, paid: cents },
+  });
+  const read = (...lines: ReturnType<typeof paid>[]) =>
+    post<LerRetornoResponseJson>("/boletos/retorno", {
+      ...{ nome: "x.ret", conteudo: written(returned(boletoList[0]!.banco!, lines, today())) },
+    });
+  await read(paid(0, "09", 0));
+  const first = [paid(0, "08", 100_00), paid(1, "07", 70_00), paid(2, "06", 100_00), paid(2, "06", 100_00)];
+  expect(await read(...first)).toMatchObject({
+    pagos: 4,
+    problemas: [expect.stringContaining("30,00. Gere outro boleto"), expect.stringContaining("100,00 pagos a mais")],
+  });
+  expect(await read(...first)).toMatchObject({ pagos: 0, repetidos: 4, problemas: [] });
+  expect(await read(paid(1, "06", 30_00, addDays(today(), 1)))).toMatchObject({ pagos: 1, problemas: [] });
+  expect([late, part, twice].map(({ id }) => titles(ana).get(id!).totalPago)).toEqual([100, 100, 100]);
+  expect(ana.records(BoletoSchema).get(boletoList[2]!.id!).valorPago).toBe(200);
+});
+
+it("who pays the boleto that he had before his order grew owes the rest", async () => {
+  const terms = {
+    lancarContasReceber: true,
+    disponivelVenda: true,
+    parcelas: [{ id: "1", numeroParcela: 1, dias: 28 }],
+  };
+  ana.records(PaymentMethodSchema).create({ nome: "Boleto 28", tipoPagamento: "BOLETO", ...terms }, "boleto28");
+  const make = { pessoa: { id: "rita" }, servicos: [{ servicoId: "limpeza", quantidade: 1 }] };
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "os", ...make } });
+  const path = `/pedidos/${pedido.id}`;
+  const pay = (id: string, valorPago: number) =>
+    post(`${path}/payments`, { payments: [{ id, formaPagamentoId: "boleto28", valorPago }] });
+  const owed = () => titles(ana).list({ match: { pessoaId: "rita", tipoPagamento: "BOLETO", situacao: "PENDENTE" } });
+  await pay("before", 100);
+  const [{ id: contaId }] = owed() as [{ id: string }];
+  const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [contaId] });
+  await post(`${path}/payments/before/cancel`, { reason: "Pediu mais" });
+  await post(`${path}/servicos`, { service: { servicoId: "limpeza", quantidade: 1 } });
+  await pay("after", 200);
+  const [{ id: boletoId = "", nossoNumero = "", banco = "" }] = boletoList as [BoletoJson];
+  const line = { boletoId, nossoNumero, occurrence: "06", day: today(), paid: 100_00, reason: "" };
+  await post("/boletos/retorno", { nome: "x.ret", conteudo: written(returned(banco, [line], today())) });
+  expect(owed().map(({ valor, divida }) => [valor, divida])).toEqual([[200, 100]]);
 });
 
 it("keeps a charge for each document, goes on with a failed one, and leaves in peace who says that he has paid", async () => {

@@ -24,6 +24,9 @@ import { guardRecords, showOthers } from "../../core/guards.ts";
 import { definePage, demoPage } from "../../core/pages.ts";
 import { restoresOneDefault } from "../../core/restoring.ts";
 import { path, rule } from "../../core/rules.ts";
+import { findMovement } from "../cash/shared/movements.ts";
+import { orders } from "../orders/shared/orders.ts";
+import { debtsOfSale, SALE } from "../orders/shared/saleTitles.ts";
 import { debtOn } from "../titles/shared/debt.ts";
 import { send } from "../messages/shared/sending.ts";
 import { payerNow } from "../people/shared/corrections.ts";
@@ -410,10 +413,24 @@ function paidLate(boleto: BoletoJson, title: ContasJson, day: Day, paid: Cents):
   return paid - asked > daysLate ? asked : paid;
 }
 
+/** What the customer owes instead, where his sale was changed after the boleto had left. */
+function owedInstead(context: Context, { origem, origemId = "", situacao, pessoaId }: ContasJson): ContasJson[] {
+  if (origem !== SALE || situacao !== "CANCELADO") return [];
+  const sold = findMovement(context, SALE, origemId.replace(/-\d+$/, ""));
+  const order = sold && orders(context).find(sold.sourceId!);
+  return order ? debtsOfSale(context, order).filter((debt) => debt.pessoaId === pessoaId) : [];
+}
+
+const paidOn = (day: Day) => `Pago em ${dayText(day)}`;
+/** How many payments of that day are booked, or of any. */
+const paymentsOf = ({ historico = [] }: BoletoJson, day?: Day): number =>
+  historico.filter(({ situacao, descricao }) => situacao === "PAGO" && (!day || descricao === paidOn(day))).length;
+
 function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): string {
   const wallet = wallets(context).find(boleto.carteiraId!);
+  const former = paymentsOf(boleto);
   const payment = {
-    id: `boleto-${boleto.id}`,
+    id: `boleto${former ? former + 1 : ""}-${boleto.id}`,
     situacao: "EFETIVADO" as const,
     tipoPagamento: "BOLETO",
     formaPagamentoNome: "Boleto",
@@ -437,20 +454,21 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
       },
     ]);
   }
-  inState(context, boleto, "PAGO", `Pago em ${dayText(day)}`, {
+  inState(context, boleto, "PAGO", paidOn(day), {
     pagoEm: startOf(day),
-    valorPago: fromCents(paid),
+    valorPago: fromCents(paid + (former ? toCents(boleto.valorPago) : 0)),
     baixaPendente: false,
   });
   const rate = boleto.cotacaoMoeda || 1;
   // If the title was merged, invoiced or renegotiated since, the payment counts for its successor.
-  const debts = (title ? withSuccessors(context, [title]) : [])
+  const debts = (title ? withSuccessors(context, [title, ...owedInstead(context, title)]) : [])
     .filter(({ situacao }) => situacao === "PENDENTE")
     .toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!));
   const [debt] = debts;
   const late = debt && debt === title ? paidLate(boleto, debt, day, paid) : 0;
   if (late) bookPayment(context, debt!.id!, { ...payment, valor: fromCents(late), isWhole: true });
   let left = paid - late;
+  let missing = 0;
   for (const [index, { id = "" }] of (late ? [] : debts).entries()) {
     const debt = debtOn(titles(context).get(id), day).total;
     const owed = exchange(debt, rate, 1);
@@ -465,8 +483,12 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
       valor: fromCents(valor),
     });
     left -= part;
+    missing = owed - part;
   }
-  return left > 0 ? creditRest(context, boleto, payment, left) : "";
+  if (left > 0) return creditRest(context, boleto, payment, left);
+  return missing > 0
+    ? `Boleto nº ${boleto.numero}, de ${boleto.pessoaNome}: ainda faltam ${formataDinheiro(fromCents(missing))}. Gere outro boleto para o resto.`
+    : "";
 }
 
 /** Books an overpayment, as when somebody pays twice, as the customer's credit. */
@@ -480,7 +502,8 @@ function creditRest(context: Context, boleto: BoletoJson, payment: Payment, cent
       pessoa: { id: pessoaId, nome: pessoaNome, cpfCnpj: pessoaCpfCnpj },
       valor: fromCents(cents),
       origem: "BOLETO",
-      origemId: id,
+      // Each payment has a letter of its own.
+      origemId: payment.id === `boleto-${id}` ? id : payment.id,
       obs: `Pago a mais no boleto nº ${numero}`,
     },
     { ...payment, id: `${payment.id}-credito` },
@@ -494,8 +517,11 @@ interface Taken {
   problem?: string;
 }
 
-/** Takes over what the bank says of a boleto. */
-function takeEntry(context: Context, bank: string, entry: ReturnLine): Taken {
+/** Money has come: as usual, in part, at a notary's office, or after the bank had ended the boleto. */
+const PAID = ["06", "07", "08", "15", "17"];
+
+/** Takes over what the bank says of a boleto. `times`: the file names so many payments of it on that day, up to this one. */
+function takeEntry(context: Context, bank: string, entry: ReturnLine, times: number): Taken {
   const boleto = boletos(context).list({ match: { nossoNumero: entry.nossoNumero } })[0];
   // Check the company, since another one's file may have the same numbers.
   const isOurs =
@@ -513,7 +539,11 @@ function takeEntry(context: Context, bank: string, entry: ReturnLine): Taken {
     inState(context, boleto, "REJEITADO", entry.reason || "Recusado pelo banco", { motivo: entry.reason });
     return { was: "rejeitados" };
   }
-  if (entry.occurrence === "06" && situacao !== "PAGO") return { was: "pagos", problem: pay(context, boleto, entry) };
+  // A file that is read twice names the same payments. Whoever pays twice does so on another day, or stands twice in a file.
+  if (PAID.includes(entry.occurrence) && entry.paid > 0)
+    return times > paymentsOf(boleto, entry.day)
+      ? { was: "pagos", problem: pay(context, boleto, entry) }
+      : { was: "repetidos" };
   if (entry.occurrence === "09" && open.includes(situacao!)) {
     inState(context, boleto, "BAIXADO", "Baixado pelo banco");
     return { was: "baixados" };
@@ -525,9 +555,13 @@ rule(BoletoService.method.lerRetorno, ({ conteudo = "" }, context) => {
   const file = readReturn(conteudo);
   if (!file) throw invalid("Este arquivo não é um retorno de cobrança do banco.", "conteudo");
   const result = { registrados: 0, pagos: 0, rejeitados: 0, baixados: 0, repetidos: 0, problemas: [] as string[] };
+  const payments = new Map<string, number>();
   for (const entry of file.lines) {
+    const key = `${Number(entry.nossoNumero)} ${entry.day}`;
+    const times = (payments.get(key) ?? 0) + Number(entry.paid > 0 && PAID.includes(entry.occurrence));
+    payments.set(key, times);
     try {
-      const { was, problem } = context.transaction(() => takeEntry(context, file.bank, entry));
+      const { was, problem } = context.transaction(() => takeEntry(context, file.bank, entry, times));
       if (was) result[was]++;
       if (problem) result.problemas.push(problem);
     } catch (failure) {
@@ -547,6 +581,8 @@ interface BankBoleto {
   name: string;
   state: "registered" | "rejected" | "paid" | "ended";
   reason: string;
+  /** The day of its payment. */
+  paidOn?: Day;
 }
 
 /** Simulates the bank: answers a return file for the remittance, with boletos paid since. */
@@ -570,14 +606,16 @@ path(
       };
       const isPaid = !isEnd && paid.has(String(Number(nossoNumero)));
       const next: BankBoleto =
-        before.state === "registered" && (isEnd || isPaid) ? { ...before, state: isEnd ? "ended" : "paid" } : before;
+        before.state === "registered" && (isEnd || isPaid)
+          ? { ...before, ...(isEnd ? { state: "ended" } : { state: "paid", paidOn: today() }) }
+          : before;
       store.put(KNOWN, "", { id: key, data: { ...next } });
       return {
         boletoId,
         nossoNumero,
         occurrence: { registered: "02", rejected: "03", paid: "06", ended: "09" }[next.state],
-        day: today(),
-        paid: next.state === "paid" ? value : 0,
+        day: next.paidOn ?? today(),
+        paid: next.paidOn ? value : 0,
         reason: next.reason,
       };
     });
