@@ -1047,11 +1047,25 @@ describe("a sale that ends for less than others have seen stands in the word of 
       },
       told: ["40,00"],
     },
+    {
+      name: "a colleague's sale is paid later at the price for cash",
+      by: () => salesman,
+      order: { produtos: [grinder] },
+      steps: async () => undefined,
+      payment: { formaPagamentoId: "later" },
+      told: ["111,00"],
+    },
+    {
+      name: "a sale is paid later at the price for it",
+      order: { produtos: [grinder], tabelaPreco: "aprazo" },
+      steps: async () => undefined,
+      payment: { formaPagamentoId: "later" },
+      told: [],
+    },
   ];
   it.each(cases)("$name", async ({ name, by, order, steps, told, payment = rest }) => {
-    boss
-      .records(ProdutoSchema)
-      .update("grinder", { ...boss.records(ProdutoSchema).get("grinder"), precoVendaAtacado: 639 });
+    const prices = { precoVendaAtacado: 639, precoVendaAprazo: 800 };
+    boss.records(ProdutoSchema).update("grinder", { ...boss.records(ProdutoSchema).get("grinder"), ...prices });
     if (!boss.records(ProdutoSchema).find("bench"))
       boss.records(ProdutoSchema).create({ nome: "Bancada", un: "UN", precoCusto: 300, situacao: "ATIVO" }, "bench");
     if (!boss.records(ImpressoraSchema).find("kitchen")) {
@@ -1061,6 +1075,8 @@ describe("a sale that ends for less than others have seen stands in the word of 
     }
     const methods = boss.records(PaymentMethodSchema);
     methods.update("pix", { ...methods.get("pix"), disponivelVenda: true });
+    const later = { nome: "Cartão em 10 vezes", tipoPagamento: "CARTAO CREDITO", tabelaPreco: "aprazo" };
+    if (!methods.find("later")) methods.create({ ...later, disponivelVenda: true }, "later");
     const cashier = makeCashier(name);
     const { pedido } = await post<{ pedido: PedidoJson }>(by?.() ?? cashier, "/pedidos", { pedido: order });
     const sale = (path: string, body = {}, verb = "POST") => post(cashier, `/pedidos/${pedido.id}${path}`, body, verb);

@@ -4,7 +4,7 @@
  * less stands in the word of the day.
  */
 import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
-import type { ItemComposicaoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { ItemComposicaoJson, PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoAlteracaoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
@@ -13,10 +13,11 @@ import { fromCents, lineTotal, round, toCents, type Cents } from "../../../src/c
 import { documentLabel, documentPath, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { releasedLines, soldLines, termsOf, type SoldLine } from "../../../src/modules/orders/shared/limits.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
-import { isCash } from "../../../src/modules/orders/shared/totals.ts";
+import { isCash, isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { isCounted } from "../../../src/modules/products/shared/counted.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
+import { methodOf } from "../titles/shared/titles.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { joinSales } from "./shared/joining.ts";
 import { listPrice, usualParts } from "./shared/lines.ts";
@@ -63,6 +64,29 @@ function cheaperTables(context: Context, order: PedidoJson, withCustomers: boole
       const difference = lineTotal(price, line.quantidade) - lineTotal(line.valorUnitarioOriginal, line.quantidade);
       return sum + Math.max(0, difference);
     }, 0);
+}
+
+/** Tables that give way to the one of a payment method. One that was chosen for the sale holds for every method. */
+const USUAL_LISTS = ["", "avista", "aprazo"];
+
+/**
+ * What is missing to the prices of a payment method, such as those on credit, and who has received it. The payment window applies
+ * them before; several orders that are paid together, or a single call, go without.
+ */
+function belowTerms(context: Context, order: PedidoJson): { userId?: string; cents: Cents } {
+  const isDear = ({ formaPagamentoId }: PedidoPagamentoJson) =>
+    methodOf(context, formaPagamentoId)?.tabelaPreco === "aprazo";
+  const payment = order.pagamentos?.find((one) => one.userId && isEffective(one) && isDear(one));
+  if (!payment || !USUAL_LISTS.includes(order.tabelaPreco ?? "")) return { cents: 0 };
+  const cents = (order.produtos ?? []).reduce((sum, line) => {
+    const product =
+      line.comodato || isPumped(line) ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
+    if (!product) return sum;
+    const [due, usual] = ["aprazo", "avista"].map((table) => listPrice(context, order, product, table));
+    const asked = Math.max(usual!, Number(line.valorUnitario ?? 0) - Number(line.valorPartes ?? 0));
+    return sum + Math.max(0, lineTotal(due, line.quantidade) - lineTotal(asked, line.quantidade));
+  }, 0);
+  return { userId: payment.userId, cents };
 }
 
 /** How much is missing to whole pieces. */
@@ -187,7 +211,11 @@ function offPrices(context: Context, order: PedidoJson): Cents {
   const forAnybody = cheaperTables(context, order, false) + typedCoupon(order);
   const forHim = cheaperTables(context, order, true) + byConditions(context, order);
   const isSuspect = isInCash || (forHim > forAnybody && Boolean(order.pessoa?.id) && buysUnusually(context, order));
-  const others = cutPieces(context, order) + dearParts(context, order) + toOutsiders(context, order);
+  const others =
+    cutPieces(context, order) +
+    dearParts(context, order) +
+    toOutsiders(context, order) +
+    belowTerms(context, order).cents;
   return others + (isSuspect ? forHim : forAnybody) + (isInCash ? letOff(order) : 0);
 }
 
@@ -205,6 +233,8 @@ function tellGivers(context: Context, order: PedidoJson, amount: Cents): void {
     toCents(sum),
   ]);
   if (typist && !shares.some(([id]) => id === typist)) shares.push([typist, letOff(order)]);
+  const { userId: receiver, cents } = belowTerms(context, order);
+  if (receiver) shares.push([receiver, cents]);
   let rest = amount;
   const tell = (userId: string | undefined, cents: Cents) => {
     const own = Math.max(0, Math.min(cents, rest));
