@@ -106,6 +106,27 @@ describe("point of sale", () => {
     await page.getByText("fechada").waitFor();
   });
 
+  it("issues the note of a sale by itself that a broken line has left without one", async () => {
+    const page = await system.signIn({ ...desktop, path: "/pdv" });
+    await page.getByRole("combobox", { name: "Produto" }).waitFor();
+    await page.keyboard.type("1004");
+    await page.keyboard.press("Enter");
+    await page.getByText("1 item", { exact: true }).waitFor();
+    // The payment is stored, and then the line breaks.
+    await page.route("**/pedidos/gera-nf", async (route) => {
+      await page.context().setOffline(true);
+      await route.abort();
+    });
+    await page.keyboard.press("F2");
+    await page.getByLabel("Dinheiro").waitFor();
+    await page.keyboard.press("F2");
+    await page.getByText(/sai sozinha assim que a conexão voltar/).waitFor();
+    await page.unroute("**/pedidos/gera-nf");
+    await page.context().setOffline(false);
+    await page.getByText("A nota saiu agora que a conexão voltou.").waitFor();
+    await page.getByText(/^NFC-e \d+ autorizada$/).waitFor();
+  });
+
   it("puts a meal of the restaurant on a guest's room", async () => {
     const page = await system.signIn({ ...desktop, path: "/pdv" });
     const { config } = await askAs<{ config: { vendas?: object } }>(page, "GET", "/config");

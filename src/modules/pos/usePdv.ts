@@ -17,6 +17,7 @@ import { printsReceipt, readReceiptChoice, usesForecourtDialog, usesTableDialog 
 import type { NozzleSale } from "./itemEntry";
 import type { TrackedItem, TrackedResult } from "@/modules/stock/shared/TrackedChoice.vue";
 import { isControlled } from "@/modules/tax/shared/farmaciaOpcoes";
+import { readLateNotes } from "./lateNotes";
 import { readWeight } from "./scale";
 import { useLastSale } from "./useLastSale";
 import { usePdvCustomer } from "./usePdvCustomer";
@@ -112,10 +113,17 @@ export function usePdv(entry: () => EntryWidget | null | undefined, modoPista = 
 
   // --- From one sale to the next
 
-  // Charges of cards that a broken line or page has left open.
-  const settle = () => void settleCharges(corvane, app.currentOrg.id);
-  const rounds = setInterval(() => readCharges().length && settle(), SETTLE_MS);
-  onScopeDispose(() => clearInterval(rounds));
+  // Charges of cards and notes that a broken line or page has left open.
+  const settle = () => {
+    void settleCharges(corvane, app.currentOrg.id);
+    void finishing.emiteNotasAtrasadas();
+  };
+  const rounds = setInterval(() => (readCharges().length || readLateNotes().length) && settle(), SETTLE_MS);
+  addEventListener("online", settle);
+  onScopeDispose(() => {
+    clearInterval(rounds);
+    removeEventListener("online", settle);
+  });
   settle();
 
   /** What was scanned last belongs to this sale. A later scan may wait itself, for the sale that comes next. */

@@ -3,7 +3,7 @@ import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { type CorvaneService, corvaneErrorMessage } from "@/core/connector/CorvaneService";
 import { $showMessage } from "@/core/dialogs";
-import { useWork } from "@/core/dialogs/useWork";
+import { tell, useWork } from "@/core/dialogs/useWork";
 import { during } from "@/core/services/waitText";
 import { useAppStore } from "@/core/stores/app";
 import { goodsNoteOn } from "@/modules/orders/shared/notes";
@@ -12,6 +12,8 @@ import { isEffective } from "@/modules/orders/shared/totals";
 import { printRoll } from "@/modules/pos/printRoll";
 import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/shared/receiptPrinter";
 import type { OrderPrints } from "@/modules/pos/shared/useOrderPrints";
+import { isOffline } from "@/modules/pos/shared/entryQueue";
+import { awaitNote, forgetNote, type LateNote, sendLateNotes } from "./lateNotes";
 import type { usePista } from "./usePista";
 
 const NOTE_TIMEOUT = 60_000;
@@ -41,6 +43,8 @@ export function usePdvFinish({
   rememberSale,
   makeRoom,
 }: Host) {
+  const orgId = useAppStore().currentOrg.id;
+
   async function abreGavetaSeRecebeuDinheiro(order: PedidoJson) {
     const hasCash = order.pagamentos?.some(
       ({ tipoPagamento, situacao }) => tipoPagamento === "DINHEIRO" && situacao !== "CANCELADO" && situacao !== "FALHA",
@@ -90,7 +94,6 @@ export function usePdvFinish({
 
   /** Services have a note of their own, what is lent or hired is not sold, and an NF-e stands for the same goods. */
   const isNoteDue = async (order: PedidoJson, methods?: Promise<PaymentMethodJson[]>): Promise<boolean> =>
-    state.emiteNFceAutomaticamente &&
     !state.caixaSemSerie &&
     goodsNoteOn(order)?.kind !== "nfe" &&
     Boolean(order.produtos?.some(({ comodato, locacao }) => !comodato && !locacao)) &&
@@ -98,10 +101,14 @@ export function usePdvFinish({
 
   /** Issues the sale's note. False if that failed; the user was told why. */
   async function issueNote(order: PedidoJson): Promise<boolean> {
-    const noted = await prints.emiteNotaDe(order).catch(() => undefined);
+    let isLate = false;
+    const noted = await prints.emiteNotaDe(order).catch((failure: unknown) => void (isLate = isOffline(failure)));
+    if (!isLate) forgetNote(order.id);
     if (!noted) {
-      const message = `A venda Nº ${order.numero} ficou sem nota. Envie de novo em Pedidos.`;
-      if (service.record.id !== order.id)
+      const message = isLate
+        ? `A nota da venda Nº ${order.numero} sai sozinha assim que a conexão voltar.`
+        : `A venda Nº ${order.numero} ficou sem nota. Envie de novo em Pedidos.`;
+      if (isLate || service.record.id !== order.id)
         $showMessage({ title: "Emissão de NFC-e", type: "warning", message, time: 10_000 });
       return false;
     }
@@ -128,13 +135,33 @@ export function usePdvFinish({
     }
     if (agreement.emiteNfe) return emiteNfeDoConvenio(order);
     let needsNote = false;
+    if (state.emiteNFceAutomaticamente) awaitNote({ id: order.id!, numero: order.numero, org: orgId });
     const isKnown = await useWork("Emissão de NFC-e", "notice").run(
-      async () => void (needsNote = await isNoteDue(order, methods)),
+      async () => void (needsNote = state.emiteNFceAutomaticamente && (await isNoteDue(order, methods))),
       { failed: (reason) => `Não foi possível consultar as formas de pagamento da venda: ${reason}` },
     );
+    if (isKnown && !needsNote) forgetNote(order.id);
     if (!isKnown || (needsNote && !(await issueNote(order)))) return;
     if (!needsNote && printsReceipt()) imprimeVenda(order);
     makeRoom(order);
+  }
+
+  /** The note of a sale that a broken line, or a page that was closed, has left without one. */
+  async function issueLateNote({ id, numero }: LateNote): Promise<boolean> {
+    if (finishing.has(id)) return false;
+    const title = `NFC-e da venda Nº ${numero}`;
+    try {
+      const order = await service.orders.read(id);
+      if (order.situacao !== "FECHADO" || goodsNoteOn(order) || !(await isNoteDue(order))) return true;
+      const noted = (await service.orders.issueNote(id, "nfce", { timeout: NOTE_TIMEOUT })) ?? order;
+      if (service.record.id === id) service.setRecord(noted);
+      if (lastSale()?.id === id) rememberSale(noted);
+      $showMessage({ title, type: "success", message: "A nota saiu agora que a conexão voltou.", time: 10_000 });
+      return true;
+    } catch (failure) {
+      if (!isOffline(failure)) tell("notice", title, failure, (reason) => `Ficou sem nota: ${reason}`);
+      throw failure;
+    }
   }
 
   async function emiteNfeDoConvenio(order: PedidoJson): Promise<void> {
@@ -179,5 +206,14 @@ export function usePdvFinish({
     );
   }
 
-  return { abreGaveta, abreGavetaSeRecebeuDinheiro, methodsOf, finalizaPedidoComNfce, imprimeVenda };
+  const emiteNotasAtrasadas = () => sendLateNotes(orgId, issueLateNote);
+
+  return {
+    emiteNotasAtrasadas,
+    abreGaveta,
+    abreGavetaSeRecebeuDinheiro,
+    methodsOf,
+    finalizaPedidoComNfce,
+    imprimeVenda,
+  };
 }
