@@ -5,12 +5,13 @@ import type { DevolucaoJson, ItensPedidoResponseJson } from "#schema/devolucao/d
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { type PedidoJson, PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { type PersonJson, PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { RdoJson } from "#schema/rdo/rdo_pb.js";
 import { CupomSchema, type ImprimirSorteioResponseJson, SorteioSchema } from "#schema/sorteio/sorteio_pb.js";
 import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
@@ -217,6 +218,33 @@ it("cashback for those who buy again and again at the same till is told by colle
   }
   vi.useRealTimers();
   expect(toldOf("Joana")).toEqual(["Joana: R$ 34,45 de cashback para quem compra muitas vezes hoje"]);
+});
+
+it("hours of finished reports that nobody was charged are told once their order ends", async () => {
+  const nilo = hire("Nilo");
+  boss.records(ServicoSchema).create({ nome: "Hora técnica", codigo: "HT", valorUnitario: 100 });
+  const { id: serviceId } = boss.records(ServicoSchema).create({ nome: "Reforma", valorUnitario: 900 });
+  const end = async (hours: number, servicos: object[] = [], isPosted = false) => {
+    const day = "2026-04-10T12:00:00Z";
+    const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+    const { pedido } = await post<{ pedido: PedidoJson }>(nilo, "/pedidos", {
+      pedido: { tipo: "os", produtos, servicos },
+    });
+    const saida = new Date(Date.parse(day) + hours * 3_600_000).toISOString();
+    const equipe = [{ pessoaNome: `Ajudante ${pedido.numero}`, entrada: day, saida }];
+    const { rdo } = await post<{ rdo: RdoJson }>(nilo, "/rdo", {
+      rdo: { pedidoId: pedido.id, dataExecucao: day, equipe },
+    });
+    await post(nilo, `/rdo/${rdo.id}/finaliza`, {});
+    if (isPosted) await post(nilo, "/rdo/lancamentos", { pedidoId: pedido.id });
+    const { valorTotal: valorPago } = boss.records(PedidoSchema).get(pedido.id!);
+    await post(nilo, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
+  };
+  await end(8, [], true);
+  await end(8, [{ servicoId: serviceId, quantidade: 1 }]);
+  expect(toldOf("Nilo")).toEqual([]);
+  await end(8);
+  expect(toldOf("Nilo")).toEqual([expect.stringMatching(/^Nilo: R\$\s800,00 em devoluções, descontos/)]);
 });
 
 it("whoever has fewer hours in a daily report hears of it, or whoever sets commissions in his place", async () => {

@@ -1,6 +1,7 @@
 /** Hours that were posted to an order: how they are removed, and that this happens only as a whole. */
 import { RdoService } from "#schema/rdo/rdo_pb.js";
 import { fromCents, proportion, sum, toCents } from "../../../src/core/money/money.ts";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -8,7 +9,8 @@ import { joinSales } from "../orders/shared/joining.ts";
 import { numbered } from "../orders/shared/lines.ts";
 import { withAlteration } from "../orders/shared/orders.ts";
 import { changeSale } from "../orders/shared/sale.ts";
-import { postHours, postings } from "./postings.ts";
+import { tellTakenBack } from "../orders/shared/takenBack.ts";
+import { hoursLeft, postHours, postings } from "./postings.ts";
 import { reports } from "./reports.ts";
 
 const { method } = RdoService;
@@ -37,6 +39,27 @@ rule(method.desfazLancamento, ({ id = "" }, context) => {
 });
 
 joinSales("postedHours", {
+  /**
+   * An order that has ended takes no more hours: what its reports prove and nobody was charged may have been paid to a colleague.
+   * Services at a fixed price stand for the hours.
+   */
+  changed: (context, order, before) => {
+    if (order.tipo !== "os" || before?.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return;
+    const { codes, worth } = hoursLeft(context, order.id!);
+    const posted = new Set(
+      postings(context)
+        .list({ match: { pedidoId: order.id! } })
+        .flatMap(({ itens = [] }) => itens.map(({ id }) => id)),
+    );
+    const charged = order.servicos?.filter(({ id }) => !posted.has(id)).map(({ total }) => total) ?? [];
+    tellTakenBack(context, {
+      what: `${documentLabel(order)}: horas não cobradas (${codes.join(", ")})`,
+      // With what has left the order, such as a posting that was undone.
+      amount: worth - toCents(sum(charged)) - toCents(order.totalVisto?.contado),
+      actionUrl: documentPath(order),
+      isUsual: true,
+    });
+  },
   /** Refuse to remove such a line by itself: its hours could not be billed any more. */
   check: (context, order, before) => {
     const left = new Set(order.servicos?.map(({ id }) => id));

@@ -8,7 +8,7 @@ import {
   type RdoJson,
 } from "#schema/rdo/rdo_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { fromCents, lineTotal, multiply, round } from "../../../src/core/money/money.ts";
+import { fromCents, lineTotal, multiply, round, type Cents } from "../../../src/core/money/money.ts";
 import { minutosTrabalhados } from "../../../src/modules/orders/shared/horas.ts";
 import { erroDaLinha, mesmoNome } from "../../../src/modules/services/shared/crew.ts";
 import type { Context } from "../../core/context.ts";
@@ -58,6 +58,25 @@ function workersOf(free: readonly RdoJson[]): Worker[] {
   return [...workers.values()];
 }
 
+const hourService = (context: Context) =>
+  context
+    .records(ServicoSchema)
+    .first({ match: { codigo: HOUR_CODE }, conditions: [{ fieldName: "situacao", value: "INATIVO", not: true }] });
+
+/** The finished reports of an order whose hours nobody has posted yet, and what these would cost. */
+export function hoursLeft(context: Context, pedidoId: string): { codes: string[]; worth: Cents } {
+  const price = Number(hourService(context)?.valorUnitario ?? 0);
+  const free = price
+    ? reports(context)
+        .list({ match: { pedidoId } })
+        .filter(({ status, lancamentoId }) => !lancamentoId && status !== "RDO_STATUS_RASCUNHO")
+    : [];
+  const worth = workersOf(free)
+    .flatMap(({ minutes }) => kinds.map(({ key, factor }) => lineTotal(multiply(price, factor), minutes[key] / 60)))
+    .reduce((total, cents) => total + cents, 0);
+  return { codes: free.map(({ codigo = "" }) => codigo), worth };
+}
+
 /** Posts an order's unbilled hours. With the right `null` no permission is needed, for automatic postings. */
 export const postHours = (
   context: Context,
@@ -65,9 +84,7 @@ export const postHours = (
   right?: null,
 ): LancamentoJson =>
   context.transaction(() => {
-    const service = context
-      .records(ServicoSchema)
-      .first({ match: { codigo: HOUR_CODE }, conditions: [{ fieldName: "situacao", value: "INATIVO", not: true }] });
+    const service = hourService(context);
     const hourPrice = Number(service?.valorUnitario ?? 0);
     if (!service || !hourPrice)
       throw invalid(
