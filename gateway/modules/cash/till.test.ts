@@ -290,6 +290,8 @@ it("lets the owner count the drawer of a cashier who was taken out with it open,
     key: "lia",
     descricao: "Venda",
   });
+  const pix = { source: "PEDIDO", sourceId: "pix", key: "pix", tipoPagamento: "PIX", descricao: "Venda" } as const;
+  const { id: paid } = postMovement(as("lia", "loja"), { ...pix, amount: 40_00 });
   const { id: turnoId } = turns(ana).first({ match: { operadorId: "lia", aberto: true } })!;
   expect(leftBy(ana, "lia")).toEqual([expect.stringMatching(/^R\$ 206,35 em dinheiro/)]);
   expect(await outcome(post("rapido", { turnoId, dinheiro: 206.35 }))).toContain("quem o abriu pode fechá-lo");
@@ -308,7 +310,9 @@ it("lets the owner count the drawer of a cashier who was taken out with it open,
   });
   vi.useRealTimers();
   system.users.update("lia", { ...lia, orgs: {} });
-  expect(await closeTill(206.35, { turnoId })).toMatchObject({
+  // Nobody has taken the slip out of her till whose money the owner has given back.
+  reverseMovement(ana, paid!, "Desistência");
+  expect(await closeTill(206.35, { turnoId, pix: 40 })).toMatchObject({
     operadorNome: "Lia",
     contadoPorNome: ana.user.name,
     diferenca: 0,

@@ -131,8 +131,8 @@ function learnFromCount(context: Context, closing: FechamentoCaixaJson, counted:
 }
 
 /**
- * What the turn has of each type. Slips of Pix and cards that an earlier closing has counted, and whose money went back since,
- * are among today's only if the payment was entered again: the count tells.
+ * What the turn has of each type. Slips of Pix and cards whose money went back may still lie there: a colleague has given it
+ * back. Those of earlier counts are among today's only if the payment was entered again. The count tells.
  */
 function slipsOf(
   context: Context,
@@ -143,9 +143,12 @@ function slipsOf(
   const movements = context.records(MovimentoCaixaSchema);
   const turnoId = turnIds(turn);
   const conditions = [{ fieldName: "valor", operator: "LT", value: "0" } as const];
+  const isByColleague = ({ userId }: MovimentoCaixaJson) => Boolean(turn.operadorId) && userId !== turn.operadorId;
+  const wasCounted = ({ reversesId }: MovimentoCaixaJson) =>
+    Boolean(reversesId) && !turnoId.includes(movements.get(reversesId!).turnoId ?? "");
   const wentBack = movements
     .list({ match: { turnoId }, conditions })
-    .filter(({ reversesId }) => reversesId && !turnoId.includes(movements.get(reversesId).turnoId ?? ""));
+    .filter((movement) => isByColleague(movement) || wasCounted(movement));
   for (const { field, modalidade } of countedKinds) {
     if (modalidade === "DINHEIRO") continue;
     const isOfKind = (type?: string) => kindOf(type) === modalidade;
