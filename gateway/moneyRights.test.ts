@@ -1164,6 +1164,47 @@ it("and of cash that went back, where nobody has to release it", async () => {
   expect(toldOf("iris")).toMatchObject([{ title: expect.stringMatching("689,00") }]);
 });
 
+describe("no payment hides behind the id of another", () => {
+  const begin = async (pessoa?: PedidoJson["pessoa"]) =>
+    (
+      await post<{ pedido: PedidoJson }>(salesman, "/pedidos", {
+        pedido: { pessoa, produtos: [{ produtoId: "grinder", quantidade: 1 }] },
+      })
+    ).pedido.id!;
+  const pay = (id: string, payments: PedidoPagamentoJson[], more = {}) =>
+    post(salesman, `/pedidos/${id}/payments`, { payments, ...more });
+
+  it("in one call", async () => {
+    const twins = [680, 9].map((valorPago) => ({ id: "twin", formaPagamentoId: "cash", valorPago }));
+    const id = await begin();
+    expect(await outcome(pay(id, twins))).toMatch("identificador próprio");
+    expect(await outcome(pay(id, twins, { skipFinancialPostings: true }))).toMatch("identificador próprio");
+  });
+
+  it("in another document, at once or as planned", async () => {
+    const { id: personId = "", name: nome } = boss.records(PersonSchema).create({ name: "Amiga do crédito" });
+    const methods = boss.records(PaymentMethodSchema);
+    const terms = { tipoPagamento: "CASHBACK", usarCarteiraCashback: true, disponivelVenda: true };
+    const { id: formaPagamentoId } = methods.create({ nome: "Cashback da loja", ...terms });
+    creditCashback(boss, { personId, personName: nome }, { amount: 20_00, originId: "gift" });
+    const friend = { id: personId, nome };
+    const dear = await begin(friend);
+    const used = (id: string, valorPago: number) => [{ id, formaPagamentoId, valorPago }];
+    await pay(await begin(friend), used("k", 5));
+    await pay(await begin(friend), used(`k-${dear}`, 5));
+    expect(await outcome(pay(dear, used("k", 689)))).toMatch("R$ 10,00 de cashback");
+    const planned = [[await begin(friend), 5] as const, [await begin(friend), 689] as const];
+    for (const [id, amount] of planned) await pay(id, used("plan", amount), { skipFinancialPostings: true });
+    const ends = planned.map(
+      ([id]) =>
+        () =>
+          outcome(post(salesman, `/pedidos/${id}/effectuate`, {})),
+    );
+    expect(await ends[0]!()).toBe("done");
+    expect(await ends[1]!()).toMatch("R$ 5,00 de cashback");
+  });
+});
+
 it("a closed sale keeps its warranty and the place of its goods", async () => {
   const order = await enter(salesman, { produtoId: "coffee", quantidade: 1 });
   const payments = [{ formaPagamentoId: "cash", valorPago: 40 }];

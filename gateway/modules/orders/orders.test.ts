@@ -575,10 +575,10 @@ it("keeps what is owed out of the bank until it has arrived there", async () => 
       .create({ nome: `${tipoPagamento} no banco`, tipoPagamento, lancarContasReceber: true, caixaId: bank }).id!;
     const { id = "", valorTotal = 0 } = await sale();
     await put(id, { pessoa: { id: "rita", nome: "Rita Prado" } }, ["pessoa"]);
-    await pay(id, [{ id: `sold-${formaPagamentoId}`, formaPagamentoId, valorPago: valorTotal }]);
+    await pay(id, [{ id: `sold_${formaPagamentoId}`, formaPagamentoId, valorPago: valorTotal }]);
     const there = balanceOf(ana, bank);
     expect(inTill() - before).toBe(toCents(valorTotal));
-    const title = ana.records(ContasSchema).first({ match: { origemId: `sold-${formaPagamentoId}-1` } })!;
+    const title = ana.records(ContasSchema).first({ match: { origemId: `sold_${formaPagamentoId}-1` } })!;
     bookPayment(ana, title.id!, { formaPagamentoId });
     expect([inTill() - before, balanceOf(ana, bank) - there]).toEqual([0, toCents(valorTotal)]);
   }
@@ -744,7 +744,7 @@ it("charges an agreement's customer nothing for being late before his invoice is
   ana.records(ConvenioSchema).update(agreement.id!, { ...agreement, bloqueiaAtrasoDias: 5 });
   const {
     parts: [waiting],
-  } = await onCredit("fleet-2", 1, formaPagamentoId);
+  } = await onCredit("fleet2", 1, formaPagamentoId);
   const late = (id = "", days = 0) =>
     ana.records(ContasSchema).update(id, {
       ...ana.records(ContasSchema).get(id),
@@ -752,9 +752,9 @@ it("charges an agreement's customer nothing for being late before his invoice is
     });
   late(waiting.id, 20);
   late(contaId, 5);
-  await onCredit("fleet-3", 1, formaPagamentoId);
+  await onCredit("fleet3", 1, formaPagamentoId);
   late(contaId, 6);
-  expect(await outcome(onCredit("fleet-4", 1, formaPagamentoId))).toMatch(
+  expect(await outcome(onCredit("fleet4", 1, formaPagamentoId))).toMatch(
     /convênio do cliente está bloqueado: a conta nº \d+ .* há mais de 5 dias/,
   );
   await onCredit("other", 1);

@@ -42,7 +42,7 @@ import { demandRate, rateNow } from "../cash/shared/rates.ts";
 import { returnInstead } from "../policies/shared/returns.ts";
 import { letterOf } from "../titles/shared/creditLetters.ts";
 import { methodAt } from "../titles/shared/titles.ts";
-import { ownPaymentId, paymentOf } from "../titles/shared/paymentIds.ts";
+import { demandUnbooked, ownPaymentId, paymentOf } from "../titles/shared/paymentIds.ts";
 import { changeOrder, demandOpen, findLine, money, readOrder, settled, withEvent } from "./shared/orders.ts";
 import { agreeByCharge, demandRefundOf, demandRelease } from "./releases.ts";
 import { cancelledPayment, cancelOrder } from "./shared/cancel.ts";
@@ -153,7 +153,8 @@ function storedPayment(
 ): PedidoPagamentoJson {
   const { user } = context.caller;
   const now = new Date().toISOString();
-  const id = sent.id ? ownPaymentId(context, SALE, order, sent.id, order.pessoa?.id) : newId();
+  const use = { personId: order.pessoa?.id, isPlanned: situacao === "LANCADO", isFromPage: !isPaid };
+  const id = sent.id ? ownPaymentId(context, SALE, order, sent.id, use) : newId();
   const due = (sent.parcelas ?? []).flatMap(({ vencimento }) => vencimento ?? []);
   const [count, most] = [
     Math.max(Number(sent.numeroParcelas || 1), due.length),
@@ -248,6 +249,8 @@ function withPayments(
 ): PedidoJson {
   const news = sent.filter(({ id }) => !paymentOf(order, id));
   if (!news.length) return order;
+  if (new Set(news.map(({ id }) => id)).size < news.length)
+    throw invalid("Cada pagamento precisa de um identificador próprio.", "payments.id");
   demandPayable(order);
   // A paid charge needs no approval: its discount was approved when it was made.
   const isCharged = isPaid && news.every(({ pagamentoOnlineId }) => pagamentoOnlineId);
@@ -568,6 +571,7 @@ rule(PedidoService.method.effectuatePayments, ({ parentId = "" }, context) => ({
     // What was planned for a larger total pays what is left of it, so that nobody gets change for a transfer.
     const order = withFittingPlan(stored, stored, false);
     demandPayable(order);
+    for (const { id = "" } of waiting) demandUnbooked(context, SALE, id, order.pessoa?.id);
     demandRelease(context, settled(context, order), order);
     const updatedAt = new Date().toISOString();
     const pagamentos = order.pagamentos!.map((payment) =>

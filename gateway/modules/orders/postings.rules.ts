@@ -261,8 +261,14 @@ function demandCustomersOwn(context: Context, order: PedidoJson, before: PedidoJ
     );
 }
 
+/** Two payments with one id: only one of them would be booked. */
+const hasTwins = ({ pagamentos = [] }: PedidoJson): boolean =>
+  new Set(pagamentos.map(({ id }) => id)).size < pagamentos.length;
+
 joinSales("payments", {
   check: (context, order, before) => {
+    if (hasTwins(order) && !(before && hasTwins(before)))
+      throw invalid("Cada pagamento precisa de um identificador próprio.", "pagamentos");
     if (before?.pessoa?.id && before.pessoa.id !== order.pessoa?.id) demandCustomersOwn(context, order, before);
   },
   paid: (context, order, payment, was) => {

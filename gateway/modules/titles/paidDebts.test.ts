@@ -145,7 +145,7 @@ it("a Pix code ends once another amount is owed", () => {
 it.each(["same", "later"])("counts a sale on credit once that is paid in the %s turn", async (turn) => {
   const start = new Date().toISOString();
   await open(ana, 0);
-  const title = await sell(ana, "house", `p-${turn}`);
+  const title = await sell(ana, "house", `p_${turn}`);
   if (turn === "later") {
     expect(await close(ana, 0, { duplicata: 50 })).toMatchObject({ apurado: 50, diferenca: 0 });
     await open(ana, 0);
@@ -264,7 +264,7 @@ it.each(["sale", "debt"])(
     const cards = () => balanceOf(ana, accountOf(ana).id!, undefined, { tipoPagamento: "CARTAO CREDITO" });
     const before = cards();
     for (const order of ["title", "title, deleted", "payment"]) {
-      const key = `${what}-${order}`;
+      const key = `${what}_${order.replace(", ", "_")}`;
       const debtId = what === "debt" ? debt(50).id : undefined;
       if (debtId) await pay(ana, debtId, { id: key, formaPagamentoId: "card", valor: 50 });
       else await sell(ana, "card", key);
@@ -333,12 +333,12 @@ it("moves the money of each payment, whatever other documents call theirs", asyn
   expect(saldo).toBe(90);
   // Sales as well, at once or on credit.
   const before = inAccount();
-  for (const way of ["cash", "cash", "house", "house"]) await sell(ana, way, `n-${way}`);
+  for (const way of ["cash", "cash", "house", "house"]) await sell(ana, way, `n_${way}`);
   expect(inAccount() - before).toBe(200_00);
   expect(
     titles(ana).count({
       match: { origem: "PEDIDO" },
-      conditions: [{ fieldName: "origemId", operator: "CONTAINS", value: "n-house" }],
+      conditions: [{ fieldName: "origemId", operator: "CONTAINS", value: "n_house" }],
     }),
   ).toBe(2);
 });
@@ -418,7 +418,7 @@ it("invoices and notes what was sold by an agreement, whatever became of the deb
     nfeNaFatura: true,
   });
   const parts = [];
-  for (const payment of ["fleet-1", "fleet-2", "fleet-3", "fleet-4"]) parts.push(await sell(ana, "house", payment));
+  for (const payment of ["fleet1", "fleet2", "fleet3", "fleet4"]) parts.push(await sell(ana, "house", payment));
   const [early, one, other] = parts;
   await pay(ana, early!.id, { formaPagamentoId: "cash", valor: 50 });
   await shop.call(ana, "POST", "/contas/mescla", { ids: [one!.id, other!.id] });
@@ -431,7 +431,7 @@ it("invoices and notes what was sold by an agreement, whatever became of the deb
   const notes = ana.records(NfeSchema).list({ match: { "pessoa.nome": "Rita Prado" } });
   const sold = ana
     .records(PedidoSchema)
-    .list({ match: { "pagamentos[*].id": ["fleet-1", "fleet-2", "fleet-3", "fleet-4"] } });
+    .list({ match: { "pagamentos[*].id": ["fleet1", "fleet2", "fleet3", "fleet4"] } });
   expect([notes.length, sold.length, sold.filter(({ nfeId }) => nfeId !== notes[0]!.id)]).toEqual([1, 4, []]);
   expect(await remove()).toBe("done");
 });

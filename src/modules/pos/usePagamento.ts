@@ -222,9 +222,10 @@ export function usePagamento({ props, concluido, focusForm, pixPresencial, pagoF
   // A payment whose answer was lost comes back with the sale: nobody pays it again, or gets change for it.
   watch([done, () => state.loading], ([recorded, isLoading], [before, wasLoading]) => {
     if (isLoading) return;
-    const ids = new Set(recorded.map(({ id }) => id));
+    // Planned and shared payments have the id of their document behind the one that was sent.
+    const isThere = (sent: string) => recorded.some(({ id = "" }) => id === sent || id.startsWith(`${sent}-`));
     const arrived = formasPagamentos.value.filter(
-      ({ paymentId, aprovacao }) => paymentId && !aprovacao && ids.has(paymentId),
+      ({ paymentId, aprovacao }) => paymentId && !aprovacao && isThere(paymentId),
     );
     arrived.forEach(emptyForm);
     if (open.value > 0) return;

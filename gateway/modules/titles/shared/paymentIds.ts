@@ -5,6 +5,7 @@
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
 import { findMovement } from "../../cash/shared/movements.ts";
 import { findAccount } from "./cashback.ts";
 
@@ -23,15 +24,11 @@ export const paymentOf = <Payment extends { id?: string }>(
   pagamentos.find((payment) => payment.id === id) ??
   pagamentos.find((payment) => payment.id === idWithin(documentId, id));
 
-/** The id for a new payment: the one that was sent, unless it is in use already. */
-export function ownPaymentId(
-  context: Context,
-  source: "PEDIDO" | "TITULO",
-  document: Paid<unknown>,
-  id: string,
-  personId = "",
-): string {
-  const isTaken =
+type Source = "PEDIDO" | "TITULO";
+
+/** Whether money, a title or credit of the person was booked by this id: another payment with it would count as done. */
+const isBooked = (context: Context, source: Source, id: string, personId = ""): boolean =>
+  Boolean(
     findMovement(context, source, id) ||
     context.records(ContasSchema).exists({ match: { origem: source, origemId: `${id}-1` } }) ||
     (personId &&
@@ -39,6 +36,30 @@ export function ownPaymentId(
         context.records(CartaCreditoSchema).exists({
           match: { "pessoa.id": personId },
           conditions: [{ fieldName: "historico[*].id", value: id }],
-        })));
-  return isTaken ? idWithin(document.id, id) : id;
+        }))),
+  );
+
+export function demandUnbooked(context: Context, source: Source, id: string, personId?: string): void {
+  if (isBooked(context, source, id, personId))
+    throw invalid("Um pagamento com este identificador já foi lançado em outro documento.", "id");
+}
+
+/** Words and UUIDs. Any other could look like what is made of an id, such as the key of a payment's change. */
+const plain = /^(\w+|[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12})$/i;
+
+/**
+ * The id for a new payment: the one that was sent, unless it is in use already. What is planned is booked later: it gets one
+ * that no other document has by then.
+ */
+export function ownPaymentId(
+  context: Context,
+  source: Source,
+  document: Paid<unknown>,
+  id: string,
+  { personId, isPlanned, isFromPage }: { personId?: string; isPlanned?: boolean; isFromPage?: boolean } = {},
+): string {
+  if (!isPlanned && (!isFromPage || plain.test(id)) && !isBooked(context, source, id, personId)) return id;
+  const own = idWithin(document.id, id);
+  demandUnbooked(context, source, own, personId);
+  return own;
 }

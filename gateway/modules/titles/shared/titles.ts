@@ -505,7 +505,7 @@ export function bookPayment(
     if (chosen) demandActive(chosen, "pagamento.caixaId");
     const booked: PagamentoJson = {
       ...payment,
-      id: payment.id ? ownPaymentId(context, "TITULO", title, payment.id, title.pessoaId) : newId(),
+      id: payment.id ? ownPaymentId(context, "TITULO", title, payment.id, { personId: title.pessoaId }) : newId(),
       situacao: payment.situacao ?? "LANCADO",
       dataHora,
       valor: fromCents(amount),
