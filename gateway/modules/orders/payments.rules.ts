@@ -221,12 +221,16 @@ function demandPayable(order: PedidoJson): void {
   demandOpen(order);
 }
 
-/** The discount of an online payment as promised with its charge, but at most what was left unpaid, so that the money always fits. */
+/**
+ * What the methods take off: of an online payment what was promised with its charge. It is at most what was left unpaid, so
+ * that money always fits which somebody gave before a method's discount was changed.
+ */
 function leftOut(
   open: Cents,
   forms: readonly (PaidForm & { agreed?: PedidoPagamentoJson["descontoValor"] })[],
 ): FormShare[] {
-  let left = Math.max(0, open - forms.reduce((total, { valor }) => total + toCents(valor), 0));
+  const given = forms.filter(({ tipoPagamento }) => !givesChange(tipoPagamento));
+  let left = Math.max(0, open - given.reduce((total, { valor }) => total + toCents(valor), 0));
   return discountsOfForms(open, forms).map((share, index) => {
     const { agreed } = forms[index];
     const discount = Math.min(agreed === undefined ? share.discount : toCents(agreed), left);
@@ -258,6 +262,10 @@ function withPayments(
   const open = owedCents(order, { withEntered: true });
   const planned = enteredProblem(order);
   if (planned && !open && !isPaid) throw invalid(planned, "payments");
+  // A colleague may have taken out the last item while the customer was paying: all of it would be change.
+  const hasLines = order.produtos?.length || order.servicos?.length;
+  if (!isPaid && !open && !hasLines && news.some(({ valorPago }) => Number(valorPago) > 0))
+    throw invalid(`${documentLabel(order)} não tem itens a pagar.`, "payments");
   const known = news.map((payment) => ({
     payment,
     method: methodOf(context, payment, isPaid),
@@ -272,9 +280,9 @@ function withPayments(
     valor: payment.valorPago,
     tipoPagamento: methods[index].tipoPagamento,
     descontoPercentual: discounts ? methodIn(order, methods[index]).descontoPercentual : 0,
-    agreed: payment.descontoValor,
+    agreed: isPaid ? payment.descontoValor : undefined,
   }));
-  const shares = (isPaid ? leftOut : discountsOfForms)(open, forms);
+  const shares = leftOut(open, forms);
   const discount = shares.reduce((sum, part) => sum + part.discount, 0);
   let rest = open - discount;
   let charges = openCharges(order, { withEntered: true });

@@ -91,6 +91,28 @@ it("says before a card is charged whether its payment would be refused, and reco
   expect(ids.flatMap((id) => ana.records(PedidoSchema).get(id).pagamentos ?? [])).toEqual([]);
 });
 
+it("takes what customers have paid while colleagues changed the method's discount, or took out the items", async () => {
+  const methods = ana.records(PaymentMethodSchema);
+  const pix = methods.create({ nome: "Pix", tipoPagamento: "PIX", descontoPercentual: 5 });
+  const way = (valorPago: number) => ({ formaPagamentoId: pix.id, valorPago });
+  const paid = async (amount: number) => {
+    const { situacao, valorTotal, divida = 0 } = await pay(await sale(), way(amount));
+    return [situacao, valorTotal, divida];
+  };
+  // The dialog had said 100.00 or 97.00 when he paid.
+  expect([await paid(95), await paid(97), await paid(100)]).toEqual([
+    ["FECHADO", 95, 0],
+    ["FECHADO", 97, 0],
+    ["FECHADO", 100, 0],
+  ]);
+  expect(await outcome(sale().then((id) => pay(id, way(100.01))))).toContain("passa do que falta pagar");
+
+  const id = await sale();
+  const [line] = ana.records(PedidoSchema).get(id).produtos!;
+  await shop.call(ana, "DELETE", `/pedidos/${id}/produtos/${line!.id}`);
+  expect(await outcome(pay(id, { formaPagamentoId: "cash", valorPago: 100 }))).toContain("não tem itens a pagar");
+});
+
 it("takes back together what one card charge has paid of several sales", async () => {
   const ids = [await sale(), await sale(), await sale()];
   const payments = [{ id: "shared", formaPagamentoId: "credit", valorPago: 300, cartaoComprovante: "NSU: 1" }];
