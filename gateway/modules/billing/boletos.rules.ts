@@ -8,6 +8,7 @@ import {
 } from "#schema/boleto/boleto_pb.js";
 import { CarteiraSchema, CarteiraService, type CarteiraJson } from "#schema/carteira/carteira_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
@@ -25,9 +26,10 @@ import { definePage, demoPage } from "../../core/pages.ts";
 import { restoresOneDefault } from "../../core/restoring.ts";
 import { path, rule } from "../../core/rules.ts";
 import { findMovement } from "../cash/shared/movements.ts";
+import { GROUP_DAYS, isCollected, linesOf } from "../cash/shared/statementLines.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale, SALE } from "../orders/shared/saleTitles.ts";
-import { debtOn } from "../titles/shared/debt.ts";
+import { debtOn, isBooked } from "../titles/shared/debt.ts";
 import { send } from "../messages/shared/sending.ts";
 import { payerNow } from "../people/shared/corrections.ts";
 import { sellLetter } from "../titles/shared/soldLetters.ts";
@@ -426,6 +428,24 @@ const paidOn = (day: Day) => `Pago em ${dayText(day)}`;
 const paymentsOf = ({ historico = [] }: BoletoJson, day?: Day): number =>
   historico.filter(({ situacao, descricao }) => situacao === "PAGO" && (!day || descricao === paidOn(day))).length;
 
+/** What a statement calls money that the customer has sent beside his boleto. */
+const SENT = /\b(pix|ted|doc|transf\w*)\b/i;
+
+/** Whether the bank's statement was read before, so that this very money stands in the account and has paid the debt. */
+function isOnStatement(context: Context, debts: readonly ContasJson[], day: Day, paid: Cents): boolean {
+  return debts
+    .flatMap(({ pagamentos = [] }) => pagamentos)
+    .some((payment) => {
+      if (!isBooked(payment) || toCents(payment.valor) !== paid) return false;
+      const movement = context.records(MovimentoCaixaSchema).find(payment.movimentoCaixaId ?? "");
+      return (
+        movement !== undefined &&
+        Math.abs(daysBetween(day, dayOf(movement.createdAt!))) <= GROUP_DAYS &&
+        linesOf(context, movement).some((line) => !SENT.test(line.descricao ?? "") || isCollected(line))
+      );
+    });
+}
+
 function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): string {
   const wallet = wallets(context).find(boleto.carteiraId!);
   const former = paymentsOf(boleto);
@@ -461,7 +481,9 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
   });
   const rate = boleto.cotacaoMoeda || 1;
   // If the title was merged, invoiced or renegotiated since, the payment counts for its successor.
-  const debts = (title ? withSuccessors(context, [title, ...owedInstead(context, title)]) : [])
+  const all = title ? withSuccessors(context, [title, ...owedInstead(context, title)]) : [];
+  if (!former && isOnStatement(context, all, day, paid)) return "";
+  const debts = all
     .filter(({ situacao }) => situacao === "PENDENTE")
     .toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!));
   const [debt] = debts;

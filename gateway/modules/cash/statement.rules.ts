@@ -1,5 +1,7 @@
 /** Bank statements: each line is stored once, and matched with one movement of the account. */
+import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
+import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import {
   ConciliacaoService,
   ImportacaoExtratoSchema,
@@ -43,7 +45,7 @@ import { accountOf } from "./shared/accounts.ts";
 import { balanceOf, during } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
 import { FEE, findMovement, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
-import { GROUP_DAYS, lines, linesOf, matchedTogether, movementsOfLine } from "./shared/statementLines.ts";
+import { GROUP_DAYS, isCollected, lines, linesOf, matchedTogether, movementsOfLine } from "./shared/statementLines.ts";
 import { readStatements, type Statement, type StatementLine } from "./statementFile.ts";
 
 const { method } = ConciliacaoService;
@@ -963,6 +965,16 @@ function keepForSender(context: Context, line: ExtratoLancamentoJson, { pessoaId
   match(context, { lancamentoId: line.id, contaId: priceOfLetter(context, letter) });
 }
 
+/** How many boletos the line may have paid: the bank credits those of a day in one sum, and names them in a file of its own. */
+function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson): number {
+  const wallets = context.records(CarteiraSchema).list({ match: { contaCaixaId: caixaId } });
+  if (valor <= 0 || !wallets.length) return 0;
+  return context.records(BoletoSchema).count({
+    match: { carteiraId: wallets.map(({ id }) => id!), situacao: ["REMESSA_GERADA", "REGISTRADO"] },
+    conditions: [{ fieldName: "valor", operator: "LTE", value: String(valor) }],
+  });
+}
+
 /** Money that a line may be, so that it isn't booked again: a movement, a sum, a debt, a sale, or a line that has taken it back. */
 function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): SameMoney | undefined {
   const { id: lancamentoId = "", caixaId = "", valor } = line;
@@ -1028,6 +1040,16 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
     return {
       question: `${amount} foram e voltaram: há também a linha "${back.descricao}" (${on(back.data)}).`,
       agree: () => void ignore(context, [lancamentoId, back.id!], "Foi e voltou"),
+    };
+  const slips = isCollected(line) ? openSlips(context, line) : 0;
+  if (slips)
+    return {
+      question: `${amount} parecem ser de boletos: ${countText(slips, "está em aberto", "estão em aberto")} nesta conta.`,
+      agree() {
+        throw invalid(
+          "Leia primeiro o retorno do banco em Boletos: ele baixa as contas. Depois esta linha encontra o dinheiro delas.",
+        );
+      },
     };
   const before = paidBefore(context, line);
   return (

@@ -1,7 +1,9 @@
 import "../../core/zone.ts";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { BoletoJson } from "#schema/boleto/boleto_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import type { CarteiraJson } from "#schema/carteira/carteira_pb.js";
 import type {
   ConciliarResponseJson,
   ExtratoLancamentoJson,
@@ -17,6 +19,7 @@ import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { returned, written } from "../billing/bankFiles.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import { renewDebts } from "../titles/daily.rules.ts";
 import { makeTitles, titles } from "../titles/shared/titles.ts";
@@ -101,6 +104,49 @@ it("finds the boletos of a day in one line of the next, and books them no second
   // One of them is cancelled: the line waits for its reason again.
   reverseMovement(ana, proposal.movimentoCaixaIds![1], "Engano");
   expect(await bank.lines("PENDENTE")).toHaveLength(1);
+});
+
+it("money of boletos is there once, whether the statement is read first or the bank's file about them", async () => {
+  const bank = makeBank();
+  const post = <T>(path: string, body: object) => shop.call<T>(ana, "POST", path, body);
+  const { carteira } = await post<{ carteira: CarteiraJson }>("/carteiras", {
+    carteira: { nome: "Cobrança", banco: "341", agencia: "1", conta: "2", numero: "109", contaCaixaId: bank.caixaId },
+  });
+  const pessoa = ana.records(PersonSchema).create({ name: "Padaria Sol", cpfCnpj: "52998224725" });
+  const due = (valor: number) => ({
+    ...{ key: newId(), descricao: "Venda", valor, vencimento: startOf(ago(0)) },
+    ...{ pessoaId: pessoa.id, pessoaNome: pessoa.name, pessoaCpfCnpj: pessoa.cpfCnpj },
+  });
+  const made = makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: newId() }, [1201, 317, 455].map(due));
+  const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", {
+    ...{ carteiraId: carteira.id, contaIds: made.map(({ id }) => id) },
+  });
+  await post("/boletos/remessas", { carteiraId: carteira.id });
+  await bank.says([0, 1201, "LIQUIDACAO COBRANCA PADARIA SOL"], [0, 772, "LIQUIDACAO COBRANCA"]);
+  const [sum, single] = (await bank.lines("PENDENTE")).toSorted((a, b) => a.valor! - b.valor!);
+  expect(await bank.launches(single!.id, "SIM")).toBe("done");
+  expect(await bank.launches(sum!.id)).toContain("parecem ser de boletos: 2 estão em aberto");
+  expect(await bank.launches(sum!.id, "SIM")).toContain("Leia primeiro o retorno");
+  const told = boletoList.map(({ id = "", nossoNumero = "", valor }) => ({
+    ...{ boletoId: id, nossoNumero, occurrence: "06", day: ago(0), paid: toCents(valor), reason: "" },
+  }));
+  const conteudo = written(returned("341", told, ago(0)));
+  expect(await post("/boletos/retorno", { nome: "x.ret", conteudo })).toMatchObject({ pagos: 3, problemas: [] });
+  expect([bank.balance(), ...made.map(({ id }) => titles(ana).get(id!).totalPago)]).toEqual([1973_00, 1201, 317, 455]);
+  await bank.matches(await bank.suggests());
+  expect(await bank.lines("PENDENTE")).toEqual([]);
+  // Who has sent the money himself, and paid the boleto as well, has paid twice.
+  const [again] = makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: newId() }, [due(88)]);
+  const { boletoList: more } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", {
+    ...{ carteiraId: carteira.id, contaIds: [again!.id] },
+  });
+  await bank.says([0, 88, "PIX RECEBIDO PADARIA SOL"]);
+  expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id, "SIM")).toBe("done");
+  const second = { ...told[0]!, boletoId: more[0]!.id!, nossoNumero: more[0]!.nossoNumero!, paid: 88_00 };
+  const file = written(returned("341", [second], ago(0)));
+  expect(await post("/boletos/retorno", { nome: "y.ret", conteudo: file })).toMatchObject({
+    problemas: [expect.stringContaining("88,00 pagos a mais")],
+  });
 });
 
 it.each([

@@ -11,6 +11,10 @@ export const lines = (context: Context): Records<typeof ExtratoLancamentoSchema>
 /** Most days between a line and movements of which it is the sum. */
 export const GROUP_DAYS = 5;
 
+/** Whether the bank says that the money came by boletos. */
+export const isCollected = ({ descricao = "" }: ExtratoLancamentoJson): boolean =>
+  /cobran[cç]a|boleto/i.test(descricao);
+
 /** The movements of a line, or of what it is matched with. */
 export const movementsOfLine = ({
   movimentoCaixaId,
