@@ -333,6 +333,20 @@ it("who pays the boleto that he had before his order grew owes the rest", async 
   const line = { boletoId, nossoNumero, occurrence: "06", day: today(), paid: 100_00, reason: "" };
   await post("/boletos/retorno", { nome: "x.ret", conteudo: written(returned(banco, [line], today())) });
   expect(owed().map(({ valor, divida }) => [valor, divida])).toEqual([[200, 100]]);
+
+  // The company has given the rest up. What comes after all is no credit for more goods.
+  const [rest] = owed();
+  const { boletoList: second } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [rest!.id] });
+  const pagamento = { situacao: "CANCELADO", motivoCancelamento: "O banco estornou" };
+  await post("/contas/update-pagamento", { id: rest!.id, pagamentoId: rest!.pagamentos![0]!.id, pagamento });
+  await post("/contas/cancelar", { id: rest!.id, motivo: "Não vai pagar, segundo o cartório" });
+  const late = { ...line, boletoId: second[0]!.id!, nossoNumero: second[0]!.nossoNumero! };
+  expect(
+    await post("/boletos/retorno", { nome: "x.ret", conteudo: written(returned(banco, [late], today())) }),
+  ).toMatchObject({ pagos: 1, problemas: [] });
+  expect(titles(ana).first({ match: { origem: "BOLETO", origemId: late.boletoId } })).toMatchObject({
+    ...{ situacao: "QUITADO", totalPago: 100 },
+  });
 });
 
 it("keeps a charge for each document, goes on with a failed one, and leaves in peace who says that he has paid", async () => {

@@ -9,6 +9,8 @@ import {
 import { CarteiraSchema, CarteiraService, type CarteiraJson } from "#schema/carteira/carteira_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { makeBoleto } from "../../../src/core/brazil/boleto.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
@@ -18,6 +20,7 @@ import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, percentOf, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -415,12 +418,26 @@ function paidLate(boleto: BoletoJson, title: ContasJson, day: Day, paid: Cents):
   return paid - asked > daysLate ? asked : paid;
 }
 
+/** The sale of which the title was a part, with the payment that it stood for. */
+function saleOf(
+  context: Context,
+  { origem, origemId = "" }: ContasJson,
+): [PedidoJson, PedidoPagamentoJson?] | undefined {
+  const key = origemId.replace(/-\d+$/, "");
+  const order = origem === SALE && orders(context).find(findMovement(context, SALE, key)?.sourceId ?? "");
+  return order ? [order, order.pagamentos?.find(({ id }) => id === key)] : undefined;
+}
+
 /** What the customer owes instead, where his sale was changed after the boleto had left. */
-function owedInstead(context: Context, { origem, origemId = "", situacao, pessoaId }: ContasJson): ContasJson[] {
-  if (origem !== SALE || situacao !== "CANCELADO") return [];
-  const sold = findMovement(context, SALE, origemId.replace(/-\d+$/, ""));
-  const order = sold && orders(context).find(sold.sourceId!);
-  return order ? debtsOfSale(context, order).filter((debt) => debt.pessoaId === pessoaId) : [];
+function owedInstead(context: Context, title: ContasJson): ContasJson[] {
+  const [order] = (title.situacao === "CANCELADO" && saleOf(context, title)) || [];
+  return order ? debtsOfSale(context, order).filter(({ pessoaId }) => pessoaId === title.pessoaId) : [];
+}
+
+/** Whether the company had given the debt up, though the customer has kept what he bought: his money is no credit. */
+function isGivenUp(context: Context, title: ContasJson): boolean {
+  const [order, payment] = (title.situacao === "CANCELADO" && saleOf(context, title)) || [];
+  return order?.situacao === "FECHADO" && payment !== undefined && isEffective(payment);
 }
 
 const paidOn = (day: Day) => `Pago em ${dayText(day)}`;
@@ -459,7 +476,7 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
     dataHora: day >= today() ? new Date().toISOString() : `${day}T12:00:00-03:00`,
   };
   let title = boleto.contaId ? titles(context).find(boleto.contaId) : undefined;
-  if (!boleto.contaId) {
+  if (!boleto.contaId || (title && isGivenUp(context, title))) {
     const { pessoaId, pessoaNome, pessoaCpfCnpj, vencimento, numero, descricao } = boleto;
     [title] = makeTitles(context, { tipo: "rec", origem: "BOLETO", origemId: boleto.id! }, [
       {
