@@ -16,7 +16,7 @@ import { changeNotices, defineEvent, notify } from "../../core/notifications.ts"
 import { newId } from "../../core/records.ts";
 import { accountOf, demandActive, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { compare, UNEXPLAINED } from "./shared/counted.ts";
-import { carry, closings, inHand, mustHold, standing, useCounted, waitingIn } from "./shared/drawer.ts";
+import { carry, closings, inHand, lastCount, mustHold, standing, useCounted, waitingIn } from "./shared/drawer.ts";
 import { postMovement, transferMoney } from "./shared/movements.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import { cashIn, currentTurn, drawerOf, leftTurns, resumeTurn, turnIds, turns } from "./shared/turns.ts";
@@ -70,6 +70,22 @@ const uneven = defineEvent({
 });
 const addressOf = (id = ""): string => `/fechamentos-caixa?id=${id}`;
 
+/** Who else has had the drawer in his hands: what is missing need not be missing of the operator's own. */
+function whoElse(
+  context: Context,
+  { id, turnoId = "", operadorNome, entradasDeOutros = [] }: FechamentoCaixaJson,
+): string {
+  const last = lastCount(context, drawerOf(turns(context).get(turnoId)), id);
+  const counter = last && (last.contadoPorNome || last.operadorNome);
+  const took = entradasDeOutros.map(
+    ({ userName, valor }) => `${userName} recebeu ${formataDinheiro(valor)} em dinheiro`,
+  );
+  return [
+    ...(took.length ? [`${took.join(", ")}. `] : []),
+    ...(counter && counter !== operadorNome ? [`Quem contou a gaveta antes foi ${counter}. `] : []),
+  ].join("");
+}
+
 /** Tells those who decide on it that cash is missing, whatever else was counted in its place, or that there is too much. */
 function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   const { id, numero, operadorNome, diferenca, faltouNaAbertura, apuracoes } = closing;
@@ -84,7 +100,8 @@ function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   const title = `Fechamento de caixa nº ${numero}: ${said.join(", ")}`;
   const isOwed = !toCents(faltouNaAbertura) && differencesInMoney(apuracoes).every(({ amount }) => !amount);
   const calm = isOwed ? "O dinheiro confere: a diferença está no que ainda vai ser recebido. " : "";
-  const body = `${calm}O caixa de ${operadorNome} espera a conferência. Aceite ou rejeite o fechamento.`;
+  const others = cents < 0 ? whoElse(context, closing) : "";
+  const body = `${calm}O caixa de ${operadorNome} espera a conferência. ${others}Aceite ou rejeite o fechamento.`;
   notify(context, { event: uneven, title, body, actionUrl: addressOf(id) });
 }
 

@@ -51,3 +51,19 @@ it("cash that left the drawer, for whoever was to get it", async () => {
     expect.stringMatching(/^\d\d:\d\d: R\$ 100,00 saíram da gaveta e da empresa/),
   ]);
 });
+
+it("cash that somebody else says he has put into a shared drawer, or had counted there", async () => {
+  const shop = makeShop("others");
+  const said = () => plain(inboxOf(shop.people.ana, shop.people.ana.user.id!).at(-1)!.body);
+  shop.sell("lia", 50);
+  shop.sell("rui", 689);
+  const closing = await shop.count("lia", 50);
+  expect(closingNotes(closing).map(plain)).toEqual(["rui recebeu R$ 689,00 em dinheiro para esta gaveta."]);
+  expect(said()).toContain("rui recebeu R$ 689,00 em dinheiro.");
+  await shop.accept(closing, "safe");
+  shop.sell("rui", 100);
+  await shop.accept(await shop.count("rui", 100), "stays");
+  shop.sell("lia", 10);
+  await shop.count("lia", 10);
+  expect(said()).toContain("Quem contou a gaveta antes foi rui.");
+});

@@ -1,6 +1,7 @@
 /** The counted money of a turn, compared with the books as they are now. */
 import type {
   ApuracaoJson,
+  EntradaDeOutroJson,
   FechamentoCaixaJson,
   FechamentoCaixaRapidoRequestJson,
   SangriaJson,
@@ -64,12 +65,23 @@ function withdrawalsOf(context: Context, turnoId: string[]): SangriaJson[] {
   return movements
     .list({ match: { turnoId, source }, orderBy: [{ fieldName: "code" }] })
     .filter(({ valor, reversedById }) => toCents(valor) < 0 && !reversedById)
-    .map(({ id, sourceId, createdAt: em, valor, descricao }) => ({
+    .map(({ id, sourceId, createdAt: em, valor, descricao, userName }) => ({
       em,
+      userName,
       valor: -Number(valor),
       contaNome: movements.list({ match: { source, sourceId } }).find((other) => other.id !== id)?.caixaNome,
       descricao,
     }));
+}
+
+/** What others say they have put into the drawer: who counts it may miss their cash, and has to know whom to ask. */
+function receivedByOthers(context: Context, turnoId: string[], operatorId = ""): EntradaDeOutroJson[] {
+  const match = { turnoId, tipoPagamento: "DINHEIRO", source: ["PEDIDO", "TITULO"] };
+  const byUser = Map.groupBy(context.records(MovimentoCaixaSchema).list({ match }), ({ userId = "" }) => userId);
+  return [...byUser].flatMap(([userId, movements]) => {
+    const valor = sum(movements.map((movement) => movement.valor));
+    return userId && userId !== operatorId && valor > 0 ? { userName: movements[0].userName, valor } : [];
+  });
 }
 
 const payments = ["PEDIDO", "TITULO", "DEVOLUCAO", "MANUAL", "EXTRATO", "TRANSFERENCIA", "SANGRIA"];
@@ -118,6 +130,7 @@ function learnFromCount(context: Context, closing: FechamentoCaixaJson, counted:
     ...closing,
     faltouNaAbertura: fromCents(lacked - found),
     sangrias: withdrawalsOf(context, turnIds(turn)),
+    entradasDeOutros: receivedByOthers(context, turnIds(turn), closing.operadorId),
     saidasDeOutros: [...new Map([...fromHere, ...byOthers].map((movement) => [movement.id, movement])).values()].map(
       ({ id, userName, valor, descricao }) => ({
         movimentoCaixaId: id,

@@ -44,7 +44,8 @@ export const isGone = (closing: FechamentoCaixaJson): boolean =>
 
 /** What a manager should know of a closing's cash before he decides. */
 export function closingNotes(closing: FechamentoCaixaJson): string[] {
-  const { situacao, faltouNaAbertura, sangrias = [], saidasDeOutros = [], explicacoes = [] } = closing;
+  const { situacao, operadorNome, faltouNaAbertura, sangrias = [], explicacoes = [] } = closing;
+  const { entradasDeOutros = [], saidasDeOutros = [] } = closing;
   const otherwise = situacao === "PENDENTE" ? cashInOtherKinds(closing) : 0;
   return [
     ...(isGone(closing)
@@ -61,8 +62,11 @@ export function closingNotes(closing: FechamentoCaixaJson): string[] {
       ? [`Na abertura faltavam ${formataDinheiro(faltouNaAbertura)} do que tinha ficado na gaveta.`]
       : []),
     ...sangrias.map(
-      ({ em, valor, contaNome, descricao }) =>
-        `${formatDatetime(em, "HH:mm")}: ${formataDinheiro(valor)} saíram da gaveta ${contaNome ? `para ${contaNome}` : "e da empresa"} (${descricao}).`,
+      ({ em, valor, contaNome, descricao, userName }) =>
+        `${formatDatetime(em, "HH:mm")}: ${formataDinheiro(valor)} saíram da gaveta ${contaNome ? `para ${contaNome}` : "e da empresa"} (${descricao})${userName && userName !== operadorNome ? `, por ${userName}` : ""}.`,
+    ),
+    ...entradasDeOutros.map(
+      ({ userName, valor }) => `${userName} recebeu ${formataDinheiro(valor)} em dinheiro para esta gaveta.`,
     ),
     ...saidasDeOutros.map(
       ({ userName, valor, descricao }) =>
