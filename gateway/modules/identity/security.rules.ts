@@ -8,6 +8,7 @@ import { colleague } from "./shared/members.ts";
 import { dropPasskey, savePasskey } from "../../core/access/passkeys.ts";
 import { confirmPassword, newCredential, replacePassword } from "../../core/access/passwords.ts";
 import { rule } from "../../core/rules.ts";
+import { tellNewAccess } from "./shared/newAccess.ts";
 import { confirmTotp, dropTotp, startTotp } from "./shared/totp.ts";
 import { deviceIdOf } from "../../core/access/devices.ts";
 
@@ -50,11 +51,14 @@ rule(SecurityService.method.disableTotp, async ({ password = "" }, { store, user
   return { msg: "Aplicativo autenticador desativado." };
 });
 
-rule(SecurityService.method.setDevicePasskey, ({ deviceId: secret, credentialId = "", ...given }, { store, user }) => {
+rule(SecurityService.method.setDevicePasskey, ({ deviceId: secret, credentialId = "", ...given }, context) => {
+  const { store, user } = context;
   const deviceId = deviceIdOf(secret);
   const { publicKey = "", clientDataJson = "", token = "", rpId = "" } = given;
-  if (credentialId) savePasskey(store, user, { deviceId, credentialId, publicKey, clientDataJson, token, rpId });
-  else dropPasskey(store, user.id!, deviceId);
+  if (credentialId) {
+    savePasskey(store, user, { deviceId, credentialId, publicKey, clientDataJson, token, rpId });
+    tellNewAccess(context, user, "Uma chave de acesso, por digital ou rosto,");
+  } else dropPasskey(store, user.id!, deviceId);
   return {};
 });
 

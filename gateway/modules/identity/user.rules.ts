@@ -20,6 +20,7 @@ import {
   seenBy,
 } from "./shared/members.ts";
 import { leftBy } from "./shared/leaving.ts";
+import { tellNewAccess } from "./shared/newAccess.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { isObject, isSecret, type JsonObject } from "../../core/protoJson.ts";
 import { authenticate, forgetFailures, makeCredential } from "../../core/access/passwords.ts";
@@ -171,9 +172,11 @@ rule(UserService.method.setDefaultOrg, ({ userId, orgId = "" }, context) => {
 });
 
 rule(UserService.method.generateAccessCode, async ({ id = "" }, context) => {
-  demandAccount(context, colleague(context, id));
+  const owner = colleague(context, id);
+  demandAccount(context, owner);
   const accessCode = String(randomInt(1_000_000)).padStart(6, "0");
   saveAccessCode(context.store, id, await makeCredential(accessCode));
+  tellNewAccess(context, owner, "Um novo código de acesso");
   return { accessCode };
 });
 
