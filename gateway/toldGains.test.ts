@@ -16,6 +16,7 @@ import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
 import { inboxOf } from "./core/notifications.ts";
+import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 
 let shop: TestCompanies;
@@ -218,6 +219,23 @@ it("cashback for those who buy again and again at the same till is told by colle
   }
   vi.useRealTimers();
   expect(toldOf("Joana")).toEqual(["Joana: R$ 34,45 de cashback para quem compra muitas vezes hoje"]);
+});
+
+it("what is paid without money stands in the word of the day", async () => {
+  const olga = hire("Olga", "cashier");
+  const barter = { nome: "Permuta", tipoPagamento: "OUTROS", naoMovimentaCaixa: true, disponivelVenda: true };
+  const { id: formaPagamentoId } = boss.records(PaymentMethodSchema).create(barter);
+  const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+  const { pedido } = await post<{ pedido: PedidoJson }>(olga, "/pedidos", { pedido: { produtos } });
+  await post(olga, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId, valorPago: 689 }] });
+  expect(toldOf("Olga")).toEqual([expect.stringMatching(/^Olga: R\$\s689,00 em devoluções, descontos/)]);
+});
+
+it("whoever gets a new access code hears of it", async () => {
+  hire("Pia");
+  await post(boss, "/users/pia/access-code", {});
+  const mails = mailsTo(shop.store, "pia@x.example").map(({ text }) => text);
+  expect(mails).toEqual([expect.stringMatching("Um novo código de acesso passou a valer")]);
 });
 
 it("hours of finished reports that nobody was charged are told once their order ends", async () => {

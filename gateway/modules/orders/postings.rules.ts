@@ -10,7 +10,7 @@ import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { type Cents, fromCents, share, toCents } from "../../../src/core/money/money.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { proximoFechamento } from "../../../src/modules/titles/shared/agreements.ts";
 import { isCard, isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -40,6 +40,7 @@ import {
 import { joinSales } from "./shared/joining.ts";
 import { personOf } from "./shared/orders.ts";
 import { SALE, titleKey } from "./shared/saleTitles.ts";
+import { tellTakenBack } from "./shared/takenBack.ts";
 
 /** Fine and interest: those of the contract, which count for its open cycles too, else those of the payment method. */
 const termsOf = ({ contract = {} }: PedidoJson, method: PaymentMethodJson, instalment?: number) => {
@@ -109,7 +110,13 @@ export function post(
     Boolean(payment.pagamentoOnlineId) && !isCard(payment.tipoPagamento) && Boolean(method?.lancarContasReceber);
   const isOwed = Boolean(method?.lancarContasReceber) && !isReceived && past?.titles !== false;
   if (isOwed) owe(context, order, payment, method!, Boolean(past));
-  if ((method?.naoMovimentaCaixa && !isReceived) || past?.till === false) return;
+  if (method?.naoMovimentaCaixa && !isReceived) {
+    // No count of the till misses what was cash in truth.
+    const what = `${label}: pago com ${method.nome}, sem dinheiro`;
+    if (!past && !isOwed) tellTakenBack(context, { what, amount, actionUrl: documentPath(order), isUsual: true });
+    return;
+  }
+  if (past?.till === false) return;
   const named = payment.caixaId || method?.caixaId;
   // If the method's account was deleted, use the sales account.
   const otherwise = payment.caixaId ? undefined : SALES_ACCOUNT;
