@@ -3,18 +3,29 @@ import type { FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
 import { reais } from "./paper.ts";
 import { cents, isHisOwn, openTitles, payOldest, placeOf, saleText } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
-import { customers, staff, type Colleague, type Customer, type Payment, type Seller, type Way } from "./town.ts";
+import {
+  customers,
+  staff,
+  type Colleague,
+  type Customer,
+  type Payment,
+  type Sale,
+  type Seller,
+  type Way,
+} from "./town.ts";
 
-/** The customer pays all that the office finds under his name. */
+/** The customer pays all that is found under his name: at the office, or at a till. */
 export const receiveDebts = step<{ customer: Customer; way: Way; by: Colleague }>({
   weight: 5,
-  draw: (choice, town) => ({
-    customer: choice.one((Object.keys(customers) as Customer[]).filter((name) => town.paper.owes(name) > 0)),
-    way: choice.one(["cash", "pix"]),
-    by: "Ana",
-  }),
-  says: ({ customer, way }) =>
-    `${customer} comes to the office and pays all open debts, ${way === "cash" ? "in cash" : "by Pix"}.`,
+  draw: (choice, town) => {
+    const customer = choice.one((Object.keys(customers) as Customer[]).filter((name) => town.paper.owes(name) > 0));
+    // Whoever has his signed slip in her own till gives it back to him.
+    const hasSlip = (by: Colleague) =>
+      town.signed.some((slip) => slip.by === by && (slip.sale as Sale).customer === customer);
+    const able = (["Bruna", "Lia"] as const).filter((by) => !hasSlip(by));
+    return { customer, way: choice.one(["cash", "pix"]), by: choice.one(["Ana", ...able]) };
+  },
+  says: ({ customer, way, by }) => `${customer} pays ${by} all open debts, ${way === "cash" ? "in cash" : "by Pix"}.`,
   take: async ({ customer, way, by }, town) => {
     const titles = (await openTitles(town, { tipo: "rec", pessoaId: customers[customer].id })).filter(isHisOwn);
     for (const { id, divida = 0 } of titles) {
@@ -23,9 +34,10 @@ export const receiveDebts = step<{ customer: Customer; way: Way; by: Colleague }
         tipo: "rec",
         pagamento: { formaPagamentoId: way, valor: divida },
       });
-      if (way === "cash") town.openTills.add(by);
+      const isCounted = way === "cash" || by !== "Ana";
+      if (isCounted) town.openTills.add(by);
       // What the office gets by Pix is in no till's count.
-      payOldest(town, customer, placeOf(way, by), cents(divida), way === "cash" ? by : "office");
+      payOldest(town, customer, placeOf(way, by), cents(divida), isCounted ? by : "office");
       town.tell(`${customer} pays ${reais(cents(divida))}.`);
     }
   },
