@@ -44,10 +44,10 @@ const post = <T>(context: Context, path: string, body: object, verb = "POST") =>
 const toldOf = (name: string, reader = "loja.admin") =>
   inboxOf(boss, reader).flatMap(({ title = "" }) => (title.includes(name) ? [title] : []));
 
-async function sell(by: Context, pedido: PedidoJson = {}): Promise<string> {
+async function sell(by: Context, pedido: PedidoJson = {}, formaPagamentoId = "cash"): Promise<string> {
   const produtos = [{ produtoId: "grinder", quantidade: 1 }];
   const sale = await post<{ pedido: PedidoJson }>(by, "/pedidos", { pedido: { tipo: "ped", produtos, ...pedido } });
-  const payments = [{ formaPagamentoId: "cash", valorPago: sale.pedido.valorTotal }];
+  const payments = [{ formaPagamentoId, valorPago: sale.pedido.valorTotal }];
   await post(by, `/pedidos/${sale.pedido.id}/payments`, { payments });
   return sale.pedido.id!;
 }
@@ -314,4 +314,23 @@ it("an order of last week's promotion, or at last week's price, that is paid in 
   for (const sale of [cheap, usual]) await pay(shop.as("mara"), sale);
   vi.useRealTimers();
   expect(toldOf("Mara")).toEqual([expect.stringMatching(/^Mara: R\$\s110,00 em devoluções, descontos/)]);
+});
+
+it("who sells to new customers far more often than colleagues do is told of, since anybody is new by another number", async () => {
+  const pix = { nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true };
+  const { id: formaPagamentoId } = boss.records(PaymentMethodSchema).create(pix);
+  const first = { nome: "Primeira compra", somentePrimeiraCompra: true, descontoPercentual: 30, todosOsItens: true };
+  const rule = boss.records(DescontoSchema).create({ ...first, situacao: "SITUACAO_DESCONTO_ATIVO" });
+  const buy = (by: Context, cpfCnpj: string) =>
+    sell(by, { pessoa: { nome: "Cliente novo", cpfCnpj, avulso: true } }, formaPagamentoId);
+  const [lara, nilo] = [hire("Lara"), hire("Nilo")];
+  for (const cpf of ["52998224725", "11144477735"]) await buy(lara, cpf);
+  expect(toldOf("Lara")).toEqual([]);
+  await buy(lara, "15350946056");
+  expect(toldOf("Lara")).toEqual(["Lara: R$ 206,70 em devoluções, descontos e retiradas hoje"]);
+  // His are no larger a part of his sales than usual.
+  for (const cpf of [undefined, undefined, undefined, "39053344705", "16899535009", "86288366757"])
+    await buy(nilo, cpf);
+  expect(toldOf("Nilo")).toEqual([]);
+  boss.records(DescontoSchema).remove(rule.id!);
 });

@@ -8,7 +8,6 @@ import type { ItemComposicaoJson, PedidoPagamentoJson, PedidoProdutoJson } from 
 import type { PedidoAlteracaoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, lineTotal, round, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { releasedLines, soldLines, termsOf, type SoldLine } from "../../../src/modules/orders/shared/limits.ts";
@@ -21,9 +20,10 @@ import { methodOf } from "../titles/shared/titles.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { joinSales } from "./shared/joining.ts";
 import { listPrice, usualParts } from "./shared/lines.ts";
-import { ENTERED, orders } from "./shared/orders.ts";
+import { ENTERED } from "./shared/orders.ts";
 import { askedBy, mostSeen, reductionsBy } from "./shared/seenTotals.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
+import { isUnusual } from "./unusualPurchases.ts";
 
 /** What went off typed prices, without what somebody has released. */
 function letOff(order: PedidoJson): Cents {
@@ -175,42 +175,15 @@ const dearParts = (context: Context, order: PedidoJson): Cents =>
       return sum + Math.max(0, cost! - Math.max(usual!, brings));
     }, 0);
 
-/** So many purchases in a day are usual for anybody. */
-const DAYS_PURCHASES = 2;
-const MONTH = 30 * 86_400_000;
-/** Who buys for so many times his best month is building a house, or his friends buy in his name. */
-const FAR_MORE = 3;
-
-/** Whether somebody buys more often today, or for far more this month, than ever in the three months before. */
-function buysUnusually(context: Context, { id, pessoa, valorTotal }: PedidoJson): boolean {
-  const since = new Date(Date.now() - 4 * MONTH).toISOString();
-  const days = new Map<string, number>();
-  const months = [toCents(valorTotal), 0, 0, 0];
-  for (const sale of orders(context).parts(["id", "createdAt", "valorTotal"], {
-    match: { "pessoa.id": pessoa!.id, situacao: "FECHADO" },
-    conditions: [{ fieldName: "createdAt", operator: "GTE", value: since }],
-  })) {
-    if (sale.id === id) continue;
-    const day = dayOf(sale.createdAt!);
-    days.set(day, (days.get(day) ?? 0) + 1);
-    months[Math.max(0, Math.floor((Date.now() - Date.parse(sale.createdAt!)) / MONTH))]! += toCents(sale.valorTotal);
-  }
-  const [now = 0, ...before] = months;
-  const ofToday = 1 + (days.get(today()) ?? 0);
-  days.delete(today());
-  const most = Math.max(...before);
-  return ofToday > Math.max(DAYS_PURCHASES, ...days.values()) || (most > 0 && now > FAR_MORE * most);
-}
-
 /**
- * What went off the prices of a sale. With other payments than cash nobody keeps a small discount, but friends get any table, and
- * the prices of a customer who buys more than he ever did.
+ * What went off the prices of a sale. With other payments than cash nobody keeps a small discount, but friends get any table, the
+ * prices of a customer who buys more than he ever did, and buy for the first time as often as they like.
  */
 function offPrices(context: Context, order: PedidoJson): Cents {
   const isInCash = Boolean(order.pagamentos?.some(isCash));
   const forAnybody = cheaperTables(context, order, false) + typedCoupon(order);
   const forHim = cheaperTables(context, order, true) + byConditions(context, order);
-  const isSuspect = isInCash || (forHim > forAnybody && Boolean(order.pessoa?.id) && buysUnusually(context, order));
+  const isSuspect = isInCash || (forHim > forAnybody && isUnusual(context, order));
   const others =
     cutPieces(context, order) +
     dearParts(context, order) +
