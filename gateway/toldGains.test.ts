@@ -329,8 +329,8 @@ it("who sells to new customers far more often than colleagues do is told of, sin
   await buy(lara, "15350946056");
   expect(toldOf("Lara")).toEqual(["Lara: R$ 206,70 em devoluções, descontos e retiradas hoje"]);
   // His are no larger a part of his sales than usual.
-  for (const cpf of [undefined, undefined, undefined, "39053344705", "16899535009", "86288366757"])
-    await buy(nilo, cpf);
+  await sell(nilo, { produtos: [{ produtoId: "grinder", quantidade: 20 }] }, formaPagamentoId);
+  for (const cpf of ["39053344705", "16899535009", "86288366757"]) await buy(nilo, cpf);
   expect(toldOf("Nilo")).toEqual([]);
   boss.records(DescontoSchema).remove(rule.id!);
 });
