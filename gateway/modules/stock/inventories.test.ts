@@ -94,19 +94,23 @@ it("counts what open orders have taken only where it still lay in the house", as
   const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
     pedido: { tipo: "ped", produtos: [{ produtoId: "suco", quantidade: 24 }] },
   });
+  // Guests are drinking these.
+  await shop.call(ana, "POST", "/pedidos", {
+    pedido: { tipo: "ped", consumptionControl: { number: 4 }, produtos: [{ produtoId: "suco", quantidade: 3 }] },
+  });
   const list = async (comPedidos: boolean) => {
     const { id } = await ask("", { inventario: { comPedidos } });
     const { itens = [], totalPedidos } = await ask(`/${id}/gerar`, {});
     return [itens.find(({ produtoId }) => produtoId === "suco")?.quantidade, totalPedidos];
   };
   expect([await list(false), await list(true)]).toEqual([
-    [15, 1],
-    [39, 1],
+    [12, 1],
+    [36, 1],
   ]);
   const sold = { tipo: "nfe", situacao: "AUTORIZADA", dataHoraEmissao: new Date().toISOString() };
   const { id: nfeId } = ana.records(NfeSchema).create(sold);
   ana.records(PedidoSchema).update(pedido.id!, { ...ana.records(PedidoSchema).get(pedido.id!), nfeId });
-  expect(await list(true)).toEqual([15, undefined]);
+  expect(await list(true)).toEqual([12, undefined]);
 });
 
 it("knows what a count had found by then, though it was finalised in the new year", async () => {

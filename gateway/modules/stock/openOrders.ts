@@ -160,6 +160,8 @@ function* mayBeThere(
   ])
     for (const order of orders.iterate(query)) {
       if (seen.has(order.id!) || documentType(order.tipo).isOffer) continue;
+      // What guests have at their table is eaten, though they pay later.
+      if (order.consumptionControl?.number) continue;
       if ((handedOverAt(order) ?? until) < since) continue;
       seen.add(order.id!);
       if (order.produtos?.some(({ stockDecreaseApplied }) => stockDecreaseApplied)) yield order;
