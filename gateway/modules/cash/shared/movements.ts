@@ -13,7 +13,7 @@ import { neutralSources, type MovementSource } from "../../../../src/modules/cas
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { pick } from "../../../core/pick.ts";
-import { accountOf, SALES_ACCOUNT } from "./accounts.ts";
+import { accountOf, cashAccounts, SALES_ACCOUNT } from "./accounts.ts";
 import { book, findMovement, isCash, movementFacts, type Place, type Posting } from "./booking.ts";
 import { explain, forgetExplanation, recount, seenBy } from "./counted.ts";
 import { coverDrawer, drawerPlace, firstCounts, lastCount, payingPlace, SOME_DRAWER, uncoverDrawer } from "./drawer.ts";
@@ -149,7 +149,12 @@ function placeOf(context: Context, posting: Posting, account: CaixaJson): Place 
   });
   if (turnoId !== undefined) return inTurn(turnoId);
   // Only reais are counted in the till.
-  const isOfTill = !isForeign(account.tipoMoeda) && (account.nome === SALES_ACCOUNT || source === "PEDIDO");
+  const isOfTill =
+    !isForeign(account.tipoMoeda) &&
+    (account.nome === SALES_ACCOUNT ||
+      source === "PEDIDO" ||
+      // Debts, refunds and letters as well: their cash lies in the same drawer.
+      (isOfDrawer && cashAccounts(context).includes(account.id!)));
   if (!isOfTill || !context.caller.user) return nowhere;
   if (createdAt && dayOf(createdAt) !== today()) return isOfDrawer ? placeThen(context, amount, createdAt) : nowhere;
   const again = isOfDrawer ? placeOfUndone(context, posting) : undefined;
