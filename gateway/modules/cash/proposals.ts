@@ -54,6 +54,14 @@ export function sendersOf(text: string, people: ReadonlyMap<string, string[]>): 
   return (person) => !person || most < 2 || named.get(person) === most;
 }
 
+const FORMS = ["LTDA", "EIRELI", "EPP", "MEI"];
+/** Whether the text has two words of the name, or its only one. */
+export function isFullyNamed(text: string, person: string): boolean {
+  const own = wordsOf(person).filter((word) => !FORMS.includes(word));
+  const words = new Set(wordsOf(text));
+  return own.length > 0 && own.filter((word) => words.has(word)).length >= Math.min(2, own.length);
+}
+
 function confidenceOf(line: OpenLine, { kind, id, day, person, way }: Counterpart): number {
   if (kind === "movement" && line.before === id) return 1;
   const apart = Math.abs(line.day - day);

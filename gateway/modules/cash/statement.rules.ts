@@ -11,7 +11,7 @@ import {
   type ImportErrorJson,
   type SugestaoJson,
 } from "#schema/conciliacao/conciliacao_pb.js";
-import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -37,10 +37,18 @@ import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
-import { bookPayment, cancelPayment, methodOf, titles } from "../titles/shared/titles.ts";
+import { bookPayment, cancelPayment, methodOf, ownDebt, titles, toPay } from "../titles/shared/titles.ts";
 import { choose, groupsFor, type Piece } from "./groups.ts";
 import { priceOfLetter } from "../titles/shared/soldLetters.ts";
-import { candidatesFor, namesOf, propose, sendersOf, type Counterpart, type OpenLine } from "./proposals.ts";
+import {
+  candidatesFor,
+  isFullyNamed,
+  namesOf,
+  propose,
+  sendersOf,
+  type Counterpart,
+  type OpenLine,
+} from "./proposals.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf, during } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
@@ -718,23 +726,22 @@ function together(context: Context, items: readonly ConciliarItemJson[]): Concil
 }
 
 /** Reverses what an earlier match of the line has booked, when it is matched with something else. */
-function takeBackFormer(
-  context: Context,
-  { id = "", movimentoCaixaId: former = "" }: ExtratoLancamentoJson,
-  item: ConciliarItemJson = {},
-): void {
+function takeBackFormer(context: Context, line: ExtratoLancamentoJson, item: ConciliarItemJson = {}): void {
+  const { id = "" } = line;
   const { contaId } = item;
-  const movement =
-    former && !movementsOfLine(item).includes(former) && context.records(MovimentoCaixaSchema).find(former);
-  if (!movement || movement.reversedById) return;
-  const { source = "", sourceId = "", sourceKey = "" } = movement;
-  const key = sourceKey.slice(source.length + 1);
   const reason = "A linha do extrato é de outro lançamento";
-  // What was launched for the line never happened as such.
-  if (source === "EXTRATO" && sourceId === id) reverseMovement(context, former, reason, undefined, movement.competence);
-  if (source === "TITULO" && sourceId !== contaId && key.startsWith(`extrato-${id}`))
-    cancelPayment(context, sourceId, key, reason);
-  if (source === MOVED) for (const side of movedHere(context, sourceId)) reverseMovement(context, side.id!, reason);
+  for (const former of movementsOfLine(line).filter((one) => !movementsOfLine(item).includes(one))) {
+    const movement = context.records(MovimentoCaixaSchema).find(former);
+    if (!movement || movement.reversedById) continue;
+    const { source = "", sourceId = "", sourceKey = "" } = movement;
+    const key = sourceKey.slice(source.length + 1);
+    // What was launched for the line never happened as such.
+    if (source === "EXTRATO" && sourceId === id)
+      reverseMovement(context, former, reason, undefined, movement.competence);
+    if (source === "TITULO" && sourceId !== contaId && key.startsWith(`extrato-${id}`))
+      cancelPayment(context, sourceId, key, reason);
+    if (source === MOVED) for (const side of movedHere(context, sourceId)) reverseMovement(context, side.id!, reason);
+  }
 }
 
 /** Reverses the payment of an earlier match. A movement made for the line itself stays, like a typed one. */
@@ -975,6 +982,52 @@ function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJs
   });
 }
 
+/**
+ * What is open between the company and whom the line or the user names, the earliest due first: one transfer often pays several invoices, and some
+ * take a discount off it themselves. Nothing if the line has more money than that.
+ */
+function debtsBehind(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): ContasJson[] {
+  const { caixaId, valor = 0, descricao = "", data = "" } = line;
+  const tipoMoeda = storedAs(accountOf(context, caixaId).tipoMoeda);
+  const query = {
+    match: { tipo: valor > 0 ? "rec" : "pag", situacao: "PENDENTE", tipoMoeda },
+    conditions: [ownDebt],
+    orderBy: [{ fieldName: "vencimento" }],
+  };
+  const named = () => {
+    const all = titles(context).countValues({ fieldName: "pessoaNome" }, query).keys();
+    return [...all].filter((person) => isFullyNamed(descricao, person));
+  };
+  const who = pessoaId ? { pessoaId } : { pessoaNome: named() };
+  if (who.pessoaNome && who.pessoaNome.length !== 1) return [];
+  const found = titles(context)
+    .list({ ...query, match: { ...query.match, ...who } })
+    .filter(({ faturaId }) => !faturaId);
+  const owed = found.reduce((total, title) => total + toPay(title, dayOf(data)), 0);
+  return owed >= Math.abs(toCents(valor)) ? found : [];
+}
+
+/** Pays these titles with the line's money, as far as it goes. */
+function payTogether(context: Context, line: ExtratoLancamentoJson, debts: readonly ContasJson[]): void {
+  let left = Math.abs(toCents(line.valor));
+  const movimentoCaixaIds: string[] = [];
+  for (const title of debts) {
+    const part = Math.min(left, toPay(title, dayOf(line.data!)));
+    if (part <= 0) continue;
+    const { payment } = bookPayment(context, title.id!, {
+      id: `extrato-${line.id}-${newId()}`,
+      situacao: "EFETIVADO",
+      valor: fromCents(part),
+      caixaId: line.caixaId,
+      tipoPagamento: "TRANSFERENCIA BANCARIA",
+      dataHora: line.data,
+    });
+    movimentoCaixaIds.push(payment.movimentoCaixaId!);
+    left -= part;
+  }
+  match(context, { lancamentoId: line.id, movimentoCaixaIds });
+}
+
 /** Money that a line may be, so that it isn't booked again: a movement, a sum, a debt, a sale, or a line that has taken it back. */
 function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): SameMoney | undefined {
   const { id: lancamentoId = "", caixaId = "", valor } = line;
@@ -1051,6 +1104,15 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
         );
       },
     };
+  const debts = debtsBehind(context, line, pessoaId);
+  if (debts.length) {
+    const owed = formataDinheiro(fromCents(debts.reduce((total, title) => total + toPay(title, dayOf(line.data!)), 0)));
+    const many = countText(debts.length, "conta", "contas");
+    return {
+      question: `${debts[0]!.pessoaNome} tem ${owed} em aberto em ${many}. ${amount} pagam o que vence primeiro, e o resto continua em aberto.`,
+      agree: () => payTogether(context, line, debts),
+    };
+  }
   const before = paidBefore(context, line);
   return (
     before && {

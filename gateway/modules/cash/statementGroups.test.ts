@@ -149,6 +149,26 @@ it("money of boletos is there once, whether the statement is read first or the b
   });
 });
 
+it("one transfer pays several invoices of whom it names, the earliest first, and gives them back when it was another's", async () => {
+  const bank = makeBank();
+  const pessoa = ana.records(PersonSchema).create({ name: "Mercearia Flor Ltda" });
+  const due = (valor: number, days: number) => ({
+    ...{ key: newId(), descricao: "Venda", valor, vencimento: startOf(ago(-days)) },
+    ...{ pessoaId: pessoa.id, pessoaNome: pessoa.name },
+  });
+  const lines = [due(960, 30), due(1200, 10), due(600, 20)];
+  const made = makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: newId() }, lines);
+  const left = () => made.map(({ id }) => titles(ana).get(id!).divida ?? 0);
+  await bank.says([0, 2704.8, "TED MERCEARIA FLOR LT"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/Mercearia Flor Ltda tem R\$.2\.760,00 em aberto em 3 contas/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect([bank.balance(), left()]).toEqual([2704_80, [55.2, 0, 0]]);
+  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
+  await bank.call("ignorar", { lancamentoIds: [line!.id] });
+  expect([bank.balance(), left()]).toEqual([0, [960, 1200, 600]]);
+});
+
 it.each([
   [100, "."],
   [0, ", sem R$ 2,10 de multa e juros, que deixam de ser cobrados."],
