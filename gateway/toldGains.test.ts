@@ -323,14 +323,14 @@ it("who sells to new customers far more often than colleagues do is told of, sin
   const rule = boss.records(DescontoSchema).create({ ...first, situacao: "SITUACAO_DESCONTO_ATIVO" });
   const buy = (by: Context, cpfCnpj: string) =>
     sell(by, { pessoa: { nome: "Cliente novo", cpfCnpj, avulso: true } }, formaPagamentoId);
-  const [lara, nilo] = [hire("Lara"), hire("Nilo")];
-  for (const cpf of ["52998224725", "11144477735"]) await buy(lara, cpf);
-  expect(toldOf("Lara")).toEqual([]);
-  await buy(lara, "15350946056");
-  expect(toldOf("Lara")).toEqual(["Lara: R$ 206,70 em devoluções, descontos e retiradas hoje"]);
+  const [wanda, xavier] = [hire("Wanda"), hire("Xavier")];
+  for (const cpf of ["52998224725", "11144477735"]) await buy(wanda, cpf);
+  expect(toldOf("Wanda")).toEqual([]);
+  await buy(wanda, "15350946056");
+  expect(toldOf("Wanda")).toEqual(["Wanda: R$ 206,70 em devoluções, descontos e retiradas hoje"]);
   // His are no larger a part of his sales than usual.
-  await sell(nilo, { produtos: [{ produtoId: "grinder", quantidade: 20 }] }, formaPagamentoId);
-  for (const cpf of ["39053344705", "16899535009", "86288366757"]) await buy(nilo, cpf);
-  expect(toldOf("Nilo")).toEqual([]);
+  await sell(xavier, { produtos: [{ produtoId: "grinder", quantidade: 20 }] }, formaPagamentoId);
+  for (const cpf of ["39053344705", "16899535009", "86288366757"]) await buy(xavier, cpf);
+  expect(toldOf("Xavier")).toEqual([]);
   boss.records(DescontoSchema).remove(rule.id!);
 });
