@@ -29,8 +29,9 @@ rule(PedidoToolsService.method.warrantyDashboard, (_request, context) => {
   const totals = { items: 0, orders: 0, cents: 0 };
   const conditions = [{ fieldName: "warranty.activeUntil", operator: "GTE" as const, value: startOf(now) }];
   for (const order of orders(context).iterate({ match: { situacao: "FECHADO", tipo }, conditions })) {
-    totals.orders++;
-    for (const { end, cents } of coveredItems(order).filter((item) => item.end >= now)) {
+    const covered = coveredItems(order).filter(({ end }) => end >= now);
+    if (covered.length) totals.orders++;
+    for (const { end, cents } of covered) {
       totals.items++;
       totals.cents += cents;
       for (const month of months) {

@@ -19,6 +19,8 @@ it("counts the items whose warranty has not ended, and in how many of the next m
   sell({ diasGarantia: 10, produtos: [{ valorTotal: 20 }], servicos: [{ total: 30.1, diasGarantia: 1 }] });
   sell({ produtos: [{ valorTotal: 1 }] });
   sell({ situacao: "PENDENTE", produtos: [{ valorTotal: 1, diasGarantia: 90 }] });
+  // Its sale stands there already.
+  sell({ tipo: "orc", diasGarantia: 90, produtos: [{ valorTotal: 20 }] });
   const answer = await shop.call<WarrantyDashboardResponseJson>(ana, "POST", "/pedidos/dashboard-garantia");
   expect(answer).toMatchObject({ totalItens: 3, totalPedidos: 2, valorTotal: 150.1 });
   const months = answer.breakdownMensal!;

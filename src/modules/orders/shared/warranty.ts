@@ -4,6 +4,7 @@ import type { PedidoJson, WarrantyJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, dayText, startOf } from "../../../core/money/days.ts";
 import { addDays, type Day, daysBetween } from "../../../core/money/dueDates.ts";
 import { type Cents, fromCents, toCents } from "../../../core/money/money.ts";
+import { documentType } from "./documentTypes.ts";
 
 type WarrantyStatus =
   | { status: "active"; end: Day; daysLeft: number }
@@ -93,8 +94,9 @@ export function warrantySummary(
   };
 }
 
-/** The items that the customer has kept. */
-function keptItems({ produtos = [], servicos = [], valorDevolvido }: PedidoJson) {
+/** The items that the customer has kept. A quote has sold none, also once it has become a sale. */
+function keptItems({ tipo, produtos = [], servicos = [], valorDevolvido }: PedidoJson) {
+  if (documentType(tipo).isOffer) return [];
   const items = [
     ...produtos.map((line) => ({ line, total: line.valorTotal })),
     ...servicos.map((line) => ({ line, total: line.total })),
