@@ -4,7 +4,7 @@ import { AgenteSchema } from "#schema/pista/pista_pb.js";
 import { BicoSchema } from "#schema/bico/bico_pb.js";
 import { ComandoSchema, type ComandoJson } from "#schema/comando/comando_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
-import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
+import { ConvenioSchema, type ExtratoResponseJson } from "#schema/convenio/convenio_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
 import { LmcSchema, type LmcJson } from "#schema/lmc/lmc_pb.js";
@@ -486,6 +486,28 @@ it("two tills can't both take what is left of a limit, and a km is that of the l
   const { exigeKm: _, ...lax } = agreement;
   agreements.update(agreement.id!, { ...lax, ativo: false });
   expect(await close(ana, unnamed)).toContain("O convênio de Vale Cargas está inativo");
+});
+
+it("a repair goes on a fleet's account, though the till asks it for km and driver", async () => {
+  const customer = ana.records(PersonSchema).create({ name: "Frota Rápida" });
+  const pessoa = { id: customer.id, nome: customer.name };
+  const method = ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Fatura", tipoPagamento: "CREDIARIO", lancarContasReceber: true, naoMovimentaCaixa: true });
+  const asked = { exigeKm: true, exigeMotorista: true, exigeVeiculoCadastrado: true };
+  const terms = { pessoaId: customer.id, pessoaNome: customer.name, ativo: true, formaPagamentoId: method.id };
+  const convenioId = ana.records(ConvenioSchema).create({ ...terms, ...asked }).id;
+  await post(ana, "/posto/veiculos/create", { veiculo: { placa: "FRO1A23", pessoaId: customer.id } });
+  const repair = async (more: PedidoJson) => {
+    const servicos = [{ servicoNome: "Alinhamento", quantidade: 1, valorUnitario: 120 }];
+    const { pedido } = await post<{ pedido: PedidoJson }>(ana, "/pedidos", { pedido: { pessoa, servicos, ...more } });
+    return outcome(pay(ana, pedido, 120, method.id, "CREDIARIO"));
+  };
+  expect(await repair({ tipo: "os", os: { numeroSerie: "fro-1a23", km: "43.500 km" } })).toBe("done");
+  expect(await repair({ tipo: "os", os: { numeroSerie: "ABC9Z99" } })).toContain("só aceita veículos cadastrados");
+  expect(await repair({ tipo: "ped" })).toContain("Informe o km do veículo. Informe o motorista.");
+  const { response } = await post<ExtratoResponseJson>(ana, "/convenios-frota/extrato", { convenioId });
+  expect(JSON.parse(response!.data!).titulos).toMatchObject([{ placa: "fro-1a23", km: 43500, valor: 120 }]);
 });
 
 it("a fleet's limits hold without a plate, once its vehicle is registered, and after its agreement has ended", async () => {

@@ -288,11 +288,12 @@ rule(ConvenioService.method.extrato, async ({ faturaId = "", convenioId = "", da
   const sales = salesOf(context, convenio.pessoaId, list);
   const titulos = (found ? invoiced(found, list) : kept(list)).map((title) => {
     const sold = sales.get(title.id ?? "");
-    const { postoPlaca = "", postoKm, postoMotoristaNome = "", ...sale } = sold ? keptOf(context, sold) : {};
+    const { postoPlaca, postoKm, postoMotoristaNome = "", os, ...sale } = sold ? keptOf(context, sold) : {};
     return {
       ...title,
-      placa: postoPlaca,
-      km: Number(postoKm) || "",
+      // A repaired car stands in its service order.
+      placa: postoPlaca || os?.numeroSerie || "",
+      km: Number(postoKm || os?.km?.replace(/\D/g, "")) || "",
       motorista: postoMotoristaNome,
       litros: fuelLitres(sale) || "",
     };

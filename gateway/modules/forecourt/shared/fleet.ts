@@ -247,6 +247,17 @@ function demandDriver({ placa, motoristas = [] }: VeiculoJson, driver = "", isAs
   );
 }
 
+/** Only the till asks for km and driver. A service order names its vehicle itself, and others are about none. */
+const isAtTill = ({ tipo = "ped", produtos = [] }: PedidoJson): boolean => tipo === "ped" || produtos.some(isFuelLine);
+
+function demandRegistered(context: Context, order: PedidoJson): void {
+  const [refusal, placa] = ["Este convênio só aceita veículos cadastrados.", plateOf(order.os?.numeroSerie)];
+  if (isAtTill(order)) throw invalid(`${refusal} Informe a placa em Frota.`, "postoVeiculoId");
+  const own = { pessoaId: order.pessoa?.id, placa, inativo: undefined };
+  if (order.tipo === "os" && !(placa && vehicles(context).exists({ match: own })))
+    throw invalid(`${refusal} Informe a placa de um deles na ordem de serviço.`, "os.numeroSerie");
+}
+
 /** Checks a sale against its agreement. Call it in the transaction that closes the sale, so that two tills cannot both use the rest. */
 export function authorise(context: Context, order: PedidoJson): Consumption & { veiculo?: VeiculoJson } {
   const { postoVeiculoId, pessoa } = order;
@@ -263,14 +274,13 @@ export function authorise(context: Context, order: PedidoJson): Consumption & { 
   if (vehicle?.inativo) throw invalid(`O veículo ${vehicle.placa} está inativo.`, "postoVeiculoId");
   const agreement = agreementOf(context, pessoa?.id);
   const faults = validaVinculo({
-    convenio: agreement,
+    convenio: agreement && !isAtTill(order) ? { ...agreement, exigeKm: false, exigeMotorista: false } : agreement,
     veiculo: vehicle ?? { pessoaNome: pessoa?.nome },
     km: order.postoKm,
     motorista: order.postoMotoristaNome,
   });
   if (faults.length) throw invalid(faults.join(" "), "postoKm");
-  if (!vehicle && agreement!.exigeVeiculoCadastrado)
-    throw invalid("Este convênio só aceita veículos cadastrados. Informe a placa em Frota.", "postoVeiculoId");
+  if (!vehicle && agreement!.exigeVeiculoCadastrado) demandRegistered(context, order);
   demandPunctuality(context, agreement!);
   demandWithinInvoice(context, agreement!, order);
 
