@@ -81,10 +81,11 @@ async function accountant(email: string, org = "loja") {
   );
 }
 
+/** Its work was done on that day. The note came afterwards, or replaces another one. */
 const note = (org: string, total: number, day: string, situacao = "SITUACAO_AUTORIZADA") =>
-  new Context(world.store, { orgId: org })
-    .records(NfseSchema)
-    .create({ total, situacao, dataHoraEmissao: `${day}T15:00:00.000Z` } as object);
+  new Context(world.store, { orgId: org }).records(NfseSchema).create({
+    ...{ total, situacao, dataCompetencia: `${day}T15:00:00.000Z`, dataHoraEmissao: new Date().toISOString() },
+  } as object);
 
 describe("an invitation", () => {
   it("goes to the address of the settings, opens that company alone, and serves nobody else", async () => {

@@ -62,8 +62,11 @@ function issued(context: Context, tipo: "nfe" | "nfce", period: Period): NotasJs
   };
 }
 
+/** Services are taxed in the month of the work, and their notes may be issued or replaced in the next one. */
+const served = (period: Period) => during(period, "dataCompetencia");
+
 function services(context: Context, period: Period): NotasJson {
-  const query = { match: { situacao: "SITUACAO_AUTORIZADA" }, conditions: during(period) } as const;
+  const query = { match: { situacao: "SITUACAO_AUTORIZADA" }, conditions: served(period) } as const;
   const notes = context.records(NfseSchema);
   const quantidade = notes.count(query);
   return { quantidade, valor: quantidade ? notes.sum("total", query) : 0 };
@@ -124,7 +127,7 @@ function clientView({ store, partner }: Context, org: OrgJson, period: ReturnTyp
     context.records(NfeSchema).count({ match: { tipo: ownNotes, situacao }, conditions: during(period) });
   const canceladas =
     count("CANCELADA") +
-    context.records(NfseSchema).count({ match: { situacao: "SITUACAO_CANCELADA" }, conditions: during(period) });
+    context.records(NfseSchema).count({ match: { situacao: "SITUACAO_CANCELADA" }, conditions: served(period) });
   const denegadas = count("DENEGADA");
   const freights = context.records(CteSchema).count({
     match: { situacao: [STATE.authorised, STATE.cancelled] },

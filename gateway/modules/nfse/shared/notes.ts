@@ -94,10 +94,10 @@ export function completed(context: Context, item: ServicoItemJson): ServicoItemJ
 export const computed = (context: Context, note: NfseJson): NfseJson =>
   withTaxes(context, { ...note, servicos: note.servicos?.map((item) => coded(context, item)) }, issuerOf(context));
 
-/** Month and category in which the note is filed. */
-const filedIn = ({ situacao, dataHoraEmissao }: NfseJson): string[] =>
-  situacao && /^SITUACAO_(AUTORIZADA|CANCELADA|SUBSTITUIDA)$/.test(situacao) && dataHoraEmissao
-    ? [dayOf(dataHoraEmissao).slice(0, 7), situacao]
+/** Month and category in which the note is filed: that of the work, whose taxes it bears, also if it is issued or replaced later. */
+const filedIn = ({ situacao, dataCompetencia }: NfseJson): string[] =>
+  situacao && /^SITUACAO_(AUTORIZADA|CANCELADA|SUBSTITUIDA)$/.test(situacao) && dataCompetencia
+    ? [dayOf(dataCompetencia).slice(0, 7), situacao]
     : [];
 
 /** Tells the accountant about changes in a month that he has received already. */

@@ -58,7 +58,7 @@ export async function periodXmls(context: Context, first: Day, last: Day, tipoDo
   const qtdeNfeEntrada = count("nfeentrada", true) + count("nfeentrada", false);
   let qtdeNfse = 0;
   for (const note of !tipoDocumento || tipoDocumento === "nfse"
-    ? serviceNotes(context).iterate({ conditions: during("dataHoraEmissao") })
+    ? serviceNotes(context).iterate({ conditions: during("dataCompetencia") })
     : []) {
     const xml = serviceXml(context, note);
     if (!xml) continue;
