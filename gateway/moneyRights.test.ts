@@ -1155,6 +1155,15 @@ it("who buys by card at his own prices is nobody's business, until friends seem 
   expect(told()).toEqual(["30,00"]);
 });
 
+it("and of cash that went back for a debt, where nobody has to release it", async () => {
+  const eva = makeCashier("eva");
+  const id = await makeDebt();
+  const pagamento = { id: "paid", formaPagamentoId: "cash", valor: 100 };
+  await post(eva, "/contas/add-pagamento", { id, pagamento });
+  await post(eva, "/contas/delete-pagamento", { id, pagamentoId: "paid" });
+  expect(toldOf("eva")).toMatchObject([{ title: expect.stringMatching("100,00") }]);
+});
+
 it("and of cash that went back, where nobody has to release it", async () => {
   const iris = makeCashier("iris");
   const { id } = await enter(iris, { produtoId: "grinder", quantidade: 1 });

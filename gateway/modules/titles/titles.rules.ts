@@ -510,6 +510,23 @@ defineApproval({
   },
 });
 
+/** Cancels a payment. Without a release nobody knows whether a customer got his cash back. */
+function takeBack(context: Context, title: ContasJson, paymentId: string, reason: string, more = {}): ContasJson {
+  demandRefund(context, title, paymentId);
+  const { valor, tipoPagamento, situacao = "" } = paymentOf(title, paymentId) ?? {};
+  const isTold = title.tipo === "rec" && situacao !== "CANCELADO" && givesChange(tipoPagamento);
+  return context.transaction(() => {
+    if (isTold && !salesSettings(context).estornoPagamentoExigeLiberacao)
+      tellTakenBack(context, {
+        what: `Conta nº ${title.numero}${title.pessoaNome ? ` de ${title.pessoaNome}` : ""}: pagamento em dinheiro cancelado`,
+        amount: toCents(valor),
+        actionUrl: `/contas-receber?id=${title.id}`,
+        isUsual: true,
+      });
+    return cancelPayment(context, title.id!, paymentId, reason, more);
+  });
+}
+
 function changePayment(
   context: Context,
   title: ContasJson,
@@ -541,8 +558,7 @@ rule(ContasService.method.updatePagamento, ({ id = "", pagamentoId = "", pagamen
       throw invalid(
         `"${payment.formaPagamentoNome || "Abatimento"}" não é um pagamento: veio de uma devolução ou de uma nota. Cancele-a, e a conta volta ao valor de antes.`,
       );
-    demandRefund(context, title, pagamentoId);
-    return answer(cancelPayment(context, id, pagamentoId, reason));
+    return answer(takeBack(context, title, pagamentoId, reason));
   }
   // A booked payment can only change its notes and its proof.
   return answer(
@@ -559,8 +575,7 @@ rule(ContasService.method.deletePagamento, ({ id = "", pagamentoId = "" }, conte
   const payment = paymentOf(title, pagamentoId);
   if (payment && isBooked(payment) && payment.situacao !== "LANCADO")
     throw invalid("Este pagamento veio de uma venda ou do banco. Cancele-o, com o motivo.");
-  demandRefund(context, title, pagamentoId);
-  return { contas: cancelPayment(context, id, pagamentoId, "Excluído", { remove: true }) };
+  return { contas: takeBack(context, title, pagamentoId, "Excluído", { remove: true }) };
 });
 
 rule(ContasService.method.atualizaComprovante, ({ id = "", pagamentoId = "", base64 = "" }, context) => {
