@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
+import type { EnviarProducaoResponseJson } from "#schema/pedido/production_pb.js";
 import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
@@ -505,6 +506,26 @@ it("cancels no dish in the kitchen that the sales of a cancelled merge still wan
   await post(`/${merged.id}/cancel`, { reason: "Engano" });
   // The kitchen heard of the second dish from the merged sale only.
   expect([await send(merged.id!), await send(ids[0]!), await send(ids[1]!)]).toEqual([["cancelled"], [], ["ordered"]]);
+});
+
+it("names a cancelled dish by the table on its ticket, though the guests have moved", async () => {
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+    pedido: { tipo: "ped", consumptionControl: { number: 7, displayName: "Mesa 7" } },
+  });
+  const path = `/pedidos/${pedido.id}`;
+  const send = async () => {
+    const { jobs = [] } = await shop.call<EnviarProducaoResponseJson>(ana, "POST", `${path}/producao`, {});
+    const itens = jobs.flatMap((job) => job.itens ?? []);
+    await shop.call(ana, "POST", `${path}/producao/confirma`, {
+      itens: itens.map(({ itemId }) => ({ itemId, impresso: true })),
+    });
+    return jobs.map(({ mesaCartao, itens: [item] = [] }) => [mesaCartao, item?.obs]);
+  };
+  await post(`/${pedido.id}/produtos`, { productId: "moved", product: { produtoId: "pizza", quantidade: 2 } });
+  expect(await send()).toEqual([["Mesa 7", ""]]);
+  await shop.call(ana, "POST", "/mesas/transfer", { orderId: pedido.id, fromNumber: 7, toNumber: 9 });
+  await shop.call(ana, "DELETE", `${path}/produtos/moved`);
+  expect(await send()).toEqual([["Mesa 9", "Na comanda: Mesa 7"]]);
 });
 
 it("tells the kitchen and the bar what a combo brings them, and what is taken back after they had it", async () => {

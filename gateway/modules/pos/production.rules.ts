@@ -136,6 +136,17 @@ joinSales("kitchen", {
 
 const place = (order: PedidoJson) => order.consumptionControl?.displayName || documentLabel(order);
 
+/** The kitchen looks for a cancelled dish under the table of its ticket, also after the guests have moved. */
+function cancelledItem(
+  order: PedidoJson,
+  { producaoMesa }: PedidoProdutoJson,
+  item: ProducaoItemJson,
+): ProducaoItemJson {
+  const hasMoved = producaoMesa && producaoMesa !== place(order);
+  const obs = hasMoved ? [`Na comanda: ${producaoMesa}`, item.obs].filter(Boolean).join(" · ") : item.obs;
+  return { ...item, obs, cancelado: true };
+}
+
 // --- Items that are being printed
 
 const PRINTING = "gateway.ProductionPrint";
@@ -219,7 +230,7 @@ rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemId
         dataHora: now,
         itens: [],
       };
-      job.itens.push({ ...item, ...(cancelado && { cancelado }) });
+      job.itens.push(cancelado ? cancelledItem(order, line, item) : item);
       jobs.set(key, job);
     }
     sent.push(cancelado ? [line] : [line, { ...line, quantidade }]);
@@ -277,6 +288,7 @@ rule(ProducaoService.method.confirmar, ({ pedidoId = "", itens = [] }, context) 
           ...line,
           producaoEnviada: true,
           producaoQuantidade: Math.min(quantity ?? Infinity, Number(line.quantidade)),
+          producaoMesa: place(order),
           entregue: false,
         };
       });

@@ -375,6 +375,7 @@ function registerLine(
     stockDecreaseApplied: stored?.stockDecreaseApplied,
     producaoEnviada: stored?.producaoEnviada,
     producaoQuantidade: stored?.producaoQuantidade,
+    producaoMesa: stored?.producaoMesa,
     entregue: stored?.entregue,
     // Lent goods may have left stock earlier; all others leave with the sale.
     skipStockDecrease: line.comodato ? line.skipStockDecrease : !stored?.comodato && stored?.skipStockDecrease,
