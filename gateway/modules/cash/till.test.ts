@@ -316,6 +316,7 @@ it("lets the owner count the drawer of a cashier who was taken out with it open,
     operadorNome: "Lia",
     contadoPorNome: ana.user.name,
     diferenca: 0,
+    voltaram: [{ modalidade: "PIX", valor: 40, descricao: "Estorno: Venda" }],
   });
 });
 

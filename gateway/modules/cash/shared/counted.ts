@@ -2,6 +2,7 @@
 import type {
   ApuracaoJson,
   EntradaDeOutroJson,
+  ExplicacaoJson,
   FechamentoCaixaJson,
   FechamentoCaixaRapidoRequestJson,
   SangriaJson,
@@ -151,8 +152,9 @@ function slipsOf(
   context: Context,
   turn: TurnoCaixaJson,
   counted: FechamentoCaixaRapidoRequestJson,
-): Map<string, Cents> {
+): { totals: Map<string, Cents>; voltaram: ExplicacaoJson[] } {
   const totals = totalsOf(context, turn);
+  const voltaram: ExplicacaoJson[] = [];
   const movements = context.records(MovimentoCaixaSchema);
   const turnoId = turnIds(turn);
   const conditions = [{ fieldName: "valor", operator: "LT", value: "0" } as const];
@@ -170,10 +172,12 @@ function slipsOf(
       wentBack.filter(({ tipoPagamento }) => isOfKind(tipoPagamento)),
       toCents(counted[field]) - books,
     );
-    for (const { tipoPagamento = "", valor } of former ?? [])
+    for (const { id, tipoPagamento = "", valor, descricao } of former ?? []) {
       totals.set(tipoPagamento, totals.get(tipoPagamento)! - toCents(valor));
+      voltaram.push({ modalidade, valor: -Number(valor), descricao, movimentoCaixaId: id });
+    }
   }
-  return totals;
+  return { totals, voltaram };
 }
 
 /** Compares what was counted, at first or until now, with the books as they are. */
@@ -183,7 +187,8 @@ export function compare(
   counted = countedOf(closing),
 ): FechamentoCaixaJson {
   const learned = learnFromCount(context, closing, toCents(counted.dinheiro));
-  return withLines(learned, compareCounted(slipsOf(context, turns(context).get(closing.turnoId!), counted), counted));
+  const { totals, voltaram } = slipsOf(context, turns(context).get(closing.turnoId!), counted);
+  return withLines({ ...learned, voltaram }, compareCounted(totals, counted));
 }
 
 function countedOf({ apuracoes }: FechamentoCaixaJson): FechamentoCaixaRapidoRequestJson {
