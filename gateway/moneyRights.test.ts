@@ -3,6 +3,7 @@ import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { ApprovalJson } from "#schema/approval/approval_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import { CashbackSchema } from "#schema/contacashback/conta_cashback_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { type ContasJson, ContasSchema } from "#schema/contas/contas_pb.js";
 import { CustodiaSchema } from "#schema/custodia/custodia_pb.js";
@@ -1211,6 +1212,40 @@ describe("no payment hides behind the id of another", () => {
     );
     expect(await ends[0]!()).toBe("done");
     expect(await ends[1]!()).toMatch("R$ 5,00 de cashback");
+  });
+
+  it("so that taking it back returns the credit which that other one has used", async () => {
+    const { id: personId = "", name: nome } = boss.records(PersonSchema).create({ name: "Amiga do troco" });
+    const friend = { id: personId, nome };
+    const methods = boss.records(PaymentMethodSchema);
+    const wallet = { tipoPagamento: "CASHBACK", usarCarteiraCashback: true, disponivelVenda: true };
+    const { id: cashback } = methods.create({ nome: "Cashback de amigas", ...wallet });
+    const letters = methods.create({ nome: "Carta", tipoPagamento: "CARTA CREDITO", disponivelVenda: true });
+    creditCashback(boss, { personId, personName: nome }, { amount: 689_00, originId: "won" });
+    const letter = issueLetter(boss, { pessoa: friend, valor: 689 });
+    const left = () => [
+      boss.records(CartaCreditoSchema).get(letter.id!).saldo,
+      boss.records(CashbackSchema).first({ match: { personId } })!.balance,
+    ];
+    const used = {
+      c1: { formaPagamentoId: cashback },
+      k1: { formaPagamentoId: letters.id, cartaCreditoId: letter.id },
+    };
+    for (const [id, payment] of Object.entries(used))
+      await post(boss, `/pedidos/${await begin(friend)}/payments`, { payments: [{ id, valorPago: 689, ...payment }] });
+    expect(left()).toEqual([0, 0]);
+    for (const id of Object.keys(used)) {
+      const stranger = await begin();
+      await pay(stranger, [{ id, formaPagamentoId: "cash", cartaCreditoId: letter.id, valorPago: 689 }]);
+      await post(
+        boss,
+        `/pedidos/${stranger}`,
+        { id: stranger, pedido: { pessoa: friend }, updateMask: { paths: ["pessoa"] } },
+        "PUT",
+      );
+      await post(boss, `/pedidos/${stranger}/payments/${id}/cancel`, { reason: "Era no Pix" });
+    }
+    expect(left()).toEqual([0, 0]);
   });
 });
 

@@ -321,7 +321,7 @@ function withPayments(
     );
     if (late) stored.encargosValor = fromCents(late);
     const isLetter = method.tipoPagamento === "CARTA CREDITO";
-    if (!isLetter) return stored;
+    if (!isLetter) return { ...stored, cartaCreditoId: undefined };
     const use = { amount: paid, documentId: order.id! };
     return { ...stored, cartaCreditoId: letterOf(context, order.pessoa, stored.cartaCreditoId, use) };
   });

@@ -234,14 +234,22 @@ function owe(
   }
 }
 
-function takeBack(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): void {
+/** The customer's credit gets back what this payment has used: ids are chosen by callers, and may be those of another payment. */
+function takeBack(
+  context: Context,
+  order: PedidoJson,
+  payment: PedidoPagamentoJson,
+  method: PaymentMethodJson | undefined,
+): void {
   const reason = payment.motivoCancelamento || "Pagamento cancelado";
   for (const key of [payment.id!, changeKey(payment)]) {
     const movement = findMovement(context, SALE, key);
     if (movement) reverseMovement(context, movement.id!, reason);
   }
-  if (payment.cartaCreditoId) returnToLetter(context, payment.cartaCreditoId, payment.id!);
-  returnCashback(context, holderOf(order), payment.id!);
+  if (toCents(payment.valorPago) > 0) {
+    if (payment.tipoPagamento === "CARTA CREDITO") returnToLetter(context, payment.cartaCreditoId!, payment.id!);
+    else if (method?.usarCarteiraCashback) returnCashback(context, holderOf(order), payment.id!);
+  }
   for (const part of payment.parcelas ?? []) {
     const origin = { origem: SALE, origemId: titleKey(payment, part) };
     // Cancel reductions that were no payment, such as withheld taxes; otherwise they would count as money left over.
@@ -281,7 +289,7 @@ joinSales("payments", {
   paid: (context, order, payment, was) => {
     const method = methodAt(context, payment.formaPagamentoId, payment.createdAt);
     if (isEffective(payment)) post(context, order, payment, method, undefined, was === "LANCADO");
-    else takeBack(context, order, payment);
+    else takeBack(context, order, payment, method);
   },
   /** Books change for a discount that was given after cash had been received. */
   changed: (context, order) => {

@@ -849,11 +849,15 @@ export function cancelPayment(
     takeBackTitles(context, acquirersTitle(paymentId), motivo);
     holdSales(context, title, paymentId, motivo);
     if (payment.cartaCreditoId) returnToLetter(context, payment.cartaCreditoId, paymentId);
-    returnCashback(
-      context,
-      { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj },
-      paymentId,
-    );
+    else if (
+      !payment.movimentoCaixaId &&
+      methodAt(context, payment.formaPagamentoId, payment.createdAt)?.usarCarteiraCashback
+    )
+      returnCashback(
+        context,
+        { personId: title.pessoaId ?? "", personName: title.pessoaNome, personCpfCnpj: title.pessoaCpfCnpj },
+        paymentId,
+      );
     const cancelled = {
       ...payment,
       situacao: "CANCELADO",
