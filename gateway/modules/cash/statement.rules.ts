@@ -1106,10 +1106,12 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
     };
   const debts = debtsBehind(context, line, pessoaId);
   if (debts.length) {
-    const owed = formataDinheiro(fromCents(debts.reduce((total, title) => total + toPay(title, dayOf(line.data!)), 0)));
-    const many = countText(debts.length, "conta", "contas");
+    const owed = debts.reduce((total, title) => total + toPay(title, dayOf(line.data!)), 0);
+    const isAll = owed === Math.abs(toCents(valor));
     return {
-      question: `${debts[0]!.pessoaNome} tem ${owed} em aberto em ${many}. ${amount} pagam o que vence primeiro, e o resto continua em aberto.`,
+      question:
+        `${debts[0]!.pessoaNome} tem ${formataDinheiro(fromCents(owed))} em aberto em ${countText(debts.length, "conta", "contas")}.` +
+        (isAll ? "" : ` ${amount} pagam o que vence primeiro, e o resto continua em aberto.`),
       agree: () => payTogether(context, line, debts),
     };
   }
