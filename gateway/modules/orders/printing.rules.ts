@@ -91,12 +91,15 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
   ];
   const received = pagamentos.filter(isStanding);
   const from = Date.parse(order.dataHoraEntrega ?? order.dataHoraFechamento ?? order.createdAt ?? "") || Date.now();
-  // Name the serial number: the warranty covers only this unit.
-  const unitOf = (line: PedidoProdutoJson) =>
-    (line.serial?.serialNumbers ?? []).map((number) => `\nNº de série ${number}`).join("");
+  // Name the serial number, and the machine of a joint order: the warranty covers only these.
+  const unitOf = ({ serial, observacao }: PedidoProdutoJson) =>
+    [...(serial?.serialNumbers ?? []).map((number) => `Nº de série ${number}`), observacao]
+      .filter(Boolean)
+      .map((text) => `\n${text}`)
+      .join("");
   const warranty = [
     ...produtos.map((line) => ({ ...line, name: `${line.nome}${unitOf(line)}` })),
-    ...servicos.map((line) => ({ ...line, name: line.servicoNome })),
+    ...servicos.map((line) => ({ ...line, name: `${line.servicoNome}${unitOf({ observacao: line.observacao })}` })),
   ]
     .map(({ name, ...line }) => ({
       nome: name,

@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
+import type { PersonJson } from "#schema/person/person_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { orderWarranty } from "../../../src/modules/orders/shared/warranty.ts";
@@ -85,4 +86,21 @@ it("a customer who had paid before reads the same end of his warranty as whoever
   };
   const [{ ate }] = printData(ana, order, { composition: false, images: false }).garantias;
   expect([formatDatetime(ate, "DD/MM/YYYY"), orderWarranty(order).dataFim]).toEqual(["20/03/2027", "20/03/2027"]);
+});
+
+it("the warranty of a joint service order says which car has which part", async () => {
+  const { person } = await shop.call<{ person: PersonJson }>(ana, "POST", "/pessoas", { person: { name: "Caio" } });
+  const repair = async (numeroSerie: string, servicoNome: string) => {
+    const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+      pedido: {
+        ...{ tipo: "os", os: { numeroSerie }, pessoa: { id: person.id, nome: "Caio" } },
+        servicos: [{ servicoNome, quantidade: 1, valorUnitario: 100, diasGarantia: 90 }],
+      },
+    });
+    return pedido.id;
+  };
+  const ids = [await repair("ABC1D23", "Freios"), await repair("XYZ9W87", "Bateria")];
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos/mescla", { tipo: "os", ids });
+  const { garantias } = printData(ana, pedido, { composition: false, images: false });
+  expect(garantias.map(({ nome }) => nome)).toEqual(["Freios\nABC1D23", "Bateria\nXYZ9W87"]);
 });
