@@ -227,6 +227,24 @@ it("ends with a new purchase, a return or a cancelled sale, and lives again when
   expect(statusOf(second)).toBe("REPURCHASE_STATUS_PENDING");
 });
 
+it("a car that was serviced together with another one has a reminder of its own", async () => {
+  const write = async (numeroSerie: string) => {
+    const produtos = [{ id: `of-${numeroSerie}`, produtoId: "filtro", quantidade: 1, recompraDias: 30 }];
+    const pedido = { tipo: "os", pessoa: { id: "bia", nome: "Bia" }, os: { numeroSerie }, produtos };
+    return (await post<{ pedido: PedidoJson }>("/pedidos", { pedido })).pedido.id!;
+  };
+  const close = (id: string, valorPago: number) =>
+    post(`/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
+  const ids = [await write("AAA1A11"), await write("BBB2B22")];
+  const joint = (await post<{ pedido: PedidoJson }>("/pedidos/mescla", { tipo: "os", ids })).pedido.id!;
+  await close(joint, 20);
+  await close(await write("BBB2B22"), 10);
+  expect(Object.fromEntries(of(joint).map(({ lineId, status }) => [lineId, status]))).toEqual({
+    "of-AAA1A11": "REPURCHASE_STATUS_PENDING",
+    "of-BBB2B22": "REPURCHASE_STATUS_REPURCHASED",
+  });
+});
+
 it("is for whoever bought: not for a customer who stood there by mistake, nor for a sale that was cancelled", async () => {
   const open = (orderId: string) =>
     of(orderId)

@@ -118,15 +118,21 @@ export const withContacts = (context: Context, reminder: RepurchaseJson): Repurc
 
 const hasCustomer = ({ pessoa }: PedidoJson): boolean => Boolean(pessoa?.id || pessoa?.cpfCnpj || pessoa?.nome?.trim());
 
-/** The car or machine that a sale was for, by its plate or serial number. */
-const machineOf = ({ os, postoPlaca }: PedidoJson): string =>
-  (os?.numeroSerie || postoPlaca || "").replace(/[^0-9a-z]/gi, "").toUpperCase();
+/** The order in which a line was written: of a joint one, each part may have been for another machine. */
+const writtenIn = (context: Context, order: PedidoJson, lineId: string): PedidoJson | undefined =>
+  order.pedidosVinculados
+    ?.flatMap(({ pedidoId = "" }) => orders(context).find(pedidoId) ?? [])
+    .find((part) => part.mesclagemId === order.id && soldLines(part).some(({ id }) => id === lineId));
 
-/** Whether both sales may be for the same thing: a fleet buys the same service for each of its cars. */
-const isSameMachine = (one: PedidoJson | undefined, other: PedidoJson): boolean => {
-  const [known, own] = [one ? machineOf(one) : "", machineOf(other)];
-  return !known || !own || known === own;
-};
+/** The car or machine that a line was for, by its plate or serial number. */
+function machineOf(context: Context, order: PedidoJson | undefined, lineId = ""): string {
+  const { os, postoPlaca } = order ?? {};
+  const own = order && lineId ? writtenIn(context, order, lineId)?.os?.numeroSerie : "";
+  return (own || os?.numeroSerie || postoPlaca || "").replace(/[^0-9a-z]/gi, "").toUpperCase();
+}
+
+/** Whether both may be the same thing: a fleet buys the same service for each of its cars. */
+const isSameMachine = (one: string, other: string): boolean => !one || !other || one === other;
 
 /** Creates the reminders of a closed sale, and ends earlier ones for the same items. */
 export function remindOf(context: Context, order: PedidoJson): void {
@@ -137,15 +143,14 @@ export function remindOf(context: Context, order: PedidoJson): void {
     ? contactsOf(context, pessoa.id, { customerPhone: pessoa.telefone, customerEmail: pessoa.email })
     : {};
   if (pessoa.id) {
-    const bought = new Set(lines.map(({ itemId }) => itemId).filter(Boolean));
     for (const earlier of reminders(context).list({
       match: { customerId: pessoa.id, status: ["REPURCHASE_STATUS_PENDING", "REPURCHASE_STATUS_FAILED"] },
     })) {
-      if (
-        earlier.orderId !== orderId &&
-        bought.has(earlier.itemId!) &&
-        isSameMachine(orders(context).find(earlier.orderId!), order)
-      )
+      const again =
+        earlier.orderId === orderId ? [] : lines.filter(({ itemId }) => itemId && itemId === earlier.itemId);
+      if (!again.length) continue;
+      const machine = machineOf(context, orders(context).find(earlier.orderId!), earlier.lineId);
+      if (again.some(({ id }) => isSameMachine(machine, machineOf(context, order, id))))
         end(context, earlier, "REPURCHASE_STATUS_REPURCHASED", orderId, `Comprou de novo: ${documentLabel(order)}`);
     }
   }
@@ -245,7 +250,8 @@ export function suggestDays(
     orderBy: [{ fieldName: "dataHoraRegistro", direction: "DESC" }],
     limit: 20,
   });
-  const own = sales.filter((order) => isSameMachine(sales[0], order));
+  const machine = machineOf(context, sales[0]);
+  const own = sales.filter((order) => isSameMachine(machine, machineOf(context, order)));
   const bought = own.map((order) => ({
     at: Date.parse(order.dataHoraRegistro || order.createdAt!),
     units: soldLines(order)
