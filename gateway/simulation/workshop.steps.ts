@@ -104,3 +104,20 @@ export const cancelNoteOfWork = step<{ job: Job }>({
     town.paper.owe("Rita", COMPANY, withheldOf(job), TAXES, job);
   },
 });
+
+/** Who has the work done for his own firm may want its name on the note, also in a later month. Nobody owes more or less for that. */
+export const replaceNoteOfWork = step<{ job: Job }>({
+  weight: 2,
+  draw: (choice, town) => ({ job: choice.one(jobs(town).filter(({ note }) => note)) }),
+  says: ({ job }) => `Rita wants another name on the note of ${textOf(job)}, and Ana replaces it.`,
+  take: async ({ job }, town) => {
+    const { nfse } = await town.call<{ nfse: NfseJson }>("Ana", "GET", `/nfse/${job.note}`);
+    const { nfseNova } = await town.call<{ nfseNova: NfseJson }>("Ana", "POST", "/nfse/substituir", {
+      nfseIdOriginal: job.note,
+      novaNfse: { ...nfse, tomador: { ...nfse.tomador, id: "", nome: "Rita Modas", cpfCnpj: "60746948000112" } },
+      codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS",
+      descricaoMotivo: "A cliente pediu outro nome na nota",
+    });
+    job.note = nfseNova.id;
+  },
+});
