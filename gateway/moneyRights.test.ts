@@ -1286,6 +1286,9 @@ it("a typed fiscal note without a sale asks for more than the right to issue not
   const nota = { produtos: [{ produtoId: "grinder", quantidade: 1, valorUnitario: 1 }], pagamentos: [{ valor: 1 }] };
   const { nfe } = await post<{ nfe: { id: string } }>(salesman, "/nfce", { nfe: nota });
   expect(await outcome(post(salesman, `/nfce/${nfe.id}/emitir`, {}))).toMatch("não tem uma venda");
+  const { id } = await enter(salesman, { produtoId: "grinder", quantidade: 1 });
+  const link = post(salesman, `/pedidos/${id}/vincula-nf-manual`, { nfeId: nfe.id, nfeTipo: "nfce" });
+  expect(await outcome(link)).toMatch("a partir da venda");
   const whole = { nota, idempotencyKey: "once" };
   expect(await outcome(post(salesman, "/nfce/nova/emitir", whole))).toMatch("não tem uma venda");
 });

@@ -1,4 +1,7 @@
-/** Nobody misses cash that nobody counts: whoever accepts closings hears of tills that stay open for days. */
+/**
+ * Nobody misses cash that nobody counts, or that its operator alone has counted: whoever accepts closings hears of tills that
+ * stay open, and of closings that wait.
+ */
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
@@ -7,18 +10,26 @@ import { fromCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { audienceOf, defineEvent, events, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
+import { closings, inHand } from "./shared/drawer.ts";
 import { cashIn, turnIds, turns } from "./shared/turns.ts";
 
 const event = defineEvent({
   key: "financeiro.caixa.aberto",
-  name: "Caixas abertos há dias",
-  description: "Um caixa com dinheiro continua aberto há dias, sem que ninguém o tenha contado",
+  name: "Caixas sem conferência",
+  description: "Um caixa com dinheiro continua aberto há dias, ou um fechamento espera há uma semana",
   group: "financeiro",
   permission: "financeiro.fechamento_caixa.aceita",
 });
 
 /** The shift of last night may still go on. After the first word a week may pass. */
 const isTold = (days: number) => days === 2 || (days > 2 && days % 7 === 0);
+
+/** Whoever works alone knows it. */
+function tell(context: Context, users: readonly string[], notice: { title: string; body: string }): void {
+  const readers = audienceOf(context, events.get(event)!).filter(({ id }) => users.some((user) => user !== id));
+  const ids = readers.map(({ id }) => id!);
+  notify(context, { ...notice, event, actionUrl: "/fechamentos-caixa" }, ids);
+}
 
 export function tellOpenTills(context: Context): void {
   for (const turn of turns(context).list({ match: { aberto: true } })) {
@@ -31,19 +42,28 @@ export function tellOpenTills(context: Context): void {
         .countValues({ fieldName: "userId" }, { match: { turnoId: turnIds(turn), tipoPagamento: "DINHEIRO" } })
         .keys(),
     ];
-    // Who works alone knows it.
-    const readers = audienceOf(context, events.get(event)!).filter(({ id }) => users.some((user) => user !== id));
-    const notice = {
-      event,
+    tell(context, users, {
       title: `Caixa de ${turn.operadorNome} aberto há ${days} dias, com ${formataDinheiro(fromCents(cash))} em dinheiro`,
       body: "O dinheiro só é contado no fechamento. Peça que o caixa seja fechado.",
-      actionUrl: "/fechamentos-caixa",
-    };
-    notify(
-      context,
-      notice,
-      readers.map(({ id }) => id!),
-    );
+    });
   }
 }
+
+export function tellWaitingClosings(context: Context): void {
+  const waiting = closings(context).list({
+    match: { situacao: "PENDENTE" },
+    orderBy: [{ fieldName: "dataHoraFinal" }],
+  });
+  for (const [operatorId, own] of Map.groupBy(waiting, ({ operadorId = "" }) => operadorId)) {
+    const days = daysBetween(dayOf(own[0]!.dataHoraFinal!), today());
+    const cash = days > 0 && days % 7 === 0 ? own.reduce((total, closing) => total + inHand(closing), 0) : 0;
+    if (cash <= 0) continue;
+    tell(context, [operatorId], {
+      title: `${own[0]!.operadorNome} contou ${formataDinheiro(fromCents(cash))} que ninguém conferiu`,
+      body: `${own.length === 1 ? "Um fechamento de caixa espera" : `${own.length} fechamentos de caixa esperam`} há ${days} dias. Confira o dinheiro e aceite ou rejeite.`,
+    });
+  }
+}
+
 everyDay(tellOpenTills);
+everyDay(tellWaitingClosings);

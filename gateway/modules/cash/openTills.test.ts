@@ -1,6 +1,6 @@
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 import { inboxOf } from "../../core/notifications.ts";
-import { tellOpenTills } from "./openTills.rules.ts";
+import { tellOpenTills, tellWaitingClosings } from "./openTills.rules.ts";
 import { makeShops } from "./testShop.ts";
 
 const { makeShop, close } = makeShops();
@@ -27,4 +27,21 @@ it("whoever accepts closings hears of cash that lies in an open till for days, b
     [7, "Caixa de lia aberto há 7 dias, com R$ 370,00 em dinheiro"],
   ]);
   expect(inboxOf(people.lia, people.lia.user.id!)).toEqual([]);
+});
+
+it("and of closings that nobody has looked at for a week", async () => {
+  const { people, sell, count } = makeShop("conta", true);
+  const monday = Date.parse("2026-08-03T12:00:00Z");
+  vi.useFakeTimers({ toFake: ["Date"], now: monday });
+  for (const who of ["lia", "ana"] as const) {
+    sell(who, 300);
+    await count(who, 300);
+  }
+  for (let day = 1; day <= 8; day++) {
+    vi.setSystemTime(monday + day * 86_400_000);
+    tellWaitingClosings(people.ana);
+  }
+  const titles = (who: "ana" | "lia") => inboxOf(people[who], people[who].user.id!).map(({ title }) => title);
+  expect(titles("ana")).toEqual(["lia contou R$ 300,00 que ninguém conferiu"]);
+  expect(titles("lia")).toEqual(["ana contou R$ 300,00 que ninguém conferiu"]);
 });

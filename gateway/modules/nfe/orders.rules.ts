@@ -11,7 +11,7 @@ import { isNoteKind, noteKinds } from "../../../src/modules/nfe/shared/noteKinds
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { notesOn, serviceNotesOn } from "../../../src/modules/orders/shared/notes.ts";
-import { invalid, Refusal } from "../../core/errors.ts";
+import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { rehearseCancellation as rehearseServices } from "../nfse/shared/cancellation.ts";
 import { followUp as followServices } from "../nfse/shared/emission.ts";
@@ -25,7 +25,7 @@ import { bearerOf, whyBorne } from "./shared/bearing.ts";
 import { rehearseCancellation } from "./shared/cancellation.ts";
 import { followUp } from "./shared/emission.ts";
 import { issueFromOrders, readdressNotes, updateNotes } from "./shared/fromOrders.ts";
-import { isIncoming, keepNote, labelOf, notes } from "./shared/notes.ts";
+import { isIncoming, keepNote, labelOf, mayChange, notes } from "./shared/notes.ts";
 import { tellOrders } from "./shared/orders.ts";
 import { orderOrigin, ordersOf } from "./shared/noteSales.ts";
 import { demandNoReturn } from "./shared/returns.ts";
@@ -80,6 +80,10 @@ rule(PedidoService.method.vinculoNfManual, ({ id = "", nfeId = "", nfeTipo }, co
     const order = readOrder(context, id, "altera");
     const note = notes(context).get(nfeId);
     if (note.tipo !== nfeTipo) throw invalid("A nota escolhida é de outro tipo.", "nfeTipo");
+    const permission = `fiscal.${note.tipo}.altera`;
+    // The link would give a typed note the sale that it lacks, and its taxes change what the customer owes.
+    if (mayChange(note) && !context.canKey(permission))
+      throw forbidden("Esta nota foi digitada e ainda não foi emitida. Emita a nota a partir da venda.", permission);
     if (ended.has(note.situacao ?? "")) throw invalid(`A ${labelOf(note)} está ${note.situacao}.`, "nfeId");
     const { finalidadeEmissao = "nor", tipoOperacao, reimpressao } = note;
     if (isIncoming(note) || tipoOperacao === "e" || finalidadeEmissao !== "nor" || reimpressao)
