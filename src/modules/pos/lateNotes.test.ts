@@ -11,6 +11,8 @@ it("sends each missing note until it is there, or can't be issued, and waits whi
     ["elsewhere", "filial"],
   ])
     awaitNote({ id: id!, org: org! });
+  // Another window is issuing this one.
+  awaitNote({ id: "now", org: "loja", since: Date.now() });
   const waiting = () => readLateNotes().map(({ id }) => id);
   const tried: string[] = [];
   let code = "NO_RESPONSE";
@@ -21,13 +23,13 @@ it("sends each missing note until it is there, or can't be issued, and waits whi
       return Promise.resolve(id !== "busy");
     });
   await send();
-  expect([tried.splice(0), waiting()]).toEqual([["first"], ["first", "refused", "busy", "elsewhere"]]);
+  expect([tried.splice(0), waiting()]).toEqual([["first"], ["first", "refused", "busy", "elsewhere", "now"]]);
   code = "";
   // Two windows of the same round do it once.
   await Promise.all([send(), send()]);
   expect([tried.splice(0), waiting()]).toEqual([
     ["first", "refused", "busy"],
-    ["busy", "elsewhere"],
+    ["busy", "elsewhere", "now"],
   ]);
   waiting().forEach(forgetNote);
 });

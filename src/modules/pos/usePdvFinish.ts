@@ -99,16 +99,22 @@ export function usePdvFinish({
     Boolean(order.produtos?.some(({ comodato, locacao }) => !comodato && !locacao)) &&
     !(await pagamentosDispensamNfce(order, methods));
 
+  /** The line broke: the note goes out once it is there again. */
+  function postpone({ id = "", numero }: PedidoJson, tipo?: LateNote["tipo"]): void {
+    awaitNote({ id, numero, org: orgId, tipo });
+    const message = `A nota da venda Nº ${numero} sai sozinha assim que a conexão voltar.`;
+    $showMessage({ title: "Nota fiscal", type: "warning", message, time: 10_000 });
+  }
+
   /** Issues the sale's note. False if that failed; the user was told why. */
   async function issueNote(order: PedidoJson): Promise<boolean> {
     let isLate = false;
     const noted = await prints.emiteNotaDe(order).catch((failure: unknown) => void (isLate = isOffline(failure)));
-    if (!isLate) forgetNote(order.id);
+    if (isLate) postpone(order);
+    else forgetNote(order.id);
     if (!noted) {
-      const message = isLate
-        ? `A nota da venda Nº ${order.numero} sai sozinha assim que a conexão voltar.`
-        : `A venda Nº ${order.numero} ficou sem nota. Envie de novo em Pedidos.`;
-      if (isLate || service.record.id !== order.id)
+      const message = `A venda Nº ${order.numero} ficou sem nota. Envie de novo em Pedidos.`;
+      if (!isLate && service.record.id !== order.id)
         $showMessage({ title: "Emissão de NFC-e", type: "warning", message, time: 10_000 });
       return false;
     }
@@ -135,10 +141,14 @@ export function usePdvFinish({
     }
     if (agreement.emiteNfe) return emiteNfeDoConvenio(order);
     let needsNote = false;
-    if (state.emiteNFceAutomaticamente) awaitNote({ id: order.id!, numero: order.numero, org: orgId });
+    if (state.emiteNFceAutomaticamente)
+      awaitNote({ id: order.id!, numero: order.numero, org: orgId, since: Date.now() });
     const isKnown = await useWork("Emissão de NFC-e", "notice").run(
       async () => void (needsNote = state.emiteNFceAutomaticamente && (await isNoteDue(order, methods))),
-      { failed: (reason) => `Não foi possível consultar as formas de pagamento da venda: ${reason}` },
+      {
+        failed: (reason) => `Não foi possível consultar as formas de pagamento da venda: ${reason}`,
+        lost: (failure) => isOffline(failure) && postpone(order),
+      },
     );
     if (isKnown && !needsNote) forgetNote(order.id);
     if (!isKnown || (needsNote && !(await issueNote(order)))) return;
@@ -147,16 +157,26 @@ export function usePdvFinish({
   }
 
   /** The note of a sale that a broken line, or a page that was closed, has left without one. */
-  async function issueLateNote({ id, numero }: LateNote): Promise<boolean> {
+  async function issueLateNote({ id, numero, tipo = "nfce" }: LateNote): Promise<boolean> {
     if (finishing.has(id)) return false;
-    const title = `NFC-e da venda Nº ${numero}`;
+    const title = `Nota da venda Nº ${numero}`;
     try {
-      const order = await service.orders.read(id);
-      if (order.situacao !== "FECHADO" || goodsNoteOn(order) || !(await isNoteDue(order))) return true;
-      const noted = (await service.orders.issueNote(id, "nfce", { timeout: NOTE_TIMEOUT })) ?? order;
-      if (service.record.id === id) service.setRecord(noted);
-      if (lastSale()?.id === id) rememberSale(noted);
-      $showMessage({ title, type: "success", message: "A nota saiu agora que a conexão voltou.", time: 10_000 });
+      let order = await service.orders.read(id);
+      // The first try may have arrived, and only its answer was lost.
+      if (!goodsNoteOn(order)) {
+        if (order.situacao !== "FECHADO" || (tipo === "nfce" && !(await isNoteDue(order)))) return true;
+        order = (await service.orders.issueNote(id, tipo, { timeout: NOTE_TIMEOUT })) ?? order;
+      }
+      if (lastSale()?.id === id) rememberSale(order);
+      if (service.record.id === id) {
+        service.setRecord(order);
+        // Its customer may still be waiting for the paper.
+        if (printsReceipt()) imprimeVenda(order);
+      }
+      const message = goodsNoteOn(order)
+        ? "A nota saiu agora que a conexão voltou."
+        : "A nota ainda não está autorizada. Confira-a em DF-e.";
+      $showMessage({ title, type: goodsNoteOn(order) ? "success" : "warning", message, time: 10_000 });
       return true;
     } catch (failure) {
       if (!isOffline(failure)) tell("notice", title, failure, (reason) => `Ficou sem nota: ${reason}`);
@@ -180,9 +200,14 @@ export function usePdvFinish({
       await prints.imprimirDanfeNfe("nfe", noted);
       makeRoom(order);
     };
-    await useWork("NF-e do convênio não emitida", "notice").run(() =>
-      during(service, "Aguarde, enviando a NF-e do convênio", issue),
+    let isLate = false;
+    awaitNote({ id: order.id!, numero: order.numero, org: orgId, tipo: "nfe", since: Date.now() });
+    await useWork("NF-e do convênio não emitida", "notice").run(
+      () => during(service, "Aguarde, enviando a NF-e do convênio", issue),
+      { lost: (failure) => (isLate = isOffline(failure)) },
     );
+    if (isLate) postpone(order, "nfe");
+    else forgetNote(order.id);
   }
 
   function imprimeVenda(order: PedidoJson | undefined = service.record.id ? service.record : lastSale()): void {
