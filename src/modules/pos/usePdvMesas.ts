@@ -9,7 +9,7 @@ import { errorRecord, hasErrorCode } from "@/core/services/errors";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { MesasService } from "./MesasService";
 import { hasConsumption } from "./shared/hasConsumption";
-import { perPerson, placeOf, sectorOf, timeOpen, unitLabel, unitName, type UnitCell } from "./shared/tables";
+import { perPerson, placeOf, sectorOf, timeOpen, toShare, unitLabel, unitName, type UnitCell } from "./shared/tables";
 import type { Pdv } from "./usePdv";
 import { useServiceFee } from "./useServiceFee";
 
@@ -35,7 +35,7 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
   onScopeDispose(() => clearInterval(clock));
   const tempoMesa = computed(() => timeOpen(control.value?.openedAt ?? sale.value.createdAt, now.value));
   const valorPorPessoa = computed(() =>
-    perPerson(Number(sale.value.valorTotal ?? 0) + fee.feeOf(fee.taxaDevida.value), dividirPara.value),
+    perPerson(toShare(sale.value) + fee.feeOf(fee.taxaDevida.value), dividirPara.value),
   );
   watch(
     () => sale.value.id,

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { cellsOf, perPerson, readStatus, sectorOf, timeOpen } from "./tables";
+import { cellsOf, perPerson, readStatus, sectorOf, timeOpen, toShare } from "./tables";
 
 const consumo = {
   sectors: [
@@ -51,4 +51,10 @@ it("tells how long a table is open", () => {
   ]).toEqual(["1h 5m", "12min", "45 min", "--", "ontem"]);
 });
 
-it("splits the bill", () => expect([perPerson(94.6, 2), perPerson(100, 3)]).toEqual([47.3, 33.34]));
+it("splits the bill among those who have not paid yet", () => {
+  const bill = { situacao: "PENDENTE", valorTotal: 700 };
+  const paid = { ...bill, pagamentos: [{ situacao: "EFETIVADO", valorPago: 150 }] };
+  const closed = { situacao: "FECHADO", valorTotal: 700, pagamentos: [{ situacao: "EFETIVADO", valorPago: 700 }] };
+  expect([perPerson(94.6, 2), perPerson(100, 3)]).toEqual([47.3, 33.34]);
+  expect([perPerson(toShare(bill), 14), perPerson(toShare(paid), 11), toShare(closed)]).toEqual([50, 50, 700]);
+});

@@ -1,5 +1,8 @@
 /** Tables and consumption cards: one set of rules for panels, the counter and the gateway. */
 import type { ConsumptionControlJson, ConsumptionSectorJson } from "#schema/config/sales_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { fromCents, toCents } from "../../../core/money/money.ts";
+import { openCents } from "../../orders/shared/totals.ts";
 
 export const ConsumptionType = { TABLE: "table", CARD: "consumption_card" } as const;
 export const ConsumptionStatus = {
@@ -211,6 +214,9 @@ export function cellsOf(sector: Sector, type: string | undefined, entries: reado
   return cells;
 }
 
-/** The whole bill in whole cents among so many; the first ones take the odd cents. */
+/** What the guests still share: whoever has paid his part, and left, is out of it. A closed bill shows its whole. */
+export const toShare = (order: PedidoJson): number => fromCents(openCents(order) || toCents(order.valorTotal));
+
+/** An amount in whole cents among so many; the first ones take the odd cents. */
 export const perPerson = (total: number, people: number): number =>
   Math.ceil(Math.round(total * 100) / Math.max(1, people)) / 100;
