@@ -288,6 +288,16 @@ const own: Example[] = [
     },
     stands: [[60, 80], 100, 80],
   },
+  {
+    name: "takes what somebody pays out from her own drawer, whoever had done and undone it before",
+    steps: async ({ sell, takeBack, cancel, mustHold }) => {
+      for (const one of ["ana", "rui"]) sell(one, 100);
+      cancel("ana", takeBack("ana", 40, "sale"));
+      takeBack("rui", 40, "sale");
+      return [mustHold("ana"), mustHold("rui")];
+    },
+    stands: [100, 60],
+  },
   ...[false, true].map((hasTill): Example => ({
     name: `moves no cash where a return is cancelled and finished again, by an owner ${hasTill ? "with" : "without"} a till`,
     steps: async ({ sell, takeBack, cancel, count, accept, mustHold, hasTurn }) => {

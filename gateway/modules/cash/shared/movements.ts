@@ -183,7 +183,7 @@ function sameSale(context: Context, source: string, sourceId: string): string[] 
 
 /**
  * Where the cancellation of the same cash amount of the same sale stands, if nobody has counted that drawer since: entered
- * again, no cash has moved.
+ * again, no cash has moved. A drawer that has got back what it gave is even, and lets whoever pays now pay from his own.
  */
 function placeOfUndone(context: Context, { source, sourceId, amount }: Posting): Place | undefined {
   const movements = context.records(MovimentoCaixaSchema);
@@ -200,6 +200,9 @@ function placeOfUndone(context: Context, { source, sourceId, amount }: Posting):
   const last = undone.at(-1);
   if (!last) return undefined;
   const { turnoId = "", gaveta = "", descricao = "" } = last;
+  const payer = currentTurn(context);
+  const isEven = movements.get(last.reversesId!).gaveta === gaveta;
+  if (payer && isEven && drawerOf(payer) !== gaveta) return undefined;
   if (amount > 0 && gaveta && gaveta !== SOME_DRAWER && isUncounted(context, last))
     uncoverDrawer(context, { turnoId, gaveta }, descricao, amount);
   if (turnoId) {
