@@ -291,7 +291,7 @@ const own: Example[] = [
   {
     name: "takes what somebody pays out from her own drawer, whoever had done and undone it before",
     steps: async ({ sell, takeBack, cancel, mustHold }) => {
-      for (const one of ["ana", "rui"]) sell(one, 100);
+      for (const one of ["ana", "rui"] as const) sell(one, 100);
       cancel("ana", takeBack("ana", 40, "sale"));
       takeBack("rui", 40, "sale");
       return [mustHold("ana"), mustHold("rui")];

@@ -11,7 +11,7 @@ import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts
 import type { Context } from "../../core/context.ts";
 import { defineEvent, mayHear, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
-import { orders } from "./shared/orders.ts";
+import { ENTERED, orders } from "./shared/orders.ts";
 
 const RIGHT = "vendas.pedido.estorno";
 
@@ -35,21 +35,24 @@ const REPAIR_DAYS = 30;
 const isGone = ({ produtos = [], primeiraEntrega }: PedidoJson): boolean =>
   Boolean(primeiraEntrega) || produtos.some(({ stockDecreaseApplied, comodato }) => stockDecreaseApplied && !comodato);
 
-/** From when on an order should be paid: until its delivery the goods are in the house. */
-function dueFrom({ dataHoraRegistro = "", previsaoEntrega = "", primeiraEntrega, tipo }: PedidoJson): string {
-  const after = (days: number) => startOf(addDays(dayOf(dataHoraRegistro), days));
-  const [earliest, latest] = [
-    tipo === "os" && !primeiraEntrega ? after(REPAIR_DAYS) : dataHoraRegistro,
-    after(MOST_DAYS),
-  ];
+/** From when on what was ordered at a moment should be paid: until its delivery it is in the house. */
+function dueFrom({ previsaoEntrega = "", primeiraEntrega, tipo }: PedidoJson, ordered: string): string {
+  const after = (days: number) => startOf(addDays(dayOf(ordered), days));
+  const [earliest, latest] = [tipo === "os" && !primeiraEntrega ? after(REPAIR_DAYS) : ordered, after(MOST_DAYS)];
   return previsaoEntrega > latest ? latest : previsaoEntrega > earliest ? previsaoEntrega : earliest;
+}
+
+/** When its goods were ordered: the bill of a table goes on for as long as somebody adds to it, and gets what others had. */
+function orderedAt({ produtos = [], alteracoes = [], createdAt = "" }: PedidoJson): Set<string> {
+  const entered = new Map(alteracoes.flatMap((one) => (one.tipo === ENTERED ? [[one.id, one.createdAt!]] : [])));
+  return new Set(produtos.map(({ id }) => entered.get(id) ?? createdAt));
 }
 
 /** What nobody has paid yet of what others have seen it ask for: a first real, or a price of one, ends no debt. */
 const missingOf = ({ divida, totalVisto, valorTotalPago }: PedidoJson): Cents =>
   Math.max(toCents(divida), toCents(totalVisto?.pediu) - toCents(valorTotalPago));
 
-/** Each order is counted once, when it has come of age. */
+/** An order is counted when something in it has come of age. */
 export function tellOpenSales(context: Context): void {
   const { store, orgId } = context;
   const last = String(store.get(TOLD, orgId, "last")?.data.until ?? "");
@@ -58,13 +61,17 @@ export function tellOpenSales(context: Context): void {
   const conditions: FilterConditionJson[] = [
     { fieldName: "tipo", operator: "IN", value: "ped,os" },
     { fieldName: "situacao", value: "PENDENTE" },
-    { fieldName: "dataHoraRegistro", operator: "GTE", value: startOf(addDays(today(), -MOST_DAYS - 3 * DAYS)) },
+    { fieldName: "updatedAt", operator: "GTE", value: startOf(addDays(today(), -MOST_DAYS - 3 * DAYS)) },
   ];
   const writers = new Map<string, { name: string; count: number; cents: number }>();
   for (const order of orders(context).iterate({ conditions })) {
     const { userId = "", userName = "" } = order;
-    const [since, missing] = [dueFrom(order), missingOf(order)];
-    if (since < last || since >= until || missing <= 0 || !isGone(order)) continue;
+    const missing = missingOf(order);
+    const isNew = [...orderedAt(order)].some((moment) => {
+      const since = dueFrom(order, moment);
+      return since >= last && since < until;
+    });
+    if (!isNew || missing <= 0 || !isGone(order)) continue;
     const writer = userId ? context.users.find(userId) : undefined;
     if (!writer || mayHear(context, RIGHT, writer)) continue;
     const known = writers.get(userId) ?? { name: userName, count: 0, cents: 0 };

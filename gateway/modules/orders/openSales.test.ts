@@ -65,3 +65,30 @@ it("whoever releases refunds reads once of each old order that nobody has paid, 
   for (const day of [37, 44, 51, 58, 65]) passes(day);
   expect(told()).toHaveLength(4);
 });
+
+it("a bill gets no younger by what joins it, or by a table that it moves to", async () => {
+  const start = Date.UTC(2028, 2, 1, 15);
+  const day = (number: number) => vi.setSystemTime(new Date(start + number * 86_400_000));
+  vi.useFakeTimers({ toFake: ["Date"] });
+  day(0);
+  const camila = { name: "Camila", email: "camila@x.example", username: "camila", defaultOrgId: "loja" };
+  shop.system.users.create({ ...camila, orgs: { loja: memberOf("loja", "cashier") } }, "camila");
+  const open = async (number: number) => {
+    const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+    const pedido = { produtos, consumptionControl: { type: "table", number } };
+    const body = await shop.call<{ pedido: PedidoJson }>(shop.as("camila"), "POST", "/pedidos", { pedido });
+    return { orderId: body.pedido.id };
+  };
+  let bill = await open(1);
+  tellOpenSales(boss);
+  for (const number of [2, 3]) {
+    day(6 * (number - 1));
+    const next = await open(number);
+    const joined = { sources: [bill, next], targetNumber: number };
+    await shop.call(shop.as("camila"), "POST", "/mesas/merge", joined);
+    bill = next;
+    tellOpenSales(boss);
+  }
+  const bodies = inboxOf(boss, "loja.admin").map(({ body }) => body);
+  expect(bodies).toContainEqual(expect.stringMatching(/^Camila: 1 venda, R\$\s2.067,00$/));
+});
