@@ -45,9 +45,7 @@ export async function withJoint(
     for (const order of missing.length ? await read(missing) : []) known.set(order.id!, order);
   };
   await learn(found.flatMap(({ mesclagemId }) => mesclagemId || []));
-  const joint = [...new Set(found.map(({ id, mesclagemId }) => mesclagemId || id!))].flatMap(
-    (id) => known.get(id) ?? [],
-  );
+  const joint = [...new Set(found.map((order) => known.get(order.mesclagemId ?? "") ?? order))];
   await learn(
     joint.flatMap(({ pedidosVinculados = [] }) => pedidosVinculados.flatMap(({ pedidoId }) => pedidoId || [])),
   );
