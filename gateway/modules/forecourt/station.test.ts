@@ -498,16 +498,28 @@ it("a repair goes on a fleet's account, though the till asks it for km and drive
   const terms = { pessoaId: customer.id, pessoaNome: customer.name, ativo: true, formaPagamentoId: method.id };
   const convenioId = ana.records(ConvenioSchema).create({ ...terms, ...asked }).id;
   await post(ana, "/posto/veiculos/create", { veiculo: { placa: "FRO1A23", pessoaId: customer.id } });
-  const repair = async (more: PedidoJson) => {
+  const write = async (more: PedidoJson) => {
     const servicos = [{ servicoNome: "Alinhamento", quantidade: 1, valorUnitario: 120 }];
-    const { pedido } = await post<{ pedido: PedidoJson }>(ana, "/pedidos", { pedido: { pessoa, servicos, ...more } });
-    return outcome(pay(ana, pedido, 120, method.id, "CREDIARIO"));
+    return (await post<{ pedido: PedidoJson }>(ana, "/pedidos", { pedido: { pessoa, servicos, ...more } })).pedido;
   };
+  const onAccount = (order: PedidoJson) => outcome(pay(ana, order, order.valorTotal, method.id, "CREDIARIO"));
+  const repair = async (more: PedidoJson) => onAccount(await write(more));
   expect(await repair({ tipo: "os", os: { numeroSerie: "fro-1a23", km: "43.500 km" } })).toBe("done");
   expect(await repair({ tipo: "os", os: { numeroSerie: "ABC9Z99" } })).toContain("só aceita veículos cadastrados");
   expect(await repair({ tipo: "ped" })).toContain("Informe o km do veículo. Informe o motorista.");
+  const cars = [
+    await write({ tipo: "os", os: { numeroSerie: "FRO1A23" } }),
+    await write({ tipo: "os", os: { numeroSerie: "FRO4B56" } }),
+  ];
+  const ids = cars.map(({ id }) => id);
+  expect(
+    await onAccount((await post<{ pedido: PedidoJson }>(ana, "/pedidos/mescla", { tipo: "os", ids })).pedido),
+  ).toBe("done");
   const { response } = await post<ExtratoResponseJson>(ana, "/convenios-frota/extrato", { convenioId });
-  expect(JSON.parse(response!.data!).titulos).toMatchObject([{ placa: "fro-1a23", km: 43500, valor: 120 }]);
+  expect(JSON.parse(response!.data!).titulos).toMatchObject([
+    { placa: "fro-1a23", km: 43500, valor: 120 },
+    { placa: "FRO1A23, FRO4B56", km: "", valor: 240 },
+  ]);
 });
 
 it("a fleet's limits hold without a plate, once its vehicle is registered, and after its agreement has ended", async () => {

@@ -13,6 +13,7 @@ import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts
 import type { Context } from "../../core/context.ts";
 import type { Records } from "../../core/records.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { partsOf } from "../orders/shared/separate.ts";
 
 const DAY = 86_400_000;
 
@@ -118,16 +119,11 @@ export const withContacts = (context: Context, reminder: RepurchaseJson): Repurc
 
 const hasCustomer = ({ pessoa }: PedidoJson): boolean => Boolean(pessoa?.id || pessoa?.cpfCnpj || pessoa?.nome?.trim());
 
-/** The order in which a line was written: of a joint one, each part may have been for another machine. */
-const writtenIn = (context: Context, order: PedidoJson, lineId: string): PedidoJson | undefined =>
-  order.pedidosVinculados
-    ?.flatMap(({ pedidoId = "" }) => orders(context).find(pedidoId) ?? [])
-    .find((part) => part.mesclagemId === order.id && soldLines(part).some(({ id }) => id === lineId));
-
-/** The car or machine that a line was for, by its plate or serial number. */
+/** The car or machine that a line was for, by its plate or serial number: in a joint order, each part may be about another one. */
 function machineOf(context: Context, order: PedidoJson | undefined, lineId = ""): string {
   const { os, postoPlaca } = order ?? {};
-  const own = order && lineId ? writtenIn(context, order, lineId)?.os?.numeroSerie : "";
+  const parts = order && lineId ? partsOf(context, order) : [];
+  const own = parts.find(({ part }) => soldLines(part).some(({ id }) => id === lineId))?.part.os?.numeroSerie;
   return (own || os?.numeroSerie || postoPlaca || "").replace(/[^0-9a-z]/gi, "").toUpperCase();
 }
 

@@ -29,6 +29,7 @@ import { isWholeBack, keptOf } from "../nfe/shared/kept.ts";
 import { keepNote } from "../nfe/shared/notes.ts";
 import { isSold } from "../nfe/shared/services.ts";
 import { SALE } from "../orders/shared/saleTitles.ts";
+import { partsOf } from "../orders/shared/separate.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { invoiced, kept, openTitles } from "./shared/agreementTitles.ts";
 import { gatherTitles, INVOICE } from "./shared/gather.ts";
@@ -289,11 +290,13 @@ rule(ConvenioService.method.extrato, async ({ faturaId = "", convenioId = "", da
   const titulos = (found ? invoiced(found, list) : kept(list)).map((title) => {
     const sold = sales.get(title.id ?? "");
     const { postoPlaca, postoKm, postoMotoristaNome = "", os, ...sale } = sold ? keptOf(context, sold) : {};
+    // Repaired cars stand in their service order, or in those that were joined to it.
+    const parts = sold ? partsOf(context, sold).map(({ part }) => part.os?.numeroSerie) : [];
+    const repaired = [...new Set([os?.numeroSerie, ...parts])].filter(Boolean);
     return {
       ...title,
-      // A repaired car stands in its service order.
-      placa: postoPlaca || os?.numeroSerie || "",
-      km: Number(postoKm || os?.km?.replace(/\D/g, "")) || "",
+      placa: postoPlaca || repaired.join(", "),
+      km: Number(postoKm || (repaired.length < 2 && os?.km?.replace(/\D/g, ""))) || "",
       motorista: postoMotoristaNome,
       litros: fuelLitres(sale) || "",
     };
