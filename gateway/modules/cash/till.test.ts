@@ -365,6 +365,14 @@ it("expects of the next turn what really lies in the drawer", async () => {
   await post("aceita", { id: mixed.id, realizarSangria: true, caixaDestinoId: safe });
   expect(await post("situacao")).toMatchObject({ dinheiroNoCaixa: 0 });
   expect([inSafe() - before, cash()]).toEqual([395, 0]);
+
+  // A slip that nobody has taken out is no surplus that could stand for missing cash.
+  const gone = sell("p6", 40_00, "PIX");
+  reverseMovement(ana, gone.id!, "Desistência");
+  sell("r5", 10_00, "DINHEIRO");
+  const short = await closeTill(5, { pix: 40 });
+  expect(short.diferenca).toBe(-5);
+  await post("aceita", { id: short.id, realizarSangria: true, caixaDestinoId: safe });
 });
 
 it("counts again without what was typed by mistake, and leaves an accepted closing as it was", async () => {

@@ -145,8 +145,8 @@ function learnFromCount(context: Context, closing: FechamentoCaixaJson, counted:
 }
 
 /**
- * What the turn has of each type. Slips of Pix and cards whose money went back may still lie there: a colleague has given it
- * back. Those of earlier counts are among today's only if the payment was entered again. The count tells.
+ * What the turn has of each type. Slips of Pix and cards whose money went back may still be there: nobody has taken them out,
+ * or an earlier closing had counted them. The count tells. As a surplus they would stand for cash that is missing.
  */
 function slipsOf(
   context: Context,
@@ -158,12 +158,9 @@ function slipsOf(
   const movements = context.records(MovimentoCaixaSchema);
   const turnoId = turnIds(turn);
   const conditions = [{ fieldName: "valor", operator: "LT", value: "0" } as const];
-  const isByColleague = ({ userId }: MovimentoCaixaJson) => Boolean(turn.operadorId) && userId !== turn.operadorId;
-  const wasCounted = ({ reversesId }: MovimentoCaixaJson) =>
-    Boolean(reversesId) && !turnoId.includes(movements.get(reversesId!).turnoId ?? "");
   const wentBack = movements
-    .list({ match: { turnoId }, conditions })
-    .filter((movement) => isByColleague(movement) || wasCounted(movement));
+    .list({ match: { turnoId, source: ["PEDIDO", "TITULO", "DEVOLUCAO"] }, conditions })
+    .filter(({ reversesId, source }) => reversesId || source === "DEVOLUCAO");
   for (const { field, modalidade } of countedKinds) {
     if (modalidade === "DINHEIRO") continue;
     const isOfKind = (type?: string) => kindOf(type) === modalidade;
