@@ -93,7 +93,7 @@ const totals: Block = {
   content: [
     amount("Subtotal", "valorSubtotal"),
     amount("Desconto", "descontoTotal"),
-    amount("Acréscimo", "acrescimoValor"),
+    amount("{acrescimoNome}", "acrescimoValor"),
     amount("Frete", "valorFrete"),
     amount("Proporcional aos dias", "proporcional"),
     { ...amount("Total", "valorTotal", true), when: undefined },
@@ -264,6 +264,7 @@ const roll: ReportDefinition["template"] = {
   header: rollHead,
   footer: rollFoot,
   content: each([
+    { when: "mesa", text: "{mesa}", bold: true, align: "center", size: 12 },
     { text: "{documento} Nº {numero}", bold: true, align: "center", size: 10 },
     { text: "{createdAt|dataHora}", align: "center" },
     { when: "pessoa.nome", text: "Cliente: {pessoa.nome}", space: 1 },
@@ -305,7 +306,7 @@ const roll: ReportDefinition["template"] = {
     { line: "dashed" },
     rollAmount("Subtotal", "valorSubtotal"),
     rollAmount("Desconto", "descontoTotal"),
-    rollAmount("Acréscimo", "acrescimoValor"),
+    rollAmount("{acrescimoNome}", "acrescimoValor"),
     rollAmount("Frete", "valorFrete"),
     rollAmount("Proporcional aos dias", "proporcional"),
     rollAmount("TOTAL", "valorTotal", true),

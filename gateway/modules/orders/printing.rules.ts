@@ -119,6 +119,9 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     comissaoValor: undefined,
     numero: String(order.numero ?? ""),
     documento: documentType(order.tipo).nome,
+    // Waiters carry several bills at a time.
+    mesa: order.consumptionControl?.number ? order.consumptionControl.displayName : undefined,
+    acrescimoNome: order.consumptionControl?.number ? "Taxa de serviço" : "Acréscimo",
     outraPagina: index > 0,
     semValor: voidText(order.situacao),
     endereco: place.filter(Boolean).join(", "),

@@ -42,6 +42,15 @@ it("names sides, materials and the customer's own numbers of what is cut to size
   expect(printed(false).produtos[0]!.detalhes).toBe("\n2 peças de 1,2 × 0,8 m");
 });
 
+it("names the table and its service fee on the guests' bill", () => {
+  const printed = (order: PedidoJson) => printData(ana, order, { composition: false, images: false });
+  const guests = { number: 7, displayName: "Mesa 7" };
+  expect([printed({ tipo: "ped", consumptionControl: guests }), printed({ tipo: "ped" })]).toMatchObject([
+    { mesa: "Mesa 7", acrescimoNome: "Taxa de serviço" },
+    { mesa: undefined, acrescimoNome: "Acréscimo" },
+  ]);
+});
+
 it("says on every paper and in every mail that a document is cancelled", async () => {
   const {
     pedido: { id = "" },
