@@ -88,12 +88,24 @@ export const askForDiscount = step<{ sale: Sale; place: number; by: Seller; isGr
   take: async ({ sale, place, by, isGranted }, town) => {
     const line = sale.lines[place]!;
     const off = Math.floor(priceOf([line]) / 2);
-    const known = (await readSale(town, sale)).produtos![place]!;
+    const { produtos = [], liberacao } = await readSale(town, sale);
+    const known = produtos[place]!;
+    const price = (priceOf([line]) - off) / line.quantity;
+    const settle = () => {
+      changeLines(town, sale, sale.lines.with(place, { ...line, price, isSettled: true }));
+      town.tell(`It costs ${reais(off)} less.`);
+    };
     const change = () =>
       town.call(by, "PUT", `/pedidos/${sale.id}/produtos/${known.id}`, {
         ...{ product: { ...known, descontoValor: off / 100 }, known },
       });
-    if (await town.tries(change())) throw new Error("Nobody was asked for it.");
+    if (await town.tries(change())) {
+      // What she has agreed to for an item that has left the sale holds for another of its kind.
+      const isAgreed = liberacao?.linhas?.some(({ id }) => !produtos.some((one) => one.id === id));
+      if (!isAgreed) throw new Error("Nobody was asked for it.");
+      settle();
+      return;
+    }
     const type = "vendas.pedido.desconto_pedido";
     const { approval } = await town.call<{ approval: ApprovalJson }>(by, "POST", "/approvals", {
       approval: { type, recordId: sale.id, text: "Cliente antigo", scope: {} },
@@ -104,9 +116,7 @@ export const askForDiscount = step<{ sale: Sale; place: number; by: Seller; isGr
       return;
     }
     await change();
-    const price = (priceOf([line]) - off) / line.quantity;
-    changeLines(town, sale, sale.lines.with(place, { ...line, price, isSettled: true }));
-    town.tell(`It costs ${reais(off)} less.`);
+    settle();
   },
 });
 
