@@ -1,7 +1,7 @@
-import type { ConciliarResponseJson, ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { dayOf } from "../../src/core/money/days.ts";
 import { reais } from "./paper.ts";
-import { HOLDER, owedByAcquirer } from "./bank.ts";
+import { HOLDER, matchLines, owedByAcquirer } from "./bank.ts";
 import { isHisOwn, openTitles, saleText, statement, untold } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import type { Payment, Town } from "./town.ts";
@@ -34,17 +34,7 @@ export const readStatement = step<object>({
     const lines = statement(town);
     town.toldByBank = town.paper.money.length;
     await importLines(town, lines);
-    const { sugestoes = [] } = await town.call<{ sugestoes?: SugestaoJson[] }>("Ana", "POST", "/conciliacao/sugerir", {
-      caixaId: "bank",
-    });
-    const itens = sugestoes.map(({ lancamentoId, movimentoCaixaId, movimentoCaixaIds, contaId }) => ({
-      lancamentoId,
-      movimentoCaixaId,
-      movimentoCaixaIds,
-      contaId,
-    }));
-    const { erros = [] } = await town.call<ConciliarResponseJson>("Ana", "POST", "/conciliacao/conciliar", { itens });
-    for (const { identificacao, motivo } of erros) town.tell(`${identificacao}: ${motivo}`);
+    await matchLines(town);
   },
 });
 

@@ -1,4 +1,5 @@
-/** What the acquirer of cards keeps and owes, for steps and sentences. */
+/** The bank's lines, and what the acquirer of cards keeps and owes, for steps and sentences. */
+import type { ConciliarResponseJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Town } from "./town.ts";
 
 /** Who has disputed a sale by card. */
@@ -13,3 +14,18 @@ export const cardFees = ({ paper }: Town): number =>
     .reduce((sum, { to, cents }) => sum + (to === "acquirer" ? feeOf(cents) : -feeOf(cents)), 0);
 
 export const owedByAcquirer = (town: Town): number => town.paper.lies("acquirer") - cardFees(town);
+
+/** Ana agrees to all that the system finds for the open lines. */
+export async function matchLines(town: Town): Promise<void> {
+  const { sugestoes = [] } = await town.call<{ sugestoes?: SugestaoJson[] }>("Ana", "POST", "/conciliacao/sugerir", {
+    caixaId: "bank",
+  });
+  const itens = sugestoes.map(({ lancamentoId, movimentoCaixaId, movimentoCaixaIds, contaId }) => ({
+    lancamentoId,
+    movimentoCaixaId,
+    movimentoCaixaIds,
+    contaId,
+  }));
+  const { erros = [] } = await town.call<ConciliarResponseJson>("Ana", "POST", "/conciliacao/conciliar", { itens });
+  for (const { identificacao, motivo } of erros) town.tell(`${identificacao}: ${motivo}`);
+}

@@ -2,6 +2,8 @@
 import type { BoletoJson, RemessaJson } from "#schema/boleto/boleto_pb.js";
 import type { CarteiraJson } from "#schema/carteira/carteira_pb.js";
 import { readReturn } from "../modules/billing/bankFiles.ts";
+import { matchLines } from "./bank.ts";
+import { readStatement } from "./bank.steps.ts";
 import { reais, type Deal } from "./paper.ts";
 import { cents, openTitles, paidTwice, saleText } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
@@ -62,30 +64,35 @@ export const makeBoleto = step<{ payment: Payment; isDoneTwice: boolean }>({
   },
 });
 
-/** The bank takes what the boleto says, as long as nobody has ended it there. */
-export const payAtBank = step<{ slip: Slip; isToldFirst: boolean; isReadTwice: boolean }>({
+/** The bank takes what the boleto says, as long as nobody has ended it there. Its statement names that money as well. */
+export const payAtBank = step<{ slip: Slip; isToldFirst: boolean; isReadTwice: boolean; isOnStatement: boolean }>({
   hasHappened: true,
   weight: 6,
   draw: (choice, town) => ({
     slip: choice.one(slips(town)),
     isToldFirst: choice.one([false, true]),
     isReadTwice: choice.one([false, true]),
+    isOnStatement: choice.one([false, true]),
   }),
-  says: ({ slip: { sale, asked }, isToldFirst, isReadTwice }, town) =>
-    `${isToldFirst ? "Ana tells the bank what has changed. " : ""}${sale.customer} goes to the bank with the boleto of ${reais(asked)} for ${saleText(town, sale)}, and Ana reads the bank's file${isReadTwice ? " twice" : ""}.`,
-  take: async ({ slip, isToldFirst, isReadTwice }, town) => {
+  says: ({ slip: { sale, asked }, isToldFirst, isReadTwice, isOnStatement }, town) =>
+    `${isToldFirst ? "Ana tells the bank what has changed. " : ""}${sale.customer} goes to the bank with the boleto of ${reais(asked)} for ${saleText(town, sale)}, and Ana reads ${isOnStatement ? "the bank's statement, and then " : ""}its file about boletos${isReadTwice ? " twice" : ""}.`,
+  take: async ({ slip, isToldFirst, isReadTwice, isOnStatement }, town) => {
     if (isToldFirst) await tellBank(town);
     slips(town).splice(slips(town).indexOf(slip), 1);
     for (const file of files(town)) {
       const request = { conteudo: file, pagos: [slip.number] };
       const { conteudo } = await town.call<{ conteudo: string }>("stranger", "POST", "/public/banco/remessa", request);
-      for (let times = isReadTwice ? 2 : 1; times; times--)
-        await town.call("Ana", "POST", "/boletos/retorno", { nome: "banco.ret", conteudo });
       const line = readReturn(conteudo)!.lines.find(
         ({ nossoNumero, paid }) => paid && Number(nossoNumero) === Number(slip.number),
       );
+      if (line) {
+        town.paper.pay(slip.sale.customer, "bank", line.paid, "bank", slip.sale);
+        if (isOnStatement) await readStatement.take({}, town);
+      }
+      for (let times = isReadTwice ? 2 : 1; times; times--)
+        await town.call("Ana", "POST", "/boletos/retorno", { nome: "banco.ret", conteudo });
       if (!line) continue;
-      town.paper.pay(slip.sale.customer, "bank", line.paid, "bank", slip.sale);
+      if (isOnStatement) await matchLines(town);
       // What he had paid otherwise before becomes a letter, which stands beside other parts of the debt.
       paidTwice(town).add(slip.sale.customer);
       return town.tell(`The bank takes ${reais(line.paid)}.`);

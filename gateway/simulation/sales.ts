@@ -247,9 +247,10 @@ interface BankLine {
 }
 
 const toldAs = (money: Town["paper"]["money"]): BankLine[] =>
-  money.flatMap(({ from, to, cents, at }) => {
+  money.flatMap(({ from, to, cents, at, by }) => {
     const day = dayOf(new Date(at));
-    if (to === "bank") return { day, text: `DE ${from}`, cents };
+    // Only boletos and payment pages are paid at the bank itself.
+    if (to === "bank") return { day, text: `${by === "bank" ? "COBRANCA" : "PIX"} DE ${from}`, cents };
     return from === "bank" ? { day, text: `PARA ${to}`, cents: -cents } : [];
   });
 

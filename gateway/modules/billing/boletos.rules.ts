@@ -8,7 +8,6 @@ import {
 } from "#schema/boleto/boleto_pb.js";
 import { CarteiraSchema, CarteiraService, type CarteiraJson } from "#schema/carteira/carteira_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
-import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -29,7 +28,7 @@ import { definePage, demoPage } from "../../core/pages.ts";
 import { restoresOneDefault } from "../../core/restoring.ts";
 import { path, rule } from "../../core/rules.ts";
 import { findMovement } from "../cash/shared/movements.ts";
-import { GROUP_DAYS, isCollected, linesOf } from "../cash/shared/statementLines.ts";
+import { GROUP_DAYS, isCollected, lines as statementLines } from "../cash/shared/statementLines.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale, SALE } from "../orders/shared/saleTitles.ts";
 import { debtOn, isBooked } from "../titles/shared/debt.ts";
@@ -448,17 +447,17 @@ const paymentsOf = ({ historico = [] }: BoletoJson, day?: Day): number =>
 /** What a statement calls money that the customer has sent beside his boleto. */
 const SENT = /\b(pix|ted|doc|transf\w*)\b/i;
 
-/** Whether the bank's statement was read before, so that this very money stands in the account and has paid the debt. */
+/** Whether the bank's statement was read before, and this very money has paid the debt from there. */
 function isOnStatement(context: Context, debts: readonly ContasJson[], day: Day, paid: Cents): boolean {
   return debts
     .flatMap(({ pagamentos = [] }) => pagamentos)
     .some((payment) => {
       if (!isBooked(payment) || toCents(payment.valor) !== paid) return false;
-      const movement = context.records(MovimentoCaixaSchema).find(payment.movimentoCaixaId ?? "");
+      const line = statementLines(context).find(/^extrato-(\w+)/.exec(payment.id ?? "")?.[1] ?? "");
       return (
-        movement !== undefined &&
-        Math.abs(daysBetween(day, dayOf(movement.createdAt!))) <= GROUP_DAYS &&
-        linesOf(context, movement).some((line) => !SENT.test(line.descricao ?? "") || isCollected(line))
+        line !== undefined &&
+        Math.abs(daysBetween(day, dayOf(line.data!))) <= GROUP_DAYS &&
+        (!SENT.test(line.descricao ?? "") || isCollected(line))
       );
     });
 }
