@@ -663,6 +663,16 @@ it("the count of the till asks for all that the cashier has received, also if sh
   ]);
 });
 
+it("cash for a debt is counted, also where the books have it in a bank at once", async () => {
+  const olivia = makeCashier("olivia");
+  const { id: caixaId } = boss.records(CaixaSchema).create({ nome: "Banco da noite", tipo: "TIPO_CAIXA_BANCO" });
+  const cash = { nome: "Dinheiro do dia", tipoPagamento: "DINHEIRO", caixaId, disponivelVenda: true };
+  const { id: formaPagamentoId } = boss.records(PaymentMethodSchema).create(cash);
+  await post(olivia, "/contas/add-pagamento", { id: await makeDebt(), pagamento: { formaPagamentoId, valor: 100 } });
+  const [taken] = boss.records(MovimentoCaixaSchema).list({ match: { userId: "olivia", tipoPagamento: "DINHEIRO" } });
+  expect([taken?.caixaNome, Boolean(taken?.turnoId)]).toEqual(["Banco da noite", true]);
+});
+
 it("who only receives payments forgives no debt by a method that brings no money", async () => {
   const barter = { nome: "Permuta", tipoPagamento: "OUTROS", naoMovimentaCaixa: true };
   const { id: formaPagamentoId } = boss.records(PaymentMethodSchema).create(barter);
@@ -1163,6 +1173,14 @@ it("and of cash that went back for a debt, where nobody has to release it", asyn
   await post(eva, "/contas/add-pagamento", { id, pagamento });
   await post(eva, "/contas/delete-pagamento", { id, pagamentoId: "paid" });
   expect(toldOf("eva")).toMatchObject([{ title: expect.stringMatching("100,00") }]);
+});
+
+it("and of debts that were paid without money", async () => {
+  const barter = { nome: "Permuta", tipoPagamento: "OUTROS", naoMovimentaCaixa: true, disponivelVenda: true };
+  const { id: formaPagamentoId } = boss.records(PaymentMethodSchema).create(barter);
+  const edna = makeCashier("edna");
+  await post(edna, "/contas/add-pagamento", { id: await makeDebt(), pagamento: { formaPagamentoId, valor: 100 } });
+  expect(toldOf("edna")).toMatchObject([{ title: expect.stringMatching("100,00") }]);
 });
 
 it("and of cash that went back, where nobody has to release it", async () => {

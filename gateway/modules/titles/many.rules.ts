@@ -17,6 +17,7 @@ import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf, readTitles } from "./rights.ts";
 import { bookPayment, methodOf, outstandingBalance, titleLabel, titles, type Payment } from "./shared/titles.ts";
 import { updateTitle } from "./titles.rules.ts";
+import { tellWithoutMoney } from "./withoutMoney.ts";
 
 const count = (amount: number) => `${amount} ${amount === 1 ? "conta" : "contas"}`;
 
@@ -141,7 +142,12 @@ rule(ContasService.method.alteracaoConjunta, async ({ listContasRequest = {}, al
 
 // --- Settling many titles
 
-const settle = (context: Context, payment: Payment) => named(context, ({ id }) => bookPayment(context, id!, payment));
+const settle = (context: Context, payment: Payment) =>
+  named(context, ({ id }) => {
+    const booked = bookPayment(context, id!, payment);
+    tellWithoutMoney(context, booked.title, booked.payment);
+    return booked;
+  });
 const settleTitles = inPieces("settlement", "Faturamento conjunto de contas", settle);
 
 rule(ContasService.method.faturamentoConjunto, async (request, context) => {

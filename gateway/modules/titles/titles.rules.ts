@@ -52,6 +52,7 @@ import {
   titles,
   withoutBoleto,
 } from "./shared/titles.ts";
+import { tellWithoutMoney } from "./withoutMoney.ts";
 
 // --- Reading
 
@@ -472,6 +473,7 @@ rule(ContasService.method.addPagamento, ({ id = "", pagamento = {} }, context) =
       isWhole,
     });
     tellLetOff(context, stored, title, payment);
+    tellWithoutMoney(context, title, payment);
     return { contas: title, pagamento: payment };
   });
 });

@@ -50,12 +50,17 @@ export function accountUntilPaid(context: Context, idOrName = "", otherwise?: ty
   return account.tipo === "TIPO_CAIXA_BANCO" || isForeign(account.tipoMoeda) ? accountOf(context) : account;
 }
 
-/** The accounts in which cash of the till stands: that of sales, and those that payment methods for cash name. */
-export function cashAccounts(context: Context): string[] {
+/** The accounts that payment methods for cash name. One may be a bank, where the cash is paid in every evening. */
+export function accountsOfCash(context: Context): CaixaJson[] {
   const methods = context.records(PaymentMethodSchema).list({ match: { tipoPagamento: "DINHEIRO" } });
-  const named = methods
+  return methods
     .filter(({ naoMovimentaCaixa, caixaId }) => caixaId && !naoMovimentaCaixa)
     .flatMap(({ caixaId }) => findAccount(context, caixaId) ?? [])
-    .filter(({ tipo, tipoMoeda }) => tipo !== "TIPO_CAIXA_BANCO" && !isForeign(tipoMoeda));
+    .filter(({ tipoMoeda }) => !isForeign(tipoMoeda));
+}
+
+/** The accounts in which cash of the till stands: that of sales, and those that payment methods for cash name. */
+export function cashAccounts(context: Context): string[] {
+  const named = accountsOfCash(context).filter(({ tipo }) => tipo !== "TIPO_CAIXA_BANCO");
   return [...new Set([accountOf(context), ...named].map(({ id }) => id!))];
 }

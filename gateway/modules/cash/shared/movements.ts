@@ -13,7 +13,7 @@ import { neutralSources, type MovementSource } from "../../../../src/modules/cas
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { pick } from "../../../core/pick.ts";
-import { accountOf, cashAccounts, SALES_ACCOUNT } from "./accounts.ts";
+import { accountOf, accountsOfCash, SALES_ACCOUNT } from "./accounts.ts";
 import { book, findMovement, isCash, movementFacts, type Place, type Posting } from "./booking.ts";
 import { explain, forgetExplanation, recount, seenBy } from "./counted.ts";
 import { coverDrawer, drawerPlace, firstCounts, lastCount, payingPlace, SOME_DRAWER, uncoverDrawer } from "./drawer.ts";
@@ -153,8 +153,10 @@ function placeOf(context: Context, posting: Posting, account: CaixaJson): Place 
     !isForeign(account.tipoMoeda) &&
     (account.nome === SALES_ACCOUNT ||
       source === "PEDIDO" ||
-      // Debts, refunds and letters as well: their cash lies in the same drawer.
-      (isOfDrawer && cashAccounts(context).includes(account.id!)));
+      // Debts, refunds and letters as well: their cash lies in the same drawer, even if the books have it in a bank at once.
+      (isOfDrawer &&
+        (payments.includes(source) || account.tipo !== "TIPO_CAIXA_BANCO") &&
+        accountsOfCash(context).some(({ id }) => id === account.id)));
   if (!isOfTill || !context.caller.user) return nowhere;
   if (createdAt && dayOf(createdAt) !== today()) return isOfDrawer ? placeThen(context, amount, createdAt) : nowhere;
   const again = isOfDrawer ? placeOfUndone(context, posting) : undefined;
