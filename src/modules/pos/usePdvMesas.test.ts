@@ -47,6 +47,38 @@ it("items typed for a card that did not open never enter the one before, and ent
   scope.stop();
 });
 
+it("opens a table anew whose last sale was just paid and still waits for its note on this screen", async () => {
+  setActivePinia(createPinia());
+  const sale = ref<PedidoJson>({ id: "paid", situacao: "FECHADO", consumptionControl: { number: 9 } });
+  const entered: unknown[] = [];
+  const pdv = {
+    service: {
+      get record() {
+        return sale.value;
+      },
+      syncBaseline: () => undefined,
+    },
+    sale: computed(() => sale.value),
+    sales: ref({ consumo: {} }),
+    form: {},
+    state: {},
+    fechadaPorColega: ref(""),
+    ultimaVenda: ref(),
+    vendaAberta: computed(() => sale.value.situacao !== "FECHADO"),
+    focusEntry: () => undefined,
+    settled: async () => true,
+    startSale: () => (sale.value = {}),
+    addProduto: async () => entered.push([sale.value.id, sale.value.consumptionControl?.number]),
+  } as unknown as Pdv;
+  vi.spyOn(httpClient, "request").mockResolvedValue({ data: { hasOpenOrder: false }, headers: {} } as never);
+  const scope = effectScope();
+  const tables = scope.run(() => usePdvMesas(pdv, () => undefined))!;
+  tables.chooseTable(9);
+  await tables.addProduto({ id: "coffee" });
+  expect(entered).toEqual([[undefined, 9]]);
+  scope.stop();
+});
+
 it("puts nothing on the bill of guests whose table was released at another till", async () => {
   setActivePinia(createPinia());
   const unit = { number: 6, displayName: "Mesa 6" };

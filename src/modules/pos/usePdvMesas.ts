@@ -157,7 +157,8 @@ export function usePdvMesas(pdv: Pdv, refreshPanel: () => unknown) {
       $showMessage({ type: "warning", message: "Digite um número de mesa válido", time: 2000 });
       return false;
     }
-    if (control.value?.number === number && !service.record.consumptionControl?.released) return true;
+    // A sale that was paid stays on screen until its note is there: whoever sits at its table now begins another one.
+    if (control.value?.number === number && !control.value.released && pdv.vendaAberta.value) return true;
     const { code, name } = sectorOf(number, consumptionControlConfig.value);
     return switchSale(async (isLast) => {
       try {
