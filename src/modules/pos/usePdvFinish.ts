@@ -13,6 +13,8 @@ import { printRoll } from "@/modules/pos/printRoll";
 import { imprimeNaImpressoraBluetooth, readReceiptPrinter } from "@/modules/pos/shared/receiptPrinter";
 import type { OrderPrints } from "@/modules/pos/shared/useOrderPrints";
 import { isOffline } from "@/modules/pos/shared/entryQueue";
+// Loaded with the till: a part of the page that is fetched after a payment may meet a broken line.
+import { FormaPagamentoService } from "@/modules/pos/shared/FormaPagamentoService";
 import { awaitNote, forgetNote, type LateNote, sendLateNotes } from "./lateNotes";
 import type { usePista } from "./usePista";
 
@@ -77,7 +79,6 @@ export function usePdvFinish({
 
   async function methodsOf(ids: string[]): Promise<PaymentMethodJson[]> {
     if (!ids.length) return [];
-    const { FormaPagamentoService } = await import("@/modules/pos/shared/FormaPagamentoService");
     return new FormaPagamentoService().crudList({ ids });
   }
 
@@ -147,7 +148,7 @@ export function usePdvFinish({
       async () => void (needsNote = state.emiteNFceAutomaticamente && (await isNoteDue(order, methods))),
       {
         failed: (reason) => `Não foi possível consultar as formas de pagamento da venda: ${reason}`,
-        lost: (failure) => isOffline(failure) && postpone(order),
+        lost: () => postpone(order),
       },
     );
     if (isKnown && !needsNote) forgetNote(order.id);
