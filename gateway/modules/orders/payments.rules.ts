@@ -31,7 +31,7 @@ import {
   owedCents,
 } from "../../../src/modules/orders/shared/totals.ts";
 import { feePercent, instalmentsOf } from "../../../src/modules/titles/shared/instalments.ts";
-import { givesChange } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { givesChange, isChargedAtCounter } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -75,6 +75,12 @@ function methodOf(context: Context, payment: PedidoPagamentoJson, isPaid = false
   const isOffered = isPaid || method.disponivelVenda || !context.caller.user || context.can(METHODS_RIGHT);
   if (!isOffered)
     throw invalid(`${method.nome} não é oferecida nas vendas. Escolha outra forma.`, "payments.formaPagamentoId");
+  // Everybody takes such a payment for one that the bank has confirmed.
+  if (!isPaid && context.caller.user && isChargedAtCounter(method))
+    throw invalid(
+      `${method.nome} entra sozinho quando o cliente paga o QR code. Para um Pix que chegou de outro jeito, escolha outra forma.`,
+      "payments.formaPagamentoId",
+    );
   return method;
 }
 

@@ -9,7 +9,7 @@ import { exchange } from "@/core/money/currencies";
 import { fromCents, percentOf, toCents, type Cents } from "@/core/money/money";
 import type { PaymentEntry } from "@/modules/orders/shared/PedidoService";
 import { discountsOfForms, inOrderOfCounting, receivedIn } from "@/modules/orders/shared/payments";
-import { givesChange } from "@/modules/titles/shared/paymentTypes";
+import { givesChange, isChargedAtCounter } from "@/modules/titles/shared/paymentTypes";
 
 export interface PaymentForm extends PaymentEntry {
   id: string;
@@ -108,7 +108,7 @@ export function formOf(
     lancarContasReceber: method.lancarContasReceber === true,
     tabelaPreco: method.tabelaPreco ?? "",
     descontoPercentual: Number(method.descontoPercentual ?? 0),
-    cobrancaPresencial: tipoPagamento === "PIX" && integration?.gatewayPix?.cobrancaPresencial === true,
+    cobrancaPresencial: isChargedAtCounter(method),
     moeda: receivedIn(method, general),
   };
 }

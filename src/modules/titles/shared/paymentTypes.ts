@@ -199,3 +199,12 @@ export const settlesTitles =
   (isReceivable: boolean) =>
   ({ tipoPagamento }: { tipoPagamento?: string }): boolean =>
     paymentTypeFacts(tipoPagamento).bringsMoney || (isReceivable && tipoPagamento === "CARTA CREDITO");
+
+interface ChargedMethod {
+  tipoPagamento?: string;
+  integration?: { gatewayPix?: { cobrancaPresencial?: boolean } };
+}
+
+/** Whether the system shows a QR code at the counter and hears from the bank itself that it was paid. */
+export const isChargedAtCounter = ({ tipoPagamento, integration }: ChargedMethod): boolean =>
+  tipoPagamento === "PIX" && integration?.gatewayPix?.cobrancaPresencial === true;
