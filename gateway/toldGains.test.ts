@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type MessageJson, MessageSchema } from "#schema/apps/message/message_pb.js";
 import type { DevolucaoJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { type PedidoJson, PedidoSchema } from "#schema/pedido/pedido_pb.js";
@@ -229,6 +230,44 @@ it("what is paid without money stands in the word of the day", async () => {
   const { pedido } = await post<{ pedido: PedidoJson }>(olga, "/pedidos", { pedido: { produtos } });
   await post(olga, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId, valorPago: 689 }] });
   expect(toldOf("Olga")).toEqual([expect.stringMatching(/^Olga: R\$\s689,00 em devoluções, descontos/)]);
+});
+
+it("and so does the service fee of a table that nobody has added before its guests paid, or that was refused unseen", async () => {
+  const rosa = hire("Rosa", "cashier");
+  const sectors = [{ code: "SALAO", name: "Salão", active: true, startNumber: 1, endNumber: 9 }];
+  const consumo = { type: "table", autoApplyServiceFee: true, defaultServiceFeePercent: 10, sectors };
+  const configs = boss.records(ConfigSchema);
+  const config = configs.get("loja");
+  configs.update("loja", { ...config, vendas: { ...config.vendas, consumo } });
+  const eat = async (number: number, change?: PedidoJson) => {
+    const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+    const pedido = { consumptionControl: { type: "table", number }, produtos };
+    const { id = "" } = (await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido })).pedido;
+    await post(boss, "/mesas/closing", { orderId: id, requested: true });
+    const updateMask = { paths: Object.keys(change ?? {}) };
+    if (change) await post(rosa, `/pedidos/${id}`, { pedido: change, updateMask }, "PUT");
+    const { valorTotal: valorPago } = boss.records(PedidoSchema).get(id);
+    await post(rosa, `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
+  };
+  await eat(1, { acrescimoPercentual: 10, acrescimoFixo: false, acrescimoValor: 68.9 });
+  expect(toldOf("Rosa")).toEqual([]);
+  await eat(2);
+  expect(toldOf("Rosa")).toEqual([expect.stringMatching("R\\$\\s68,90")]);
+  await eat(3, { consumptionControl: { type: "table", number: 3, semTaxa: true } });
+  expect(toldOf("Rosa")).toEqual([expect.stringMatching("R\\$\\s137,80")]);
+  configs.update("loja", config);
+});
+
+it("a Pix that the bank confirms by its charge is typed by nobody, and for a debt it is told", async () => {
+  const lina = hire("Lina", "cashier");
+  const integration = { gatewayPix: { cobrancaPresencial: true } };
+  const method = { nome: "Pix com QR code", tipoPagamento: "PIX", disponivelVenda: true, integration };
+  const { id: formaPagamentoId = "" } = boss.records(PaymentMethodSchema).create(method);
+  expect(await outcome(sell(lina, {}, formaPagamentoId))).toMatch("entra sozinho");
+  const debt = { tipo: "rec", descricao: "Compra antiga", valor: 50, vencimento: new Date().toISOString() };
+  const { contas } = await post<{ contas: ContasJson }>(boss, "/contas", { contas: debt, tipo: "rec" });
+  await post(lina, "/contas/add-pagamento", { id: contas.id, pagamento: { formaPagamentoId, valor: 50 } });
+  expect(toldOf("Lina")).toEqual([expect.stringMatching("R\\$\\s50,00")]);
 });
 
 it("whoever gets a new access code hears of it", async () => {

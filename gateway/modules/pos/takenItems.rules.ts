@@ -7,6 +7,7 @@ import { soldLines, type SoldLine } from "../../../src/modules/orders/shared/lim
 import type { Context } from "../../core/context.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { ENTERED } from "../orders/shared/orders.ts";
+import { withDueFee } from "../orders/shared/serviceFee.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 
 /** What leaves a bill so soon after it was entered was a typing error. */
@@ -35,7 +36,16 @@ function feesOff(order: PedidoJson, before: PedidoJson): { name: string; amount:
   });
 }
 
-/** Tells what leaves the bill, and answers how much it was. */
+/** The service fee that the guests were told, and that nobody has added before they paid, or refused it. */
+function feeLeftOut(context: Context, order: PedidoJson, before: PedidoJson): Cents {
+  if (order.situacao === "CANCELADO" || toCents(order.valorSubtotal) !== toCents(before.valorSubtotal)) return 0;
+  if (order.situacao !== "FECHADO" && !isServed(before)) return 0;
+  const [now, then] = [order, before].map((one) => toCents(withDueFee(context, one).acrescimoValor));
+  const added = toCents(before.acrescimoValor);
+  return Math.max(0, then! - Math.max(now!, added));
+}
+
+/** Tells what leaves the bill, and answers how much less it asks for. */
 function tellTaken(context: Context, order: PedidoJson, before: PedidoJson | undefined): Cents {
   if (!context.caller.user || before?.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return 0;
   if (!isAtTable(before) && !before.primeiraEntrega) return 0;
@@ -50,7 +60,12 @@ function tellTaken(context: Context, order: PedidoJson, before: PedidoJson | und
     const name = `${quantityText(quantity > 0 ? quantity : Number(quantidade))} × ${nome}`;
     return amount > 0 && isServed(before, line) ? [{ name, amount }] : [];
   });
-  const taken = [...items, ...feesOff(order, before)];
+  const leftOut = feeLeftOut(context, order, before);
+  const taken = [
+    ...items,
+    ...feesOff(order, before),
+    ...(leftOut ? [{ name: "taxa de serviço", amount: leftOut }] : []),
+  ];
   const [first, ...others] = taken.map(({ name }) => name);
   const amount = taken.reduce((sum, one) => sum + one.amount, 0);
   tellTakenBack(context, {
@@ -58,7 +73,7 @@ function tellTaken(context: Context, order: PedidoJson, before: PedidoJson | und
     amount,
     actionUrl: documentPath(order),
   });
-  return amount;
+  return amount - leftOut;
 }
 
 joinSales("takenItems", {
