@@ -91,7 +91,7 @@ export function formOf(
   tefOuPosPadrao: "tef" | "pos" = "pos",
   general: ConfigJson["geral"] = {},
 ): PaymentForm {
-  const { id = "", nome = "", tipoPagamento = "", parcelas = [], integration } = method;
+  const { id = "", nome = "", tipoPagamento = "", parcelas = [] } = method;
   const cartao = tipoPagamento === "CARTAO CREDITO" || tipoPagamento === "CARTAO DEBITO";
   return {
     ...untouched(),
