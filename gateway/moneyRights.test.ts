@@ -25,9 +25,11 @@ import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
 import { newConfig } from "../src/core/config/model.ts";
+import { formataDinheiro } from "../src/core/format/numbers.ts";
 import { dayOf, today } from "../src/core/money/days.ts";
 import { memberOf } from "./core/access/companies.ts";
 import { Context } from "./core/context.ts";
+import type { Refusal } from "./core/errors.ts";
 import { guardedMoney } from "./core/guards.ts";
 import { inboxOf } from "./core/notifications.ts";
 import { mailsTo } from "./core/outbox.ts";
@@ -265,6 +267,40 @@ it("her cashback pays once she agrees herself, by the mail that she gets, or som
   expect(mailsTo(shop.store, "lia@x.example").map(({ text }) => text)).toContainEqual(
     expect.stringMatching(/usou R\$\s40,00 do seu cashback. Restam R\$\s40,00/),
   );
+});
+
+it("what was agreed to is used up by what it pays: a letter, cashback or credit of one sale", async () => {
+  const methods = boss.records(PaymentMethodSchema);
+  const offered = { disponivelVenda: true };
+  const ways = [
+    { nome: "Carta", tipoPagamento: "CARTA CREDITO", ...offered },
+    { nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true, ...offered },
+    { nome: "Fiado", tipoPagamento: "CREDIARIO", lancarContasReceber: true, ...offered },
+  ];
+  boss.records(PersonSchema).create({ name: "Com limite", cliente: { limiteCredito: 500 } });
+  for (const way of ways) {
+    const { id: formaPagamentoId } = methods.create(way);
+    const { person } = await post<{ person: PersonJson }>(salesman, "/pessoas", {
+      person: { name: `Eva ${way.nome}` },
+    });
+    const pessoa = { id: person.id, nome: person.name };
+    issueLetter(boss, { pessoa, valor: 689 });
+    creditCashback(boss, { personId: person.id! }, { originId: way.nome, amount: 689_00, isReturned: true });
+    const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+    const { pedido } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: { pessoa, produtos } });
+    const pay = (...amounts: number[]) => {
+      const payments = amounts.map((valorPago) => ({ formaPagamentoId, valorPago }));
+      return post(salesman, `/pedidos/${pedido.id}/payments`, { payments });
+    };
+    const refused = (await pay(53).catch((error: Refusal) => error)) as Refusal;
+    const { type, scope } = refused.details[0]!.metadata as Record<string, string>;
+    const asked = { type, recordId: person.id, scope: JSON.parse(scope!) as object };
+    const { approval } = await post<{ approval: ApprovalJson }>(salesman, "/approvals", { approval: asked });
+    await post(boss, `/approvals/${approval.id}/decide`, { approved: true });
+    const outcomes = [await outcome(pay(53, 53)), await outcome(pay(50)), await outcome(pay(3)), await outcome(pay(1))];
+    const no = expect.stringMatching("APPROVAL_REQUIRED") as string;
+    expect(outcomes, way.nome).toEqual([no, "done", "done", no]);
+  }
 });
 
 it("a little of her cashback pays at once, and who looks after cashback reads how much each colleague has used", async () => {
@@ -760,6 +796,8 @@ it("goods of a sale without a name are exchanged for the same ones without a rel
   const price = first.valorTotal!;
   const letter = await takeBack(first.id);
   const [grinder, coffee] = [await sell("grinder", friend), await sell("coffee", friend)];
+  // Whoever releases a little of it reads that all of it becomes free.
+  expect(await pay(grinder.id, byLetter(letter, 1))).toMatch(`vale para os ${formataDinheiro(price)} da carta`);
   expect([await pay(grinder.id, byLetter(letter, price)), await pay(coffee.id, byLetter(letter, price))]).toEqual([
     expect.stringMatching("de outra coisa precisa de liberação"),
     "done",

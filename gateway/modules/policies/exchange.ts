@@ -44,7 +44,8 @@ joinSales("exchange", {
   check: (context, order) => {
     if (order.situacao === "CANCELADO") return;
     const { letters, beyond } = exchangeOf(context, order);
-    if (beyond) demandFree(context, letters[0]!, beyond);
+    const whole = letters.reduce((total, { saldo }) => total + toCents(saldo), 0);
+    if (beyond) demandFree(context, letters[0]!, beyond, Math.max(beyond, whole));
   },
   stored: (context, order) => {
     if (order.situacao === "CANCELADO") return;

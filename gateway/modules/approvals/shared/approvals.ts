@@ -4,6 +4,7 @@
  */
 import type { DescMessage } from "@bufbuild/protobuf";
 import { type ApprovalJson, ApprovalSchema } from "#schema/approval/approval_pb.js";
+import { sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 import type { Store } from "../../../core/store.ts";
@@ -36,6 +37,8 @@ interface ApprovalDemand {
   /** The question shown to the user. */
   reason: string;
   scope?: Measures;
+  /** An approved amount is used up: several payments need not be approved one by one, but no more than it together. */
+  isSpent?: boolean;
 }
 
 export interface Measures {
@@ -44,6 +47,8 @@ export interface Measures {
   valor?: number;
   /** The part of the record, if it has several of the kind, such as one of its payments. */
   parte?: string;
+  /** How much of the approved amount was used. */
+  usado?: number;
 }
 
 type Scope = NonNullable<ApprovalJson["scope"]>;
@@ -93,14 +98,20 @@ export const isExpired = ({ expiresAt }: ApprovalJson): boolean =>
 /** Whether an approval covers what is asked: 10% does not cover 15%, nor R$ 1.000,00 R$ 2.000,00, nor one payment another. */
 const covers = (granted: ApprovalJson["scope"], asked: ApprovalDemand["scope"]): boolean =>
   (asked?.parte ?? "") === ((granted as Measures | undefined)?.parte ?? "") &&
-  (["percentual", "valor"] as const).every((measure) => (asked?.[measure] ?? 0) <= Number(granted?.[measure] ?? 0));
+  (asked?.percentual ?? 0) <= Number(granted?.percentual ?? 0) &&
+  toCents(asked?.valor) + toCents(Number(granted?.usado ?? 0)) <= toCents(Number(granted?.valor ?? 0));
 
 /** Passes for users who may decide themselves or have a valid approval; all others are told to ask. */
-export function demandApproval(context: Context, { type, recordId, reason, scope }: ApprovalDemand): void {
+export function demandApproval(context: Context, { type, recordId, reason, scope, isSpent }: ApprovalDemand): void {
   if (context.canKey(type)) return;
   const match = { status: "STATUS_GRANTED", userId: context.user.id, type, recordId } as const;
-  const grants = context.records(ApprovalSchema).list({ match });
-  if (grants.some((grant) => !isExpired(grant) && covers(grant.scope, scope))) return;
+  const approvals = context.records(ApprovalSchema);
+  const grant = approvals.list({ match }).find((one) => !isExpired(one) && covers(one.scope, scope));
+  if (grant) {
+    const usado = sum([Number((grant.scope as Measures | undefined)?.usado ?? 0), scope?.valor]);
+    if (isSpent) approvals.update(grant.id!, { ...grant, scope: { ...grant.scope, usado } }, { version: false });
+    return;
+  }
   const facts = approvalKinds.get(type)!.describe(recordId, context);
   throw refusal(context, type, recordId, { ...facts, reason, scope: { ...facts.scope, ...scope } as Scope });
 }

@@ -26,7 +26,7 @@ export function demandConsent(context: Context, { credit, personId, amount, docu
   // Customers who pay in the store or the portal have signed in.
   if (!context.caller.user) return;
   const scope = { valor: fromCents(amount), parte: documentId };
-  demandApproval(context, { type: credits[credit].type, recordId: personId, reason, scope });
+  demandApproval(context, { type: credits[credit].type, recordId: personId, reason, scope, isSpent: true });
 }
 
 for (const { type, name } of Object.values(credits))

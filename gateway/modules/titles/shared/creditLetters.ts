@@ -98,7 +98,8 @@ export function letterOf(
   // `spendLetter` refuses a wrong one.
   if (!letter || letter.pessoa?.id !== payer?.id) return named;
   if (letter.codigo !== named.toUpperCase() && !hasIssued(context, letter)) {
-    const reason = "Informe o código da carta de crédito, que está com o cliente. Sem ele, o uso precisa de liberação.";
+    const amount = formataDinheiro(fromCents(paid.amount));
+    const reason = `Informe o código da carta de crédito, que está com o cliente. Sem ele, usar ${amount} precisa de liberação.`;
     demandConsent(context, { credit: "letter", personId: letter.pessoa!.id!, reason, ...paid });
   }
   // Others read the sale, so it does not hold the code.
@@ -121,17 +122,22 @@ function ownLetter(context: Context, { id, nome = "O cliente" }: Payer = {}): st
   );
 }
 
-/** A letter for an exchange pays for anything else after a release alone: nobody knows who had bought what came back. */
+/**
+ * A letter for an exchange pays for anything else after a release alone: nobody knows who had bought what came back. Afterwards all
+ * of it does, so that is what is asked for.
+ */
 export function demandFree(
   context: Context,
   { numero, origemId = "", soTroca }: CartaCreditoJson,
   amount: Cents,
+  whole: Cents,
 ): void {
   if (!soTroca) return;
   const about = `A carta de crédito nº ${numero} é da troca de uma venda sem cliente`;
   if (!context.caller.user) throw invalid(`${about}. Use-a na loja.`, "cartaCreditoId");
-  const valor = fromCents(amount);
-  const reason = `${about}. Pagar com ela ${formataDinheiro(valor)} de outra coisa precisa de liberação.`;
+  const valor = fromCents(whole);
+  const rest = whole > amount ? `, que vale para os ${formataDinheiro(valor)} da carta` : "";
+  const reason = `${about}. Pagar com ela ${formataDinheiro(fromCents(amount))} de outra coisa precisa de liberação${rest}.`;
   demandApproval(context, { type: "vendas.devolucao.dinheiro", recordId: origemId, reason, scope: { valor } });
 }
 

@@ -100,6 +100,7 @@ export function demandFirstCredit(
     recordId,
     reason: `Ninguém definiu ainda o crédito de ${name}, que não pagou tanto a prazo até hoje. Vender ${formataDinheiro(valor)} a prazo precisa de liberação.`,
     scope: { valor, parte: documentId },
+    isSpent: true,
   });
 }
 

@@ -735,7 +735,8 @@ function spendCredit(
       personId,
       key: payment.id,
     });
-    demandFree(context, letter, demandReais(title, amount));
+    const paid = demandReais(title, amount);
+    demandFree(context, letter, paid, paid + toCents(letter.saldo));
     return { ...payment, ...noAccount, cartaCreditoId: letter.id };
   }
   if (!method?.usarCarteiraCashback) return undefined;
