@@ -281,7 +281,7 @@ it("hours of finished reports that nobody was charged are told once their order 
   const nilo = hire("Nilo");
   boss.records(ServicoSchema).create({ nome: "Hora técnica", codigo: "HT", valorUnitario: 100 });
   const { id: serviceId } = boss.records(ServicoSchema).create({ nome: "Reforma", valorUnitario: 900 });
-  const end = async (hours: number, servicos: object[] = [], isPosted = false) => {
+  const end = async (hours: number, servicos: object[] = [], isPosted = false, isReopened = false) => {
     const day = "2026-04-10T12:00:00Z";
     const produtos = [{ produtoId: "grinder", quantidade: 1 }];
     const { pedido } = await post<{ pedido: PedidoJson }>(nilo, "/pedidos", {
@@ -294,6 +294,7 @@ it("hours of finished reports that nobody was charged are told once their order 
     });
     await post(nilo, `/rdo/${rdo.id}/finaliza`, {});
     if (isPosted) await post(nilo, "/rdo/lancamentos", { pedidoId: pedido.id });
+    if (isReopened) await post(nilo, `/rdo/${rdo.id}/reabre`, {});
     const { valorTotal: valorPago } = boss.records(PedidoSchema).get(pedido.id!);
     await post(nilo, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
   };
@@ -302,6 +303,8 @@ it("hours of finished reports that nobody was charged are told once their order 
   expect(toldOf("Nilo")).toEqual([]);
   await end(8);
   expect(toldOf("Nilo")).toEqual([expect.stringMatching(/^Nilo: R\$\s800,00 em devoluções, descontos/)]);
+  await end(8, [], false, true);
+  expect(toldOf("Nilo")).toEqual([expect.stringMatching(/^Nilo: R\$\s1\.600,00 em devoluções/)]);
 });
 
 it("whoever has fewer hours in a daily report hears of it, or whoever sets commissions in his place", async () => {

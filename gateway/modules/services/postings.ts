@@ -63,13 +63,23 @@ const hourService = (context: Context) =>
     .records(ServicoSchema)
     .first({ match: { codigo: HOUR_CODE }, conditions: [{ fieldName: "situacao", value: "INATIVO", not: true }] });
 
+/** What a report proves: one that was opened again, what it said when it was finished last. */
+const finished = (context: Context, rdo: RdoJson): RdoJson | undefined =>
+  [
+    rdo,
+    ...reports(context)
+      .versions(rdo.id!)
+      .map(({ data }) => data as RdoJson),
+  ].find(({ status }) => status !== "RDO_STATUS_RASCUNHO");
+
 /** The finished reports of an order whose hours nobody has posted yet, and what these would cost. */
 export function hoursLeft(context: Context, pedidoId: string): { codes: string[]; worth: Cents } {
   const price = Number(hourService(context)?.valorUnitario ?? 0);
   const free = price
     ? reports(context)
         .list({ match: { pedidoId } })
-        .filter(({ status, lancamentoId }) => !lancamentoId && status !== "RDO_STATUS_RASCUNHO")
+        .filter(({ lancamentoId }) => !lancamentoId)
+        .flatMap((rdo) => finished(context, rdo) ?? [])
     : [];
   const worth = workersOf(free)
     .flatMap(({ minutes }) => kinds.map(({ key, factor }) => lineTotal(multiply(price, factor), minutes[key] / 60)))
