@@ -19,6 +19,7 @@ import { mailsTo } from "../../core/outbox.ts";
 import { savePasskey } from "../../core/access/passkeys.ts";
 import { findUser, forgetFailures, hasPassword, makeCredential, replacePassword } from "../../core/access/passwords.ts";
 import { readSession } from "../../core/access/session.ts";
+import { outcome } from "../../core/testCompanies.ts";
 import { setUp } from "../../setup.ts";
 import { Store } from "../../core/store.ts";
 import { confirmTotp, currentStep, startTotp, totpCode } from "./shared/totp.ts";
@@ -191,6 +192,27 @@ describe("passkey", () => {
     expect(await attempt("/users/login", used)).toMatchObject({ message: expect.stringContaining("venceu") });
     const unknown = JSON.stringify({ ...JSON.parse(used.password), credentialId: "outra" });
     expect(await attempt("/users/login", { ...used, password: unknown })).toMatchObject({ code: "PASSKEY_NOT_FOUND" });
+  });
+
+  it("comes from a page whose user has just signed in, and not from one that he has left open", async () => {
+    const { publicKey: own } = generateKeyPairSync("ec", { namedCurve: "P-256" });
+    const user = userOf(bruno);
+    const { route } = findRoute("POST", "/users/security/passkey")!;
+    const register = async (minutesAgo: number) => {
+      const { challenge, token } = await ask(bruno);
+      const createdAt = Date.now() - minutesAgo * 60_000;
+      const session = { id: "s", userId: user.id!, deviceId: "d2", createdAt, lastSeen: Date.now() };
+      const passkey = {
+        deviceId: "d2",
+        credentialId: "digital",
+        publicKey: encode(own.export({ format: "der", type: "spki" })),
+        clientDataJson: clientData("webauthn.create", challenge),
+        token,
+        rpId: "localhost",
+      };
+      return outcome(Promise.resolve().then(() => route.run(passkey, {}, new Context(store, { user, session }))));
+    };
+    expect([await register(60), await register(1)]).toEqual([expect.stringMatching("entre de novo"), "done"]);
   });
 
   it("stays at the device where its owner changes the password, and ends everywhere with a forgotten one", async () => {

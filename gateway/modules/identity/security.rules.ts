@@ -7,6 +7,7 @@ import { brandOf } from "./shared/brand.ts";
 import { colleague } from "./shared/members.ts";
 import { dropPasskey, savePasskey } from "../../core/access/passkeys.ts";
 import { confirmPassword, newCredential, replacePassword } from "../../core/access/passwords.ts";
+import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { tellNewAccess } from "./shared/newAccess.ts";
 import { confirmTotp, dropTotp, startTotp } from "./shared/totp.ts";
@@ -51,11 +52,21 @@ rule(SecurityService.method.disableTotp, async ({ password = "" }, { store, user
   return { msg: "Aplicativo autenticador desativado." };
 });
 
+/** So long after a sign-in its page is surely still in the hands of whoever knows the password. */
+const JUST_SIGNED_IN = 15 * 60_000;
+
+/** Whoever finds the page of a colleague open would sign in as him with his own finger from then on. */
+function demandRecentSignIn({ caller: { session } }: Context): void {
+  if (Date.now() - (session?.createdAt ?? 0) > JUST_SIGNED_IN)
+    throw invalid("Para sua segurança, saia, entre de novo com a sua senha e ative a digital logo em seguida.");
+}
+
 rule(SecurityService.method.setDevicePasskey, ({ deviceId: secret, credentialId = "", ...given }, context) => {
   const { store, user } = context;
   const deviceId = deviceIdOf(secret);
   const { publicKey = "", clientDataJson = "", token = "", rpId = "" } = given;
   if (credentialId) {
+    demandRecentSignIn(context);
     savePasskey(store, user, { deviceId, credentialId, publicKey, clientDataJson, token, rpId });
     tellNewAccess(context, user, "Uma chave de acesso, por digital ou rosto,");
   } else dropPasskey(store, user.id!, deviceId);
