@@ -684,6 +684,17 @@ it("cash that the cashier takes lies in her drawer, whatever account or day her 
   );
 });
 
+it("nor does a Pix go to another account than its method says", async () => {
+  const dalva = makeCashier("dalva");
+  const pix = boss.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true });
+  const { id } = await enter(dalva, { produtoId: "coffee", quantidade: 1 });
+  const payments = [{ formaPagamentoId: pix.id, caixaId: "safe", valorPago: 40 }];
+  await post(dalva, `/pedidos/${id}/payments`, { payments });
+  boss.records(PaymentMethodSchema).remove(pix.id!);
+  const taken = boss.records(MovimentoCaixaSchema).first({ match: { userId: "dalva" } });
+  expect([taken?.caixaNome, Boolean(taken?.turnoId)]).toEqual(["VENDAS", true]);
+});
+
 it("the count of the till asks for all that the cashier has received, also if she calls it a Pix of last week", async () => {
   boss.records(CaixaSchema).create({ nome: "Banco", tipo: "TIPO_CAIXA_BANCO" }, "bank");
   boss.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX" }, "pix");

@@ -1,8 +1,10 @@
 /** Whoever decides on closings reads where cash is missing, also where the sum of all that was counted is right. */
 import "../../core/zone.ts";
 import { afterAll, expect, it } from "vitest";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { closingNotes } from "../../../src/modules/cash/shared/closings.ts";
 import { inboxOf } from "../../core/notifications.ts";
+import { postMovement } from "./shared/movements.ts";
 import { makeShops, type Shop } from "./testShop.ts";
 
 const { makeShop, call, close } = makeShops();
@@ -49,6 +51,16 @@ it("cash that left the drawer, for whoever was to get it", async () => {
   expect(closingNotes(await count("lia", 49)).map(plain)).toEqual([
     expect.stringMatching(/^\d\d:\d\d: R\$ 100,00 saíram da gaveta para Cofre \(Sangria de caixa: Depósito\)/),
     expect.stringMatching(/^\d\d:\d\d: R\$ 100,00 saíram da gaveta e da empresa/),
+  ]);
+});
+
+it("cash in other currencies, which no count compares", async () => {
+  const { people, count } = makeShop("border", true);
+  const { id = "" } = people.ana.records(CaixaSchema).create({ nome: "Dólares", tipoMoeda: "USD" });
+  const sale = { amount: 12527, source: "PEDIDO", sourceId: "sale", key: "sale", tipoPagamento: "DINHEIRO" } as const;
+  postMovement(people.lia, { ...sale, account: id, descricao: "Venda" });
+  expect(closingNotes(await count("lia", 0)).map(plain)).toEqual([
+    "$ 125,27 em dinheiro estão em Dólares, fora desta contagem. Confira as notas.",
   ]);
 });
 

@@ -37,7 +37,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { findAccount, staysInDrawer } from "../cash/shared/accounts.ts";
+import { findAccount, mayNameAccounts } from "../cash/shared/accounts.ts";
 import { demandRate, rateNow } from "../cash/shared/rates.ts";
 import { returnInstead } from "../policies/shared/returns.ts";
 import { letterOf } from "../titles/shared/creditLetters.ts";
@@ -168,7 +168,7 @@ function storedPayment(
   ];
   if (count > most)
     throw invalid(`${method.nome} vai até ${most} ${most === 1 ? "parcela" : "parcelas"}.`, "payments.numeroParcelas");
-  const named = staysInDrawer(context, method.tipoPagamento) ? { ...sent, caixaId: "", caixaNome: "" } : sent;
+  const named = isPaid || mayNameAccounts(context) ? sent : { ...sent, caixaId: "", caixaNome: "" };
   const received = exchanged(context, named, method, paid, isPaid);
   const plan = instalmentsOf(paid, Number(sent.numeroParcelas || 1), today(), method, due);
   // A method that names no instalments takes any number of them.

@@ -34,12 +34,16 @@ export function demandActive({ inativo, nome }: CaixaJson, field = "caixaId"): v
   if (inativo) throw invalid(`A conta "${nome}" está inativa. Escolha outra.`, field);
 }
 
+/** Who may not see the accounts takes money in by the account of its method, whatever his call names. */
+export const mayNameAccounts = (context: Context): boolean =>
+  !context.caller.user || context.can("financeiro.caixa.consulta");
+
 /**
  * Whether money that the user takes in lies in his drawer, whatever account his call names: cash of somebody who may not see the
  * accounts would be missed by no count if he could book it elsewhere.
  */
 export const staysInDrawer = (context: Context, tipoPagamento?: string): boolean =>
-  Boolean(context.caller.user) && givesChange(tipoPagamento) && !context.can("financeiro.caixa.consulta");
+  givesChange(tipoPagamento) && !mayNameAccounts(context);
 
 /**
  * The account for a sale that is not paid yet: not a bank, nor an account in another currency, which get the money only when

@@ -1,6 +1,8 @@
 /** The counted money of a turn, compared with the books as they are now. */
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type {
   ApuracaoJson,
+  DinheiroEstrangeiroJson,
   EntradaDeOutroJson,
   ExplicacaoJson,
   FechamentoCaixaJson,
@@ -9,6 +11,7 @@ import type {
   TurnoCaixaJson,
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { isForeign } from "../../../../src/core/money/currencies.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { compareCounted, countedKinds, typeOfModality } from "../../../../src/modules/cash/shared/counting.ts";
 import { paymentTypeFacts } from "../../../../src/modules/titles/shared/paymentTypes.ts";
@@ -85,6 +88,25 @@ function receivedByOthers(context: Context, turnoId: string[], operatorId = ""):
   });
 }
 
+/** Cash in other currencies, which is counted in no drawer: whoever accepts the closing asks for it. */
+function foreignCash(context: Context, turn: TurnoCaixaJson, until: string): DinheiroEstrangeiroJson[] {
+  const accounts = context.records(CaixaSchema).list();
+  return accounts
+    .filter(({ tipoMoeda }) => isForeign(tipoMoeda))
+    .flatMap(({ id = "", nome, tipoMoeda }) => {
+      const valor = context.records(MovimentoCaixaSchema).sum("valor", {
+        match: {
+          caixa: id,
+          tipoPagamento: "DINHEIRO",
+          source: ["PEDIDO", "TITULO", "DEVOLUCAO"],
+          ...(turn.operadorId && { userId: turn.operadorId }),
+        },
+        conditions: during(["GTE", turn.inicio!], ["LTE", until]),
+      });
+      return toCents(valor) ? [{ contaNome: nome, moeda: tipoMoeda, valor }] : [];
+    });
+}
+
 const payments = ["PEDIDO", "TITULO", "DEVOLUCAO", "MANUAL", "EXTRATO", "TRANSFERENCIA", "SANGRIA"];
 
 /**
@@ -132,6 +154,7 @@ function learnFromCount(context: Context, closing: FechamentoCaixaJson, counted:
     faltouNaAbertura: fromCents(lacked - found),
     sangrias: withdrawalsOf(context, turnIds(turn)),
     entradasDeOutros: receivedByOthers(context, turnIds(turn), closing.operadorId),
+    estrangeiro: foreignCash(context, turn, closing.dataHoraFinal!),
     saidasDeOutros: [...new Map([...fromHere, ...byOthers].map((movement) => [movement.id, movement])).values()].map(
       ({ id, userName, valor, descricao }) => ({
         movimentoCaixaId: id,

@@ -141,7 +141,7 @@ function enterLower(
 const nowhere: Place = { turnoId: "", gaveta: "" };
 
 function placeOf(context: Context, posting: Posting, account: CaixaJson): Place {
-  const { amount, source, createdAt, turnoId, gaveta } = posting;
+  const { amount, source, createdAt, tipoPagamento, turnoId, gaveta } = posting;
   const isOfDrawer = isCash(posting, account);
   const inTurn = (id: string): Place => ({
     turnoId: id,
@@ -157,7 +157,10 @@ function placeOf(context: Context, posting: Posting, account: CaixaJson): Place 
       (isOfDrawer &&
         (payments.includes(source) || account.tipo !== "TIPO_CAIXA_BANCO") &&
         accountsOfCash(context).some(({ id }) => id === account.id)));
-  if (!isOfTill || !context.caller.user) return nowhere;
+  if (!context.caller.user) return nowhere;
+  // The closing names other cash as well, so there has to be one.
+  if (isForeign(account.tipoMoeda) && source === "PEDIDO" && tipoPagamento === "DINHEIRO") joinTurn(context);
+  if (!isOfTill) return nowhere;
   if (createdAt && dayOf(createdAt) !== today()) return isOfDrawer ? placeThen(context, amount, createdAt) : nowhere;
   const again = isOfDrawer ? placeOfUndone(context, posting) : undefined;
   if (again) return again;

@@ -45,7 +45,7 @@ export const isGone = (closing: FechamentoCaixaJson): boolean =>
 /** What a manager should know of a closing's cash before he decides. */
 export function closingNotes(closing: FechamentoCaixaJson): string[] {
   const { situacao, operadorNome, faltouNaAbertura, sangrias = [], explicacoes = [] } = closing;
-  const { entradasDeOutros = [], saidasDeOutros = [], voltaram = [] } = closing;
+  const { entradasDeOutros = [], saidasDeOutros = [], voltaram = [], estrangeiro = [] } = closing;
   const otherwise = situacao === "PENDENTE" ? cashInOtherKinds(closing) : 0;
   return [
     ...(isGone(closing)
@@ -71,6 +71,10 @@ export function closingNotes(closing: FechamentoCaixaJson): string[] {
     ...saidasDeOutros.map(
       ({ userName, valor, descricao }) =>
         `${userName} pagou ${formataDinheiro(valor)} com dinheiro desta gaveta: ${descricao}.`,
+    ),
+    ...estrangeiro.map(
+      ({ valor, moeda, contaNome }) =>
+        `${formataDinheiro(valor, moeda)} em dinheiro estão em ${contaNome}, fora desta contagem. Confira as notas.`,
     ),
     ...voltaram.map(
       ({ valor, descricao }) =>
