@@ -70,6 +70,25 @@ const uneven = defineEvent({
 });
 const addressOf = (id = ""): string => `/fechamentos-caixa?id=${id}`;
 
+/**
+ * What others have paid from some drawer, and what the count of another one has taken for its own: whoever counts first may lack so
+ * much for other reasons.
+ */
+function paidElsewhere(context: Context, { id, dataHoraInicial = "", diferenca }: FechamentoCaixaJson): string[] {
+  const since = { fieldName: "dataHoraFinal", operator: "GTE", value: dataHoraInicial } as const;
+  const others = closings(context).list({ conditions: [since] });
+  return others
+    .filter((other) => other.id !== id)
+    .flatMap(({ saidasDeOutros = [], operadorNome }) =>
+      saidasDeOutros
+        .filter(({ achada, valor }) => achada && toCents(valor) <= -toCents(diferenca))
+        .map(
+          ({ userName, valor }) =>
+            `${userName} pagou ${formataDinheiro(valor)} de alguma gaveta, e contaram na de ${operadorNome}: confirme de qual foi. `,
+        ),
+    );
+}
+
 /** Who else has had the drawer in his hands: what is missing need not be missing of the operator's own. */
 function whoElse(
   context: Context,
@@ -100,7 +119,7 @@ function tellDifference(context: Context, closing: FechamentoCaixaJson): void {
   const title = `Fechamento de caixa nº ${numero}: ${said.join(", ")}`;
   const isOwed = !toCents(faltouNaAbertura) && differencesInMoney(apuracoes).every(({ amount }) => !amount);
   const calm = isOwed ? "O dinheiro confere: a diferença está no que ainda vai ser recebido. " : "";
-  const others = cents < 0 ? whoElse(context, closing) : "";
+  const others = cents < 0 ? [whoElse(context, closing), ...paidElsewhere(context, closing)].join("") : "";
   const body = `${calm}O caixa de ${operadorNome} espera a conferência. ${others}Aceite ou rejeite o fechamento.`;
   notify(context, { event: uneven, title, body, actionUrl: addressOf(id) });
 }

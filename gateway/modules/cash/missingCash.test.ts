@@ -79,3 +79,17 @@ it("cash that somebody else says he has put into a shared drawer, or had counted
   await shop.count("lia", 10);
   expect(said()).toContain("Quem contou a gaveta antes foi rui.");
 });
+
+it("cash that somebody has paid from one of two drawers, which the first count took for its own", async () => {
+  const { people, sell, pay, count } = makeShop("somewhere", true);
+  sell("lia", 200);
+  sell("rui", 300);
+  await pay("ana", 60);
+  expect(closingNotes(await count("lia", 140)).map(plain)).toEqual([
+    "ana pagou R$ 60,00 com dinheiro de alguma gaveta, e nesta faltava tanto. Confirme de qual foi: Verduras.",
+  ]);
+  await count("rui", 240);
+  expect(plain(inboxOf(people.ana, people.ana.user.id!).at(-1)!.body)).toContain(
+    "ana pagou R$ 60,00 de alguma gaveta, e contaram na de lia",
+  );
+});

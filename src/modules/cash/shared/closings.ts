@@ -69,8 +69,8 @@ export function closingNotes(closing: FechamentoCaixaJson): string[] {
       ({ userName, valor }) => `${userName} recebeu ${formataDinheiro(valor)} em dinheiro para esta gaveta.`,
     ),
     ...saidasDeOutros.map(
-      ({ userName, valor, descricao }) =>
-        `${userName} pagou ${formataDinheiro(valor)} com dinheiro desta gaveta: ${descricao}.`,
+      ({ userName, valor, descricao, achada }) =>
+        `${userName} pagou ${formataDinheiro(valor)} com dinheiro ${achada ? "de alguma gaveta, e nesta faltava tanto. Confirme de qual foi" : "desta gaveta"}: ${descricao}.`,
     ),
     ...estrangeiro.map(
       ({ valor, moeda, contaNome }) =>
