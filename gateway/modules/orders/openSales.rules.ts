@@ -32,8 +32,11 @@ const TOLD = "gateway.OpenSales";
 /** So long a repair may take, with its parts. */
 const REPAIR_DAYS = 30;
 
-const isGone = ({ produtos = [], primeiraEntrega }: PedidoJson): boolean =>
-  Boolean(primeiraEntrega) || produtos.some(({ stockDecreaseApplied, comodato }) => stockDecreaseApplied && !comodato);
+/** A service leaves nothing behind that a count could miss. */
+const isGone = ({ tipo, produtos = [], primeiraEntrega }: PedidoJson): boolean =>
+  tipo === "os" ||
+  Boolean(primeiraEntrega) ||
+  produtos.some(({ stockDecreaseApplied, comodato }) => stockDecreaseApplied && !comodato);
 
 /** From when on what was ordered at a moment should be paid: until its delivery it is in the house. */
 function dueFrom({ previsaoEntrega = "", primeiraEntrega, tipo }: PedidoJson, ordered: string): string {
@@ -42,10 +45,11 @@ function dueFrom({ previsaoEntrega = "", primeiraEntrega, tipo }: PedidoJson, or
   return previsaoEntrega > latest ? latest : previsaoEntrega > earliest ? previsaoEntrega : earliest;
 }
 
-/** When its goods were ordered: the bill of a table goes on for as long as somebody adds to it, and gets what others had. */
-function orderedAt({ produtos = [], alteracoes = [], createdAt = "" }: PedidoJson): Set<string> {
+/** When its items were ordered: the bill of a table goes on for as long as somebody adds to it, and gets what others had. */
+function orderedAt({ produtos = [], servicos = [], alteracoes = [], createdAt = "" }: PedidoJson): Set<string> {
   const entered = new Map(alteracoes.flatMap((one) => (one.tipo === ENTERED ? [[one.id, one.createdAt!]] : [])));
-  return new Set(produtos.map(({ id }) => entered.get(id) ?? createdAt));
+  const items = [...produtos, ...servicos];
+  return new Set(items.length ? items.map(({ id }) => entered.get(id) ?? createdAt) : [createdAt]);
 }
 
 /** What nobody has paid yet of what others have seen it ask for: a first real, or a price of one, ends no debt. */

@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
@@ -64,6 +65,29 @@ it("whoever releases refunds reads once of each old order that nobody has paid, 
   expect(told()).toHaveLength(2);
   for (const day of [37, 44, 51, 58, 65]) passes(day);
   expect(told()).toHaveLength(4);
+});
+
+it("a service order that stays open is told of after a month, also once a colleague has emptied it", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const at = (month: number, day: number) => vi.setSystemTime(new Date(Date.UTC(2027, month, day, 15)));
+  at(7, 1);
+  tellOpenSales(boss);
+  const { id: servicoId } = boss.records(ServicoSchema).create({ nome: "Conserto", valorUnitario: 800 });
+  const pedido = { tipo: "os", servicos: [{ servicoId, quantidade: 1 }] };
+  const enter = async () =>
+    (await shop.call<{ pedido: PedidoJson }>(shop.as("bruno"), "POST", "/pedidos", { pedido })).pedido;
+  await enter();
+  const { id, servicos = [] } = await enter();
+  const diego = { name: "Diego", email: "diego@x.example", username: "diego", defaultOrgId: "loja" };
+  shop.system.users.create({ ...diego, orgs: { loja: memberOf("loja", "sales") } }, "diego");
+  await shop.call(shop.as("diego"), "DELETE", `/pedidos/${id}/servicos/${servicos[0]!.id}`);
+  at(7, 25);
+  tellOpenSales(boss);
+  const told = () => inboxOf(boss, "loja.admin").filter(({ body }) => body?.includes("1.600,00"));
+  expect(told()).toEqual([]);
+  at(8, 10);
+  tellOpenSales(boss);
+  expect(told()).toHaveLength(1);
 });
 
 it("a bill gets no younger by what joins it, or by a table that it moves to", async () => {
