@@ -72,6 +72,8 @@ function tellTaken(context: Context, order: PedidoJson, before: PedidoJson | und
     what: `${documentLabel(order)}: ${first}${others.length ? ` e mais ${countText(others.length, "item", "itens")}` : ""}`,
     amount,
     actionUrl: documentPath(order),
+    // Guests refuse the fee every evening.
+    isUsual: !items.length,
   });
   return amount - leftOut;
 }
