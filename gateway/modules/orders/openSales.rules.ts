@@ -4,6 +4,7 @@
  */
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
@@ -32,14 +33,18 @@ const TOLD = "gateway.OpenSales";
 /** So long a repair may take, with its parts. */
 const REPAIR_DAYS = 30;
 
-/** A service leaves nothing behind that a count could miss. */
-const isGone = ({ tipo, produtos = [], primeiraEntrega }: PedidoJson): boolean =>
+/** A service leaves nothing behind that a count could miss, and a car comes back. */
+const isGone = ({ tipo, produtos = [], primeiraEntrega, rentCar = {} }: PedidoJson): boolean =>
   tipo === "os" ||
-  Boolean(primeiraEntrega) ||
+  Boolean(primeiraEntrega || (endOf(rentCar) && !rentCar.notPickedUp)) ||
   produtos.some(({ stockDecreaseApplied, comodato }) => stockDecreaseApplied && !comodato);
 
+/** When a rented car came back, or should have. */
+const endOf = ({ returnedAt, endDate }: RentCarJson): string => returnedAt || endDate || "";
+
 /** From when on what was ordered at a moment should be paid: until its delivery it is in the house. */
-function dueFrom({ previsaoEntrega = "", primeiraEntrega, tipo }: PedidoJson, ordered: string): string {
+function dueFrom({ previsaoEntrega = "", primeiraEntrega, tipo, rentCar }: PedidoJson, ordered: string): string {
+  if (rentCar && endOf(rentCar) > ordered) return endOf(rentCar);
   const after = (days: number) => startOf(addDays(dayOf(ordered), days));
   const [earliest, latest] = [tipo === "os" && !primeiraEntrega ? after(REPAIR_DAYS) : ordered, after(MOST_DAYS)];
   return previsaoEntrega > latest ? latest : previsaoEntrega > earliest ? previsaoEntrega : earliest;
@@ -63,7 +68,7 @@ export function tellOpenSales(context: Context): void {
   const until = startOf(addDays(today(), -DAYS));
   if (last > startOf(addDays(today(), -2 * DAYS))) return;
   const conditions: FilterConditionJson[] = [
-    { fieldName: "tipo", operator: "IN", value: "ped,os" },
+    { fieldName: "tipo", operator: "IN", value: "ped,os,TIPO_RENT_CAR" },
     { fieldName: "situacao", value: "PENDENTE" },
     { fieldName: "updatedAt", operator: "GTE", value: startOf(addDays(today(), -MOST_DAYS - 3 * DAYS)) },
   ];

@@ -2,8 +2,9 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, VehicleSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
@@ -88,6 +89,47 @@ it("a service order that stays open is told of after a month, also once a collea
   at(8, 10);
   tellOpenSales(boss);
   expect(told()).toHaveLength(1);
+});
+
+it("a rental is told of once its car is back and nobody has paid, also if a colleague takes off what it asked for", async () => {
+  const start = Date.UTC(2027, 10, 1, 15);
+  const moment = (day: number) => new Date(start + day * 86_400_000);
+  vi.useFakeTimers({ toFake: ["Date"] });
+  vi.setSystemTime(moment(0));
+  boss.records(VehicleSchema).create({ make: "Fiat", model: "Mobi", dailyRate: 150, status: 1 }, "mobi");
+  const rights = { "vendas.rentcar.consulta": {}, "vendas.rentcar.cria": {}, "vendas.rentcar.altera": {} };
+  const groups = boss.records(UserGroupSchema);
+  const sales = groups.get("sales");
+  groups.update("sales", { ...sales, permissions: { ...sales.permissions, ...rights } });
+  const [bruno, diego] = [shop.as("bruno"), shop.as("diego")];
+  const rentCar = { vehicleId: "mobi", startDate: moment(20).toISOString(), endDate: moment(24).toISOString() };
+  const body = { pedido: { tipo: "TIPO_RENT_CAR", rentCar } };
+  const { id } = (await shop.call<{ pedido: PedidoJson }>(bruno, "POST", "/pedidos", body)).pedido;
+  await shop.call(bruno, "POST", `/rentcar/${id}/rates`);
+  const told = () => inboxOf(boss, "loja.admin").filter(({ body = "" }) => /\s600,00/.test(body));
+  for (const day of [1, 9, 17]) {
+    vi.setSystemTime(moment(day));
+    tellOpenSales(boss);
+  }
+  vi.setSystemTime(moment(24));
+  await shop.call(bruno, "POST", `/rentcar/${id}/complete`, { finalOdometer: 900 });
+  await shop.call(diego, "DELETE", `/pedidos/${id}/servicos/diaria`);
+  tellOpenSales(boss);
+  expect(told()).toEqual([]);
+  vi.setSystemTime(moment(33));
+  tellOpenSales(boss);
+  expect(told()).toHaveLength(1);
+
+  // Days that are never charged leave nothing to pay: they are told of with the car.
+  const other = { ...rentCar, startDate: moment(33).toISOString(), endDate: moment(36).toISOString() };
+  const next = await shop.call<{ pedido: PedidoJson }>(bruno, "POST", "/pedidos", {
+    pedido: { tipo: "TIPO_RENT_CAR", rentCar: other },
+  });
+  vi.setSystemTime(moment(36).getTime() + 1_800_000);
+  await shop.call(bruno, "POST", `/rentcar/${next.pedido.id}/complete`, { finalOdometer: 900 });
+  expect(inboxOf(boss, "loja.admin").at(-1)).toMatchObject({
+    body: expect.stringMatching(/3 diárias não cobradas, R\$\s450,00$/),
+  });
 });
 
 it("a bill gets no younger by what joins it, or by a table that it moves to", async () => {

@@ -8,7 +8,7 @@ import type { ChargeJson } from "#schema/rentcarmodel/rentcarmodel_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { PRICE_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import {
   chargedDaysOf,
@@ -41,6 +41,7 @@ import {
   withEvent,
 } from "../orders/shared/orders.ts";
 import { changeSale } from "../orders/shared/sale.ts";
+import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { ensureDefaults } from "./defaultServices.ts";
 import { chargeOf, extraOf, followLines, lineOfAdded, rateLines, withoutOwnLines } from "./lines.ts";
 import { followMileage } from "./mileage.ts";
@@ -432,6 +433,20 @@ const lateCharge = (order: PedidoJson, { days, cents }: { days: number; cents: n
   amount: fromCents(cents),
 });
 
+/** Nobody charges a delay below an hour. */
+const PATIENCE = 3_600_000;
+
+/** Days that the renter has had and was not charged may have been paid to whoever takes the car back. */
+function tellUncharged(context: Context, order: PedidoJson, vehicle?: VehicleJson): void {
+  const { days, cents } = uncharged(order, vehicle, new Date(Date.now() - PATIENCE).toISOString());
+  tellTakenBack(context, {
+    what: `${documentLabel(order)}: ${countText(days, "diária não cobrada", "diárias não cobradas")}`,
+    amount: cents,
+    actionUrl: documentPath(order),
+    isUsual: true,
+  });
+}
+
 /** Records the return of the car: it becomes free, and the fleet gets its mileage. Debts stay. */
 rule(method.completeReservation, (request, context) => {
   const { id = "", finalOdometer = 0, finalFuelLevel = "", notes = "", chargesLateDays } = request;
@@ -464,6 +479,7 @@ rule(method.completeReservation, (request, context) => {
     }
     const late = chargesLateDays && !rentCar.returnedAt ? uncharged(order, vehicle) : undefined;
     const charged = late?.cents ? withCharge(context, order, lateCharge(order, late)) : order;
+    if (!late && !rentCar.returnedAt) tellUncharged(context, order, vehicle);
     const returned = {
       ...charged.rentCar,
       notPickedUp: false,
