@@ -177,6 +177,21 @@ export function takenBackSince(context: Context): SngpcMovimentoJson[] {
   );
 }
 
+/** What customers have given back until that day and no file has told yet: files report each sale as it was. */
+export function givenBack(context: Context, end: Day): MovimentoEstoqueJson[] {
+  const within = { fieldName: "createdAt", fieldType: "DATE_TIME" } as const;
+  const conditions = [
+    { ...within, operator: "GTE" as const, value: addDays(today(), -OPEN_DAYS) },
+    { ...within, operator: "LTE" as const, value: end },
+  ];
+  const files = context.records(SngpcEnvioSchema).list({ match: { tipo: "MOVIMENTOS" } });
+  const told = new Set(files.flatMap(({ devolucaoIds = [] }) => devolucaoIds));
+  const movements = context.records(MovimentoEstoqueSchema);
+  return controlledProducts(context)
+    .flatMap(({ id }) => movements.list({ match: { produtoId: id, origem: "DEVOLUCAO", tipo: "ENTRADA" }, conditions }))
+    .filter(({ id = "", estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId && !told.has(id));
+}
+
 const companyOf = (context: Context) => onlyCpfCnpj(context.orgs.get(context.orgId).cpfCnpj);
 const pharmacistOf = (context: Context) => context.records(ConfigSchema).find(context.orgId)?.dfe?.farmacia ?? {};
 

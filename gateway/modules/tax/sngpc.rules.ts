@@ -1,7 +1,10 @@
 /** SNGPC: files of controlled medicines for the authority, each of which is accepted only once. */
 import { strToU8, zipSync } from "fflate";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
+import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import {
   SngpcEnvioSchema,
   SngpcMovimentoSchema,
@@ -21,7 +24,8 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { oneByOne } from "../../core/imports.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
-import { heldOn, inventoryXml, movementsOf, movementsXml, takenBackSince } from "./controlled.ts";
+import { byBatch } from "../stock/shared/batches.ts";
+import { givenBack, heldOn, inventoryXml, movementsOf, movementsXml, takenBackSince } from "./controlled.ts";
 
 const { method } = SngpcService;
 const envios = (context: Context) => context.records(SngpcEnvioSchema);
@@ -64,12 +68,27 @@ function demandDays(start: string, end = start): void {
   if (end > today()) throw invalid("O período ainda não terminou.", "dataFim");
 }
 
-function correctionOf(
-  context: Context,
-  { produtoNome, quantidade = 0, lote, data = "", origem = "" }: SngpcMovimentoJson,
-): string {
-  const number = context.records(PedidoSchema).find(origem)?.numero;
-  return `${quantityText(quantidade)} de ${produtoNome}, lote ${lote || "sem número"}, de ${formatDatetime(data, "DD/MM/YYYY")}${number ? ` (venda ${number})` : ""}: informado à ANVISA e cancelado depois.`;
+interface Corrected extends Pick<SngpcMovimentoJson, "produtoNome" | "quantidade" | "lote" | "data"> {
+  sale?: number;
+}
+const correctionText = ({ produtoNome, quantidade = 0, lote, data, sale }: Corrected, what: string): string =>
+  `${quantityText(quantidade)} de ${produtoNome}, lote ${lote || "sem número"}, de ${formatDatetime(data, "DD/MM/YYYY")}${sale ? ` (venda ${sale})` : ""}: ${what}.`;
+
+const cancelled = (context: Context, movement: SngpcMovimentoJson): string =>
+  correctionText(
+    { ...movement, sale: context.records(PedidoSchema).find(movement.origem ?? "")?.numero },
+    "informado à ANVISA e cancelado depois",
+  );
+
+function returned(context: Context, movement: MovimentoEstoqueJson): string[] {
+  const { produtoId = "", origemId = "", createdAt: data } = movement;
+  const [produtoNome, sale] = [
+    context.records(ProdutoSchema).listWithHidden({ ids: [produtoId] })[0]?.nome,
+    Number(context.records(DevolucaoSchema).find(origemId)?.vendaNumero),
+  ];
+  return byBatch(movement).map(({ batchNumber: lote, quantidade }) =>
+    correctionText({ produtoNome, quantidade, lote, data, sale }, "devolvido pelo cliente, e a venda foi informada inteira"),
+  );
 }
 
 /** Refuses if records were typed for days before the file's start that were sent already: the next file has to begin with them. */
@@ -117,6 +136,7 @@ rule(method.gera, ({ dataInicio = "", dataFim = "" }, context) => {
     }
     const movements = movementsOf(context, dataInicio, dataFim);
     const undone = takenBackSince(context);
+    const back = givenBack(context, dataFim);
     const envio = envios(context).create({
       tipo: "MOVIMENTOS",
       status: "GERADO",
@@ -126,7 +146,11 @@ rule(method.gera, ({ dataInicio = "", dataFim = "" }, context) => {
       movimentoIds: movements.map(({ id }) => id!),
       nomeArquivo: `sngpc-${dataInicio}-a-${dataFim}`,
       xml: movementsXml(context, dataInicio, dataFim, movements),
-      correcoes: undone.map((movement) => correctionOf(context, movement)),
+      correcoes: [
+        ...undone.map((movement) => cancelled(context, movement)),
+        ...back.flatMap((movement) => returned(context, movement)),
+      ],
+      devolucaoIds: back.map(({ id }) => id!),
     });
     for (const movement of undone)
       context

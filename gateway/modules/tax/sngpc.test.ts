@@ -146,6 +146,21 @@ it("names what was sent and cancelled afterwards in the next file, once", async 
   expect((await call("/sngpc/gera", week)).correcoes ?? []).toEqual([]);
 });
 
+it("names what a customer gave back once, since its sale is reported as it was", async () => {
+  const order = sell(2);
+  const produtoId = context.records(ProdutoSchema).first()!.id!;
+  const returnOf = { origem: "VENDA" as const, origemId: order, lineId: "1" };
+  moveStock(context, { origem: "DEVOLUCAO", origemId: "back" }, [{ lineId: "1", produtoId, quantidade: 1, returnOf }]);
+  await call("/sngpc/gera", week);
+  const sent = await call("/sngpc/gera", week);
+  expect(sent).toMatchObject({
+    quantidadeMovimentos: 1,
+    correcoes: [expect.stringMatching(/^1 de Clonazepam, lote L9.*devolvido/)],
+  });
+  await call(`/sngpc/${sent.id}/transmite`);
+  expect((await call("/sngpc/gera", week)).correcoes ?? []).toEqual([]);
+});
+
 it("reports each medicine of a sale under its own prescription", async () => {
   const kinds = [
     ["Clonazepam", 2, "Dra. Lia"],
