@@ -4,7 +4,6 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import {
   SngpcEnvioSchema,
   SngpcMovimentoSchema,
@@ -80,14 +79,13 @@ const cancelled = (context: Context, movement: SngpcMovimentoJson): string =>
     "informado à ANVISA e cancelado depois",
   );
 
-function returned(context: Context, movement: MovimentoEstoqueJson): string[] {
-  const { produtoId = "", origemId = "", createdAt: data } = movement;
-  const [produtoNome, sale] = [
-    context.records(ProdutoSchema).listWithHidden({ ids: [produtoId] })[0]?.nome,
-    Number(context.records(DevolucaoSchema).find(origemId)?.vendaNumero),
-  ];
-  return byBatch(movement).map(({ batchNumber: lote, quantidade }) =>
-    correctionText({ produtoNome, quantidade, lote, data, sale }, "devolvido pelo cliente, e a venda foi informada inteira"),
+function returned(context: Context, { produtoNome, origemId = "", createdAt: data, ...rest }: MovimentoEstoqueJson) {
+  const sale = Number(context.records(DevolucaoSchema).find(origemId)?.vendaNumero);
+  return byBatch(rest).map(({ batchNumber: lote, quantidade }) =>
+    correctionText(
+      { produtoNome, quantidade, lote, data, sale },
+      "devolvido pelo cliente, e a venda foi informada inteira",
+    ),
   );
 }
 
