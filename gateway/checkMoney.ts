@@ -24,7 +24,7 @@ import { Context } from "./core/context.ts";
 import { Store } from "./core/store.ts";
 import { earnings } from "./modules/cash/earnings.ts";
 import { isCustomersMoney } from "./modules/cash/letterEntries.ts";
-import { askedCents } from "./modules/orders/shared/notedSales.ts";
+import { notedCents } from "./modules/orders/shared/notedSales.ts";
 import { COMMISSION, commissionsOf, earnsIn, givenWith, payablesOf } from "./modules/orders/shared/commissions.ts";
 import { movementsOfLine } from "./modules/cash/shared/statementLines.ts";
 import { unsettledBy } from "./modules/nfe/shared/noteDebts.ts";
@@ -385,7 +385,7 @@ export function earningFaults(context: Context): string[] {
     if (isCustomersMoney(context, letter)) open -= toCents(letter.saldo);
   const noted = { fieldName: "notaEm", operator: "NOT_NULL" } as const;
   for (const order of context.records(PedidoSchema).iterate({ match: { situacao: "PENDENTE" }, conditions: [noted] }))
-    open += askedCents(order) - paidCents(order) + paidCharges(order);
+    open += Math.max(0, notedCents(order) - paidCents(order) + paidCharges(order));
   const found = result(false) - result(true);
   return found === open ? [] : [`Earned, less what came in: ${money(found)} instead of ${money(open)}`];
 }

@@ -191,13 +191,13 @@ class Shop {
     tellOrders(this.context, notes(this.context).update(note.id!, { ...note, situacao: "CANCELADA" }));
   }
 
-  noteOfServices(orderId: string, valorRetido: number): void {
+  noteOfServices(orderId: string, valorRetido: number, vendaItemId = "s1", dataCompetencia = new Date()): void {
     const note = this.context.records(NfseSchema).create({
       numero: String(++this.sales),
       situacao: "SITUACAO_AUTORIZADA",
-      dataCompetencia: new Date().toISOString(),
+      dataCompetencia: dataCompetencia.toISOString(),
       origens: [`pedido:${orderId}`],
-      servicos: [{ vendaItemId: "s1", total: 1 }],
+      servicos: [{ vendaItemId, total: 1 }],
       impostos: { valorRetido },
     });
     tellOfServices(this.context, note);
@@ -679,6 +679,26 @@ const examples: Example[] = [
     },
     accrual: { J: { Sales: 300 }, F: { Sales: -15 } },
     cash: { F: { Sales: 95 } },
+  },
+  {
+    name: "a work whose stages have notes of their own, one of them issued after its month",
+    async steps(shop) {
+      on("J 5");
+      const stages = [1000, 600, 400].map((valorUnitario, index) => ({
+        ...{ id: `s${index + 1}`, servicoId: "care", quantidade: 1, valorUnitario },
+      }));
+      const id = await shop.order(0, 0, { tipo: "os", produtos: [], servicos: stages });
+      await shop.pay(id, "pix0", 100);
+      on("J 10");
+      shop.noteOfServices(id, 60);
+      on("F 2");
+      shop.noteOfServices(id, 0, "s2", new Date("2027-01-31T12:00:00-03:00"));
+      await shop.pay(id, "pix0", 1440);
+      on("M 1");
+      shop.noteOfServices(id, 0, "s3");
+    },
+    accrual: { J: { Sales: 1540 }, M: { Sales: 400 } },
+    cash: { J: { Sales: 100 }, F: { Sales: 1440 } },
   },
   {
     name: "an open order whose note is cancelled in the next month",

@@ -7,7 +7,7 @@ import { toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
-import { askedCents } from "../orders/shared/notedSales.ts";
+import { notedCents } from "../orders/shared/notedSales.ts";
 import type { Entry, Wanted } from "./earnings.ts";
 import { usualPlaces } from "./shared/usualPlaces.ts";
 
@@ -40,23 +40,33 @@ export function* noteEntries(context: Context, { end, currency }: Wanted): Gener
   });
   for (const order of noted) {
     const { notaEm, mudancas = [], pagamentos = [] } = order;
-    const entry = (accrual: string | undefined, cents: Cents, what: string): Entry => ({
-      accrual,
-      planoContaId: places.planoContaId ?? "",
-      centroCustoId: places.centroCustoId ?? "",
-      cents,
-      what: `${what}: ${documentLabel(order)}`,
-      person: order.pessoa?.nome,
-    });
     const changed = mudancas.reduce((sum, { valor }) => sum + toCents(valor), 0);
-    yield entry(notaEm, askedCents(order) - changed, "Nota fiscal");
-    for (const { em, valor } of mudancas) yield entry(em, toCents(valor), "Mudança");
+    const steps = [
+      { at: notaEm, cents: notedCents(order) - changed, what: "Nota fiscal" },
+      ...mudancas.map(({ em, valor }) => ({ at: em, cents: toCents(valor), what: "Mudança" })),
+    ];
     for (const payment of pagamentos) {
       const { at, cents = 0 } = booked(order, payment) ?? {};
       if (!cents) continue;
       // What comes in counts by itself, so the note's part of it is taken off again.
-      yield entry(later(notaEm, at), -cents, "Já contado com a nota");
-      if (!isEffective(payment)) yield entry(later(notaEm, payment.dataHoraCancelamento), cents, "Em aberto de novo");
+      steps.push({ at: later(notaEm, at), cents: -cents, what: "Já contado com a nota" });
+      if (!isEffective(payment))
+        steps.push({ at: later(notaEm, payment.dataHoraCancelamento), cents, what: "Em aberto de novo" });
+    }
+    let [left, open] = [0, 0];
+    for (const { at, cents, what } of steps.toSorted((a, b) => (a.at ?? "").localeCompare(b.at ?? ""))) {
+      left += cents;
+      // What is paid beyond the notes waits for the next one.
+      const change = Math.max(0, left) - open;
+      open += change;
+      yield {
+        accrual: at,
+        planoContaId: places.planoContaId ?? "",
+        centroCustoId: places.centroCustoId ?? "",
+        cents: change,
+        what: `${what}: ${documentLabel(order)}`,
+        person: order.pessoa?.nome,
+      };
     }
   }
 }

@@ -1,14 +1,15 @@
 /** Keeps the states of notes in their orders. */
 import { xmlAddress } from "../links.ts";
-import type { NfeJson } from "#schema/nfe/nfe_pb.js";
-import type { NfseJson } from "#schema/nfse/nfse_pb.js";
+import { NfeSchema, type NfeJson } from "#schema/nfe/nfe_pb.js";
+import { NfseSchema, type NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { DEBT } from "../../../../src/modules/nfe/shared/debtNews.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import type { Context } from "../../../core/context.ts";
 import { orders, tellPages, withEvent } from "../../orders/shared/orders.ts";
-import { withNoteDay } from "../../orders/shared/notedSales.ts";
+import { changedOn, validNotesOn, withNoteDay } from "../../orders/shared/notedSales.ts";
 import { settleNoteDebts } from "./noteDebts.ts";
 import { ordersOf, storeTold } from "./noteSales.ts";
 import { keepNote, noteEvent } from "./notes.ts";
@@ -51,6 +52,19 @@ export const cancelledSales = (context: Context, note: { origens?: string[] }): 
     return order && end ? [`${documentLabel(order)} ${end}.`] : [];
   });
 
+/** The sale with the lines that its valid notes name, if they leave out some. A note that names no lines stands for all of them. */
+function withNotedLines(context: Context, order: PedidoJson, note: NfeJson | NfseJson): PedidoJson {
+  const keys = validNotesOn(order).flatMap(({ id, kind }) => {
+    const own = id === note.id ? note : context.records(kind === "nfse" ? NfseSchema : NfeSchema).find(id);
+    const { servicos = [], produtos = [] } = (own ?? {}) as NfseJson & NfeJson;
+    return own ? [...servicos, ...produtos].map(({ vendaItemId = "" }) => vendaItemId) : "";
+  });
+  const named = new Set(keys.map((key) => lineNamed(order, key)));
+  const lines = [...(order.produtos ?? []), ...(order.servicos ?? [])].map(({ id = "" }) => id);
+  const isWhole = keys.includes("") || lines.every((id) => named.has(id));
+  return { ...order, linhasComNota: isWhole ? [] : lines.filter((id) => named.has(id)) };
+}
+
 /**
  * Updates the state of a fiscal document in its sales: `change` makes the change, `news` is the text for their history. Answers what the document
  * changes in what the customer owes.
@@ -66,11 +80,12 @@ export function storeInOrders(
     const before = orders(context).find(id);
     if (!before) return [];
     const text = news(before);
-    const changed = change(before);
+    const changed = withNotedLines(context, change(before), note);
     storeTold(context, text ? withEvent(context, changed, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text) : changed, before);
     const debts = settleNoteDebts(context, id, note);
     const settledOrder = orders(context).get(id);
-    const stored = withNoteDay(settledOrder, "dataCompetencia" in note ? note.dataCompetencia : note.dataHoraEmissao);
+    const day = "dataCompetencia" in note ? note.dataCompetencia : note.dataHoraEmissao;
+    const stored = withNoteDay(changedOn(settledOrder, before, day), day);
     if (stored !== settledOrder) orders(context).update(id, stored, { version: false });
     context.afterwards(() => tellPages(context, stored));
     return debts ? (ids.length > 1 ? `${documentLabel(stored)}: ${debts}` : debts) : [];
