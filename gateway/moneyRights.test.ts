@@ -556,9 +556,11 @@ it("a customer's credit does not become somebody else's by another CPF in his re
   const reached = async (phone: string) =>
     change(salesman, { ...people.get(debtor.id!), contacts: [{ id: "1", phone }] });
   for (const phone of ["31977770001", "(31) 97777-0001", "31977770002"]) await reached(phone);
-  expect(mailsTo(shop.store, "(31) 97777-0001").map(({ subject }) => subject)).toEqual([
-    "Seu telefone no cadastro de Loja mudou",
-  ]);
+  const told = (phone: string) => mailsTo(shop.store, phone).map(({ subject }) => subject);
+  expect(told("(31) 97777-0001")).toEqual(["Seu telefone no cadastro de Loja mudou"]);
+  const contacts = [{ id: "1", phone: "31977770002", email: "caixadois@x.example" }];
+  await change(salesman, { ...people.get(debtor.id!), contacts });
+  expect(told("31977770002")).toEqual(["Seu e-mail no cadastro de Loja mudou"]);
   const { person } = await post<{ person: PersonJson }>(salesman, "/pessoas", { person: { name: "Nova", cpfCnpj } });
   expect(await outcome(change(salesman, { ...person, cpfCnpj: "15350946056" }))).toBe("done");
 });
@@ -1455,6 +1457,9 @@ it("who has paid hears that the goods go to another address", async () => {
   const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: sold });
   await post(boss, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
   const body = { pedido: at("Rua do Bruno"), updateMask: { paths: ["delivery"] } };
+  // Nor does he get round it by saying that they have arrived.
+  const arrived = { pedido: { dataHoraEntrega: new Date().toISOString() }, updateMask: { paths: ["dataHoraEntrega"] } };
+  await post(salesman, `/pedidos/${pedido.id}`, arrived, "PUT");
   await post(salesman, `/pedidos/${pedido.id}`, body, "PUT");
   expect(mailsTo(shop.store, "ines@x.example").map(({ text }) => text)).toContainEqual(
     expect.stringMatching("vai para Rua do Bruno, 10"),
@@ -1480,6 +1485,16 @@ it("who has paid hears that the goods go to another address", async () => {
   await post(salesman, "/pessoas", { id: nadia.id, person, updateMask: { paths: ["address"] } }, "PUT");
   expect(mailsTo(shop.store, "nadia@x.example").map(({ text }) => /vai para (.*?)\./.exec(text ?? "")?.[1])).toEqual(
     expect.arrayContaining(["Rua do Bruno, 10", "Rua do Bruno, 12"]),
+  );
+  // An order without a day goes there as well.
+  const { pedido: plain } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", {
+    pedido: { pessoa: { id: nadia.id }, produtos: [{ produtoId: "coffee", quantidade: 1 }] },
+  });
+  await post(boss, `/pedidos/${plain.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
+  const moved = { pessoa: { ...plain.pessoa, endEndereco: "Rua do Primo" } };
+  await post(salesman, `/pedidos/${plain.id}`, { pedido: moved, updateMask: { paths: ["pessoa"] } }, "PUT");
+  expect(mailsTo(shop.store, "nadia@x.example").map(({ text }) => text)).toContainEqual(
+    expect.stringMatching("vai para Rua do Primo"),
   );
   await post(salesman, `/pedidos/${await order({ nome: "Zé", endEndereco: "Rua do Zé" })}`, body, "PUT");
   expect(inboxOf(boss, "loja.admin").map(({ title }) => title)).toContain(

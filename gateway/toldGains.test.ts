@@ -71,7 +71,11 @@ it("whoever writes to many customers needs no campaign for it, but is told of, a
   expect(toldOf("Bruno")).toEqual([]);
   await write(mails);
   await write([mail(100)]);
-  expect(toldOf("Bruno")).toEqual(["Bruno escreveu a 101 contatos hoje"]);
+  // His own words beside a report count as well.
+  const data = JSON.stringify({ template: '{"content":[]}', data: {} });
+  const report = { subject: "Financeiro", message: "Nova chave Pix", fileName: "aviso.pdf", format: "PDF", data };
+  await post(bruno, "/reports/send-by-email", { email: "c101@x.example", ...report });
+  expect(toldOf("Bruno")).toEqual(["Bruno escreveu a 102 contatos hoje"]);
 });
 
 it("a new message brings no notes of others, and was read by nobody", async () => {

@@ -46,9 +46,8 @@ function tellMoved(context: Context, order: PedidoJson, personId: string | undef
   );
 }
 
-/** Whether goods that are paid for are still to be brought to somebody. */
-const isAwaited = ({ pagamentos, dataHoraEntrega, delivery, previsaoEntrega }: PedidoJson): boolean =>
-  Boolean(pagamentos?.some(isEffective)) && !dataHoraEntrega && Boolean(delivery?.address?.address || previsaoEntrega);
+const isBrought = ({ delivery, previsaoEntrega }: PedidoJson): boolean =>
+  Boolean(delivery?.address?.address || previsaoEntrega);
 
 const addressee = ({ delivery, pessoa }: PedidoJson): string => JSON.stringify([delivery?.address, pessoa]);
 
@@ -57,7 +56,8 @@ joinSales("deliveryChanges", {
   complete: (context, order, before) => {
     if (!context.caller.user || !before?.pagamentos?.some(isEffective) || addressee(order) === addressee(before))
       return order;
-    if (!isAwaited(order) && !isAwaited(before)) return order;
+    // A sale at the counter that gets its customer's name goes nowhere. A typed time of delivery proves nothing.
+    if (order.pessoa?.id !== before.pessoa?.id && !isBrought(order) && !isBrought(before)) return order;
     const [place, was] = [order, before].map((one) => placeIn(factsNow(context, one)));
     if (!was || place === was) return order;
     tellMoved(context, order, before.pessoa?.id || order.pessoa?.id, place!);
@@ -82,7 +82,8 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   });
   for (const order of waiting) {
     const place = placeIn(factsNow(context, order));
-    if (isAwaited(order) && !order.delivery?.address?.address && place !== placeIn(factsOf(order)))
+    const isPaid = order.pagamentos?.some(isEffective);
+    if (isPaid && !order.delivery?.address?.address && place !== placeIn(factsOf(order)))
       tellMoved(context, order, id, place);
   }
 });

@@ -177,7 +177,10 @@ function dispatch(context: Context, messages: MessageJson[], attachments: Attach
     messages.map((message) => signed(context, message)),
   );
   const [{ integrationId, integrationName, status }] = sent;
-  noteWritten(context, sent);
+  noteWritten(
+    context,
+    sent.flatMap(({ participantIds = [] }) => participantIds),
+  );
   const externalMessageIds = sent.map(({ externalMessageId }) => externalMessageId!);
   return {
     messages: sent,

@@ -32,14 +32,13 @@ interface Written {
   addresses: string[];
 }
 
-export function noteWritten(context: Context, messages: readonly MessageJson[]): void {
+/** Counts the addresses to which the user has sent his own words, whichever way they went. */
+export function noteWritten(context: Context, to: readonly string[]): void {
   const { store, orgId, user } = context;
   if (context.can(CAMPAIGNS)) return;
   const stored = store.get(WRITTEN, orgId, user.id!)?.data as Partial<Written> | undefined;
   const known = new Set(stored?.day === today() ? stored.addresses : []);
-  const added = [...new Set(messages.flatMap(({ participantIds = [] }) => participantIds))].filter(
-    (to) => !known.has(to),
-  );
+  const added = [...new Set(to)].filter((address) => !known.has(address));
   const all = [...known, ...added];
   store.put(WRITTEN, orgId, { id: user.id!, data: { day: today(), addresses: all.slice(0, MOST_KEPT) } });
   if (!added.length || all.length < MANY) return;

@@ -15,6 +15,7 @@ import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { tellTakenAlong } from "../../core/takenAlong.ts";
 import { askAi } from "../ai/shared/askAi.ts";
+import { noteWritten } from "../messages/writtenToMany.ts";
 import { editLayout, namesData } from "./layoutAi.ts";
 import { formatOf, mailReport, makeReportFile } from "./shared/files.ts";
 import { filterInWords, mayRead, readSource, reportOrg } from "./shared/sources.ts";
@@ -186,10 +187,12 @@ rule(
     // Check the address before making the file, which takes a while.
     if (!isEmail(email)) throw invalid("Informe um e-mail válido.", "email");
     // Sending to others needs permission, because text and file go out in the company's name.
-    if (email.trim().toLowerCase() !== context.user.email) context.demand("comunicacao.mensagem.cria");
+    const to = email.trim().toLowerCase();
+    if (to !== context.user.email) context.demand("comunicacao.mensagem.cria");
     const report = reportName ? findReport(context, { nome: reportName }) : undefined;
     const file = await makeReportFile(context, { report, data, format: formatOf(format), name: fileName });
     mailReport(context, { to: email, subject: subject || fileName, text: message, file });
+    if (to !== context.user.email) noteWritten(context, [to]);
     return { result: "OK" };
   },
 );
