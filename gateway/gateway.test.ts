@@ -232,6 +232,7 @@ describe("bad input", () => {
     ["too many levels", `${'{"a":'.repeat(100)}1${"}".repeat(100)}`, 400],
     ["a text without end", JSON.stringify({ tag: { name: "x".repeat(5_000_000) } }), 400],
     ["more than the server takes", `"${"x".repeat(33 * 1024 * 1024)}"`, 413],
+    ["names without end", JSON.stringify(Object.fromEntries(Array.from({ length: 30_000 }, (_, n) => [n, 1]))), 413],
   ])("%s", async (_what, body, status) => {
     expect(await admin("POST", "/tags", body)).toMatchObject({ status, body: { message: expect.any(String) } });
   });

@@ -23,7 +23,9 @@ const HEAVY_BODY = 4 * 1024 * 1024;
 /** Largest body from strangers, customers and accountants, unless the schema allows more, such as for a picture. */
 const MAX_FOREIGN_BODY = 256 * 1024;
 /** Most members and entries in a body: millions of tiny ones would block the server while they are parsed. */
-const MAX_PARTS = 2_000_000;
+const MAX_PARTS = 1_000_000;
+/** Most different names of members: records have some hundred, and each one costs as much as many entries. */
+const MAX_NAMES = 20_000;
 const MAX_FOREIGN_PARTS = 300_000;
 const takesFiles = (path: string) => /^\/api\/filemanager(\/batch)?$|\/files$/.test(path);
 /** Time limit for receiving a request, long enough for a large file over a slow connection. */
@@ -165,26 +167,43 @@ function boundsOf(route: Access, path: string): Bounds {
   return { bytes: takesFiles(path) ? MAX_FILE_BODY : MAX_BODY, parts: MAX_PARTS };
 }
 
-const [QUOTE, BACKSLASH, COMMA, BRACE, BRACKET] = [...'"\\,{['].map((sign) => sign.charCodeAt(0));
+const [QUOTE, BACKSLASH, COMMA, BRACE, BRACKET, COLON] = [...'"\\,{[:'].map((sign) => sign.charCodeAt(0));
+const SPACE = 32;
 
 /** Finds the end of the JSON string that begins at a quote. */
 function endOfText(bytes: Buffer, start: number): number {
-  for (let end = bytes.indexOf(QUOTE!, start + 1); end > 0; end = bytes.indexOf(QUOTE!, end + 1)) {
-    let before = end;
-    while (bytes[before - 1] === BACKSLASH) before--;
-    if ((end - before) % 2 === 0) return end;
-  }
-  return bytes.length;
+  let end = start + 1;
+  while (end < bytes.length && bytes[end] !== QUOTE) end += bytes[end] === BACKSLASH ? 2 : 1;
+  return end;
 }
 
-/** Estimates the number of members and entries before parsing, by counting commas outside of strings. */
-function hasMoreParts(bytes: Buffer, most: number): boolean {
-  if (bytes.length <= most) return false;
-  let count = 0;
+const HASH_BITS = 20;
+/** A number for the bytes of a text, by which different ones are told apart. */
+function hashOf(bytes: Buffer, start: number, end: number): number {
+  let hash = 0;
+  for (let place = start; place < end; place++) hash = Math.imul(hash ^ bytes[place]!, 0x01000193) + 1;
+  return (hash ^ (hash >>> 15)) & ((1 << HASH_BITS) - 1);
+}
+
+/** Estimates before parsing whether there are too many members and entries, by the commas outside of strings, or too many names. */
+function hasTooMany(bytes: Buffer, most: number): boolean {
+  // The shortest member with a name of its own takes six signs.
+  if (bytes.length <= 6 * MAX_NAMES) return false;
+  const known = new Uint8Array(1 << HASH_BITS);
+  let [count, names] = [0, 0];
   for (let place = 0; place < bytes.length; place++) {
     const sign = bytes[place];
-    if (sign === QUOTE) place = endOfText(bytes, place);
-    else if ((sign === COMMA || sign === BRACE || sign === BRACKET) && ++count > most) return true;
+    if ((sign === COMMA || sign === BRACE || sign === BRACKET) && ++count > most) return true;
+    if (sign !== QUOTE) continue;
+    const end = endOfText(bytes, place);
+    let next = end + 1;
+    while (bytes[next]! <= SPACE) next++;
+    if (bytes[next] === COLON) {
+      const hash = hashOf(bytes, place, end);
+      if (!known[hash] && ++names > MAX_NAMES) return true;
+      known[hash] = 1;
+    }
+    place = end;
   }
   return false;
 }
@@ -246,7 +265,7 @@ async function readBody(
   if (size > most) throw tooLarge();
   if (size === 0) return undefined;
   const bytes = Buffer.concat(parts);
-  if (hasMoreParts(bytes, mostParts)) throw tooLarge();
+  if (hasTooMany(bytes, mostParts)) throw tooLarge();
   // Let other calls run between the steps of parsing a large body.
   const pause = () => (size > HEAVY_BODY ? breath() : undefined);
   const text = bytes.toString("utf8");

@@ -15,7 +15,7 @@ import { guardRecords } from "../../core/guards.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { followUp, send, whatsAppOf, withdraw } from "./shared/sending.ts";
-import { demandOwnName, noteWritten } from "./writtenToMany.ts";
+import { demandOwnName, noteWritten } from "./shared/writtenToMany.ts";
 
 /** A page of items, with the token for the next one. */
 function page<Item>(items: Item[], size = 0, token = ""): { items: Item[]; nextPageToken: string } {

@@ -15,7 +15,7 @@ import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { tellTakenAlong } from "../../core/takenAlong.ts";
 import { askAi } from "../ai/shared/askAi.ts";
-import { noteWritten } from "../messages/writtenToMany.ts";
+import { noteWritten } from "../messages/shared/writtenToMany.ts";
 import { editLayout, namesData } from "./layoutAi.ts";
 import { formatOf, mailReport, makeReportFile } from "./shared/files.ts";
 import { filterInWords, mayRead, readSource, reportOrg } from "./shared/sources.ts";

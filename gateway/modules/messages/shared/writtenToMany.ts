@@ -1,11 +1,11 @@
 /** Writing to customers one by one is everyday work. Whoever writes to many in a day without the right to campaigns is told of. */
 import type { MessageJson } from "#schema/apps/message/message_pb.js";
-import { countText } from "../../../src/core/format/numbers.ts";
-import { today } from "../../../src/core/money/days.ts";
-import type { Context } from "../../core/context.ts";
-import { countOfDay } from "../../core/dayNotices.ts";
-import { forbidden } from "../../core/errors.ts";
-import { audienceOf, defineEvent, events } from "../../core/notifications.ts";
+import { countText } from "../../../../src/core/format/numbers.ts";
+import { today } from "../../../../src/core/money/days.ts";
+import type { Context } from "../../../core/context.ts";
+import { countOfDay } from "../../../core/dayNotices.ts";
+import { forbidden } from "../../../core/errors.ts";
+import { audienceOf, defineEvent, events } from "../../../core/notifications.ts";
 
 const CAMPAIGNS = "marketing.campanha.cria";
 const MANY = 50;
