@@ -65,6 +65,7 @@ import {
   storeOfOrder,
   sumText,
   visitOf,
+  withDocument,
   type Checkout,
 } from "./checkout.ts";
 import { companyAddress } from "./address.ts";
@@ -287,10 +288,7 @@ checkoutRule(StoreCheckoutService.method.coupon, ({ code = "", cpfCnpj = "", dev
     changeCart(context, store, order.id!, (cart) => ({
       ...cart,
       cupomCodigo: code.trim().toUpperCase(),
-      pessoa:
-        cpfCnpj && isOwner(context, order, deviceId) && !cart.pessoa?.cpfCnpj
-          ? { ...cart.pessoa, cpfCnpj: onlyCpfCnpj(cpfCnpj) }
-          : cart.pessoa,
+      pessoa: withDocument(context, cart, { cpfCnpj, deviceId }),
     }));
     return { valid: true };
   } catch (failure) {

@@ -11,6 +11,7 @@ import type {
 import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
+import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -147,6 +148,17 @@ export const isOwner = (context: Context, { id, pessoa }: PedidoJson, deviceId =
 
 export const hasDeliveryChoice = ({ delivery }: PedidoJson): boolean =>
   delivery?.deliveryMethod === "DELIVERY_METHOD_PICKUP" || Boolean(delivery?.deliveryZoneId);
+
+/** The customer with the CPF that a coupon depends on. Whoever typed it is he, and types the rest in the same browser. */
+export function withDocument(
+  context: Context,
+  { id = "", pessoa }: PedidoJson,
+  { cpfCnpj = "", deviceId = "" }: { cpfCnpj?: string; deviceId?: string },
+): PedidoJson["pessoa"] {
+  if (!cpfCnpj || pessoa?.cpfCnpj || !isOwner(context, { id, pessoa }, deviceId)) return pessoa;
+  keepVisit(context, id, { deviceId });
+  return { ...pessoa, cpfCnpj: onlyCpfCnpj(cpfCnpj) };
+}
 
 const knowsPlace = (context: Context, order: PedidoJson, deviceId = ""): boolean =>
   isOwner(context, order, deviceId) || (Boolean(deviceId) && visitOf(context, order.id).deliveryDeviceId === deviceId);

@@ -40,7 +40,7 @@ import {
   withoutItem,
   withQuantity,
 } from "./cart.ts";
-import { demandReady, keepVisit, visitOf } from "./checkout.ts";
+import { demandReady, keepVisit, visitOf, withDocument } from "./checkout.ts";
 import { catalogueOf, findItems, readItem } from "./catalogue.ts";
 import { shippingOptions } from "./shipping.ts";
 import { findStoreBySlug, isStoreOpen, slugOfStore, type StorePlace } from "./shared/stores.ts";
@@ -248,6 +248,7 @@ function splitCart(
   const { pessoa, tracking, deviceInfo, cupomCodigo } = cart;
   // Keep the coupon, even if the part is too small for it at present.
   const made = newCart(context, record, { deviceId: deviceInfo?.deviceId, tracking, pessoa, cupomCodigo });
+  keepVisit(context, made.id!, { deviceId: visitOf(context, cart.id).deviceId });
   return { chosen: changeCart(context, record, made.id!, (stored) => ({ ...stored, produtos, servicos })), rest };
 }
 
@@ -324,7 +325,7 @@ storeRule(StoreService.method.validateCoupon, ({ cartId, code = "", cpfCnpj = ""
     const cart = changeCart(context, record, before.id!, (stored) => ({
       ...stored,
       cupomCodigo: code.trim().toUpperCase(),
-      pessoa: cpfCnpj && !stored.pessoa?.cpfCnpj ? { ...stored.pessoa, cpfCnpj } : stored.pessoa,
+      pessoa: withDocument(context, stored, { cpfCnpj, deviceId: stored.deviceInfo?.deviceId }),
     }));
     return {
       valid: true,

@@ -749,6 +749,16 @@ it("shows a customer's data to his own browser alone, and never stores what it s
   ]);
 });
 
+it("stays open to the buyer who types his CPF for a coupon first, or buys a part of his cart after all", async () => {
+  const cart = await add("cachaca", {}, (await add("vinho")).id);
+  await pay(cart.id!, "/coupon", { code: "DEZ", cpfCnpj: rita.cpfCnpj });
+  await pay(cart.id!, "/progress", { step: 0, pessoa: { ...rita, email: "rita@errado.com" } });
+  const selections = [{ lineId: cart.produtos![0].id, itemType: "product" }];
+  const { newCart } = await call<SplitCartResponseJson>("/cart/split-selection", { cartId: cart.id, selections });
+  const corrected = await pay<CheckoutDataJson>(newCart!.id!, "/progress", { step: 0, pessoa: rita });
+  expect(corrected.pedido!.pessoa).toMatchObject({ nome: "Rita Prado", email: "rita@exemplo.com" });
+});
+
 it("lets whoever was sent a cart choose the delivery that its customer has not, and see nothing of what he typed", async () => {
   const cart = await add("vinho");
   await pay(cart.id!, "/progress", { step: 0, pessoa: rita });
