@@ -18,7 +18,7 @@ import { SALE, titleKey } from "../orders/shared/saleTitles.ts";
 import { refundCharge } from "../pos/shared/refunds.ts";
 import { isBooked, isReturn } from "../titles/shared/debt.ts";
 import { cancelTitle, keepTitle, methodOf, titles } from "../titles/shared/titles.ts";
-import { debtsFor, finishedReturnsOf } from "./shared/returns.ts";
+import { contestedOf, debtsFor, finishedReturnsOf } from "./shared/returns.ts";
 
 /** Money that the customer has paid for a sale, and how. */
 interface Paid {
@@ -66,7 +66,7 @@ function paidInSale(context: Context, order: PedidoJson): Paid[] {
     return [
       {
         id,
-        cents: keptCents(order, payment),
+        cents: keptCents(order, payment) - contestedOf(context, order, payment),
         at,
         name,
         tipoPagamento,

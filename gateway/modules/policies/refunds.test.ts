@@ -490,6 +490,17 @@ it.each([
   for (const { id: rest } of owedBy()) bookPayment(ana, rest!, { caixaId: bank });
 });
 
+it("gives nothing back for what the holder of a card has contested, since his bank did", async () => {
+  const id = await sell(3, 100, { payments: [{ formaPagamentoId: "card", valorPago: 300, numeroParcelas: 3 }] });
+  expect((await back(id, 1, "asPaid")).money).toBe(100);
+  const last = titles(ana).first({ match: { numDocumento: `${order(id).numero}/3` } });
+  expect(last!.valorVendido).toBe(66.66);
+  await ask("POST", "/contas/cancelar", { id: last!.id, motivo: "Contestada pelo portador" });
+  expect((await back(id, 1, "asPaid")).money).toBe(100);
+  expect(await back(id, 1)).toMatchObject({ letter: 33.34, money: 0 });
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
 it("who brought goods back without a name is entered afterwards, and nothing else changes", async () => {
   const id = await sell(1, 38.9, { pessoa: { nome: "Balcão" }, payments: [cash(38.9)] });
   await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfce" });

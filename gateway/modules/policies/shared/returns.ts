@@ -10,15 +10,16 @@ import {
 } from "#schema/devolucao/devolucao_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
-import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { openCents, surchargeOn } from "../../../../src/modules/orders/shared/totals.ts";
+import { isEffective, keptCents, openCents, surchargeOn } from "../../../../src/modules/orders/shared/totals.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
+import { isPassedOn } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, notFound } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
@@ -28,13 +29,13 @@ import { piecesOn } from "../../nfe/shared/bearing.ts";
 import { labelOf, notes } from "../../nfe/shared/notes.ts";
 import { taxesByLine } from "../../nfe/shared/noteDebts.ts";
 import { orders } from "../../orders/shared/orders.ts";
-import { debtsOfSale, givenFor } from "../../orders/shared/saleTitles.ts";
+import { debtsOfSale, givenFor, SALE, titleKey } from "../../orders/shared/saleTitles.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import { onTrucks } from "../../stock/shared/whereabouts.ts";
 import { valueOfLetter } from "../../titles/shared/creditLetters.ts";
 import { isBooked, paidInReais } from "../../titles/shared/debt.ts";
 import { withSuccessors } from "../../titles/shared/successors.ts";
-import { titlesOf } from "../../titles/shared/titles.ts";
+import { titles, titlesOf } from "../../titles/shared/titles.ts";
 
 export const returns = (context: Context): Records<typeof DevolucaoSchema> => context.records(DevolucaoSchema);
 
@@ -146,12 +147,30 @@ const noteLetters = (context: Context, origemId: string): Cents =>
   toCents(context.records(CartaCreditoSchema).sum("valor", { match: { origem: "NFE", origemId } }));
 
 /**
+ * What the acquirer never pays of a card payment, because its holder has contested it: somebody has cancelled his titles. The bank gave that back.
+ * Titles that were cancelled by returns are no loss.
+ */
+export function contestedOf(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): Cents {
+  const origemId = (payment.parcelas ?? []).map((part) => titleKey(payment, part));
+  if (!isPassedOn(payment.tipoPagamento) || !origemId.length) return 0;
+  const lost = titles(context).list({ match: { origem: SALE, origemId, situacao: "CANCELADO" } });
+  if (!lost.length) return 0;
+  const refunded = finishedReturnsOf(context, order.id!)
+    .flatMap(({ estornos = [] }) => estornos)
+    .filter(({ pagamentoId }) => pagamentoId === payment.id);
+  const left = keptCents(order, payment) - toCents(sum(refunded.map(({ valor }) => valor)));
+  return Math.max(0, Math.min(left, toCents(sum(lost.map(({ valor, valorVendido }) => valorVendido ?? valor)))));
+}
+
+/**
  * The refund for goods worth `value`: at most what the customer has given for the sale or still owes, less what other returns gave him. His debt
  * comes first; of the rest he gets in cash at most what he paid in money.
  */
 export function refundOf(context: Context, order: PedidoJson | undefined, value: Cents, except = ""): Refund {
   if (!order) return { owed: 0, whole: value, cash: value };
   const given = givenFor(context, order);
+  for (const payment of (order.pagamentos ?? []).filter(isEffective))
+    given.money -= contestedOf(context, order, payment);
   const refunds = finishedReturnsOf(context, order.id!).map((record) => ({
     isOwn: record.id === except,
     ...refundedBy(context, order, record),
