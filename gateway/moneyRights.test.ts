@@ -1026,6 +1026,43 @@ describe("a sale that ends for less than others have seen stands in the word of 
       told: ["297,00"],
     },
     {
+      name: "a part without a price comes on top of a kit",
+      order: {
+        produtos: [
+          {
+            produtoId: "kit",
+            quantidade: 1,
+            composicao: [
+              { produtoId: "coffee", quantidade: 2 },
+              { produtoId: "bench", quantidade: 1 },
+            ],
+          },
+        ],
+      },
+      steps: async () => undefined,
+      told: ["300,00"],
+    },
+    {
+      name: "an item comes and goes that a colleague had taken off",
+      by: () => salesman,
+      order: { produtos: [grinder, coffee] },
+      steps: async (sale, _cashier, id) => {
+        await post(boss, `/pedidos/${id}/produtos/grinder`, {}, "DELETE");
+        await sale("/produtos", { product: { ...grinder, id: "again" } });
+        await sale("/produtos/again", {}, "DELETE");
+      },
+      told: ["689,00"],
+    },
+    {
+      name: "a dish for the counter was cooked",
+      order: { produtos: [{ ...coffee, quantidade: 2 }] },
+      steps: async (sale) => {
+        await sale("/producao");
+        await sale("/cancel", { reason: "Cliente desistiu" });
+      },
+      told: ["80,00"],
+    },
+    {
       name: "the bill of one table goes to another after the guests have asked for it",
       order: { produtos: [grinder], consumptionControl: { type: "table", number: 11 } },
       steps: async (_sale, cashier, orderId) => {

@@ -16,9 +16,11 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
+import { tellWeek } from "./core/dayNotices.ts";
 import { inboxOf } from "./core/notifications.ts";
 import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
+import { tellTakenBack } from "./modules/orders/shared/takenBack.ts";
 
 let shop: TestCompanies;
 let boss: Context;
@@ -379,4 +381,31 @@ it("who sells to new customers far more often than colleagues do is told of, sin
   for (const cpf of ["39053344705", "16899535009", "86288366757"]) await buy(xavier, cpf);
   expect(toldOf("Xavier")).toEqual([]);
   boss.records(DescontoSchema).remove(rule.id!);
+});
+
+it("a little on each day calls nobody at once, but stands in the word of the week", () => {
+  const start = Date.now();
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const at = (day: number) => vi.setSystemTime(start + day * 86_400_000);
+  const told = () =>
+    inboxOf(boss, "loja.admin").flatMap(({ title, body }) => (title === "Resumo da semana" ? [body] : []));
+  const [yara, zeno] = [hire("Yara", "cashier"), hire("Zeno", "cashier")];
+  const entry = { what: "Pedido", actionUrl: "/pedidos", isUsual: true };
+  for (const day of [1, 2, 3]) {
+    at(day);
+    if (day === 1) tellWeek(boss);
+    tellTakenBack(yara, { ...entry, amount: 39_80 });
+    tellTakenBack(zeno, { ...entry, amount: 5_00 });
+  }
+  const before = told();
+  for (const day of [4, 8, 9]) {
+    at(day);
+    tellWeek(boss);
+  }
+  vi.useRealTimers();
+  const [body = "", ...others] = told().slice(before.length);
+  expect([body.split("\n").filter((line) => /^(Yara|Zeno)/.test(line)), others]).toEqual([
+    [expect.stringMatching(/^Yara: R\$\s119,40 em devoluções, descontos e retiradas$/)],
+    [],
+  ]);
 });

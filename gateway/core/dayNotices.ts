@@ -2,16 +2,29 @@
  * What happens all day and looks the same whether it is true or not needs no release: nobody could tell, and it would be a
  * nuisance. So whoever may release such things reads once a day for each colleague how much it was.
  */
-import { NotificationSchema } from "#schema/notification/notification_pb.js";
+import { type NotificationJson, NotificationSchema } from "#schema/notification/notification_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { formataDinheiro } from "../../src/core/format/numbers.ts";
-import { startOf, today } from "../../src/core/money/days.ts";
+import { dayOf, dayText, startOf, today } from "../../src/core/money/days.ts";
+import { addDays } from "../../src/core/money/dueDates.ts";
 import { fromCents, type Cents } from "../../src/core/money/money.ts";
 import type { Context } from "./context.ts";
-import { audienceOf, events, mayHear, type Notice, notify, saveNotice, tellPages } from "./notifications.ts";
+import {
+  audienceOf,
+  defineEvent,
+  events,
+  mayHear,
+  members,
+  type Notice,
+  notify,
+  saveNotice,
+  tellPages,
+} from "./notifications.ts";
 import type { JsonObject } from "./protoJson.ts";
+import { everyDay } from "./starting.ts";
 
 const MOST_TEXT = 1000;
+const shorten = (text: string) => (text.length > MOST_TEXT ? `${text.slice(0, MOST_TEXT)}…` : text);
 const MOST_NAMES = 5;
 /** So much of what is usual calls nobody; from there on it does whenever it has doubled. */
 const WORTH_A_LOOK = 50_00;
@@ -55,7 +68,7 @@ function tellOrAdd(
     .list({ match: { userId }, conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(today()) }] })
     .find(({ data }) => data?.daySumOf === daySumOf);
   const { line, isNews, data, ...words } = entry(known?.data ?? {});
-  const body = [line, known?.body].filter(Boolean).join("\n").slice(0, MOST_TEXT);
+  const body = shorten([line, known?.body].filter(Boolean).join("\n"));
   const notice = { ...words, body, data: { ...data, daySumOf } };
   if (!known) notify(context, { event, ...notice, isQuiet: !isNews }, [userId]);
   else {
@@ -75,14 +88,15 @@ export function tellOfDay(
   if (!user || amount <= 0 || mayHear(context, definition.permission, user)) return;
   const entry = (known: JsonObject): DayNotice => {
     const cents = amount + Number(known.cents ?? 0);
-    const told = Number(known.told ?? 0);
-    const isNews = !isUsual || cents >= Math.max(WORTH_A_LOOK, 2 * told);
+    // What calls each time hides nothing of what adds up.
+    const [quiet, told] = [(isUsual ? amount : 0) + Number(known.quiet ?? 0), Number(known.told ?? 0)];
+    const isNews = !isUsual || quiet >= Math.max(WORTH_A_LOOK, 2 * told);
     return {
       title: `${user.name}: ${formataDinheiro(fromCents(cents))} ${of} hoje`,
       line: `${what}, ${formataDinheiro(fromCents(amount))}`,
       actionUrl,
       isNews,
-      data: { cents, told: isNews ? cents : told },
+      data: { cents, quiet, told: isNews ? quiet : told, by: user.name ?? "", of },
     };
   };
   for (const { id = "" } of audienceOf(context, definition)) tellOrAdd(context, { event, of: user.id!, entry }, id);
@@ -109,3 +123,50 @@ export function countOfDay(
   };
   for (const userId of userIds) tellOrAdd(context, { event, of: `${id} ${about}`, entry }, userId);
 }
+
+const ofWeek = defineEvent({
+  key: "resumo.semana",
+  name: "Resumo da semana",
+  description: "O que cada colega fez em valores ou números tão pequenos que nenhum aviso do dia chamou",
+  group: "vendas",
+});
+const TOLD = "gateway.WeekNotice";
+/** So little in a week is not worth a line. */
+const LITTLE = 20_00;
+
+/** What the notices of one kind, about one colleague, come to where too little of it has called. */
+function lineOfWeek(notices: readonly NotificationJson[]): string {
+  const total = (member: string) => notices.reduce((sum, { data }) => sum + Number(data?.[member] ?? 0), 0);
+  const { by, of } = notices[0]!.data!;
+  if (of)
+    return total("quiet") - total("told") < LITTLE ? "" : `${by}: ${formataDinheiro(fromCents(total("cents")))} ${of}`;
+  if (total("count") - total("told") < 2) return "";
+  return notices
+    .map(({ title, createdAt }) => `${dayText(dayOf(createdAt!))}: ${title?.replace(/ hoje$/, "")}`)
+    .join("\n");
+}
+
+/** Whoever takes a little each day is told of once a week, together with all others. */
+export function tellWeek(context: Context): void {
+  const { store, orgId } = context;
+  const until = startOf(today());
+  const weekAgo = startOf(addDays(today(), -7));
+  const last = String(store.get(TOLD, orgId, "last")?.data.until ?? weekAgo);
+  if (last > weekAgo) return;
+  const conditions = [
+    { fieldName: "createdAt", operator: "GTE", value: last },
+    { fieldName: "createdAt", operator: "LT", value: until },
+  ] as const;
+  context.transaction(() => {
+    store.put(TOLD, orgId, { id: "last", data: { until } });
+    for (const { id: userId = "" } of members(context)) {
+      const notices = context.records(NotificationSchema).list({ match: { userId }, conditions: [...conditions] });
+      const kinds = Map.groupBy(notices, ({ data }) => data?.daySumOf);
+      kinds.delete(undefined);
+      const body = [...kinds.values()].map(lineOfWeek).filter(Boolean).join("\n").slice(0, MOST_TEXT);
+      if (body)
+        notify(context, { event: ofWeek, title: "Resumo da semana", body, actionUrl: "/notificacoes" }, [userId]);
+    }
+  });
+}
+everyDay(tellWeek);

@@ -8,9 +8,15 @@ import type { ItemComposicaoJson, PedidoPagamentoJson, PedidoProdutoJson } from 
 import type { PedidoAlteracaoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { fromCents, lineTotal, round, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, lineTotal, percentOf, round, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { releasedLines, soldLines, termsOf, type SoldLine } from "../../../src/modules/orders/shared/limits.ts";
+import {
+  limitsOfOrder,
+  releasedLines,
+  soldLines,
+  termsOf,
+  type SoldLine,
+} from "../../../src/modules/orders/shared/limits.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { isCash, isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { isCounted } from "../../../src/modules/products/shared/counted.ts";
@@ -21,6 +27,7 @@ import { withDiscounts } from "./shared/discounts.ts";
 import { joinSales } from "./shared/joining.ts";
 import { listPrice, usualParts } from "./shared/lines.ts";
 import { ENTERED } from "./shared/orders.ts";
+import { salesSettings } from "./shared/settings.ts";
 import { askedBy, mostSeen, reductionsBy } from "./shared/seenTotals.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 import { isUnusual } from "./unusualPurchases.ts";
@@ -163,6 +170,19 @@ const costOf = (context: Context, parts: readonly ItemComposicaoJson[] = []): nu
     return sum + cost * Number(quantidade ?? 0);
   }, 0);
 
+/** What was put into a kit, and has no price at which it would have raised that of the kit. */
+function unpricedParts(context: Context, line: SoldLine): Cents {
+  const [now, usual] = [line.composicao, usualParts(context, line)].map((parts) => new Map(goodsIn(parts)));
+  return [...new Set([...now!.keys(), ...usual!.keys()])].reduce((sum, id) => {
+    const product = context.records(ProdutoSchema).find(id);
+    const more = (now!.get(id) ?? 0) - (usual!.get(id) ?? 0);
+    const price = product ? listPrice(context, {}, product) : 0;
+    if (!product || (price && more > 0)) return sum;
+    const worth = price || Number(product.custoMedio || product.precoCusto || 0);
+    return sum + toCents(worth * more * Number(line.quantidade ?? 0));
+  }, 0);
+}
+
 /** What chosen parts of kits and services cost beyond what their line brings. What they cost as the register has them is no news. */
 const dearParts = (context: Context, order: PedidoJson): Cents =>
   soldLines(order)
@@ -172,8 +192,22 @@ const dearParts = (context: Context, order: PedidoJson): Cents =>
         lineTotal(costOf(context, parts), line.quantidade),
       );
       const brings = toCents(line.valorTotal) - toCents(line.descontoRateado);
-      return sum + Math.max(0, cost! - Math.max(usual!, brings));
+      const unpriced = line.isService ? 0 : unpricedParts(context, line);
+      return sum + Math.max(0, cost! - Math.max(usual!, brings), unpriced);
     }, 0);
+
+/** Off typed prices, nobody needs more in a company that has set no limit. */
+const USUAL_PERCENT = 10;
+
+/** What was typed off beyond what anybody may give, and nobody has released. */
+function farOff(context: Context, order: PedidoJson): Cents {
+  const { desconto, abaixo } = limitsOfOrder(order, salesSettings(context));
+  const worth = soldLines(order).reduce(
+    (sum, { valorUnitarioOriginal, quantidade }) => sum + lineTotal(valorUnitarioOriginal, quantidade),
+    0,
+  );
+  return Math.max(0, letOff(order) - percentOf(worth, Math.max(desconto, abaixo) || USUAL_PERCENT));
+}
 
 /**
  * What went off the prices of a sale. With other payments than cash nobody keeps a small discount, but friends get any table, the
@@ -189,7 +223,7 @@ function offPrices(context: Context, order: PedidoJson): Cents {
     dearParts(context, order) +
     toOutsiders(context, order) +
     belowTerms(context, order).cents;
-  return others + (isSuspect ? forHim : forAnybody) + (isInCash ? letOff(order) : 0);
+  return others + (isSuspect ? forHim : forAnybody) + (isInCash ? letOff(order) : farOff(context, order));
 }
 
 /**

@@ -30,14 +30,29 @@ const DAYS = 7;
 const MOST_DAYS = 90;
 const TOLD = "gateway.OpenSales";
 
+interface Told {
+  until?: string;
+  /** The newest that was told of each order that is still open. */
+  told?: Record<string, string>;
+}
+
 /** So long a repair may take, with its parts. */
 const REPAIR_DAYS = 30;
 
+/** Of what others have seen it ask for, little more than a pretext is left in it: the goods may have gone all the same. */
+const isEmptied = ({ totalVisto, valorTotal }: PedidoJson): boolean =>
+  toCents(totalVisto?.pediu) > 2 * toCents(valorTotal);
+
 /** A service leaves nothing behind that a count could miss, and a car comes back. */
-const isGone = ({ tipo, produtos = [], primeiraEntrega, rentCar = {} }: PedidoJson): boolean =>
-  tipo === "os" ||
-  Boolean(primeiraEntrega || (endOf(rentCar) && !rentCar.notPickedUp)) ||
-  produtos.some(({ stockDecreaseApplied, comodato }) => stockDecreaseApplied && !comodato);
+const isGone = (order: PedidoJson): boolean => {
+  const { tipo, produtos = [], primeiraEntrega, rentCar = {} } = order;
+  return (
+    tipo === "os" ||
+    Boolean(primeiraEntrega || (endOf(rentCar) && !rentCar.notPickedUp)) ||
+    isEmptied(order) ||
+    produtos.some(({ stockDecreaseApplied, comodato }) => stockDecreaseApplied && !comodato)
+  );
+};
 
 /** When a rented car came back, or should have. */
 const endOf = ({ returnedAt, endDate }: RentCarJson): string => returnedAt || endDate || "";
@@ -50,44 +65,48 @@ function dueFrom({ previsaoEntrega = "", primeiraEntrega, tipo, rentCar }: Pedid
   return previsaoEntrega > latest ? latest : previsaoEntrega > earliest ? previsaoEntrega : earliest;
 }
 
-/** When its items were ordered: the bill of a table goes on for as long as somebody adds to it, and gets what others had. */
-function orderedAt({ produtos = [], servicos = [], alteracoes = [], createdAt = "" }: PedidoJson): Set<string> {
-  const entered = new Map(alteracoes.flatMap((one) => (one.tipo === ENTERED ? [[one.id, one.createdAt!]] : [])));
-  const items = [...produtos, ...servicos];
-  return new Set(items.length ? items.map(({ id }) => entered.get(id) ?? createdAt) : [createdAt]);
-}
+/** When something was entered: the bill of a table goes on for as long as somebody adds to it, and an item may take the place of another. */
+const enteredAt = ({ alteracoes = [], createdAt = "" }: PedidoJson): string[] => [
+  createdAt,
+  ...alteracoes.flatMap((one) => (one.tipo === ENTERED ? [one.createdAt!] : [])),
+];
 
 /** What nobody has paid yet of what others have seen it ask for: a first real, or a price of one, ends no debt. */
 const missingOf = ({ divida, totalVisto, valorTotalPago }: PedidoJson): Cents =>
   Math.max(toCents(divida), toCents(totalVisto?.pediu) - toCents(valorTotalPago));
 
+/** Who has written the sale, or taken off most of what it asked for. */
+const answersFor = (order: PedidoJson): string => {
+  const reductions = Object.entries(order.totalVisto?.reducoes ?? {}).toSorted(([, a], [, b]) => b - a);
+  return (isEmptied(order) && reductions[0]?.[0]) || order.userId || "";
+};
+
 /** An order is counted when something in it has come of age. */
 export function tellOpenSales(context: Context): void {
   const { store, orgId } = context;
-  const last = String(store.get(TOLD, orgId, "last")?.data.until ?? "");
-  const until = startOf(addDays(today(), -DAYS));
+  const { until: last = "", told: known = {} } = (store.get(TOLD, orgId, "last")?.data ?? {}) as Told;
   if (last > startOf(addDays(today(), -2 * DAYS))) return;
+  const until = startOf(addDays(today(), -DAYS));
   const conditions: FilterConditionJson[] = [
     { fieldName: "tipo", operator: "IN", value: "ped,os,TIPO_RENT_CAR" },
     { fieldName: "situacao", value: "PENDENTE" },
     { fieldName: "updatedAt", operator: "GTE", value: startOf(addDays(today(), -MOST_DAYS - 3 * DAYS)) },
   ];
+  const told: Record<string, string> = {};
   const writers = new Map<string, { name: string; count: number; cents: number }>();
   for (const order of orders(context).iterate({ conditions })) {
-    const { userId = "", userName = "" } = order;
     const missing = missingOf(order);
-    const isNew = [...orderedAt(order)].some((moment) => {
-      const since = dueFrom(order, moment);
-      return since >= last && since < until;
-    });
-    if (!isNew || missing <= 0 || !isGone(order)) continue;
-    const writer = userId ? context.users.find(userId) : undefined;
-    if (!writer || mayHear(context, RIGHT, writer)) continue;
-    const known = writers.get(userId) ?? { name: userName, count: 0, cents: 0 };
-    writers.set(userId, { ...known, count: known.count + 1, cents: known.cents + missing });
+    const ripe = enteredAt(order).filter((moment) => dueFrom(order, moment) < until);
+    if (!ripe.length || missing <= 0 || !isGone(order)) continue;
+    const newest = ripe.toSorted().at(-1)!;
+    told[order.id!] = newest;
+    const writer = context.users.find(answersFor(order));
+    if (newest <= (known[order.id!] ?? "") || !writer || mayHear(context, RIGHT, writer)) continue;
+    const { name = "", count, cents } = writers.get(writer.id!) ?? { name: writer.name, count: 0, cents: 0 };
+    writers.set(writer.id!, { name, count: count + 1, cents: cents + missing });
   }
   context.transaction(() => {
-    store.put(TOLD, orgId, { id: "last", data: { until } });
+    store.put(TOLD, orgId, { id: "last", data: { until, told } });
     if (!writers.size) return;
     const all = [...writers.values()].toSorted((one, other) => other.cents - one.cents);
     const count = all.reduce((sum, one) => sum + one.count, 0);

@@ -84,11 +84,44 @@ it("a service order that stays open is told of after a month, also once a collea
   await shop.call(shop.as("diego"), "DELETE", `/pedidos/${id}/servicos/${servicos[0]!.id}`);
   at(7, 25);
   tellOpenSales(boss);
-  const told = () => inboxOf(boss, "loja.admin").filter(({ body }) => body?.includes("1.600,00"));
+  const told = () =>
+    inboxOf(boss, "loja.admin").filter(({ body = "" }) => /^Diego: 1 .*\sBruno: 1 .*\s800,00$/.test(body));
   expect(told()).toEqual([]);
   at(8, 10);
   tellOpenSales(boss);
   expect(told()).toHaveLength(1);
+});
+
+it("an order gets no younger by an item that is entered anew, nor by a day to which it was promised", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const at = (day: number) => vi.setSystemTime(new Date(Date.UTC(2027, 8, 12 + day, 15)));
+  const bruno = shop.as("bruno");
+  const product = { id: "one", produtoId: "grinder", quantidade: 3 };
+  at(0);
+  const enter = async () =>
+    (await shop.call<{ pedido: PedidoJson }>(bruno, "POST", "/pedidos", { pedido: { produtos: [product] } })).pedido.id;
+  const [renewed, promised] = [await enter(), await enter()];
+  const promise = (previsaoEntrega: string | null) =>
+    shop.call(bruno, "PUT", `/pedidos/${promised}`, {
+      pedido: { previsaoEntrega },
+      updateMask: { paths: ["previsaoEntrega"] },
+    });
+  await promise("2027-10-30T15:00:00Z");
+  const told = () =>
+    inboxOf(boss, "loja.admin").flatMap(({ body = "" }) => /1 venda, R\$\s2\.067,00$/.exec(body) ?? []).length;
+  for (const day of [4, 8, 12]) {
+    at(day);
+    await shop.call(bruno, "DELETE", `/pedidos/${renewed}/produtos/one`);
+    await shop.call(bruno, "POST", `/pedidos/${renewed}/produtos`, { product });
+    tellOpenSales(boss);
+  }
+  expect(told()).toBe(1);
+  await shop.call(bruno, "POST", `/pedidos/${renewed}/cancel`, { reason: "Engano" });
+  at(20);
+  await promise(null);
+  at(27);
+  tellOpenSales(boss);
+  expect(told()).toBe(2);
 });
 
 it("a rental is told of once its car is back and nobody has paid, also if a colleague takes off what it asked for", async () => {

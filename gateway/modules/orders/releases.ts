@@ -24,6 +24,7 @@ import {
   type PriceLimits,
 } from "../../../src/modules/orders/shared/limits.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
+import { cardTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { followRecords } from "../../core/records.ts";
@@ -227,11 +228,16 @@ function demandRefund(context: Context, order: PedidoJson, before: PedidoJson): 
   );
   const refunds = (before.pagamentos ?? []).filter((payment) => isEffective(payment) && cancelled.has(payment.id));
   demandRefundOf(context, before, refunds, cancelled.get(refunds[0]?.id)?.motivoCancelamento);
-  // Without a release nobody knows whether the customer got his cash back.
+  // Without a release nobody knows whether the customer got his cash back, or whether the slip of his card pays another sale.
+  const isUnproven = (payment: PedidoPagamentoJson) =>
+    isCash(payment) ||
+    (order.situacao === "CANCELADO" &&
+      !payment.pagamentoOnlineId &&
+      ["PIX", ...cardTypes].includes(payment.tipoPagamento ?? ""));
   if (!salesSettings(context).estornoPagamentoExigeLiberacao)
     tellTakenBack(context, {
-      what: `${documentLabel(order)}: pagamento em dinheiro cancelado`,
-      amount: refunds.filter(isCash).reduce((sum, payment) => sum + keptCents(before, payment), 0),
+      what: `${documentLabel(order)}: pagamento cancelado`,
+      amount: refunds.filter(isUnproven).reduce((sum, payment) => sum + keptCents(before, payment), 0),
       actionUrl: documentPath(order),
       isUsual: true,
     });
@@ -246,12 +252,14 @@ export function demandRefundOf(
 ): void {
   if (!refunds.length || !context.caller.user || !salesSettings(context).estornoPagamentoExigeLiberacao) return;
   const valor = fromCents(refunds.reduce((sum, payment) => sum + keptCents(order, payment), 0));
-  const [{ id, formaPagamentoNome }, ...others] = refunds as [PedidoPagamentoJson];
+  const [{ formaPagamentoNome }, ...others] = refunds as [PedidoPagamentoJson];
+  // Later payments of the same sale need a release of their own.
+  const parte = refunds.map(({ id }) => id).join(" ");
   const what = others.length
     ? `os pagamentos, de ${formataDinheiro(valor)},`
     : `o pagamento de ${formataDinheiro(valor)} em ${formaPagamentoNome}`;
   const reason = `${documentLabel(order)}: cancelar ${what} precisa de liberação.${why && ` Motivo: ${why}`}`;
-  demandSaleApproval(context, REFUND, order, reason, { valor, parte: others.length ? "" : id });
+  demandSaleApproval(context, REFUND, order, reason, { valor, parte });
 }
 
 const isEmpty = ({ produtos, servicos }: PedidoJson) => !produtos?.length && !servicos?.length;
@@ -300,7 +308,7 @@ function demandSameCustomer(context: Context, order: PedidoJson, before: PedidoJ
   const isSame = id ? order.pessoa?.id === id : !cpfCnpj || order.pessoa?.cpfCnpj === cpfCnpj;
   if (!context.caller.user || !wasClosed(before) || isSame) return;
   const reason = `${documentLabel(order)} já esteve fechado em nome de ${before.pessoa!.nome}. Trocar o cliente precisa de liberação.`;
-  demandSaleApproval(context, CANCELLATION, before, reason, paidOf(before));
+  demandSaleApproval(context, CANCELLATION, before, reason, { ...paidOf(before), parte: "pessoa" });
 }
 
 /** Whether the sale is paid up because it costs less now, and not by a payment, at which a release would be asked for. */

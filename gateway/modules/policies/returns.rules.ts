@@ -728,11 +728,12 @@ followRecords((store, { typeName }, { org, id, action }) => {
 
 /**
  * A return that a colleague has finished was seen by the customer: without it her letter is void, and the goods are in the books as
- * sold. Undoing one's own mistake at once stays silent.
+ * sold. Undoing one's own mistake of the day stays silent where all was paid back in cash, which the drawer expects again.
  */
 function tellCancelled(context: Context, record: DevolucaoJson): void {
   const isOwn = record.userId === context.user.id && dayOf(record.dataHoraFinalizacao ?? "") === today();
-  if (record.situacao !== "FINALIZADA" || isOwn) return;
+  const isInCash = toCents(record.valorDinheiro) >= toCents(sum([record.total, record.valorImpostos]));
+  if (record.situacao !== "FINALIZADA" || (isOwn && isInCash)) return;
   const letter = record.cartaCreditoId ? context.records(CartaCreditoSchema).find(record.cartaCreditoId) : undefined;
   const amount = toCents(record.total);
   if (letter?.pessoa?.id) tellLetterCancelled(context, letter.pessoa.id, toCents(letter.saldo));

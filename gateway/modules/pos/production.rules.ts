@@ -163,7 +163,7 @@ interface Printing {
   /** Printers that have printed their ticket, while others are still to come. */
   done?: string[];
 }
-const printingOf = ({ store, orgId }: Context, line = ""): Printing =>
+export const printingOf = ({ store, orgId }: Context, line = ""): Printing =>
   (store.get(PRINTING, orgId, line)?.data ?? {}) as Printing;
 
 function printingBy(context: Context, line = ""): string {

@@ -1,4 +1,4 @@
-/** Items that leave a bill after the customer has had them, at a table or delivered: whoever keeps what he paid for these is missed by no drawer. */
+/** Items that leave a bill after the customer has had them, at a table, delivered or from the kitchen: whoever keeps what he paid for these is missed by no drawer. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText, quantityText } from "../../../src/core/format/numbers.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
@@ -9,26 +9,32 @@ import { joinSales } from "../orders/shared/joining.ts";
 import { ENTERED } from "../orders/shared/orders.ts";
 import { withDueFee } from "../orders/shared/serviceFee.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
+import { printingOf } from "./production.rules.ts";
 
 /** What leaves a bill so soon after it was entered was a typing error. */
 const NOTHING_SERVED = 10 * 60 * 1000;
 
 const isAtTable = ({ consumptionControl }: PedidoJson) => Boolean(consumptionControl?.number);
 
+/** Whether the kitchen has its ticket, also one of which nobody has said that it was printed. */
+const isCooked = (context: Context, { id, producaoQuantidade }: SoldLine): boolean =>
+  Number(producaoQuantidade ?? 0) > 0 || Boolean(printingOf(context, id).line);
+
 /** Whether the guests have had a line, or the bill as a whole. Lines keep their time when their bill is joined with a new one. */
 function isServed(
+  context: Context,
   { createdAt, primeiraEntrega, consumptionControl, alteracoes = [] }: PedidoJson,
   line: SoldLine = {},
 ): boolean {
   // What was brought, or is on the kitchen's paper, was cooked.
-  if (primeiraEntrega || line.entregue || Number(line.producaoQuantidade ?? 0) > 0) return true;
+  if (primeiraEntrega || line.entregue || isCooked(context, line)) return true;
   const entered = alteracoes.find(({ id, tipo }) => id === line.id && tipo === ENTERED)?.createdAt ?? createdAt;
   return Boolean(consumptionControl?.closingRequestedAt) || Date.now() - Date.parse(entered!) > NOTHING_SERVED;
 }
 
 /** What the customer no longer pays of freight or service fee, although he has had the same. */
-function feesOff(order: PedidoJson, before: PedidoJson): { name: string; amount: number }[] {
-  if (toCents(order.valorSubtotal) !== toCents(before.valorSubtotal) || !isServed(before)) return [];
+function feesOff(context: Context, order: PedidoJson, before: PedidoJson): { name: string; amount: number }[] {
+  if (toCents(order.valorSubtotal) !== toCents(before.valorSubtotal) || !isServed(context, before)) return [];
   return (["valorFrete", "acrescimoValor"] as const).flatMap((member) => {
     const amount = toCents(before[member]) - toCents(order[member]);
     const name = member === "valorFrete" ? "frete" : isAtTable(before) ? "taxa de serviço" : "acréscimo";
@@ -39,7 +45,7 @@ function feesOff(order: PedidoJson, before: PedidoJson): { name: string; amount:
 /** The service fee that the guests were told, and that nobody has added before they paid, or refused it. */
 function feeLeftOut(context: Context, order: PedidoJson, before: PedidoJson): Cents {
   if (order.situacao === "CANCELADO" || toCents(order.valorSubtotal) !== toCents(before.valorSubtotal)) return 0;
-  if (order.situacao !== "FECHADO" && !isServed(before)) return 0;
+  if (order.situacao !== "FECHADO" && !isServed(context, before)) return 0;
   const [now, then] = [order, before].map((one) => toCents(withDueFee(context, one).acrescimoValor));
   const added = toCents(before.acrescimoValor);
   return Math.max(0, then! - Math.max(now!, added));
@@ -48,7 +54,8 @@ function feeLeftOut(context: Context, order: PedidoJson, before: PedidoJson): Ce
 /** Tells what leaves the bill, and answers how much less it asks for. */
 function tellTaken(context: Context, order: PedidoJson, before: PedidoJson | undefined): Cents {
   if (!context.caller.user || before?.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return 0;
-  if (!isAtTable(before) && !before.primeiraEntrega) return 0;
+  const isBill = isAtTable(before) || Boolean(before.primeiraEntrega);
+  if (!isBill && !soldLines(before).some((line) => isCooked(context, line))) return 0;
   const isLeft = order.situacao !== "CANCELADO" && isAtTable(order) === isAtTable(before);
   const left = new Map((isLeft ? soldLines(order) : []).map((line) => [line.id, line]));
   // Less of it, a smaller size or without its extras: what a line asks for less is what counts.
@@ -58,12 +65,12 @@ function tellTaken(context: Context, order: PedidoJson, before: PedidoJson | und
     const amount = toCents(valorSubtotal) - toCents(now?.valorSubtotal);
     const quantity = Number(quantidade) - Number(now?.quantidade ?? 0);
     const name = `${quantityText(quantity > 0 ? quantity : Number(quantidade))} × ${nome}`;
-    return amount > 0 && isServed(before, line) ? [{ name, amount }] : [];
+    return amount > 0 && (isBill ? isServed(context, before, line) : isCooked(context, line)) ? [{ name, amount }] : [];
   });
-  const leftOut = feeLeftOut(context, order, before);
+  const leftOut = isBill ? feeLeftOut(context, order, before) : 0;
   const taken = [
     ...items,
-    ...feesOff(order, before),
+    ...(isBill ? feesOff(context, order, before) : []),
     ...(leftOut ? [{ name: "taxa de serviço", amount: leftOut }] : []),
   ];
   const [first, ...others] = taken.map(({ name }) => name);

@@ -1,6 +1,7 @@
 /** Rights for titles: payables and receivables share their calls, so the kind of the title decides which right is needed. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { isTitleKind, titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
+import { isOperators } from "../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
 import { titles } from "./shared/titles.ts";
@@ -38,6 +39,8 @@ export function readTitle(context: Context, id: string, action: TitleAction): Co
   if (!id) throw invalid("A chamada não diz qual é a conta.", "id");
   const title = titles(context).get(id);
   demandTitleRight(context, title.tipo, action);
+  // Nobody at the counter has this money: it comes by the bank, and a cashier could call it paid that never will be.
+  if (action === "baixa" && title.tipo === "rec" && isOperators(title)) demandTitleRight(context, "rec", "altera");
   return title;
 }
 

@@ -39,15 +39,28 @@ export function closingOf(context: Context, turnoId: string): FechamentoCaixaJso
   return closings(context).first({ match: { turnoId: counted, situacao: ["PENDENTE", "ACEITO"] } });
 }
 
+/** Of so many sums nobody can say any more which one is meant. */
+const MOST_SUMS = 10_000;
+
 /** Payments that together are exactly this amount. */
 function exactly(candidates: readonly MovimentoCaixaJson[], amount: Cents): MovimentoCaixaJson[] | undefined {
-  const sums = new Map<Cents, MovimentoCaixaJson[]>([[0, []]]);
-  for (const movement of candidates.slice(0, 20))
-    for (const [sum, parts] of [...sums]) {
+  if (amount < 0) return undefined;
+  /** The last payment of each sum. */
+  const lasts = new Map<Cents, MovimentoCaixaJson | undefined>([[0, undefined]]);
+  for (const movement of candidates) {
+    if (lasts.has(amount) || lasts.size > MOST_SUMS) break;
+    for (const sum of [...lasts.keys()]) {
       const next = sum - toCents(movement.valor);
-      if (next <= amount && !sums.has(next)) sums.set(next, [...parts, movement]);
+      if (next <= amount && !lasts.has(next)) lasts.set(next, movement);
     }
-  return sums.get(amount);
+  }
+  const found: MovimentoCaixaJson[] = [];
+  for (let left = amount; left > 0; left += toCents(found[0]!.valor)) {
+    const last = lasts.get(left);
+    if (!last) return undefined;
+    found.unshift(last);
+  }
+  return found;
 }
 
 /** Payments whose drawer nobody knows, and which this count may lack: first those that are exactly what is missing, else the oldest that fit. */

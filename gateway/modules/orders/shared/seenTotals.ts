@@ -36,11 +36,22 @@ export const fromOthers = (context: Context, parts: readonly PedidoJson[]): Pedi
   deOutro: parts.some((part) => isOfOthers(context, part)),
 });
 
-/** Who has lowered by how much what the sale asks for, after this change by the user. */
+/**
+ * Who has lowered by how much what the sale asks for, after this change by the user. The last one comes first: whatever is added
+ * makes up for what had left before, whoever adds it.
+ */
 export function reductionsBy(order: PedidoJson, before: PedidoJson, userId: string): Record<string, number> {
-  const known = order.totalVisto?.reducoes ?? {};
+  const { [userId]: own, ...others } = order.totalVisto?.reducoes ?? {};
   const change = askedBy(before) - askedBy(order);
-  return change && userId ? { ...known, [userId]: fromCents(toCents(known[userId]) + change) } : known;
+  if (change > 0 && userId) return { [userId]: fromCents(toCents(own) + change), ...others };
+  let added = -change;
+  return Object.fromEntries(
+    Object.entries(order.totalVisto?.reducoes ?? {}).map(([id, amount]) => {
+      const back = Math.max(0, Math.min(added, toCents(amount)));
+      added -= back;
+      return [id, fromCents(toCents(amount) - back)];
+    }),
+  );
 }
 
 /** For a document that takes the place of others: also what they have asked for together. */
