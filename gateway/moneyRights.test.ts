@@ -1271,6 +1271,35 @@ it("and of debts that were paid without money", async () => {
   expect(toldOf("edna")).toMatchObject([{ title: expect.stringMatching("100,00") }]);
 });
 
+it("and of what goes far off a price where no limit is set, also if it is paid by Pix", async () => {
+  const configs = boss.records(ConfigSchema);
+  const known = configs.get("loja");
+  configs.update("loja", { ...known, vendas: { ...known.vendas, descontoMaximo: 0 } });
+  const nadia = makeCashier("nadia");
+  const sell = async (descontoValor: number) => {
+    const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+    const { pedido } = await post<{ pedido: PedidoJson }>(nadia, "/pedidos", { pedido: { descontoValor, produtos } });
+    const payments = [{ formaPagamentoId: "pix", valorPago: pedido.valorTotal }];
+    await post(nadia, `/pedidos/${pedido.id}/payments`, { payments });
+  };
+  await sell(60);
+  expect(toldOf("nadia")).toEqual([]);
+  await sell(688);
+  expect(toldOf("nadia")).toMatchObject([{ title: expect.stringMatching("619,10") }]);
+  configs.update("loja", known);
+});
+
+it("what an acquirer owes is settled by whoever looks after the bank, and not at the counter", async () => {
+  const owed = { tipo: "rec", descricao: "Vale", valor: 100, situacao: "PENDENTE", tipoPagamento: "VALE ALIMENTACAO" };
+  const { id } = boss.records(ContasSchema).create(owed);
+  const settle = (by: Context) =>
+    outcome(post(by, "/contas/add-pagamento", { id, pagamento: { formaPagamentoId: "cash", valor: 100 } }));
+  expect([await settle(makeCashier("odete")), await settle(boss)]).toEqual([
+    expect.stringMatching("PERMISSION_DENIED"),
+    "done",
+  ]);
+});
+
 it("and of cash that went back, where nobody has to release it", async () => {
   const iris = makeCashier("iris");
   const { id } = await enter(iris, { produtoId: "grinder", quantidade: 1 });

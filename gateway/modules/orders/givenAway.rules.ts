@@ -129,6 +129,16 @@ const cutPieces = (context: Context, order: PedidoJson): Cents =>
     return sum + Math.max(own, cutParts(context, line, isWhole));
   }, 0);
 
+/** What goods without a price in the register bring less than they cost. */
+const belowCost = (context: Context, { produtos = [] }: PedidoJson): Cents =>
+  produtos.reduce((sum, line) => {
+    const product =
+      line.comodato || isPumped(line) ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
+    if (!product || toCents(line.valorUnitarioOriginal)) return sum;
+    const cost = lineTotal(product.custoMedio || product.precoCusto, line.quantidade);
+    return sum + Math.max(0, cost - toCents(line.valorTotal));
+  }, 0);
+
 /** Coupons that were typed at the till. Those of the online store came with its cart. */
 const typedCoupon = ({ cupomAplicado, convertidoDeId }: PedidoJson): Cents =>
   convertidoDeId ? 0 : toCents(cupomAplicado?.valor);
@@ -221,6 +231,7 @@ function offPrices(context: Context, order: PedidoJson): Cents {
   const others =
     cutPieces(context, order) +
     dearParts(context, order) +
+    belowCost(context, order) +
     toOutsiders(context, order) +
     belowTerms(context, order).cents;
   return others + (isSuspect ? forHim : forAnybody) + (isInCash ? letOff(order) : farOff(context, order));

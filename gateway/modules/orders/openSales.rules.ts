@@ -100,10 +100,13 @@ export function tellOpenSales(context: Context): void {
     if (!ripe.length || missing <= 0 || !isGone(order)) continue;
     const newest = ripe.toSorted().at(-1)!;
     told[order.id!] = newest;
-    const writer = context.users.find(answersFor(order));
-    if (newest <= (known[order.id!] ?? "") || !writer || mayHear(context, RIGHT, writer)) continue;
-    const { name = "", count, cents } = writers.get(writer.id!) ?? { name: writer.name, count: 0, cents: 0 };
-    writers.set(writer.id!, { name, count: count + 1, cents: cents + missing });
+    const userId = answersFor(order);
+    const writer = userId ? context.users.find(userId) : undefined;
+    if (newest <= (known[order.id!] ?? "") || (writer && mayHear(context, RIGHT, writer))) continue;
+    // What customers order themselves may be paid at any counter.
+    const name = writer?.name ?? (userId ? order.userName || "Quem saiu" : "Pedidos dos próprios clientes");
+    const { count, cents } = writers.get(userId) ?? { count: 0, cents: 0 };
+    writers.set(userId, { name, count: count + 1, cents: cents + missing });
   }
   context.transaction(() => {
     store.put(TOLD, orgId, { id: "last", data: { until, told } });

@@ -519,6 +519,16 @@ function withLetterOf(context: Context, record: DevolucaoJson, amount: Cents): D
   return { ...record, cartaCreditoId: letter.id, cartaCreditoNumero: letter.numero };
 }
 
+/** Tells what is given for a return that a colleague has finished without, or on an earlier day: the goods may have been paid back already. */
+function tellLate(context: Context, record: DevolucaoJson): void {
+  if (record.userId === context.user.id && dayOf(record.dataHoraFinalizacao ?? "") === today()) return;
+  tellTakenBack(context, {
+    what: `${labelOf(record)} paga depois${record.pessoa?.nome ? ` a ${record.pessoa.nome}` : ""}`,
+    amount: toCents(sum([priceOf(record), record.valorImpostos])),
+    actionUrl: `/devolucoes?id=${record.id}`,
+  });
+}
+
 function demandOwnRefund(context: Context, record: DevolucaoJson, refund?: "letter" | "cash"): void {
   const { id = "", valorDinheiro, cartaCreditoNumero } = record;
   const [what, isDone] = {
@@ -565,7 +575,10 @@ rule(
       const stored = returns(context).get(devolucaoId);
       if (stored.situacao === "FINALIZADA") {
         const isMissing = (gerarCartaCredito && !stored.cartaCreditoId) || (isMoney && !toCents(stored.valorDinheiro));
-        if (isMissing) return returns(context).update(devolucaoId, refunded(stored));
+        if (isMissing) {
+          tellLate(context, stored);
+          return returns(context).update(devolucaoId, refunded(stored));
+        }
         demandOwnRefund(context, stored, gerarCartaCredito ? "letter" : isMoney ? "cash" : undefined);
         return stored;
       }
@@ -619,6 +632,7 @@ rule(DevolucaoService.method.geraCartaCredito, ({ devolucaoId = "" }, context) =
       const given = withLetter(context, record);
       if (!given.cartaCreditoId)
         throw invalid("O valor saiu do que o cliente devia. Não há nada a devolver.", "devolucaoId");
+      tellLate(context, record);
       return returns(context).update(devolucaoId, given);
     }
     demandOwnRefund(context, record, "letter");

@@ -75,10 +75,23 @@ function occupied(context: Context, order: PedidoJson): Refusal {
   return new Refusal(409, "MESA_OCUPADA", text, [], { orderId: order.id! });
 }
 
+/** Nobody looks for a bill that is at no table, also if its guests have paid. */
+function tellReleased(context: Context, order: PedidoJson, before?: PedidoJson): void {
+  const control = order.consumptionControl;
+  if (!control?.released || order.situacao !== "PENDENTE" || !before || !holds(before)) return;
+  tellTakenBack(context, {
+    what: `${documentLabel(order)}: ${control.displayName || "mesa"} liberada sem pagamento`,
+    amount: toCents(order.divida),
+    actionUrl: documentPath(order),
+    isUsual: true,
+  });
+}
+
 joinSales("tables", {
   // Refuses a second open order for a table, even if two waiters open it in the same second.
   complete: (context, order, before) => {
     const control = order.consumptionControl;
+    tellReleased(context, order, before);
     if (!control?.number || control.released || order.situacao !== "PENDENTE") return order;
     const known = before?.consumptionControl;
     const { sector, sectorName } = place(context, control.number, control.sector);
@@ -381,16 +394,7 @@ rule(MesasService.method.closing, ({ orderId = "", requested = false }, context)
 });
 
 rule(MesasService.method.release, ({ orderId = "" }, context) => {
-  context.transaction(() => {
-    const order = changeControl(context, orderId, (control) => ({ ...control, released: true }));
-    // Nobody looks for a bill that is at no table, also if its guests have paid.
-    tellTakenBack(context, {
-      what: `${documentLabel(order)}: ${order.consumptionControl!.displayName || "mesa"} liberada sem pagamento`,
-      amount: toCents(order.divida),
-      actionUrl: documentPath(order),
-      isUsual: true,
-    });
-  });
+  changeControl(context, orderId, (control) => ({ ...control, released: true }));
   return { success: true, message: "" };
 });
 

@@ -1,4 +1,7 @@
-/** Items that leave a bill after the customer has had them, at a table, delivered or from the kitchen: whoever keeps what he paid for these is missed by no drawer. */
+/**
+ * Items that leave a bill after the customer has had them, at a table, delivered or from the kitchen: no drawer misses what
+ * somebody keeps of their price.
+ */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText, quantityText } from "../../../src/core/format/numbers.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";

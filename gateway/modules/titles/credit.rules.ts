@@ -108,6 +108,9 @@ rule(CartaCreditoService.method.print, async ({ ids = [] }, context) => {
       "A carta traz o código com que o cliente paga. Depois do dia em que foi emitida, peça a impressão a quem cuida das cartas de crédito.",
       LETTERS_RIGHT,
     );
+  for (const letter of cartas)
+    if (!letter.impressa)
+      context.records(CartaCreditoSchema).update(letter.id!, { ...letter, impressa: true }, { version: false });
   return { response: await reportAnswer(context, { modulo: "carta_credito_impressao", data: { cartas } }) };
 });
 
