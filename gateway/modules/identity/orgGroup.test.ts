@@ -110,7 +110,9 @@ describe("shared registers", () => {
   it("keep a record alike in all companies, but for what each has of its own", async () => {
     await save();
     const { id = "" } = await add({ name: "Marina", cliente: { limiteCredito: 500 } });
+    people("loja").update(id, { ...people("loja").get(id), status: "PERSON_STATUS_INACTIVE" });
     const there = people("filial").get(id);
+    expect(there.status).not.toBe("PERSON_STATUS_INACTIVE");
     expect(there).toMatchObject({ name: "Marina", cliente: { limiteCredito: 500 } });
     people("filial").update(id, { ...there, name: "Marina Reis", cliente: { ...there.cliente, saldoDevedor: 120 } });
     expect(people("loja").get(id)).toMatchObject({ name: "Marina Reis", cliente: { saldoDevedor: 0 } });
@@ -208,8 +210,10 @@ describe("shared registers", () => {
       tributacaoNome: "Revenda",
     });
     expect(products("filial").get(id)).toMatchObject({ situacao: "ATIVO", tributacaoId: theirs!.id });
-    products("loja").update(id, { ...products("loja").get(id), nome: "Areia fina", situacao: "INATIVO" });
+    const given = { nome: "Areia fina", situacao: "INATIVO", variations: { p: { displayName: "P", active: false } } };
+    products("loja").update(id, { ...products("loja").get(id), ...given });
     expect(products("filial").get(id)).toMatchObject({ nome: "Areia fina", situacao: "ATIVO" });
+    expect(products("filial").get(id).variations!.p!.active).not.toBe(false);
     const verify = () => call<VerifyOrgGroupResponseJson>("POST", "/org-group/verify", { dryRun: false });
     expect((await verify()).divergencias ?? []).toEqual([]);
     store.put(ProdutoSchema.typeName, "filial", {
