@@ -15,11 +15,11 @@ function idByName(store: Store, org: string, desc: DescMessage, id = "", name = 
 }
 
 settleCopies(ProdutoSchema, (product: ProdutoJson, { store, orgId, source }) => {
-  const stockOf = (id = "") =>
-    (store.get(ProdutoSchema.typeName, orgId, id)?.data as ProdutoJson | undefined)?.quantidadeEstoqueTotal ?? 0;
-  const variations = Object.entries(product.variations ?? {}).map(
-    ([key, entry]) => [key, { ...entry, quantity: stockOf(entry.id) }] as const,
-  );
+  const ownOf = (id = ""): ProdutoJson => store.get(ProdutoSchema.typeName, orgId, id)?.data ?? {};
+  const variations = Object.entries(product.variations ?? {}).map(([key, entry]) => {
+    const { situacao, quantidadeEstoqueTotal: quantity = 0 } = ownOf(entry.id);
+    return [key, { ...entry, active: entry.active ?? situacao !== "INATIVO", quantity }] as const;
+  });
   const isNew = !store.get(ProdutoSchema.typeName, orgId, product.id!);
   // Each company has its own tax profiles, and chooses among them once the product is there.
   const tributacaoId = isNew

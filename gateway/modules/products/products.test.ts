@@ -165,7 +165,7 @@ it("a category that companies share has one name in the products of all of them"
   companies.store.remove(OrgGroupSchema.typeName, "", "grupo");
 });
 
-it("a product stays while some of it is left, of one size or in another company that would lose it", async () => {
+it("a product and its unit stay while some of it is left, of one size or in another company of the group", async () => {
   companies.store.put(OrgGroupSchema.typeName, "", {
     id: "grupo",
     data: { id: "grupo", orgIds: ["emporio", "filial"], sync: [{ collection: "ORG_GROUP_COLLECTION_PRODUTO" }] },
@@ -177,6 +177,9 @@ it("a product stays while some of it is left, of one size or in another company 
   move(branch, id, 9);
   expect(await outcome(call("DELETE", `/produtos/${id}`))).toContain("Caneca ainda tem 9 UN em estoque em Filial");
   move(branch, id, -9);
+  const sand = await create({ nome: "Areia", un: "KG" });
+  move(branch, sand.id!, 30);
+  expect(await outcome(save({ ...sand, un: "G" }))).toContain("Há 30 KG de Areia em estoque em Filial");
   expect(await outcome(call("DELETE", `/produtos/${id}`))).toBe("done");
   expect(await outcome((async () => move(branch, id, 4))())).toContain("Caneca foi excluído do cadastro");
   companies.store.remove(OrgGroupSchema.typeName, "", "grupo");

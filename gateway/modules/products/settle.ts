@@ -131,6 +131,14 @@ export function demandOwnCodes(context: Context, product: ProdutoJson, stored: P
   }
 }
 
+/** The company, and those that take over the change but have their own stock, with their names. */
+const companiesChanging = (context: Context): [company: Context, name: string][] => [
+  [context, ""],
+  ...companiesFollowing(context.store, ProdutoSchema, context.orgId).map(
+    ({ id: orgId, name }): [Context, string] => [new Context(context.store, { orgId }), name],
+  ),
+];
+
 /** From now on the stock is that of each variation: goods of none of them could neither be sold nor counted any more. */
 function demandNoneUnsized(context: Context, id: string, company = ""): void {
   const products = context.records(ProdutoSchema);
@@ -162,19 +170,21 @@ function demandNoneLoose(context: Context, id: string, company = ""): void {
 function demandSameMeasure(context: Context, { un, nome }: ProdutoJson, { id, un: before }: ProdutoJson): void {
   const factor = id ? converteUnidade(1, before, un) : null;
   if (factor === null || factor === 1) return;
-  const products = context.records(ProdutoSchema);
-  const { quantidadeEstoqueTotal = 0 } = products.get(id!);
-  const recipe = products.first({ match: { "composicao[*].itemId": id } });
-  if (quantidadeEstoqueTotal)
-    throw invalid(
-      `Há ${quantityText(quantidadeEstoqueTotal)} ${before} de ${nome} em estoque. Ajuste o estoque para 0, mude a unidade para ${un} e informe a quantidade de novo.`,
-      "produto.un",
-    );
-  if (recipe)
-    throw invalid(
-      `A composição de ${recipe.nome} leva ${nome} em ${before}. Tire-o de lá antes, e inclua-o de novo em ${un}.`,
-      "produto.un",
-    );
+  for (const [company, name] of companiesChanging(context)) {
+    const products = company.records(ProdutoSchema);
+    const { quantidadeEstoqueTotal = 0 } = products.find(id!) ?? {};
+    const recipe = products.first({ match: { "composicao[*].itemId": id } });
+    if (quantidadeEstoqueTotal)
+      throw invalid(
+        `Há ${quantityText(quantidadeEstoqueTotal)} ${before} de ${nome} em estoque${name && ` em ${name}`}. Ajuste o estoque para 0, mude a unidade para ${un} e informe a quantidade de novo.`,
+        "produto.un",
+      );
+    if (recipe)
+      throw invalid(
+        `A composição de ${recipe.nome}${name && `, em ${name},`} leva ${nome} em ${before}. Tire-o de lá antes, e inclua-o de novo em ${un}.`,
+        "produto.un",
+      );
+  }
 }
 
 function check(product: ProdutoJson, stored: ProdutoJson, context: Context): void {
@@ -194,12 +204,7 @@ function check(product: ProdutoJson, stored: ProdutoJson, context: Context): voi
   const becomesKit = isMadeUp(product) && !isMadeUp(stored);
   const getsVariations = hasVariations(product) && !hasVariations(stored);
   if (stored.id && (becomesKit || getsVariations))
-    for (const { id: orgId, name } of [
-      { id: context.orgId, name: "" },
-      // Other companies take over the change, but have their own stock.
-      ...companiesFollowing(context.store, ProdutoSchema, context.orgId),
-    ]) {
-      const company = new Context(context.store, { orgId });
+    for (const [company, name] of companiesChanging(context)) {
       if (becomesKit) demandNoneLoose(company, stored.id, name);
       if (getsVariations) demandNoneUnsized(company, stored.id, name);
     }
