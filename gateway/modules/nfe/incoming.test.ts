@@ -769,6 +769,10 @@ it("knows what a branch, or a company with the same products, sends by the code 
   store.put(OrgGroupSchema.typeName, "", { id: "rede", data: { id: "rede", orgIds: ["maker", "shop"], sync } });
   store.put(OrgSchema.typeName, "", { ...org, data: { ...org.data, groupId: "rede" } });
   expect(await linked("12345678000195")).toBe(id);
+  // What the other company has bought there before is the same product here.
+  const [pessoa, produtos] = [{ cpfCnpj: "11222333000181" }, [{ codigo: "Q7", produtoId: id }]];
+  companies.as("maker.admin").records(NfeSchema).create({ tipo: "nfeentrada", situacao: "ACEITA", pessoa, produtos });
+  expect(await linked("11222333000181")).toBe(id);
   store.put(OrgSchema.typeName, "", org);
 });
 

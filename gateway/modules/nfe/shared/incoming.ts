@@ -1,6 +1,6 @@
 /** Notes from suppliers: one record for each, however it was received. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
-import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
+import { NfeSchema, type NfeJson, type NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
@@ -164,10 +164,13 @@ function linkedBefore(
 
 /** Links items: as in the supplier's last notes, else by barcode, or by the code of a branch. */
 function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfeProdutoJson {
-  const earlier = notes(context).list({
-    match: { tipo: "nfeentrada", situacao: "ACEITA", "pessoa.cpfCnpj": cpfCnpj },
-    limit: 20,
-  });
+  // What another company of the group has bought is there already, if they share their products.
+  const earlier = companiesWith(context.store, ProdutoSchema, context.orgId).flatMap((orgId) =>
+    context.records(NfeSchema, orgId).list({
+      match: { tipo: "nfeentrada", situacao: "ACEITA", "pessoa.cpfCnpj": cpfCnpj },
+      limit: 20,
+    }),
+  );
   const products = context.records(ProdutoSchema);
   const isKin = hasOwnCodes(context, onlyCpfCnpj(cpfCnpj));
   return (item) => {
