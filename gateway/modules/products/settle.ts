@@ -134,9 +134,10 @@ export function demandOwnCodes(context: Context, product: ProdutoJson, stored: P
 /** The company, and those that take over the change but have their own stock, with their names. */
 const companiesChanging = (context: Context): [company: Context, name: string][] => [
   [context, ""],
-  ...companiesFollowing(context.store, ProdutoSchema, context.orgId).map(
-    ({ id: orgId, name }): [Context, string] => [new Context(context.store, { orgId }), name],
-  ),
+  ...companiesFollowing(context.store, ProdutoSchema, context.orgId).map(({ id: orgId, name }): [Context, string] => [
+    new Context(context.store, { orgId }),
+    name,
+  ]),
 ];
 
 /** From now on the stock is that of each variation: goods of none of them could neither be sold nor counted any more. */
