@@ -81,12 +81,13 @@ export function settleCopies<Desc extends DescMessage>(desc: Desc, settle: Settl
   settlers.set(desc.typeName, settle as unknown as Settle<JsonObject>);
 }
 
-/** Whether the company has another record with the same identity, such as the same CPF. */
-const hasTwin = (store: Store, desc: DescMessage, orgId: string, { id, data }: Entry): boolean =>
+/** The members by which the company knows another record, such as the same CPF. */
+const takenIn = (store: Store, desc: DescMessage, orgId: string, { id, data }: Entry): string[] =>
   desc.fields
     .filter((field) => optionOf(field, identity) && data[field.jsonName])
-    .some(({ jsonName }) => {
-      const alike = store.select(desc, orgId, { match: { [jsonName]: data[jsonName] } as Match, limit: 2 });
+    .map(({ jsonName }) => jsonName)
+    .filter((name) => {
+      const alike = store.select(desc, orgId, { match: { [name]: data[name] } as Match, limit: 2 });
       return [...alike].some((other) => other.id !== id);
     });
 
@@ -97,7 +98,10 @@ interface Copying {
   dryRun?: boolean;
 }
 
-/** Copies a record into another company, unless that has another record for the same thing. */
+/**
+ * Copies a record into another company, unless that has another record for the same thing. If it has both, the shared one
+ * keeps the code that it had there, and follows in all else.
+ */
 function copy(
   store: Store,
   desc: DescMessage,
@@ -108,13 +112,20 @@ function copy(
   const kind = desc.typeName;
   const theirs = store.get(kind, orgId, id);
   const isInUse = theirs && !theirs.deletedAt;
-  if (isInUse && isDeepStrictEqual(sharedPart(desc, theirs.data), sharedPart(desc, data))) return "same";
-  if (hasTwin(store, desc, orgId, { id, data })) return "twin";
-  if (dryRun) return "copied";
-  const arrived = readMessage(desc, keepMarked(desc, data, theirs?.data, own));
-  const settled = settlers.get(kind)?.(arrived, { store, orgId, source: data }) ?? arrived;
+  const isAlike = (other: JsonObject) =>
+    isInUse && isDeepStrictEqual(sharedPart(desc, theirs.data), sharedPart(desc, other));
+  if (isAlike(data)) return "same";
+  const taken = takenIn(store, desc, orgId, { id, data });
+  const outcome = taken.length ? "twin" : "copied";
+  if (taken.length && !isInUse) return outcome;
+  const fitting = { ...data, ...Object.fromEntries(taken.map((name) => [name, theirs!.data[name]])) };
+  const arrived = readMessage(desc, keepMarked(desc, fitting, theirs?.data, own));
+  const settle = settlers.get(kind);
+  const settled = settle ? readMessage(desc, settle(arrived, { store, orgId, source: data })) : arrived;
+  if (isAlike(settled)) return taken.length ? "twin" : "same";
+  if (dryRun) return outcome;
   store.put(kind, orgId, { id, data: settled }, { action: isInUse ? "UPDATE" : theirs ? "RESTORE" : "CREATE", author });
-  return "copied";
+  return outcome;
 }
 
 followRecords((store, desc, { org, id, action, author }) => {

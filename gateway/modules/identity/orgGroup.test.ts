@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, describe, expect, it } from "vitest";
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { GrupoPessoaSchema } from "#schema/grupopessoa/grupopessoa_pb.js";
 import type { GetOrgGroupResponseJson, OrgGroupJson, VerifyOrgGroupResponseJson } from "#schema/org/org_group_pb.js";
@@ -214,6 +215,11 @@ describe("shared registers", () => {
     products("loja").update(id, { ...products("loja").get(id), ...given });
     expect(products("filial").get(id)).toMatchObject({ nome: "Areia fina", situacao: "ATIVO" });
     expect(products("filial").get(id).variations!.p!.active).not.toBe(false);
+    // Only one of them has this category, by which it finds the taxes.
+    const { id: categoriaId } = dono.records(CategoriaSchema, "loja").create({ nome: "Pedras" });
+    products("loja").update(id, { ...products("loja").get(id), categoriaId, categoriaNome: "Pedras" });
+    products("filial").update(id, { ...products("filial").get(id), valorUnitario: 9 });
+    expect(products("loja").get(id)).toMatchObject({ valorUnitario: 9, categoriaId, categoriaNome: "Pedras" });
     const verify = () => call<VerifyOrgGroupResponseJson>("POST", "/org-group/verify", { dryRun: false });
     expect((await verify()).divergencias ?? []).toEqual([]);
     store.put(ProdutoSchema.typeName, "filial", {
@@ -223,6 +229,9 @@ describe("shared registers", () => {
     products("loja").create({ nome: "Brita", codigoProduto: "3001" }, "brita");
     expect(products("filial").find("brita")).toBeUndefined();
     expect((await verify()).divergencias).toMatchObject([{ descricao: expect.stringContaining("outro registro") }, {}]);
+    // One that both have follows all the same, but for the code.
+    products("loja").update(id, { ...products("loja").get(id), codigoProduto: "3001", valorUnitario: 12 });
+    expect(products("filial").get(id)).toMatchObject({ codigoProduto: "2001", valorUnitario: 12 });
   });
 
   it("keep what the others still have when the group says so, and tell it", async () => {

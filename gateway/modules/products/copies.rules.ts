@@ -20,7 +20,10 @@ settleCopies(ProdutoSchema, (product: ProdutoJson, { store, orgId, source }) => 
     const { situacao, quantidadeEstoqueTotal: quantity = 0 } = ownOf(entry.id);
     return [key, { ...entry, active: entry.active ?? situacao !== "INATIVO", quantity }] as const;
   });
-  const isNew = !store.get(ProdutoSchema.typeName, orgId, product.id!);
+  const known = ownOf(product.id);
+  const isNew = !known.id;
+  const categoriaId = idByName(store, orgId, CategoriaSchema, product.categoriaId, product.categoriaNome);
+  const fabricanteId = idByName(store, orgId, FabricanteSchema, product.fabricanteId, product.fabricanteNome);
   // Each company has its own tax profiles, and chooses among them once the product is there.
   const tributacaoId = isNew
     ? idByName(store, orgId, TributacaoSchema, source.tributacaoId, source.tributacaoNome)
@@ -30,8 +33,11 @@ settleCopies(ProdutoSchema, (product: ProdutoJson, { store, orgId, source }) => 
     situacao: product.situacao || source.situacao,
     tributacaoId,
     tributacaoNome: isNew && tributacaoId ? source.tributacaoNome : product.tributacaoNome,
-    categoriaId: idByName(store, orgId, CategoriaSchema, product.categoriaId, product.categoriaNome),
-    fabricanteId: idByName(store, orgId, FabricanteSchema, product.fabricanteId, product.fabricanteNome),
+    // A company that has no such category or maker leaves the product where it has put it.
+    categoriaId: categoriaId || known.categoriaId,
+    categoriaNome: categoriaId ? product.categoriaNome : known.categoriaNome,
+    fabricanteId: fabricanteId || known.fabricanteId,
+    fabricanteNome: fabricanteId ? product.fabricanteNome : known.fabricanteNome,
     variations: Object.fromEntries(variations),
   };
 });
