@@ -744,6 +744,18 @@ it("knows a box by the barcode of the pieces in it, and how many they are", asyn
   expect(await linked({ cEAN: "SEM GTIN", cEANTrib, uTrib: "KG", qTrib: 100 })).toEqual(["", 0]);
 });
 
+it("takes no goods for others that stood on the same line of the last note, where the supplier has no codes", async () => {
+  const receive = async (produtoNomeNfe: string) => {
+    const { chave } = await sendNote([{ produtoNomeNfe, un: "UN", quantidade: 2, valorUnitario: 10 }], [20]);
+    return (await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave })).nfe;
+  };
+  const { id } = await receive("Requeijão");
+  const purchase = { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true };
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/aceitar", purchase);
+  const linked = async (name: string) => (await receive(name)).produtos![0]!.produtoId || "";
+  expect([await linked("Doce de leite"), await linked("Requeijão")]).toEqual(["", nfe.produtos![0]!.produtoId]);
+});
+
 it("knows what a branch, or a company with the same products, sends by the code that both give it", async () => {
   const { id } = companies
     .as("shop.admin")

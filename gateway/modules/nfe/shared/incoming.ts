@@ -124,6 +124,9 @@ function hasOwnCodes(context: Context, cpfCnpj: string): boolean {
   );
 }
 
+/** Suppliers whose goods have no codes number the lines of each note instead. */
+const isLineNumber = ({ codigo }: NfeProdutoJson, index: number): boolean => Number(codigo) === index + 1;
+
 /**
  * The product to which the supplier's code or barcode was linked last. A code may stand for all sizes of a shirt, so a variation also needs the
  * same name; otherwise the user must choose.
@@ -132,15 +135,16 @@ function linkedBefore(
   context: Context,
   notesBefore: readonly NfeJson[],
   item: NfeProdutoJson,
+  index: number,
 ): NfeProdutoJson | undefined {
   const products = context.records(ProdutoSchema);
-  const lastWith = (member: "codigo" | "codigoEan") =>
+  const lastWith = (member: "codigo" | "codigoEan" | "produtoNomeNfe") =>
     notesBefore
       .map(({ produtos = [] }) =>
         produtos.filter((one) => one.produtoId && item[member] && one[member] === item[member]),
       )
       .find((found) => found.length);
-  const alike = lastWith("codigo") ?? lastWith("codigoEan") ?? [];
+  const alike = lastWith(isLineNumber(item, index) ? "produtoNomeNfe" : "codigo") ?? lastWith("codigoEan") ?? [];
   const named = alike.filter(({ produtoNomeNfe }) => produtoNomeNfe === item.produtoNomeNfe);
   const [before, ...others] = [...Map.groupBy(named.length ? named : alike, goodsOf).values()].map(([first]) => first!);
   const known = before && products.find(before.produtoId!);
@@ -163,7 +167,7 @@ function linkedBefore(
 }
 
 /** Links items: as in the supplier's last notes, else by barcode, or by the code of a branch. */
-function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfeProdutoJson {
+function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson, index: number) => NfeProdutoJson {
   // What another company of the group has bought is there already, if they share their products.
   const earlier = companiesWith(context.store, ProdutoSchema, context.orgId).flatMap((orgId) =>
     context.records(NfeSchema, orgId).list({
@@ -173,16 +177,17 @@ function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson) => NfePr
   );
   const products = context.records(ProdutoSchema);
   const isKin = hasOwnCodes(context, onlyCpfCnpj(cpfCnpj));
-  return (item) => {
-    const before = linkedBefore(context, earlier, item);
+  return (item, index) => {
+    const before = linkedBefore(context, earlier, item, index);
     if (before) return before;
     const linked = linkedByBarcode(context, item);
-    const [same] =
-      isKin && !linked.produtoId && item.codigo
-        ? products.list({ match: { codigoProduto: item.codigo, situacao: "ATIVO" }, limit: 1 })
+    const [code, nome] = isLineNumber(item, index) ? ["", item.produtoNomeNfe] : [item.codigo, ""];
+    const [same, other] =
+      isKin && !linked.produtoId && (code || nome)
+        ? products.list({ match: { situacao: "ATIVO", ...(code ? { codigoProduto: code } : { nome }) }, limit: 2 })
         : [];
-    return same && !same.variation?.parentId
-      ? linkedTo(context, item, same, "Vinculado pelo código, que é o mesmo nas duas empresas")
+    return same && !other && !same.variation?.parentId
+      ? linkedTo(context, item, same, `Vinculado pelo ${code ? "código" : "nome"}, que é o mesmo nas duas empresas`)
       : linked;
   };
 }
@@ -192,8 +197,8 @@ export function linkMissing(context: Context, note: NfeJson): NfeJson {
   const { situacao, pessoa, produtos = [] } = note;
   if (situacao !== "PENDENTE" || produtos.every(({ produtoId }) => produtoId)) return note;
   const link = linker(context, pessoa?.cpfCnpj);
-  const linked = produtos.map((item) => {
-    const next = item.produtoId ? item : link(item);
+  const linked = produtos.map((item, index) => {
+    const next = item.produtoId ? item : link(item, index);
     // Keep a typed conversion of units.
     return next !== item && Number(item.conversaoFator)
       ? { ...next, conversaoFator: item.conversaoFator, conversaoUn: item.conversaoUn }
@@ -222,7 +227,7 @@ function findIncoming(
 /** The note as issued by the supplier, with linked items. */
 export function asIssued(context: Context, note: NfeJson, pessoa: NfePessoaJson = {}): NfeJson {
   const link = linker(context, pessoa.cpfCnpj);
-  return { ...note, pessoa, naturezaOperacao: "", produtos: (note.produtos ?? []).map((item) => link(item)) };
+  return { ...note, pessoa, naturezaOperacao: "", produtos: (note.produtos ?? []).map(link) };
 }
 
 /** Describes how the amounts of the supplier's note differ from those of the note made from the goods. */
