@@ -16,8 +16,10 @@ export const sharedGoods = sentence(
         "/produtos/list",
         asked,
       );
-      for (const { id, name, state, price } of group(town).goods) {
+      for (const { id, name, state, price, isSorted } of group(town).goods) {
         const found = produtoList.find((one) => one.id === id);
+        if (found && isSorted && shop === "shop")
+          compare(`category of ${name}`, group(town).categoryId!, found.categoriaId ?? "");
         const isOff = found?.situacao === "INATIVO";
         compare(
           `${name} in the ${shop}`,

@@ -1,4 +1,5 @@
 /** Ana joins her two shops: what one enters, both sell, until one of them no longer does. */
+import type { CategoriaJson } from "#schema/categoria/categoria_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { group, otherShop, shops, type Shared, type Shop } from "./companies.ts";
 import { reais } from "./paper.ts";
@@ -9,11 +10,15 @@ const places = Object.keys(shops) as Shop[];
 
 async function enter(town: Town, shop: Shop, price: number): Promise<void> {
   const name = `Caneca ${group(town).goods.length + 1}`;
+  const isSorted = shop === "shop";
   const { produto } = await town.call<{ produto: ProdutoJson }>(shops[shop], "POST", "/produtos", {
-    produto: { nome: name, un: "UN", valorUnitario: price / 100, situacao: "ATIVO" },
+    produto: {
+      ...{ nome: name, un: "UN", valorUnitario: price / 100, situacao: "ATIVO" },
+      ...(isSorted && { categoriaId: group(town).categoryId }),
+    },
   });
   group(town).goods.push({
-    ...{ id: produto.id!, name },
+    ...{ id: produto.id!, name, isSorted },
     state: { shop: "sold", branch: "sold" },
     price: { shop: price, branch: price },
   });
@@ -30,7 +35,10 @@ export const joinShops = step<object>({
   take: async (_, town) => {
     const sync = [{ collection: "ORG_GROUP_COLLECTION_PRODUTO", onDelete: "ORG_GROUP_DELETE_KEEP" }];
     await town.call("Ana", "POST", "/org-group", { group: { name: "Lojas", orgIds: [ORG, BRANCH], sync } });
-    group(town).isJoined = true;
+    const { categoria } = await town.call<{ categoria: CategoriaJson }>("Ana", "POST", "/categorias", {
+      categoria: { nome: "Canecas" },
+    });
+    Object.assign(group(town), { isJoined: true, categoryId: categoria.id });
     await enter(town, "shop", 1000);
   },
 });

@@ -11,7 +11,15 @@ export interface Shared {
   id: string;
   name: string;
   state: Record<Shop, "sold" | "off" | "deleted">;
+  /** Whether the shop has put it into its category, which the branch does not have. */
+  isSorted: boolean;
   /** Cents in each shop: one that has deleted it hears of no other price. */
   price: Record<Shop, number>;
 }
-export const group = perTown((): { isJoined: boolean; goods: Shared[] } => ({ isJoined: false, goods: [] }));
+interface Group {
+  isJoined: boolean;
+  goods: Shared[];
+  /** Mugs, in the first shop alone. */
+  categoryId?: string;
+}
+export const group = perTown((): Group => ({ isJoined: false, goods: [] }));
