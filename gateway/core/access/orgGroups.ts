@@ -175,13 +175,14 @@ export async function compareGroup(
   dryRun: boolean,
 ): Promise<Comparison> {
   const result: Comparison = { checked: 0, divergences: [] };
-  for (const { collection } of group.sync ?? []) {
-    for (const { record } of registerByRecord.values()) {
-      if (PREFIX + registerByRecord.get(record.typeName)!.collection === collection) {
-        await compareRecords(store, record, group.orgIds!, collection, { author, dryRun, result });
-      }
-    }
-  }
+  const shared = [...registerByRecord.values()].flatMap(({ record, collection }) => {
+    const entry = group.sync?.find((one) => one.collection === PREFIX + collection);
+    return entry ? { record, collection: entry.collection } : [];
+  });
+  // Products and people come last: their copies name categories and groups of the other company.
+  const isNaming = ({ record }: { record: DescMessage }) => Number(settlers.has(record.typeName));
+  for (const { record, collection } of shared.toSorted((a, b) => isNaming(a) - isNaming(b)))
+    await compareRecords(store, record, group.orgIds!, collection, { author, dryRun, result });
   return result;
 }
 

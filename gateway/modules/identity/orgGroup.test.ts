@@ -252,7 +252,8 @@ describe("the comparison", () => {
 
   it("copies the newest of what was there before, and leaves alone what stands for the same person", async () => {
     const cpfCnpj = "11144477735";
-    people("loja").create({ name: "Só na loja" }, "so-loja");
+    const group = dono.records(GrupoPessoaSchema, "loja").create({ nome: "Pintores" }, "pintores");
+    people("loja").create({ name: "Só na loja", grupoId: group.id, grupoNome: group.nome }, "so-loja");
     people("loja").create({ name: "Nome antigo", fields: {} }, "comum");
     people("loja").create({ name: "Caio", cpfCnpj }, "caio-loja");
     people("filial").create({ name: "Caio Neto", cpfCnpj }, "caio-filial");
@@ -261,19 +262,21 @@ describe("the comparison", () => {
     await save();
 
     const seen = await verify(true);
-    expect(seen).toMatchObject({ verificados: 4, corrigidas: 0 });
+    expect(seen).toMatchObject({ verificados: 5, corrigidas: 0 });
     expect(people("filial").find("so-loja")).toBeUndefined();
 
     const { corrigidas, divergencias } = await verify(false);
-    expect(corrigidas).toBe(2);
+    expect(corrigidas).toBe(3);
     expect(
       Object.fromEntries(divergencias!.map(({ id, descricao, corrigida }) => [id, [descricao, corrigida]])),
     ).toEqual({
+      pintores: ["Falta em Empresa filial", true],
       "so-loja": ["Falta em Empresa filial", true],
       comum: ["Diferente em Empresa loja", true],
       "caio-loja": ["Já existe com outro registro em Empresa filial", false],
       "caio-filial": ["Já existe com outro registro em Empresa loja", false],
     });
+    expect(people("filial").get("so-loja").grupoId).toBe(group.id);
     expect(people("loja").get("comum").name).toBe("Nome novo");
     expect(await verify(false)).toMatchObject({ corrigidas: 0, divergencias: [{}, {}] });
   });
