@@ -757,10 +757,8 @@ it("takes no goods for others that stood on the same line of the last note, wher
 });
 
 it("knows what a branch, or a company with the same products, sends by the code that both give it", async () => {
-  const { id } = companies
-    .as("shop.admin")
-    .records(ProdutoSchema)
-    .create({ nome: "Queijo", un: "CX", codigoProduto: "Q7", situacao: "ATIVO" });
+  const cheese = { nome: "Queijo", un: "CX", codigoProduto: "Q7", situacao: "ATIVO" };
+  const { id = "" } = companies.as("shop.admin").records(ProdutoSchema).create(cheese);
   const linked = async (issuer: string) => {
     const { nfe } = await ask("maker", "GET", `/nfe/${(await sendNote()).id}`);
     const xml = nfe
@@ -780,6 +778,11 @@ it("knows what a branch, or a company with the same products, sends by the code 
   const sync = [{ collection: "ORG_GROUP_COLLECTION_PRODUTO" }];
   store.put(OrgGroupSchema.typeName, "", { id: "rede", data: { id: "rede", orgIds: ["maker", "shop"], sync } });
   store.put(OrgSchema.typeName, "", { ...org, data: { ...org.data, groupId: "rede" } });
+  const theirs = companies.as("maker.admin").records(ProdutoSchema);
+  const other = theirs.create({ ...cheese, nome: "Manteiga" });
+  expect(await linked("12345678000195")).toBe("");
+  theirs.remove(other.id!);
+  theirs.create(cheese, id);
   expect(await linked("12345678000195")).toBe(id);
   // What the other company has bought there before is the same product here.
   const [pessoa, produtos] = [{ cpfCnpj: "11222333000181" }, [{ codigo: "Q7", produtoId: id }]];

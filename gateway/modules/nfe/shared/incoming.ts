@@ -14,6 +14,7 @@ import { joinTags, type PersonRole } from "../../../../src/modules/people/shared
 import { companiesWith } from "../../../core/access/orgGroups.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
+import type { Records } from "../../../core/records.ts";
 import { withRegistration } from "../../people/shared/registration.ts";
 import { isCalledBy } from "../../settings/shared/installedCertificate.ts";
 import { saleRates } from "../../tax/shared/profiles.ts";
@@ -114,14 +115,14 @@ function linkedByBarcode(context: Context, item: NfeProdutoJson): NfeProdutoJson
   return found ? linkedTo(context, item, found, "Vinculado pelo GTIN") : item;
 }
 
-/** Whether the supplier uses the same product codes: a branch of the company, or one that shares its products. */
-function hasOwnCodes(context: Context, cpfCnpj: string): boolean {
-  if (cpfCnpj.length !== 14) return false;
+/** The register that tells what the supplier's codes stand for: that of a company with the same products, or one's own for a branch. */
+function registerOf(context: Context, cpfCnpj: string): Records<typeof ProdutoSchema> | undefined {
+  if (cpfCnpj.length !== 14) return undefined;
   const { store, orgId, orgs } = context;
-  return (
-    cpfCnpj.slice(0, 8) === issuerOf(context).cnpj.slice(0, 8) ||
-    companiesWith(store, ProdutoSchema, orgId).some((id) => onlyCpfCnpj(orgs.find(id)?.cpfCnpj) === cpfCnpj)
-  );
+  const sharing = companiesWith(store, ProdutoSchema, orgId);
+  const sister = sharing.find((id) => onlyCpfCnpj(orgs.find(id)?.cpfCnpj) === cpfCnpj);
+  const isBranch = cpfCnpj.slice(0, 8) === issuerOf(context).cnpj.slice(0, 8);
+  return sister || isBranch ? context.records(ProdutoSchema, sister) : undefined;
 }
 
 /** Suppliers whose goods have no codes number the lines of each note instead. */
@@ -176,18 +177,20 @@ function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson, index: n
     }),
   );
   const products = context.records(ProdutoSchema);
-  const isKin = hasOwnCodes(context, onlyCpfCnpj(cpfCnpj));
+  const theirs = registerOf(context, onlyCpfCnpj(cpfCnpj));
   return (item, index) => {
     const before = linkedBefore(context, earlier, item, index);
     if (before) return before;
     const linked = linkedByBarcode(context, item);
     const [code, nome] = isLineNumber(item, index) ? ["", item.produtoNomeNfe] : [item.codigo, ""];
     const [same, other] =
-      isKin && !linked.produtoId && (code || nome)
-        ? products.list({ match: { situacao: "ATIVO", ...(code ? { codigoProduto: code } : { nome }) }, limit: 2 })
+      theirs && !linked.produtoId && (code || nome)
+        ? theirs.list({ match: { situacao: "ATIVO", ...(code ? { codigoProduto: code } : { nome }) }, limit: 2 })
         : [];
-    return same && !other && !same.variation?.parentId
-      ? linkedTo(context, item, same, `Vinculado pelo ${code ? "código" : "nome"}, que é o mesmo nas duas empresas`)
+    // What both had before they shared their products may have the same code, and be something else.
+    const own = same && !other ? products.find(same.id!) : undefined;
+    return own && !own.variation?.parentId
+      ? linkedTo(context, item, own, `Vinculado pelo ${code ? "código" : "nome"}, que é o mesmo nas duas empresas`)
       : linked;
   };
 }
