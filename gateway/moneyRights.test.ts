@@ -1289,6 +1289,21 @@ it("and of what goes far off a price where no limit is set, also if it is paid b
   configs.update("loja", known);
 });
 
+it("and of a down payment that goes to somebody else's purchase, of which its payer hears, too", async () => {
+  const contacts = [{ id: "1", email: "alice@x.example" }];
+  const [alice, friend] = ["Alice Moura", "Fabio Moura"].map((name) =>
+    boss.records(PersonSchema).create({ name, ...(name.startsWith("Alice") && { contacts }) }),
+  );
+  const pessoa = { id: alice!.id, nome: alice!.name };
+  const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+  const { pedido } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: { pessoa, produtos } });
+  await post(salesman, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 300 }] });
+  const body = { pedido: { pessoa: { id: friend!.id } }, updateMask: { paths: ["pessoa"] } };
+  await post(makeCashier("petra"), `/pedidos/${pedido.id}`, body, "PUT");
+  expect(toldOf("petra")).toMatchObject([{ title: expect.stringMatching("300,00") }]);
+  expect(mailsTo(shop.store, "alice@x.example")).toHaveLength(1);
+});
+
 it("what an acquirer owes is settled by whoever looks after the bank, and not at the counter", async () => {
   const owed = { tipo: "rec", descricao: "Vale", valor: 100, situacao: "PENDENTE", tipoPagamento: "VALE ALIMENTACAO" };
   const { id } = boss.records(ContasSchema).create(owed);

@@ -8,7 +8,8 @@ import type { RentCarJson } from "#schema/pedido/rent_car_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import type { Context } from "../../core/context.ts";
 import { defineEvent, mayHear, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
@@ -39,9 +40,15 @@ interface Told {
 /** So long a repair may take, with its parts. */
 const REPAIR_DAYS = 30;
 
-/** Of what others have seen it ask for, little more than a pretext is left in it: the goods may have gone all the same. */
-const isEmptied = ({ totalVisto, valorTotal }: PedidoJson): boolean =>
-  toCents(totalVisto?.pediu) > 2 * toCents(valorTotal);
+/** What it is known to be worth: by what others have seen it ask for, or by its list prices, as long as nobody has released less. */
+const worthOf = (order: PedidoJson): Cents => {
+  const lines = order.liberacao?.userId ? [] : soldLines(order).filter(({ comodato }) => !comodato);
+  const listed = lines.reduce((sum, line) => sum + lineTotal(line.valorUnitarioOriginal, line.quantidade), 0);
+  return Math.max(toCents(order.totalVisto?.pediu), listed);
+};
+
+/** Whether little more than a pretext is left to pay: the goods may have gone all the same. */
+const isEmptied = (order: PedidoJson): boolean => worthOf(order) > 2 * toCents(order.valorTotal);
 
 /** A service leaves nothing behind that a count could miss, and a car comes back. */
 const isGone = (order: PedidoJson): boolean => {
@@ -60,8 +67,9 @@ const endOf = ({ returnedAt, endDate }: RentCarJson): string => returnedAt || en
 /** From when on what was ordered at a moment should be paid: until its delivery it is in the house. */
 function dueFrom({ previsaoEntrega = "", primeiraEntrega, tipo, rentCar }: PedidoJson, ordered: string): string {
   if (rentCar && endOf(rentCar) > ordered) return endOf(rentCar);
+  if (primeiraEntrega) return primeiraEntrega > ordered ? primeiraEntrega : ordered;
   const after = (days: number) => startOf(addDays(dayOf(ordered), days));
-  const [earliest, latest] = [tipo === "os" && !primeiraEntrega ? after(REPAIR_DAYS) : ordered, after(MOST_DAYS)];
+  const [earliest, latest] = [tipo === "os" ? after(REPAIR_DAYS) : ordered, after(MOST_DAYS)];
   return previsaoEntrega > latest ? latest : previsaoEntrega > earliest ? previsaoEntrega : earliest;
 }
 
@@ -71,9 +79,11 @@ const enteredAt = ({ alteracoes = [], createdAt = "" }: PedidoJson): string[] =>
   ...alteracoes.flatMap((one) => (one.tipo === ENTERED ? [one.createdAt!] : [])),
 ];
 
-/** What nobody has paid yet of what others have seen it ask for: a first real, or a price of one, ends no debt. */
-const missingOf = ({ divida, totalVisto, valorTotalPago }: PedidoJson): Cents =>
-  Math.max(toCents(divida), toCents(totalVisto?.pediu) - toCents(valorTotalPago));
+/** What nobody has paid yet: a first real, or a price of one, ends no debt. */
+const missingOf = (order: PedidoJson): Cents => {
+  const worth = isEmptied(order) ? worthOf(order) : toCents(order.totalVisto?.pediu);
+  return Math.max(toCents(order.divida), worth - toCents(order.valorTotalPago));
+};
 
 /** Who has written the sale, or taken off most of what it asked for. */
 const answersFor = (order: PedidoJson): string => {

@@ -124,6 +124,23 @@ it("an order gets no younger by an item that is entered anew, nor by a day to wh
   expect(told()).toBe(2);
 });
 
+it("an order counts by what its goods are worth, as long as nobody has released less, and from its delivery on", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const at = (day: number) => vi.setSystemTime(new Date(Date.UTC(2027, 9, 12 + day, 15)));
+  at(0);
+  const produtos = [{ produtoId: "grinder", quantidade: 2 }];
+  const enter = async (order: PedidoJson) =>
+    (await shop.call<{ pedido: PedidoJson }>(shop.as("diego"), "POST", "/pedidos", { pedido: { produtos, ...order } }))
+      .pedido;
+  await enter({ descontoValor: 1378 });
+  const { id } = await enter({ previsaoEntrega: "2027-12-20T15:00:00Z" });
+  const body = { pedido: { dataHoraEntrega: new Date().toISOString() }, updateMask: { paths: ["dataHoraEntrega"] } };
+  await shop.call(shop.as("diego"), "PUT", `/pedidos/${id}`, body);
+  at(9);
+  tellOpenSales(boss);
+  expect(inboxOf(boss, "loja.admin").at(-1)!.body).toMatch(/^Diego: 2 vendas, R\$\s2\.756,00$/);
+});
+
 it("a rental is told of once its car is back and nobody has paid, also if a colleague takes off what it asked for", async () => {
   const start = Date.UTC(2027, 10, 1, 15);
   const moment = (day: number) => new Date(start + day * 86_400_000);

@@ -19,6 +19,7 @@ import { invalid } from "../../core/errors.ts";
 import { accountOf, accountUntilPaid, SALES_ACCOUNT } from "../cash/shared/accounts.ts";
 import { findMovement, postFee, postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { demandRate } from "../cash/shared/rates.ts";
+import { tellCustomer } from "../people/shared/customerNews.ts";
 import { returnCashback, spendCashback } from "../titles/shared/cashback.ts";
 import { tellBoughtOnCredit } from "../titles/shared/creditUse.ts";
 import { returnToLetter, spendLetter } from "../titles/shared/creditLetters.ts";
@@ -276,6 +277,31 @@ function demandCustomersOwn(context: Context, order: PedidoJson, before: PedidoJ
     );
 }
 
+/** Who is corrected at once had the wrong name. */
+const AT_ONCE = 10 * 60_000;
+
+/** What somebody has paid of an open sale is his, whatever name and goods it gets afterwards: he hears of it, and so does the word of the day. */
+function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): void {
+  const { user } = context.caller;
+  const payments = (before.pagamentos ?? []).filter(
+    (payment) =>
+      isEffective(payment) && (payment.userId !== user?.id || Date.now() - Date.parse(payment.createdAt!) > AT_ONCE),
+  );
+  if (!user || before.situacao !== "PENDENTE" || !payments.length) return;
+  const amount = payments.reduce((sum, payment) => sum + keptCents(before, payment), 0);
+  const [label, paid] = [documentLabel(order), formataDinheiro(fromCents(amount))];
+  tellCustomer(context, before.pessoa!.id, (company) => ({
+    subject: `Seu pedido em ${company} tem outro nome`,
+    text: `${label}, de que você já pagou ${paid}, agora está em nome de outra pessoa.`,
+  }));
+  tellTakenBack(context, {
+    what: `${label}: o que ${before.pessoa!.nome} pagou passou a ${order.pessoa?.nome || "ninguém"}`,
+    amount,
+    actionUrl: documentPath(order),
+    isUsual: true,
+  });
+}
+
 /** Two payments with one id: only one of them would be booked. */
 const hasTwins = ({ pagamentos = [] }: PedidoJson): boolean =>
   new Set(pagamentos.map(({ id }) => id)).size < pagamentos.length;
@@ -285,6 +311,9 @@ joinSales("payments", {
     if (hasTwins(order) && !(before && hasTwins(before)))
       throw invalid("Cada pagamento precisa de um identificador próprio.", "pagamentos");
     if (before?.pessoa?.id && before.pessoa.id !== order.pessoa?.id) demandCustomersOwn(context, order, before);
+  },
+  stored: (context, order, before) => {
+    if (before?.pessoa?.id && before.pessoa.id !== order.pessoa?.id) tellPayer(context, order, before);
   },
   paid: (context, order, payment, was) => {
     const method = methodAt(context, payment.formaPagamentoId, payment.createdAt);

@@ -7,6 +7,8 @@ import type { Context } from "../../../core/context.ts";
 /** What stands for so long was seen by whoever bought it. */
 const SEEN = 10 * 60_000;
 
+const SENT = new Set<unknown>(["PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER", "PEDIDO_EVENT_TYPE_CUSTOMER_VIEWED"]);
+
 /** What a sale asks for, without discounts of payment methods. */
 export const askedBy = (order: PedidoJson): Cents =>
   toCents(order.valorTotal) + toCents(order.descontoValor) - sellersDiscount(order);
@@ -14,7 +16,8 @@ export const askedBy = (order: PedidoJson): Cents =>
 /** The most that others have seen it ask for. */
 export function mostSeen({ totalVisto = {}, ...order }: PedidoJson, user: string): Cents {
   const { pediu, userId = order.userId ?? "", em = order.createdAt! } = totalVisto;
-  const isSeen = userId !== user || Date.now() - Date.parse(em) > SEEN;
+  const wasSent = order.events?.some(({ type, createdAt = "" }) => SENT.has(type) && createdAt >= em);
+  const isSeen = userId !== user || wasSent || Date.now() - Date.parse(em) > SEEN;
   return Math.max(toCents(pediu), isSeen ? askedBy(order) : 0);
 }
 

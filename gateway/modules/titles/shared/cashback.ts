@@ -6,6 +6,7 @@ import {
   type TakenCreditJson,
 } from "#schema/contacashback/conta_cashback_pb.js";
 import { type ConfigJson, ConfigSchema } from "#schema/config/config_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
@@ -16,6 +17,7 @@ import { tellOfDay } from "../../../core/dayNotices.ts";
 import { invalid } from "../../../core/errors.ts";
 import { defineEvent } from "../../../core/notifications.ts";
 import { newId } from "../../../core/records.ts";
+import { addressesOf } from "../../people/shared/contacts.ts";
 import { daySpan } from "../../../core/zone.ts";
 import { demandConsent } from "./consent.ts";
 import { tellCreditUsed } from "./creditUse.ts";
@@ -250,7 +252,9 @@ function demandWord(
     .reduce((total, { valueUsed }) => total + toCents(valueUsed), 0);
   const isSmall = usedToday + amount <= SMALL;
   if (caller.user && isSmall && isWithinPace(`cashback ${orgId} ${caller.user.id}`, MOST_SMALL, { minutes: 24 * 60 })) {
-    const what = [personName, description].filter(Boolean).join(", ");
+    const person = context.records(PersonSchema).find(personId);
+    const unheard = person && addressesOf(context, person).length ? "" : "sem e-mail nem telefone";
+    const what = [personName, unheard, description].filter(Boolean).join(", ");
     tellOfDay(context, smallUses, "usados do cashback de clientes", {
       what,
       amount,

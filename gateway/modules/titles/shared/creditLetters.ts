@@ -183,9 +183,10 @@ export function spendLetter(
         "cartaCreditoId",
       );
     const credit = `da sua carta de crédito nº ${letter.numero}`;
-    if (personId) tellCreditUsed(context, personId, credit, amount, fromCents(left));
+    const isTold = Boolean(personId) && tellCreditUsed(context, personId!, credit, amount, fromCents(left));
     // Whoever has issued it knows the code, and a customer without an address hears of nothing.
-    const isExchange = !letter.impressa && Date.now() - Date.parse(letter.createdAt!) <= EXCHANGE;
+    const isExchange =
+      (isTold || letter.soTroca) && !letter.impressa && Date.now() - Date.parse(letter.createdAt!) <= EXCHANGE;
     if (letter.userId === context.caller.user?.id && !isExchange)
       tellOfDay(context, ownUses, "pagos com cartas de crédito de sua emissão", {
         what: `Carta nº ${letter.numero}, de ${letter.pessoa?.nome}`,

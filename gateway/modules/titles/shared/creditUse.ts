@@ -12,14 +12,20 @@ import { tellUnseenCredit } from "./firstCredit.ts";
 const tell = (context: Context, personId: string, newsOf: (company: string) => News, days?: number): boolean =>
   Boolean(context.caller.user) && tellCustomer(context, personId, newsOf, days);
 
-/** `credit` as he reads it: "do seu cashback". */
-export function tellCreditUsed(context: Context, personId: string, credit: string, amount: Cents, left: unknown): void {
+/** Answers whether he has an address. `credit` as he reads it: "do seu cashback". */
+export function tellCreditUsed(
+  context: Context,
+  personId: string,
+  credit: string,
+  amount: Cents,
+  left: unknown,
+): boolean {
   const used = formataDinheiro(fromCents(amount));
   const news = (company: string) => ({
     subject: `Seu crédito em ${company} foi usado`,
     text: `Um pagamento em ${company} usou ${used} ${credit}. Restam ${formataDinheiro(Number(left ?? 0))}.`,
   });
-  tell(context, personId, news, Infinity);
+  return tell(context, personId, news, Infinity);
 }
 
 export const tellLetterCancelled = (context: Context, personId: string, amount: Cents): void =>
