@@ -3,11 +3,13 @@ import { TransactionSchema, type TransactionJson, type TransactionStatusJson } f
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { UserSchema, type UserJson } from "#schema/user/user_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
+import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
+import { sendMail, shortGreeting } from "../../core/outbox.ts";
 import type { Store } from "../../core/store.ts";
 
 import { discountsOfForms, methodIn } from "../../../src/modules/orders/shared/payments.ts";
@@ -116,7 +118,18 @@ const givenBack = defineEvent({
   permission: "vendas.pedido.consulta",
 });
 
-/** Gives money back that no sale can take, and tells whoever had made the charge. */
+/** He has left the page on which he paid, and waits for his order. */
+function tellPayer(context: Context, { originId = "", value }: TransactionJson): void {
+  const { email, nome } = orders(context).find(originId)?.pessoa ?? {};
+  if (!email) return;
+  sendMail(context, {
+    to: email,
+    subject: `${companyName(context.orgs.get(context.orgId))}: o seu pagamento não foi aceito`,
+    text: `${shortGreeting(nome)}. O seu pagamento de ${formataDinheiro(value)} não foi aceito, e o valor é devolvido pelo mesmo meio.`,
+  });
+}
+
+/** Gives money back that no sale can take, and tells the payer and whoever had made the charge. */
 export function giveBack(
   context: Context,
   charge: TransactionJson,
@@ -131,6 +144,7 @@ export function giveBack(
     actionUrl: `/pedidos?id=${originId}`,
   };
   notifyKeeper(context, notice, userId);
+  tellPayer(context, charge);
   return changeCharge(context, charge, { ...changes, status: "TRANSACTION_STATUS_REFUNDED" }, `Devolvido: ${reason}`);
 }
 
@@ -190,6 +204,7 @@ function ended(context: Context, charge: TransactionJson, status: TransactionSta
   const { id, originId = "", value: valorPago, paymentMethodName: formaPagamentoNome } = charge;
   const order = orders(context).find(originId);
   if (order) demandRefundOf(context, order, [{ id, valorPago, formaPagamentoNome }]);
+  tellPayer(context, charge);
   return "TRANSACTION_STATUS_REFUNDED";
 }
 

@@ -12,11 +12,12 @@ import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
+import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 
 let shop: TestCompanies;
 let ana: Context;
-const pessoa = { id: "rita", nome: "Rita Prado", cpfCnpj: "52998224725" };
+const pessoa = { id: "rita", nome: "Rita Prado", cpfCnpj: "52998224725", email: "rita@cliente.example" };
 
 beforeAll(async () => {
   shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
@@ -404,8 +405,10 @@ it("gives back what was paid and waits for a review, whatever ends its charge", 
     (_, order) => call("POST", `/pedidos/${order}/cancel`, { reason: "Desistiu" }),
     (_, order) =>
       call("POST", `/pedidos/${order}/payments`, { payments: [{ formaPagamentoId: "boleto", valorPago: 95 }] }),
+    (charge) => call("POST", `/transactions/${charge}/review/reject`, { reason: "Dados não conferem" }),
   ];
-  for (const end of ways) {
+  const told = () => mailsTo(ana.store, pessoa.email).filter(({ text }) => text.includes("é devolvido")).length;
+  for (const [index, end] of ways.entries()) {
     const originId = await sale();
     const { transactionId } = await call("POST", "/checkout/pix", { paymentMethodId: "held", originId, value: 100 });
     await call("POST", "/public/banco-pix", { id: transactionId, action: "pay" });
@@ -414,9 +417,9 @@ it("gives back what was paid and waits for a review, whatever ends its charge", 
       message: "Pago, em análise",
     });
     await end(transactionId, originId);
-    expect((await chargesOf(originId))[0]!.status).toBe("TRANSACTION_STATUS_REFUNDED");
+    expect([(await chargesOf(originId))[0]!.status, told()]).toEqual(["TRANSACTION_STATUS_REFUNDED", index + 1]);
     expect(await outcome(call("POST", `/transactions/${transactionId}/review/approve`, { reason: "Cliente" }))).toMatch(
-      "já foi encerrada",
+      /já foi encerrada|não aguarda/,
     );
   }
 });
