@@ -1,4 +1,5 @@
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
+import { HOLDER } from "./bank.ts";
 import { priceOf, reais, TAXES, type Line, type Moved } from "./paper.ts";
 import {
   cents,
@@ -48,6 +49,12 @@ const isPaidAtOnce = (town: Town, sale: Sale): boolean =>
   -town.paper.lies(sale.customer, moneyFor(town, sale)) >= priceOf(sale.lines) &&
   moneyFor(town, sale).every(({ to }) => to === "bank" || to.startsWith("drawer"));
 
+/** What comes back of a sale whose card was disputed is worth only what else was paid for it: the bank has given the rest back. */
+const disputedOf = (town: Town, sale: Sale, worth: number): number => {
+  const disputed = town.paper.lies(HOLDER, moneyFor(town, sale));
+  return disputed && Math.max(0, worth - Math.max(0, priceOf(sale.lines) + town.paper.taxes(sale) - disputed));
+};
+
 /** The seller loses as much of her share of a line as came back of it. */
 const shareLost = (town: Town, sale: Sale): number =>
   -[...town.returns.get(sale)!.lines].reduce(
@@ -90,14 +97,17 @@ async function endReturn(town: Town, facts: Return, devolucao: DevolucaoJson): P
   });
   const taxes = town.paper.taxes(sale) ? taxesOf(lines) : 0;
   const money: Moved[] = [];
+  const disputed = disputedOf(town, sale, priceOf(lines) + taxes);
   town.returns.set(sale, {
     money,
+    disputed,
     id: devolucao.id!,
     lines: new Map(lines.map((line, index) => [sale.lines[places[index]!]!, line])),
     taxes,
   });
   town.paper.owe(sale.customer, COMPANY, -priceOf(lines), "goods that came back", sale);
   town.paper.owe(sale.customer, COMPANY, -taxes, TAXES, sale);
+  town.paper.owe(sale.customer, COMPANY, disputed, "what the bank has given back", sale);
   for (const { product, quantity } of lines) town.paper.carry(sale.customer, "shop", product, quantity, sale);
   if (sale.seller)
     town.paper.owe(COMPANY, sale.seller, shareLost(town, sale), "commission of goods that came back", sale);
@@ -228,6 +238,7 @@ export const takeBackInParts = step<{ sale: Sale; pieces: number; by: Colleague 
       [...town.closed].filter((one) => {
         const [{ product, quantity }] = one.lines as [Line];
         const isInPieces = quantity > 1 && products[product as ProductId].unit === "UN" && !taxesOf(one.lines);
+        if (disputedOf(town, one, priceOf(one.lines))) return false;
         return (
           isInPieces && one.lines.length === 1 && town.notes.has(one) && !town.returns.has(one) && !one.isDelivered
         );
@@ -311,7 +322,7 @@ export const undoReturn = step<{ sale: Sale }>({
       paper.pay(sale.customer, isHers ? "drawer Ana" : from, cents, "Ana", sale);
     }
     const lines = [...done.lines.values()];
-    paper.owe(sale.customer, COMPANY, priceOf(lines), "a return that was cancelled", sale);
+    paper.owe(sale.customer, COMPANY, priceOf(lines) - (done.disputed ?? 0), "a return that was cancelled", sale);
     paper.owe(sale.customer, COMPANY, done.taxes, TAXES, sale);
     for (const { product, quantity } of lines) paper.carry("shop", sale.customer, product, quantity, sale);
     if (sale.seller) paper.owe(COMPANY, sale.seller, -lost, "commission again", sale);

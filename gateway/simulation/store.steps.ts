@@ -84,12 +84,14 @@ async function order(town: Town, wanted: Wanted, way: "pix" | "boleto"): Promise
       itemType: "product",
       quantity,
     }));
-  if (hasCoupon) await ask(town, customer, "POST", "loja/emporio/coupon/validate", { cartId: cart.id, code: "DEZ" });
   const page = `checkout/${ORG}/${cart.id}`;
+  const { cpfCnpj } = customers[customer];
+  // Beside the form, in which he has just begun to type.
+  if (hasCoupon) await ask(town, customer, "POST", `${page}/coupon`, { code: "DEZ", cpfCnpj });
   const typed = {
     pessoa: {
       nome: customer,
-      cpfCnpj: customers[customer].cpfCnpj,
+      cpfCnpj,
       email: `${customer.toLowerCase()}@cliente.example`,
       telefone: "31999990000",
     },

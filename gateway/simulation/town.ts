@@ -389,7 +389,16 @@ export class Town {
   /** What came back of sales, by their lines, and the money that was given for it. Nobody undoes those that are for good. */
   readonly returns = new Map<
     Sale,
-    { id: string; lines: Map<Line, Line>; taxes: number; money: Moved[]; isOver?: boolean; isForGood?: boolean }
+    {
+      id: string;
+      lines: Map<Line, Line>;
+      taxes: number;
+      money: Moved[];
+      /** What of it was paid by a card whose holder has disputed that. */
+      disputed?: number;
+      isOver?: boolean;
+      isForGood?: boolean;
+    }
   >();
   readonly returnNotes: number[] = [];
   /** Slips that customers have signed for sales on credit. */

@@ -498,6 +498,12 @@ it("gives nothing back for what the holder of a card has contested, since his ba
   await ask("POST", "/contas/cancelar", { id: last!.id, motivo: "Contestada pelo portador" });
   expect((await back(id, 1, "asPaid")).money).toBe(100);
   expect(await back(id, 1)).toMatchObject({ letter: 33.34, money: 0 });
+  // A letter that was given before stays.
+  const other = await sell(2, 100, { payments: [{ formaPagamentoId: "card", valorPago: 200 }] });
+  expect((await back(other, 1)).letter).toBe(100);
+  const { id: title } = titles(ana).first({ match: { numDocumento: `${order(other).numero}/1` } })!;
+  await ask("POST", "/contas/cancelar", { id: title, motivo: "Contestada pelo portador" });
+  expect(await outcome(back(other, 1))).toMatch("Não há valor a devolver");
   expect(moneyFaults(ana)).toEqual([]);
 });
 

@@ -169,8 +169,10 @@ export function contestedOf(context: Context, order: PedidoJson, payment: Pedido
 export function refundOf(context: Context, order: PedidoJson | undefined, value: Cents, except = ""): Refund {
   if (!order) return { owed: 0, whole: value, cash: value };
   const given = givenFor(context, order);
-  for (const payment of (order.pagamentos ?? []).filter(isEffective))
-    given.money -= contestedOf(context, order, payment);
+  const contested = (order.pagamentos ?? [])
+    .filter(isEffective)
+    .reduce((cents, payment) => cents + contestedOf(context, order, payment), 0);
+  given.money -= contested;
   const refunds = finishedReturnsOf(context, order.id!).map((record) => ({
     isOwn: record.id === except,
     ...refundedBy(context, order, record),
@@ -182,12 +184,15 @@ export function refundOf(context: Context, order: PedidoJson | undefined, value:
     openOf(order) -
     noteLetters(context, order.id!);
   const back = others.reduce((cents, { debts, money, letter }) => cents + debts + money + letter, 0);
-  const most = Math.max(0, Math.min(value, all - back));
+  const own = refunds.find(({ isOwn }) => isOwn);
+  // What he had got before he contested his payment stays given.
+  const before = contested && own ? own.debts + own.money + own.letter : 0;
+  const most = Math.max(0, Math.min(value, Math.max(all - back, before)));
   // Of a debt that was joined with others, all that is open counts.
   const open = debtsFor(context, order)
     .filter(({ situacao }) => situacao === "PENDENTE")
     .reduce((cents, { valorAberto }) => cents + toCents(valorAberto), openOf(order));
-  const lowered = refunds.find(({ isOwn }) => isOwn)?.debts ?? 0;
+  const lowered = own?.debts ?? 0;
   const owed = Math.min(most, open + lowered);
   const whole = most - owed;
   const cashBack = others.reduce((cents, { money }) => cents + money, 0);
