@@ -398,6 +398,18 @@ it("lets the buyer pay the code that he holds for the order that the staff made 
   ]);
 });
 
+it("makes the staff's order of a forgotten cart at today's price", async () => {
+  const offer = (promotionalPrice?: number) => ({ ecommerce: { availableOnline: true, promotionalPrice } });
+  product("vela", "Vela", 79.9, 5, offer(7.99));
+  const cart = await add("vela");
+  expect(cart.valorTotal).toBe(7.99);
+  const products = ana.records(ProdutoSchema);
+  products.update("vela", { ...products.get("vela"), ...offer() });
+  const { order: made } = await staff<{ order: PedidoJson }>("POST", "/cart/convert-to-order", { cartId: cart.id });
+  expect(made.valorTotal).toBe(79.9);
+  products.update("vela", { ...products.get("vela"), ecommerce: {} });
+});
+
 it("promises the last use of a coupon to the first who gets a code for it, and splits carts whatever their coupon asks for", async () => {
   const coupon = (code: string, more: object) =>
     staff("POST", "/descontos", {

@@ -24,6 +24,8 @@ import { rule } from "../../core/rules.ts";
 import { seal } from "../../core/vault.ts";
 import { orderFromCart } from "../orders/shared/carts.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { lookAtCart } from "./cart.ts";
+import { storeOfOrder } from "./checkout.ts";
 import { findStoreBySlug } from "./shared/stores.ts";
 
 const stores = (context: Context) => context.records(EcommerceSchema);
@@ -264,5 +266,10 @@ rule(CartService.method.convertToOrder, ({ cartId = "" }, context) => {
     throw new Refusal(409, "CARRINHO_ENCERRADO", `O carrinho Nº ${cart.numero} não está pendente.`, [], {
       error: `O carrinho Nº ${cart.numero} não está pendente.`,
     });
-  return { order: orderFromCart(context, cartId) };
+  return context.transaction(() => {
+    const store = storeOfOrder(context, cart);
+    // What it cost on the day on which the buyer left it was promised to nobody, unless he holds a code for it.
+    if (store) lookAtCart(context, store, cart);
+    return { order: orderFromCart(context, cartId) };
+  });
 });
