@@ -22,7 +22,7 @@ import { rule } from "../../core/rules.ts";
 import { countLine, countLines, isCounted, lineOfGoods, saveLines } from "./countLines.ts";
 import { expected, isDone, lineOf, takeCategory, takeProduct } from "./countedGoods.ts";
 import { heldForMarked, openOrdersOf, takenBy, unitsOfMarked } from "./openOrders.ts";
-import { withoutBatch } from "./shared/batches.ts";
+import { heldBatches, withoutBatch } from "./shared/batches.ts";
 import { refuseKit } from "./shared/kits.ts";
 import { stockLocation } from "./shared/locations.ts";
 import { moveStock, type StockLine } from "./shared/moveStock.ts";
@@ -153,6 +153,24 @@ function soldTooMuch(
   return line.saldo! < 0 ? [line] : [];
 }
 
+/** The product's other batches join the count, where who has forgotten them sees that they still have to be counted. */
+function otherBatches(
+  context: Context,
+  adjustment: AjusteEstoqueJson,
+  { batch, produtoId, variationProductId }: LineJson,
+): LineJson[] {
+  if (!batch?.id) return [];
+  const own = { produtoId, variationProductId };
+  return heldBatches(context, productIdOf(own), adjustment.estoqueId!)
+    .map(({ id, batchNumber }): LineJson => ({ ...own, batch: { id, batchNumber } }))
+    .filter((line) => line.batch!.id !== batch.id && !lineOfGoods(context, adjustment, line))
+    .map((line) => ({
+      ...lineOf(context, adjustment, line),
+      id: newId(),
+      ...expected(context, adjustment, line),
+    }));
+}
+
 rule(AjusteEstoqueService.method.create, ({ ajusteEstoque = {} }, context) => {
   const { id: estoqueId, nome: estoqueNome } = stockLocation(context, ajusteEstoque.estoqueId);
   return context.transaction(() => {
@@ -224,6 +242,7 @@ rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto = {}, rev
         saved: [
           { ...counted(context, adjustment, line), id: stored?.id ?? id },
           ...soldTooMuch(context, adjustment, line),
+          ...otherBatches(context, adjustment, line),
         ],
       };
     },

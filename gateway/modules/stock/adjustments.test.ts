@@ -250,6 +250,23 @@ it("goods from before the batches are counted beside them", async () => {
   ]);
 });
 
+it("a counted batch brings the others of its product, which nobody has counted yet", async () => {
+  product("xarope", 0, { hasBatchControl: true });
+  for (const batchNumber of ["X1", "X2", "X3"]) move("xarope", 5, { batch: { batchNumber } });
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  for (const batchNumber of ["X1", "X2"]) {
+    const batch = { id: ana.records(BatchSchema).first({ match: { batchNumber } })!.id, batchNumber };
+    await ask("/produto", { ajusteId, produto: { id: batchNumber, produtoId: "xarope", quantidade: 5, batch } });
+  }
+  const { produtos = [], totalContados } = await ask(`/${ajusteId}`, {}, "GET");
+  expect(produtos.map(({ batch, quantidade, saldo }) => [batch?.batchNumber, quantidade, saldo])).toEqual([
+    ["X1", 5, 5],
+    ["X2", 5, 5],
+    ["X3", undefined, 5],
+  ]);
+  expect(totalContados).toBe(2);
+});
+
 it("what was sold without a batch is settled when the batch is counted", async () => {
   product("creme", 0, { hasBatchControl: true });
   move("creme", -8);
