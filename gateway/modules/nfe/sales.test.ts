@@ -354,6 +354,17 @@ it("who looks after a consumer note hears that its sale was paid in another way 
   expect(told()).toBe(1);
 });
 
+it("a consumer note goes along with goods that are paid at the door", async () => {
+  settings({}, { nfceConfig: { csc: seal(shop.store, "settings", "SEGREDO"), cscId: "1" } });
+  const { id } = await sale([{ produtoId: product(10), quantidade: 1 }]);
+  await ask("POST", `/pedidos/${id}/payments`, {
+    payments: [{ formaPagamentoId: "cash", valorPago: 10 }],
+    skipFinancialPostings: true,
+  });
+  await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfce" });
+  expect(orders(ana).get(id!)).toMatchObject({ situacao: "PENDENTE", nfceSituacao: "AUTORIZADA" });
+});
+
 it("a monthly customer's note bears the day of its closing, though it leaves once that day is over", async () => {
   settings({});
   const yesterday = addDays(today(), -1);

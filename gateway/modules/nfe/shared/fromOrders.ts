@@ -230,9 +230,10 @@ function forGoods(context: Context, order: PedidoJson): Part[] {
   });
 }
 
-const paymentsOf = (parts: Part[]): NfePagamentoJson[] =>
+/** Who gets his goods brought pays at the door: his NFC-e goes with them, and says how he is going to pay. */
+const paymentsOf = (parts: Part[], tipo?: string): NfePagamentoJson[] =>
   parts
-    .filter(({ payment }) => isEffective(payment))
+    .filter(({ payment }) => tipo === "nfce" || isEffective(payment))
     .map(({ payment, cents }) => {
       const { formaPagamentoId, formaPagamentoNome, tipoPagamento, cartaoRedeAdquirenteCnpj, cartaoCodigoAutorizacao } =
         payment;
@@ -334,7 +335,7 @@ function contentOf(context: Context, all: readonly PedidoJson[], tipo?: string):
     produtos,
     valorFrete,
     valorOutrasDespesas: fromCents(surcharges.reduce((total, cents) => total + cents, 0)),
-    pagamentos: paymentsOf(payments),
+    pagamentos: paymentsOf(payments, tipo),
     duplicatas: tipo === "nfe" ? instalmentsOf(payments) : [],
   };
 }
