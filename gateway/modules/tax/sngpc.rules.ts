@@ -205,22 +205,23 @@ function demandPrescriptions(context: Context, { movimentoIds = [] }: SngpcEnvio
   );
 }
 
-/** Refuses sales without a batch, made while the product had no batch control. */
+/** Refuses what has no batch: it was sold before the product had batch control, or its supplier's note named none. */
 function demandBatches(context: Context, { movimentoIds = [] }: SngpcEnvioJson): void {
   const lacking = movimentoIds
     .flatMap((id) => context.records(SngpcMovimentoSchema).find(id) ?? [])
-    .filter(({ tipo, lote }) => tipo === "VENDA" && !lote);
+    .filter(({ tipo, origem, lote }) => !lote && (tipo === "VENDA" || origem));
   if (!lacking.length) return;
   const names = [
     ...new Set(
-      lacking.map(({ produtoNome, origem = "" }) => {
+      lacking.map(({ produtoNome, origem = "", numeroNota }) => {
         const number = context.records(PedidoSchema).find(origem)?.numero;
-        return number ? `${produtoNome} (venda nº ${number})` : produtoNome;
+        if (number) return `${produtoNome} (venda nº ${number})`;
+        return numeroNota ? `${produtoNome} (nota nº ${numeroNota})` : produtoNome;
       }),
     ),
   ].join(", ");
   throw invalid(
-    `Falta o lote na saída de ${names}. Preencha-o em Movimentos de controlados, gere o arquivo de novo e transmita o novo.`,
+    `Falta o lote de ${names}. Preencha-o em Movimentos de controlados, gere o arquivo de novo e transmita o novo.`,
   );
 }
 

@@ -285,6 +285,18 @@ it("reports what came in as an entry of stock once its note has a number, and wh
   expect((await call(`/sngpc/${complete.id}/transmite`)).status).toBe("TRANSMITIDO");
 });
 
+it("asks for the batch of what came in without one", async () => {
+  const { id: produtoId = "" } = context
+    .records(ProdutoSchema)
+    .create({ nome: "Clonazepam", classeTerapeutica: 2, registroMs: "1234567890123", hasBatchControl: true });
+  const { id: origemId = "" } = context
+    .records(NfeSchema)
+    .create({ numero: 4, pessoa: { nome: "Distribuidora", cpfCnpj: "11444777000161" } });
+  moveStock(context, { origem: "NFE_ENTRADA", origemId }, [{ lineId: "1", produtoId, quantidade: 5 }]);
+  const { id } = await call("/sngpc/gera", week);
+  expect(await outcome(call(`/sngpc/${id}/transmite`))).toContain("Falta o lote de Clonazepam (nota nº 4)");
+});
+
 it("refuses an old file and medicines without registration", async () => {
   const order = sell(2, "");
   const envio = await call("/sngpc/gera", week);

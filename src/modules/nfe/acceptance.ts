@@ -34,6 +34,7 @@ export interface Margins {
       /** What a sale on credit costs more. */ margemLucroAprazo?: number;
       categoriaId: string;
       /** The product has variations, and only those are in stock. */ temVariacoes?: boolean;
+      /** It is kept in batches. */ temLotes?: boolean;
       /** Only an ingredient of other products, and not sold itself. */ soInsumo?: boolean;
     }
   >;
@@ -53,6 +54,10 @@ export const faltaVariacao = (
   { produtoId = "", variationProductId }: NfeProdutoJson,
   { margensProduto }: Margins,
 ): boolean => !variationProductId && Boolean(margensProduto[produtoId]?.temVariacoes);
+
+/** The supplier names no batch of a product that is kept in batches: its expiry would not be looked after. */
+export const faltaLote = ({ produtoId = "", rastro }: NfeProdutoJson, { margensProduto }: Margins): boolean =>
+  !rastro?.length && Boolean(margensProduto[produtoId]?.temLotes);
 
 type Origin = "item" | "produto" | "categoria" | "configuracao" | "nenhuma";
 const originLabels: Record<Origin, string> = {

@@ -20,6 +20,7 @@ export async function marginsOf(
         margemLucroAprazo: Number(margemLucroAprazo ?? 0),
         categoriaId,
         temVariacoes: activeVariations(product).length > 0,
+        temLotes: product.hasBatchControl,
         soInsumo: Boolean(product.insumo && !product.valorUnitario),
       };
     }
