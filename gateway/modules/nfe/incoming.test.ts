@@ -24,6 +24,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { today } from "../../../src/core/money/days.ts";
 import { fromCents, sum } from "../../../src/core/money/money.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { inboxOf } from "../../core/notifications.ts";
@@ -770,7 +771,7 @@ it("knows what a branch, or a company with the same products, sends by the code 
       file: Buffer.from(xml).toString("base64"),
       extensao: "xml",
     });
-    return note.produtos![0].produtoId || "";
+    return productIdOf(note.produtos![0]!);
   };
   expect([await linked("12345678000195"), await linked("11444777000242")]).toEqual(["", id]);
   const { store } = companies;
@@ -784,6 +785,12 @@ it("knows what a branch, or a company with the same products, sends by the code 
   theirs.remove(other.id!);
   theirs.create(cheese, id);
   expect(await linked("12345678000195")).toBe(id);
+  // All sizes have the code: the name tells which one it is.
+  const own = companies.as("shop.admin").records(ProdutoSchema);
+  own.update(id, { ...own.get(id), variations: { small: { id: "small" } } });
+  own.create({ nome: "Queijo em caixa", variation: { parentId: id } }, "small");
+  theirs.update("small", { ...theirs.get("small"), situacao: "ATIVO" });
+  expect(await linked("12345678000195")).toBe("small");
   // What the other company has bought there before is the same product here.
   const [pessoa, produtos] = [{ cpfCnpj: "11222333000181" }, [{ codigo: "Q7", produtoId: id }]];
   companies.as("maker.admin").records(NfeSchema).create({ tipo: "nfeentrada", situacao: "ACEITA", pessoa, produtos });

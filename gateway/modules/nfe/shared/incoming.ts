@@ -9,11 +9,13 @@ import { dayOf, dayText } from "../../../../src/core/money/days.ts";
 import { sum, toCents } from "../../../../src/core/money/money.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
+import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import { piecesEach, stockFactor } from "../../../../src/modules/nfe/shared/stockUnits.ts";
 import { joinTags, type PersonRole } from "../../../../src/modules/people/shared/roles.ts";
 import { companiesWith } from "../../../core/access/orgGroups.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
+import type { Match } from "../../../core/filter.ts";
 import type { Records } from "../../../core/records.ts";
 import { withRegistration } from "../../people/shared/registration.ts";
 import { isCalledBy } from "../../settings/shared/installedCertificate.ts";
@@ -182,16 +184,22 @@ function linker(context: Context, cpfCnpj = ""): (item: NfeProdutoJson, index: n
     const before = linkedBefore(context, earlier, item, index);
     if (before) return before;
     const linked = linkedByBarcode(context, item);
-    const [code, nome] = isLineNumber(item, index) ? ["", item.produtoNomeNfe] : [item.codigo, ""];
-    const [same, other] =
-      theirs && !linked.produtoId && (code || nome)
-        ? theirs.list({ match: { situacao: "ATIVO", ...(code ? { codigoProduto: code } : { nome }) }, limit: 2 })
-        : [];
+    if (linked.produtoId || !theirs) return linked;
+    const only = (match: Match) => {
+      const [one, other] = theirs.list({ match: { ...match, situacao: "ATIVO" }, limit: 2 });
+      return other ? undefined : one;
+    };
+    const coded = item.codigo && !isLineNumber(item, index) ? only({ codigoProduto: item.codigo }) : undefined;
+    // All sizes of a shirt may have its code.
+    const named = (!coded || hasVariations(coded)) && item.produtoNomeNfe && only({ nome: item.produtoNomeNfe });
     // What both had before they shared their products may have the same code, and be something else.
-    const own = same && !other ? products.find(same.id!) : undefined;
-    return own && !own.variation?.parentId
-      ? linkedTo(context, item, own, `Vinculado pelo ${code ? "código" : "nome"}, que é o mesmo nas duas empresas`)
-      : linked;
+    const own = products.find((named || coded)?.id ?? "");
+    if (!own) return linked;
+    const parent = parentOf(context, own);
+    return {
+      ...linkedTo(context, item, own, `Vinculado pelo ${named ? "nome" : "código"}, que é o mesmo nas duas empresas`),
+      ...(parent && { produtoId: parent.id, variationProductId: own.id }),
+    };
   };
 }
 
