@@ -7,6 +7,7 @@ import {
 } from "#schema/produto/produto_pb.js";
 import { VariationSchema } from "#schema/variation/variation_pb.js";
 import { isDeepStrictEqual } from "node:util";
+import { quantityText } from "../../../src/core/format/numbers.ts";
 import { isKit } from "../../../src/modules/products/shared/composition.ts";
 import {
   byTemplate,
@@ -15,6 +16,7 @@ import {
   toRows,
   variationLineName,
 } from "../../../src/modules/products/shared/variations.ts";
+import { companiesFollowing } from "../../core/access/orgGroups.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
@@ -152,6 +154,18 @@ const broughtBack = (entry: VariationEntryJson, { codigoBarra, variation }: Prod
   code: entry.code || variation?.code,
 });
 
+/** Other companies of the group lose the variation too, and would find no longer what they have of it. */
+function demandNoneElsewhere(context: Context, { id = "", nome, un }: ProdutoJson): void {
+  for (const { id: orgId, name } of companiesFollowing(context.store, ProdutoSchema, context.orgId)) {
+    const { quantidadeEstoqueTotal: left = 0 } = context.records(ProdutoSchema, orgId).find(id) ?? {};
+    if (left > 0)
+      throw invalid(
+        `Há ${quantityText(left)} ${un} de ${nome} em estoque em ${name}. Deixe a variação inativa em vez de tirá-la.`,
+        "produto.variations",
+      );
+  }
+}
+
 /**
  * Updates the variations after a change of their parent. They are found by the entry's id, so that a renamed one stays the same product. Removed
  * ones stay in documents and stock, but are no longer sold.
@@ -185,6 +199,7 @@ export function settleFamily(context: Context, parent: ProdutoJson, stored: Prod
   }
   for (const { id = "" } of Object.values(before)) {
     const gone = kept.has(id) ? undefined : records.find(id);
+    if (gone) demandNoneElsewhere(context, gone);
     if (gone && gone.situacao !== "INATIVO") records.update(id, { ...gone, situacao: "INATIVO" });
   }
   const compare = byTemplate(

@@ -178,6 +178,14 @@ it("a product and its unit stay while some of it is left, of one size or in anot
   expect(await outcome(call("DELETE", `/produtos/${id}`))).toContain("Caneca ainda tem 9 UN em estoque em Filial");
   move(branch, id, -9);
   const sand = await create({ nome: "Areia", un: "KG" });
+  const colours = { a: { attributes: { Cor: "Azul" } }, v: { attributes: { Cor: "Verde" } } };
+  const apron = await create({ nome: "Avental", variations: colours });
+  const green = Object.entries(apron.variations!).find(([, { displayName }]) => displayName === "Verde")!;
+  move(branch, green[1].id!, 2);
+  const { [green[0]]: _green, ...others } = apron.variations!;
+  expect(await outcome(save({ ...apron, variations: others }))).toContain(
+    "Há 2 UN de Avental - Verde em estoque em Filial",
+  );
   move(branch, sand.id!, 30);
   expect(await outcome(save({ ...sand, un: "G" }))).toContain("Há 30 KG de Areia em estoque em Filial");
   expect(await outcome(call("DELETE", `/produtos/${id}`))).toBe("done");
