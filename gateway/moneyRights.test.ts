@@ -1582,3 +1582,20 @@ it("who has paid hears that the goods go to another address", async () => {
     "Bruno mudou o endereço de 1 entrega paga hoje",
   );
 });
+
+it("goods are called and measured as the register has them, so that whoever loads them takes the right ones", async () => {
+  const { id: glass } = boss
+    .records(ProdutoSchema)
+    .create({ nome: "Vidro", un: "M2", valorUnitario: 320, situacao: "ATIVO" });
+  const sell = async (line: PedidoProdutoJson) => {
+    const body = { pedido: { produtos: [{ quantidade: 1, ...line }] } };
+    return (await post<{ pedido: PedidoJson }>(salesman, "/pedidos", body)).pedido.produtos![0]!;
+  };
+  const named = async (nome: string) => (await sell({ produtoId: "coffee", nome, codigo: "9003" })).nome;
+  const { nome: coffee } = boss.records(ProdutoSchema).get("coffee");
+  expect([await named("Moedor"), await named(`${coffee}, moído`)]).toEqual([`${coffee} (Moedor)`, `${coffee}, moído`]);
+
+  const cut = { produtoId: glass, comprimento: 3, largura: 2 };
+  expect(await outcome(sell({ ...cut, quantidade: 0.1 }))).toMatch("dão 6 m², e a quantidade é 0,1");
+  expect(await sell({ ...cut, quantidade: 6 })).toMatchObject({ valorTotal: 1920 });
+});

@@ -107,8 +107,9 @@ function demandSaleBehind(context: Context, tipo: OwnNote, note: NfeJson): void 
 function serve(tipo: OwnNote, { method }: typeof NfeService | typeof NfceService): void {
   rule(method.emitir, async ({ id, nota, idempotencyKey, ...seen }, context) => {
     // The path requires an id, but a note sent as a whole has none yet.
-    const stored = nota ? madeOnce(context, tipo, draftOf(context, nota), idempotencyKey) : noteOf(context, id, tipo);
-    demandSaleBehind(context, tipo, stored);
+    const draft = nota && draftOf(context, nota);
+    demandSaleBehind(context, tipo, draft ?? noteOf(context, id, tipo));
+    const stored = draft ? madeOnce(context, tipo, draft, idempotencyKey) : noteOf(context, id, tipo);
     demandSeenNote(context, stored, seen);
     return { nfe: withXml(context, await issueNote(context, stored.id!)) };
   });

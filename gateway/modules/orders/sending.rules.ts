@@ -326,7 +326,8 @@ rule(PedidoService.method.sendPaymentLink, (request, context) =>
           ...order,
           pessoa: {
             ...order.pessoa,
-            ...(pessoa?.nome && { nome: pessoa.nome }),
+            // A charge names whose purchase it is, whoever gets it.
+            ...(pessoa?.nome && !customer && { nome: pessoa.nome }),
             ...(pessoa?.id && { id: pessoa.id, cpfCnpj: pessoa.cpfCnpj }),
           },
         },

@@ -1,4 +1,5 @@
 /** Actions on many documents at once, except merging and files. */
+import { setImmediate as breath } from "node:timers/promises";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
@@ -110,27 +111,29 @@ rule(PedidoToolsService.method.renumber, ({ startNumber = 0, tipo = "ped", valid
 
 rule(
   PedidoToolsService.method.recalcularComissao,
-  ({ ids = [], sobrescreverManuais = false, incluirFechados = false }, context) => {
+  async ({ ids = [], sobrescreverManuais = false, incluirFechados = false }, context) => {
     if (!ids.length) throw invalid("Nenhum pedido informado para recalcular", "ids");
     // Both change what somebody else has decided on, or what was earned already.
     if (sobrescreverManuais || incluirFechados) context.demand(COMMISSION_RIGHT);
     const counted = incluirFechados ? ["PENDENTE", "FECHADO"] : ["PENDENTE"];
     const byRate = <Line extends { comissaoManual?: boolean }>(line: Line): Line =>
       sobrescreverManuais && line.comissaoManual ? { ...line, comissaoManual: false } : line;
-    return context.transaction(() => {
-      const found = [...new Set(ids)].map((id) => readOrder(context, id, "altera"));
-      const chosen = found.filter(({ situacao = "" }) => counted.includes(situacao));
-      const pedidos = chosen.map(({ id = "" }) =>
-        changeOrder(context, id, (order) =>
-          withCommissions(context, {
-            ...order,
-            produtos: order.produtos?.map(byRate),
-            servicos: order.servicos?.map(byRate),
-          }),
-        ),
+    const found = [...new Set(ids)].map((id) => readOrder(context, id, "altera"));
+    const chosen = found.filter(({ situacao = "" }) => counted.includes(situacao));
+    const pedidos: PedidoJson[] = [];
+    for (const [place, { id = "" }] of chosen.entries()) {
+      // Each is right by itself, and others work between.
+      if (place % 20 === 19) await breath();
+      const recalculated = changeOrder(context, id, (order) =>
+        withCommissions(context, {
+          ...order,
+          produtos: order.produtos?.map(byRate),
+          servicos: order.servicos?.map(byRate),
+        }),
       );
-      return { pedidos, recalculados: pedidos.length, ignorados: found.length - pedidos.length };
-    });
+      pedidos.push(recalculated);
+    }
+    return { pedidos, recalculados: pedidos.length, ignorados: found.length - pedidos.length };
   },
 );
 

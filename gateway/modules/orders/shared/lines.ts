@@ -12,8 +12,8 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
-import { unitPriceText } from "../../../../src/core/format/numbers.ts";
-import { fromCents, lineTotal, round, scalePrice, toCents } from "../../../../src/core/money/money.ts";
+import { quantityText, unitPriceText } from "../../../../src/core/format/numbers.ts";
+import { fromCents, lineTotal, multiply, round, scalePrice, toCents } from "../../../../src/core/money/money.ts";
 import { COMMISSION_RIGHT, PRICE_RIGHT, type SoldLine } from "../../../../src/modules/orders/shared/limits.ts";
 import { pricingOf, type Pricing } from "../../../../src/modules/orders/shared/pricing.ts";
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
@@ -250,11 +250,14 @@ export function usualParts(context: Context, line: SoldLine): ItemComposicaoJson
   return parts.map((part) => withInner(context, part));
 }
 
-const settledPart = (part: ItemComposicaoJson): ItemComposicaoJson => {
-  const id = part.id || newId();
+/** Whoever packs a kit goes by the names of its parts. */
+function settledPart(context: Context, part: ItemComposicaoJson): ItemComposicaoJson {
+  const { nome = part.nome } = context.records(ProdutoSchema).find(part.produtoId || part.itemId || "") ?? {};
   const total = fromCents(lineTotal(part.valorUnitario, part.quantidade));
-  return part.itemId ? { ...part, id, total } : { ...part, id, valorTotal: total };
-};
+  const composicao = part.composicao?.map((inner) => settledPart(context, inner));
+  const settled = { ...part, id: part.id || newId(), nome, ...(composicao && { composicao }) };
+  return part.itemId ? { ...settled, total } : { ...settled, valorTotal: total };
+}
 
 /** Who follows lent equipment. */
 const LENDING_RIGHT = "estoque.custodia.cria";
@@ -354,6 +357,27 @@ const daysOf = (
   item?: ProdutoJson | ServicoJson,
 ): number => Number(recompraDias ?? (stored ? 0 : item?.recompraDias) ?? 0);
 
+/**
+ * Whoever picks and loads the goods goes by their name. So a description of one's own stands behind it, unless somebody has typed it
+ * who may also name the goods themselves.
+ */
+function describedAs(context: Context, typed = "", registered = "", before?: string): string {
+  if (!typed.trim()) return registered;
+  const isKnown = typed === before || typed.toLowerCase().startsWith(registered.toLowerCase());
+  const isFree = !context.caller.user || context.can("estoque.produto.altera");
+  return isKnown || isFree ? typed : `${registered} (${typed})`;
+}
+
+/** Goods are cut by their measures: more may be charged than they come to, but not less. */
+function demandWholeArea({ nome, un, quantidade, pecas, comprimento, largura }: PedidoProdutoJson): void {
+  const area = multiply(multiply(comprimento, largura, 4), pecas || 1, 4);
+  if (un === "M2" && area > Number(quantidade ?? 0))
+    throw invalid(
+      `As medidas de "${nome}" dão ${quantityText(area, 4)} m², e a quantidade é ${quantityText(quantidade, 4)}.`,
+      "product.quantidade",
+    );
+}
+
 function registerLine(
   context: Context,
   order: PedidoJson,
@@ -371,7 +395,7 @@ function registerLine(
     quantidade: Number(line.quantidade ?? 0) > 0 ? line.quantidade : stored ? stored.quantidade : 1,
     vendedorId: line.vendedorId || order.vendedor?.id,
     vendedorNome: line.vendedorNome || order.vendedor?.nome,
-    composicao: line.composicao?.map(settledPart),
+    composicao: line.composicao?.map((part) => settledPart(context, part)),
     stockDecreaseApplied: stored?.stockDecreaseApplied,
     producaoEnviada: stored?.producaoEnviada,
     producaoQuantidade: stored?.producaoQuantidade,
@@ -403,6 +427,7 @@ function registerLine(
       "product.produtoId",
     );
   }
+  demandWholeArea({ ...base, nome: product.nome, un: product.un });
   const valorPartes = partsBeyond(context, order, product, line);
   const [plain, partsBefore] = isSame
     ? [Number(stored.valorUnitarioOriginal ?? 0), Number(stored.valorPartes ?? 0)]
@@ -427,15 +452,15 @@ function registerLine(
     // A variation says itself what it is one of.
     ...(line.variationProductId && !isSame && { produtoId: product.variation?.parentId || product.id }),
     recompraDias: days,
-    nome: line.nome || product.nome,
-    un: line.un || product.un,
-    codigo: (line.variationProductId && ownCode(product)) || line.codigo || product.codigoProduto,
+    nome: describedAs(context, line.nome, product.nome, isSame ? stored.nome : undefined),
+    un: (isSame && stored.un) || product.un,
+    codigo: (isSame && stored.codigo) || ownCode(product),
     ncm: product.ncm,
     codigoAnp: product.codigoAnp,
     codigoAnpDescricao: product.codigoAnpDescricao,
     classeTerapeutica: product.classeTerapeutica,
     tipoReceituario: product.tipoReceituario,
-    imagemUrl: product.primaryMedia?.url || line.imagemUrl,
+    imagemUrl: product.primaryMedia?.url || (isSame ? stored.imagemUrl : undefined),
     pesoUnitario: product.pesoBruto,
     composto: product.composto,
     valorPartes,
@@ -561,7 +586,7 @@ export function serviceLine(
     composicao: (line.composicao?.length || isSame || !service?.composto
       ? line.composicao
       : partsOfService(service)
-    )?.map((part) => withInner(context, settledPart(part))),
+    )?.map((part) => withInner(context, settledPart(context, part))),
     valorUnitario: price,
     valorUnitarioOriginal: original,
     precoManual: price !== original,
