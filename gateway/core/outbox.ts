@@ -55,7 +55,7 @@ export const unsent: Mail[] = [];
  * A name for use in mails, cut at the first character that no name has: people type it themselves, and could send texts or
  * links to others in the company's name.
  */
-const calledName = (name = ""): string =>
+export const calledName = (name = ""): string =>
   /^(?:[\p{L}\p{M}'’ -]|\.(?=\s|$))*/u.exec(name.trim())![0].trim().slice(0, 80);
 
 /** The greeting of a mail; a name that is none, such as a number, is left out. */

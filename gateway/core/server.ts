@@ -178,10 +178,13 @@ function endOfText(bytes: Buffer, start: number): number {
 }
 
 const HASH_BITS = 20;
+/** Drawn anew at each start, so that nobody can look for names that count as one. */
+const SALT = crypto.getRandomValues(new Uint32Array(256));
 /** A number for the bytes of a text, by which different ones are told apart. */
 function hashOf(bytes: Buffer, start: number, end: number): number {
   let hash = 0;
-  for (let place = start; place < end; place++) hash = Math.imul(hash ^ bytes[place]!, 0x01000193) + 1;
+  for (let place = start; place < end; place++)
+    hash = Math.imul((hash << 5) ^ (hash >>> 7) ^ SALT[bytes[place]!]!, 0x01000193);
   return (hash ^ (hash >>> 15)) & ((1 << HASH_BITS) - 1);
 }
 

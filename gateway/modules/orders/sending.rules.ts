@@ -2,6 +2,7 @@
 import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -15,6 +16,7 @@ import {
 } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { calledName } from "../../core/outbox.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { approvedBy, chargeTemplate, templateNow } from "../messages/shared/chosenTemplate.ts";
@@ -26,6 +28,7 @@ import {
   recordCharge,
   thoseToCharge,
 } from "../billing/shared/charges.ts";
+import { noteWritten } from "../messages/shared/writtenToMany.ts";
 import { channelNamed, hasAccount, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { demandOwnAddress } from "../people/shared/contacts.ts";
 import { putRight } from "../people/shared/corrections.ts";
@@ -49,7 +52,7 @@ function variablesOf(context: Context, order: PedidoJson, link = documentLink(co
     ? formatDatetime(order.previsaoEntrega, "DD/MM/YYYY")
     : order.previsaoEntregaDescricao || "a combinar";
   return {
-    "cliente.nome": order.pessoa?.nome ?? "",
+    "cliente.nome": (order.pessoa?.id ? order.pessoa.nome : calledName(order.pessoa?.nome)) ?? "",
     "empresa.nome": companyName(org),
     "empresa.telefone": org?.telefone ?? "",
     "pedido.documento": documentType(order.tipo).nome,
@@ -100,6 +103,13 @@ export async function trySending(
   }
 }
 
+/** Documents bring typed texts along: what goes to others than their customer counts as written to them. */
+function noteStranger(context: Context, { pessoa }: PedidoJson, to: string): void {
+  const person = context.records(PersonSchema).find(pessoa?.id ?? "");
+  const own = person?.contacts?.flatMap(({ email = "", phone = "" }) => [email, phone]) ?? [];
+  if (context.caller.user && !own.includes(to)) noteWritten(context, [to]);
+}
+
 /** Sends the message: answers its id, or the text for the user's own app. */
 function deliver(
   context: Context,
@@ -119,6 +129,7 @@ function deliver(
   }: Parcel,
 ): { text: string; messageId?: string } {
   const choice = { channel, id: templateId, name: templateName, language: templateLanguage, integrationId };
+  noteStranger(context, order, to);
   const template = eventType
     ? templateNow(context, { ...choice, eventType })
     : chargeTemplate(context, { ...choice, dueDate });
