@@ -198,14 +198,24 @@ const isId = (value: Json | undefined): value is string => typeof value === "str
 
 const signs: Record<string, string | undefined> = { EQUALS: "=", IN: "=", GT: ">", GTE: ">=", LT: "<", LTE: "<=" };
 
+/** Records of which a scan takes long if it looks into each of them, and not into the index of texts. */
+const MANY = 3000;
+/** Signs of a condition's value: with thousands of them each record is compared with each. */
+const LONG = 2000;
+
 /** Whether a query has to scan all records: for a search text, or for fields without a column, such as the products of sales. */
 export function readsAll(
   desc: DescMessage,
   { main, conditions = [], orConditions = [], orderBy = [] }: FilterJson,
+  isLarge: (from?: number) => boolean,
 ): boolean {
-  if (main) return true;
+  if (main && isLarge()) return true;
+  const compared = [...conditions, ...orConditions];
   try {
-    return [...conditions, ...orConditions, ...orderBy].some((part) => !columnOf(findPath(desc, part)));
+    const isSlow =
+      compared.some(({ value }) => String(value).length > LONG) ||
+      [...compared, ...orderBy].some((part) => !columnOf(findPath(desc, part)));
+    return isSlow && isLarge(MANY);
   } catch {
     // The field is unknown here: the list translates it, or refuses it.
     return false;

@@ -117,8 +117,7 @@ function methodRoute(method: DescMethod): Route {
       if (
         action === "list" &&
         isObject(body.filter) &&
-        readsAll(register!.record, body.filter) &&
-        store.isLarge(register!.record.typeName)
+        readsAll(register!.record, body.filter, (from) => store.isLarge(register!.record.typeName, from))
       )
         return "search";
       return asks ? "page" : undefined;

@@ -239,8 +239,8 @@ export class Store {
   }
 
   /** Whether reading all records of a kind is slow enough to hold up others. */
-  isLarge(kind: string): boolean {
-    return this.has(kind) && Number(this.run(`SELECT max(row) AS last FROM ${quote(kind)}`).get()!.last) > LARGE;
+  isLarge(kind: string, from = LARGE): boolean {
+    return this.has(kind) && Number(this.run(`SELECT max(row) AS last FROM ${quote(kind)}`).get()!.last) > from;
   }
 
   private makeTable(kind: string): void {
