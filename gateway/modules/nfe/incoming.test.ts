@@ -1142,6 +1142,26 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
     const owed = titlesOf(shop, "NFE_ENTRADA", note.id!);
     expect([...moved, ...owed].map(({ createdAt }) => createdAt)).toEqual([moment, moment, moment]);
   });
+
+  it("is a purchase of one month, though its acceptance was undone and repeated after that", async () => {
+    const shop = companies.as("shop.admin");
+    const spent = () =>
+      ["2027-03", "2027-04"].map((month, index) => {
+        const [start, end] = [new Date(`${month}-01T03:00Z`), new Date(`2027-0${index + 4}-01T02:59Z`)];
+        return sum(
+          Array.from(earnings(shop, { start, end, isCash: false, currency: "BRL" }), ({ amount }) => fromCents(amount)),
+        );
+      });
+    const before = spent();
+    const note = await send({}, 10, 100);
+    await addInstalment(note, 1000);
+    const entradaDataHoraAceite = new Date().toISOString();
+    await accept(note, { entradaDataHoraAceite });
+    vi.useFakeTimers({ now: new Date("2027-04-02T12:00:00Z"), toFake: ["Date"] });
+    await undo(note);
+    await accept(note, { entradaDataHoraAceite });
+    expect(spent().map((now, month) => Math.round(before[month]! - now))).toEqual([1000, 0]);
+  });
 });
 
 it("refuses documents that are none of the company's business", async () => {

@@ -275,6 +275,9 @@ it("takes no credit of withheld taxes that entered before the company left the S
         produtos: goods("1102", { cst: "00", aliquota: 18, baseValor: 100, valor: 18 }, { entradaIcmsCst: "102" }),
       }),
     );
+    // Gasoline from its producer, and ethanol.
+    for (const [number, cst] of ["02", "60"].entries())
+      notes.create(sale(6 + number, { ...entered, produtos: goods("1652", { cst }, { entradaIcmsCst: "61" }) }));
     notes.create(sale(3, { finalidadeEmissao: "dev", produtos: goods("5411", { cst: "900", ...charged }) }));
     notes.create(sale(4, { produtos: goods("5405", { cst: "500" }) }));
     notes.create(sale(5));
@@ -289,7 +292,9 @@ it("takes no credit of withheld taxes that entered before the company left the S
     "000 1102 18,00 100,00 100,00 18,00",
     "000 5102 18,00 100,00 100,00 18,00",
     "060 1403 0,00 112,60 0,00 0,00",
+    "060 1652 0,00 100,00 0,00 0,00",
     "060 5405 0,00 100,00 0,00 0,00",
+    "061 1652 0,00 100,00 0,00 0,00",
     "090 5411 0,00 112,60 0,00 0,00",
   ]);
   expect(lines.find((line) => line.startsWith("|E110|"))).toMatch(/^\|E110\|18,00\|0,00\|0,00\|0,00\|18,00\|/);

@@ -23,7 +23,9 @@ export const situations: Record<string, string> = {
 };
 /** The buyer's ICMS code (CST) for that of the supplier: withheld tax counts as paid, and the codes of the Simples are translated. */
 const bought: Record<string, string> = {
+  "02": "61",
   "10": "60",
+  "15": "61",
   "30": "60",
   "70": "60",
   "103": "40",
@@ -39,7 +41,8 @@ function enteredUnder({ entradaIcmsCst = "", impostos }: NfeProdutoJson, isSimpl
   const cst = impostos?.icms?.cst ?? "";
   // The note may still have a code of the Simples, although the company has left it since.
   const own = entradaIcmsCst.length === 3 && !isSimples ? bought[entradaIcmsCst] : entradaIcmsCst;
-  return own && !["00", "102"].includes(own) ? own : (bought[cst] ?? (cst.length === 3 ? "90" : cst));
+  // Not all fuels are charged once: ethanol comes under other codes than gasoline.
+  return own && !["00", "61", "102"].includes(own) ? own : (bought[cst] ?? (cst.length === 3 ? "90" : cst));
 }
 /** The ICMS code of an own note. Codes of the Simples are translated if the company has left it since. */
 const issuedUnder = (cst = "", isSimples: boolean): string =>

@@ -29,7 +29,7 @@ import { purchasePlaces, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { changeProduct, recallLastPrices } from "../../products/shared/change.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
-import { dateBack, likeTitle, makeTitles, takeBackTitles, titleLabel } from "../../titles/shared/titles.ts";
+import { dateBack, likeTitle, makeTitles, takeBackTitles, titleLabel, titles } from "../../titles/shared/titles.ts";
 import { entryOperation } from "../../tax/shared/tables.ts";
 import { giveBarcodes, goodsOf, newBarcode, sharedCodes, takeBackBarcode } from "../barcodes.ts";
 import { asIssued, differencesFrom, saleTaxes } from "./incoming.ts";
@@ -436,6 +436,14 @@ function typedBefore(context: Context, { pessoa, duplicatas = [] }: NfeJson): st
   );
 }
 
+/** When an earlier acceptance was taken off the income statement, since it was undone after its month. */
+const takenOffAt = (context: Context, id: string): string | undefined =>
+  titles(context)
+    .hidden({ match: { origem: PURCHASE, origemId: id } })
+    .flatMap(({ data }) => data.mudancas?.at(-1)?.em ?? [])
+    .toSorted()
+    .at(-1);
+
 function makePayables(context: Context, note: NfeJson): void {
   const { id = "", numero, pessoa, duplicatas = [], naturezaOperacao } = note;
   // The return of the sale has settled the amount with the customer.
@@ -456,7 +464,8 @@ function makePayables(context: Context, note: NfeJson): void {
       ...accounts,
     })),
   );
-  const moment = enteredBefore(note);
+  // The month of an acceptance that was undone later has this purchase already.
+  const moment = takenOffAt(context, id) ?? enteredBefore(note);
   if (moment) for (const { id = "" } of made) dateBack(context, id, moment);
 }
 

@@ -942,7 +942,7 @@ export function demandPunctuality(context: Context, { id, pessoaId, bloqueiaAtra
   });
   if (late)
     throw invalid(
-      `O convênio do cliente está bloqueado: ${titleLabel(late)} está atrasada há mais de ${countText(bloqueiaAtrasoDias, "dia", "dias")}.`,
+      `O convênio do cliente está bloqueado: ${titleLabel({ ...late, valor: late.valorAberto })} está atrasada há mais de ${countText(bloqueiaAtrasoDias, "dia", "dias")}.`,
       "formaPagamentoId",
     );
 }
