@@ -236,6 +236,20 @@ function carryOn(context: Context, before: LmcJson, sheet: LmcJson): void {
 }
 
 /**
+ * The deliveries of a sheet, without the litres of notes that bring none of its fuel any more, since their acceptance was undone or they were for
+ * another one. They count again with the note.
+ */
+function stillBrought(context: Context, { entradas = [], produtoId }: LmcJson, now: LmcJson): LmcEntradaJson[] {
+  return entradas.map((entry) => {
+    const note = entry.nfeId ? context.records(NfeSchema).find(entry.nfeId) : undefined;
+    if (!note) return entry;
+    if (note.situacao !== "ACEITA" || !note.produtos?.some((item) => item.produtoId === produtoId))
+      return { ...entry, volumeRecebido: 0 };
+    return Number(entry.volumeRecebido) ? entry : (now.entradas?.find(({ nfeId }) => nfeId === note.id) ?? entry);
+  });
+}
+
+/**
  * Updates a sheet with data that pumps, gauges and notes have reported since. Typed values stay: deliveries, remarks, a
  * closing stock that differs from the gauges, and readings of nozzles without new data.
  */
@@ -272,7 +286,7 @@ function refreshed(context: Context, sheet: LmcJson, now: LmcJson): LmcJson {
   return settled({
     ...sheet,
     vendas,
-    entradas: [...(sheet.entradas ?? []), ...(received ?? [])],
+    entradas: [...stillBrought(context, sheet, now), ...(received ?? [])],
     ...(heard.size && { vendasDiaValor: now.vendasDiaValor }),
     ...(isGauged && { tanques: now.tanques, estoqueFechamento: now.estoqueFechamento, semMedicao: false }),
   });

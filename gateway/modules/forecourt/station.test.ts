@@ -844,7 +844,7 @@ it("a tank that is measured in the morning loses nothing by that, and an unmeasu
   const measure = (dataHora: string, volume: number) =>
     post(agent, "/posto/medicoes/recebe", { leituras: [{ tanqueNumero: 46, volume, dataHora }] });
   const losses: (number | undefined)[][] = [];
-  ana.records(NfeSchema).create({
+  const note = ana.records(NfeSchema).create({
     tipo: "nfeentrada",
     situacao: "ACEITA",
     entradaDataHoraAceiteRejeicao: "2025-05-08T10:00:00-03:00",
@@ -869,6 +869,16 @@ it("a tank that is measured in the morning loses nothing by that, and an unmeasu
     [9200, 9090, -10],
     [9090, 14_035, -5],
   ]);
+  // The note's acceptance is undone, and repeated once its litres are right.
+  for (const [situacao, quantidade, received] of [
+    ["PENDENTE", 5000, 0],
+    ["ACEITA", 4990, 4990],
+  ] as const) {
+    const produtos = [{ id: "1", produtoId: ethanol, quantidade }];
+    ana.records(NfeSchema).update(note.id!, { ...note, situacao, produtos });
+    const { lmcs } = await post<{ lmcs: LmcJson[] }>(ana, "/posto/lmc/fecha-dia", { data: "2025-05-08" });
+    expect(lmcs.find(({ produtoId }) => produtoId === ethanol)).toMatchObject({ totalRecebido: received, perdaSobra: -5 });
+  }
 });
 
 it("another program changes one member of a nozzle, and its reading of a tank counts once", async () => {
