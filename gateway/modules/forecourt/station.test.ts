@@ -877,7 +877,10 @@ it("a tank that is measured in the morning loses nothing by that, and an unmeasu
     const produtos = [{ id: "1", produtoId: ethanol, quantidade }];
     ana.records(NfeSchema).update(note.id!, { ...note, situacao, produtos });
     const { lmcs } = await post<{ lmcs: LmcJson[] }>(ana, "/posto/lmc/fecha-dia", { data: "2025-05-08" });
-    expect(lmcs.find(({ produtoId }) => produtoId === ethanol)).toMatchObject({ totalRecebido: received, perdaSobra: -5 });
+    expect(lmcs.find(({ produtoId }) => produtoId === ethanol)).toMatchObject({
+      totalRecebido: received,
+      perdaSobra: -5,
+    });
   }
 });
 

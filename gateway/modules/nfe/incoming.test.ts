@@ -1161,6 +1161,12 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
     await undo(note);
     await accept(note, { entradaDataHoraAceite });
     expect(spent().map((now, month) => Math.round(before[month]! - now))).toEqual([1000, 0]);
+    // Nor does an inventory of March have its goods twice.
+    const moved = shop.records(MovimentoEstoqueSchema).list({
+      match: { origemId: note.id },
+      conditions: [{ fieldName: "createdAt", fieldType: "DATE", operator: "LTE", value: "2027-03-31" }],
+    });
+    expect(moved.map(({ tipo }) => tipo)).toEqual(["ENTRADA"]);
   });
 });
 

@@ -1,4 +1,5 @@
 /** Stock movements of notes, except for goods that their order has moved. */
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -161,6 +162,19 @@ export function returnStock(context: Context, note: NfeJson): void {
 export const enteredBefore = ({ entradaDataHoraAceiteRejeicao: moment = "" }: NfeJson): string | undefined =>
   moment && dayOf(moment) < today() ? moment : undefined;
 
+/**
+ * When the goods of the note come in. An earlier acceptance has its own days in stock, until it was undone: on these they must not be there twice.
+ */
+function entersAt(context: Context, note: NfeJson): string | undefined {
+  const typed = enteredBefore(note);
+  const { origem, origemId } = documentOf(note);
+  const out = context
+    .records(MovimentoEstoqueSchema)
+    .list({ match: { origem, origemId }, conditions: [{ fieldName: "estornoDeId", operator: "NOT_NULL" }] })
+    .map(({ createdAt = "" }) => Date.parse(createdAt) + 1);
+  return typed && new Date(Math.max(Date.parse(typed), ...out)).toISOString();
+}
+
 /** Adds the goods of an accepted note to stock. Answers messages for the user, such as on goods that came in before. */
 export function receiveStock(context: Context, note: NfeJson, lines: StockLine[], isSame?: boolean): string[] {
   const told: string[] = [];
@@ -175,6 +189,6 @@ export function receiveStock(context: Context, note: NfeJson, lines: StockLine[]
     entering = rest.lines;
     told.push(...rest.told);
   }
-  post(context, note, entering, enteredBefore(note));
+  post(context, note, entering, entersAt(context, note));
   return told;
 }
