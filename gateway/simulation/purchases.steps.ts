@@ -24,9 +24,9 @@ const arrive = (town: Town, purchase: Purchase) => {
   town.paper.carry(SUPPLIER, "shop", product, boxes * each, purchase, paidFor(purchase));
   costForPrice(town).set(product, paidFor(purchase) / (boxes * each));
 };
-const accept = (town: Town, { id }: { id?: string }) =>
+const accept = (town: Town, { id }: { id?: string }, entradaDataHoraAceite?: string) =>
   town.call("Ana", "POST", "/nfe-entrada/aceitar", {
-    id,
+    ...{ id, entradaDataHoraAceite },
     naturezaOperacao: "Compra para revenda",
     entradaAplicaCalculoVendaCusto: true,
   });
@@ -100,6 +100,7 @@ export const buy = step<Goods>({
       item: item!.id!,
       ...goods,
       back: 0,
+      since: new Date().toISOString(),
     };
     purchases(town).push(purchase);
     arrive(town, purchase);
@@ -187,15 +188,16 @@ export const sendBack = step<{ purchase: Purchase; boxes: number }>({
 });
 
 /** The note was accepted by mistake. Whether it counts again afterwards is up to Ana. */
-export const undoAcceptance = step<{ purchase: Purchase; isAcceptedAgain: boolean }>({
+export const undoAcceptance = step<{ purchase: Purchase; isAcceptedAgain: boolean; hasOldDay?: boolean }>({
   weight: 1,
   draw: (choice, town) => {
     const purchase = choice.one(standing(town).filter((one) => !one.back));
-    return { purchase, isAcceptedAgain: choice.one([true, false]) || isMissed(town, purchase.product) };
+    const isAcceptedAgain = choice.one([true, false]) || isMissed(town, purchase.product);
+    return { purchase, isAcceptedAgain, hasOldDay: choice.one([false, true]) };
   },
-  says: ({ purchase, isAcceptedAgain }) =>
-    `Ana takes back that she has accepted ${text(purchase)}${isAcceptedAgain ? ", and accepts them again" : ""}.`,
-  take: async ({ purchase, isAcceptedAgain }, town) => {
+  says: ({ purchase, isAcceptedAgain, hasOldDay }) =>
+    `Ana takes back that she has accepted ${text(purchase)}${isAcceptedAgain ? `, and accepts them again${hasOldDay ? " for the same day" : ""}` : ""}.`,
+  take: async ({ purchase, isAcceptedAgain, hasOldDay }, town) => {
     const { boxes, each, product } = purchase;
     await town.call("Ana", "POST", `/nfe-entrada/${purchase.id}/desfazer-aceite`);
     purchase.isUndone = true;
@@ -203,7 +205,7 @@ export const undoAcceptance = step<{ purchase: Purchase; isAcceptedAgain: boolea
     town.paper.owe(COMPANY, SUPPLIER, -paidFor(purchase), "not accepted", purchase);
     town.paper.carry("shop", SUPPLIER, product, boxes * each, purchase, paidFor(purchase));
     if (!isAcceptedAgain) return;
-    await accept(town, purchase);
+    await accept(town, purchase, hasOldDay ? purchase.since : undefined);
     purchase.isUndone = false;
     arrive(town, purchase);
   },

@@ -18,6 +18,8 @@ export interface Purchase {
   /** Boxes that went back. */
   back: number;
   isUndone?: boolean;
+  /** When its note was accepted first. */
+  since: string;
 }
 export const purchases = perTown((): Purchase[] => []);
 export const paidFor = ({ boxes, price, freight }: Purchase): number => boxes * price + freight;
