@@ -884,6 +884,26 @@ it("a tank that is measured in the morning loses nothing by that, and an unmeasu
   }
 });
 
+it("fuel that was measured before its note was accepted is not in stock twice", async () => {
+  const fuel = ana
+    .records(ProdutoSchema)
+    .create({ nome: "Diesel S500", codigoAnp: "820101012", valorUnitario: 5, un: "LT", situacao: "ATIVO" }).id!;
+  await post(ana, "/posto/tanques/create", { tanque: { numero: 47, produtoId: fuel } });
+  const issued = new Date(Date.now() - 3_600_000).toISOString();
+  const produtos = [{ id: "1", produtoId: fuel, cfop: "5655", quantidade: 5000, valorUnitario: 4 }];
+  const note = { tipo: "nfeentrada", situacao: "PENDENTE", numero: 47, dataHoraEmissao: issued, produtos };
+  const { id } = ana.records(NfeSchema).create(note);
+  const { medicao } = await post<{ medicao: { id: string } }>(ana, "/posto/medicoes/create", {
+    medicao: { tanqueNumero: 47, volume: 4985 },
+  });
+  await post(ana, `/posto/medicoes/${medicao.id}/ajusta`);
+  const accept = (mesmaEntrega?: string) =>
+    outcome(post(ana, "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", mesmaEntrega }));
+  expect(await accept()).toContain("já foram contadas no ajuste de estoque nº");
+  expect(await accept("SIM")).toBe("done");
+  expect(ana.records(ProdutoSchema).get(fuel).quantidadeEstoqueTotal).toBe(4985);
+});
+
 it("another program changes one member of a nozzle, and its reading of a tank counts once", async () => {
   const nozzle = ana.records(BicoSchema).first({ match: { numero: 1 } })!;
   const body = { id: nozzle.id, bico: { precoAvista: 5.99 }, updateMask: { paths: ["precoAvista"] } };

@@ -7,6 +7,7 @@ import {
 } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema, type SerialJson } from "#schema/serial/serial_pb.js";
 import { round } from "../../../src/core/money/money.ts";
@@ -19,6 +20,7 @@ import { earlierPieces, inPieces } from "../../core/pieces.ts";
 import { newId } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { rule } from "../../core/rules.ts";
+import { followDeliveries } from "../nfe/shared/stock.ts";
 import { countLine, countLines, isCounted, lineOfGoods, saveLines } from "./countLines.ts";
 import { expected, isDone, lineOf, takeCategory, takeProduct } from "./countedGoods.ts";
 import { heldForMarked, openOrdersOf, takenBy, unitsOfMarked } from "./openOrders.ts";
@@ -487,3 +489,40 @@ async function finalise(context: Context, ajusteId: string) {
 rule(AjusteEstoqueService.method.finalizaAjuste, async ({ ajusteId = "" }, context) =>
   oneByOne(context, "stockCount", () => finalise(context, ajusteId)),
 );
+
+// --- Supplier's notes for goods that were counted before
+
+/** The count since the note was issued that has found about as much too many as it brings: its goods lay there already. */
+const countWith = (
+  context: Context,
+  { dataHoraEmissao = "" }: NfeJson,
+  line: StockLine,
+): AjusteEstoqueJson | undefined =>
+  line.quantidade > 0 && dataHoraEmissao
+    ? adjustments(context)
+        .list({
+          match: { situacao: "SITUACAO_FINALIZADO", estoqueId: stockLocation(context, line.estoqueId).id },
+          conditions: [{ fieldName: "finalizadoEm", operator: "GT", value: dataHoraEmissao }],
+          limit: 0,
+        })
+        .find((adjustment) => {
+          const { contadoEm = "", contadoDepois, diferenca = 0 } = lineOfGoods(context, adjustment, line) ?? {};
+          return contadoEm > dataHoraEmissao && !contadoDepois && diferenca >= line.quantidade * 0.9;
+        })
+    : undefined;
+
+followDeliveries({
+  entering(context, note, lines, isSame) {
+    const counts = new Map(lines.map((line) => [line, isSame === false ? undefined : countWith(context, note, line)]));
+    const found = [...new Set([...counts.values()].flatMap((count) => count?.numero ?? []))];
+    if (!found.length) return { lines: [...lines], told: [] };
+    const names = new Intl.ListFormat("pt-BR").format(found.map((numero) => `nº ${numero}`));
+    if (!isSame)
+      throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já foram contadas no ajuste de estoque ${names}?`);
+    return {
+      lines: lines.map((line) => (counts.get(line) ? { ...line, quantidade: 0 } : line)),
+      told: [`Mercadorias já no estoque pelo ajuste ${names}.`],
+    };
+  },
+  left: () => {},
+});
