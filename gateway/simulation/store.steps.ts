@@ -180,8 +180,10 @@ export const lookAfterCart = step<{ made: Order; isEnded: boolean }>({
   weight: 5,
   draw: (choice, town) => {
     const made = choice.one(unpaid(town));
+    // Once his code has ended, the sale costs what it costs today.
+    const isAsSeen = made.lines.every(({ product, price }) => price === priceToday(town, product));
     // A coupon would count for what is added to the sale as well.
-    return { made, isEnded: choice.one(made.hasCoupon ? [true] : [false, true]) };
+    return { made, isEnded: choice.one(made.hasCoupon || !isAsSeen ? [true] : [false, true]) };
   },
   says: ({ made, isEnded }) => `Ana ${isEnded ? "cancels" : "makes a sale of"} ${orderText(made)}.`,
   take: async ({ made, isEnded }, town) => {
