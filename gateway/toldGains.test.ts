@@ -21,6 +21,7 @@ import { inboxOf } from "./core/notifications.ts";
 import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 import { tellTakenBack } from "./modules/orders/shared/takenBack.ts";
+import { tellCashbackShares } from "./modules/titles/sales.rules.ts";
 
 let shop: TestCompanies;
 let boss: Context;
@@ -381,6 +382,22 @@ it("who sells to new customers far more often than colleagues do is told of, sin
   for (const cpf of ["39053344705", "16899535009", "86288366757"]) await buy(xavier, cpf);
   expect(toldOf("Xavier")).toEqual([]);
   boss.records(DescontoSchema).remove(rule.id!);
+});
+
+it("whose sales bring far more cashback than usual is told of, though each customer buys seldom", async () => {
+  const configs = boss.records(ConfigSchema);
+  const known = configs.find("loja") ?? configs.create({ nome: "Loja" }, "loja");
+  configs.update("loja", { ...known, financeiro: { ...known.financeiro, cashbackPercentual: 5 } });
+  const [ugo, vito] = [hire("Ugo"), hire("Vito")];
+  const friends = ["Um", "Dois", "Três"].map((name) => boss.records(PersonSchema).create({ name }).id);
+  for (const id of friends) await sell(ugo, { pessoa: { id } });
+  await sell(vito, { produtos: [{ produtoId: "grinder", quantidade: 30 }] });
+  await sell(vito, { pessoa: { id: friends[0] } });
+  tellCashbackShares(boss);
+  tellCashbackShares(boss);
+  configs.update("loja", known);
+  const told = (name: string) => toldOf(name).filter((title) => title.includes("em uma semana"));
+  expect([told("Ugo"), told("Vito")]).toEqual([[expect.stringMatching(/^Ugo: R\$\s103,35 de cashback/)], []]);
 });
 
 it("a little on each day calls nobody at once, but stands in the word of the week", () => {

@@ -90,13 +90,13 @@ export function tellOfDay(
     const cents = amount + Number(known.cents ?? 0);
     // What calls each time hides nothing of what adds up.
     const [quiet, told] = [(isUsual ? amount : 0) + Number(known.quiet ?? 0), Number(known.told ?? 0)];
-    const isNews = !isUsual || quiet >= Math.max(WORTH_A_LOOK, 2 * told);
+    const hasAddedUp = isUsual && quiet >= Math.max(WORTH_A_LOOK, 2 * told);
     return {
       title: `${user.name}: ${formataDinheiro(fromCents(cents))} ${of} hoje`,
       line: `${what}, ${formataDinheiro(fromCents(amount))}`,
       actionUrl,
-      isNews,
-      data: { cents, quiet, told: isNews ? quiet : told, by: user.name ?? "", of },
+      isNews: !isUsual || Boolean(hasAddedUp),
+      data: { cents, quiet, told: hasAddedUp ? quiet : told, by: user.name ?? "", of },
     };
   };
   for (const { id = "" } of audienceOf(context, definition)) tellOrAdd(context, { event, of: user.id!, entry }, id);
@@ -134,16 +134,29 @@ const TOLD = "gateway.WeekNotice";
 /** So little in a week is not worth a line. */
 const LITTLE = 20_00;
 
-/** What the notices of one kind, about one colleague, come to where too little of it has called. */
-function lineOfWeek(notices: readonly NotificationJson[]): string {
+/** What the notices of one kind, about one colleague, have of which nobody was called. */
+function restOfWeek(notices: readonly NotificationJson[]): { cents: Cents; line: string } {
   const total = (member: string) => notices.reduce((sum, { data }) => sum + Number(data?.[member] ?? 0), 0);
   const { by, of } = notices[0]!.data!;
-  if (of)
-    return total("quiet") - total("told") < LITTLE ? "" : `${by}: ${formataDinheiro(fromCents(total("cents")))} ${of}`;
-  if (total("count") - total("told") < 2) return "";
-  return notices
-    .map(({ title, createdAt }) => `${dayText(dayOf(createdAt!))}: ${title?.replace(/ hoje$/, "")}`)
-    .join("\n");
+  const cents = total("quiet") - total("told");
+  if (of) return { cents, line: cents < LITTLE ? "" : `${by}: ${formataDinheiro(fromCents(cents))} ${of}` };
+  const days = notices.map(({ title, createdAt }) => `${dayText(dayOf(createdAt!))}: ${title?.replace(/ hoje$/, "")}`);
+  return { cents: 0, line: total("count") - total("told") < 2 ? "" : days.join("\n") };
+}
+
+/** The largest come first, and the rest is counted. */
+function textOfWeek(notices: readonly NotificationJson[]): string {
+  const kinds = Map.groupBy(notices, ({ data }) => data?.daySumOf);
+  kinds.delete(undefined);
+  const rests = [...kinds.values()]
+    .map(restOfWeek)
+    .filter(({ line }) => line)
+    .toSorted((one, other) => other.cents - one.cents);
+  let length = 0;
+  const shown = rests.filter(({ line }) => (length += line.length + 1) < MOST_TEXT);
+  const left = rests.slice(shown.length);
+  const more = formataDinheiro(fromCents(left.reduce((sum, { cents }) => sum + cents, 0)));
+  return [...shown.map(({ line }) => line), ...(left.length ? [`e mais ${left.length}, com ${more}`] : [])].join("\n");
 }
 
 /** Whoever takes a little each day is told of once a week, together with all others. */
@@ -161,9 +174,7 @@ export function tellWeek(context: Context): void {
     store.put(TOLD, orgId, { id: "last", data: { until } });
     for (const { id: userId = "" } of members(context)) {
       const notices = context.records(NotificationSchema).list({ match: { userId }, conditions: [...conditions] });
-      const kinds = Map.groupBy(notices, ({ data }) => data?.daySumOf);
-      kinds.delete(undefined);
-      const body = [...kinds.values()].map(lineOfWeek).filter(Boolean).join("\n").slice(0, MOST_TEXT);
+      const body = textOfWeek(notices);
       if (body)
         notify(context, { event: ofWeek, title: "Resumo da semana", body, actionUrl: "/notificacoes" }, [userId]);
     }

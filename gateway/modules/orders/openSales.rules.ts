@@ -9,7 +9,7 @@ import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts"
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { soldLines } from "../../../src/modules/orders/shared/limits.ts";
+import { releasedLines, soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import type { Context } from "../../core/context.ts";
 import { defineEvent, mayHear, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
@@ -40,10 +40,14 @@ interface Told {
 /** So long a repair may take, with its parts. */
 const REPAIR_DAYS = 30;
 
-/** What it is known to be worth: by what others have seen it ask for, or by its list prices, as long as nobody has released less. */
+/** What it is known to be worth: by what others have seen it ask for, or by its list prices, where nobody has released less. */
 const worthOf = (order: PedidoJson): Cents => {
-  const lines = order.liberacao?.userId ? [] : soldLines(order).filter(({ comodato }) => !comodato);
-  const listed = lines.reduce((sum, line) => sum + lineTotal(line.valorUnitarioOriginal, line.quantidade), 0);
+  const released = order.liberacao?.userId ? releasedLines(order) : new Set();
+  const listed = soldLines(order).reduce(
+    (sum, { id, comodato, valorTotal, valorUnitarioOriginal, quantidade }) =>
+      sum + (comodato || released.has(id) ? toCents(valorTotal) : lineTotal(valorUnitarioOriginal, quantidade)),
+    -toCents(order.liberacao?.geralValor),
+  );
   return Math.max(toCents(order.totalVisto?.pediu), listed);
 };
 
@@ -85,11 +89,18 @@ const missingOf = (order: PedidoJson): Cents => {
   return Math.max(toCents(order.divida), worth - toCents(order.valorTotalPago));
 };
 
-/** Who has written the sale, or taken off most of what it asked for. */
-const answersFor = (order: PedidoJson): string => {
-  const reductions = Object.entries(order.totalVisto?.reducoes ?? {}).toSorted(([, a], [, b]) => b - a);
-  return (isEmptied(order) && reductions[0]?.[0]) || order.userId || "";
-};
+/** Whoever has taken something off answers for it, and who has written the sale for the rest. */
+function sharesOf(order: PedidoJson): [userId: string, cents: Cents][] {
+  const missing = missingOf(order);
+  let off = missing - Math.min(missing, toCents(order.divida));
+  const shares = Object.entries(order.totalVisto?.reducoes ?? {}).map(([id, amount]): [string, Cents] => {
+    const own = Math.max(0, Math.min(off, toCents(amount)));
+    off -= own;
+    return [id, own];
+  });
+  const own = missing - shares.reduce((sum, [, cents]) => sum + cents, 0);
+  return [...shares, [order.userId ?? "", own] as [string, Cents]].filter(([, cents]) => cents > 0);
+}
 
 /** An order is counted when something in it has come of age. */
 export function tellOpenSales(context: Context): void {
@@ -103,6 +114,7 @@ export function tellOpenSales(context: Context): void {
     { fieldName: "updatedAt", operator: "GTE", value: startOf(addDays(today(), -MOST_DAYS - 3 * DAYS)) },
   ];
   const told: Record<string, string> = {};
+  const news = new Set<string>();
   const writers = new Map<string, { name: string; count: number; cents: number }>();
   for (const order of orders(context).iterate({ conditions })) {
     const missing = missingOf(order);
@@ -110,22 +122,24 @@ export function tellOpenSales(context: Context): void {
     if (!ripe.length || missing <= 0 || !isGone(order)) continue;
     const newest = ripe.toSorted().at(-1)!;
     told[order.id!] = newest;
-    const userId = answersFor(order);
-    const writer = userId ? context.users.find(userId) : undefined;
-    if (newest <= (known[order.id!] ?? "") || (writer && mayHear(context, RIGHT, writer))) continue;
-    // What customers order themselves may be paid at any counter.
-    const name = writer?.name ?? (userId ? order.userName || "Quem saiu" : "Pedidos dos próprios clientes");
-    const { count, cents } = writers.get(userId) ?? { count: 0, cents: 0 };
-    writers.set(userId, { name, count: count + 1, cents: cents + missing });
+    if (newest <= (known[order.id!] ?? "")) continue;
+    for (const [userId, own] of sharesOf(order)) {
+      const user = userId ? context.users.find(userId) : undefined;
+      if (user && mayHear(context, RIGHT, user)) continue;
+      // What customers order themselves may be paid at any counter.
+      const name = user?.name ?? (userId ? order.userName || "Quem saiu" : "Pedidos dos próprios clientes");
+      const { count, cents } = writers.get(userId) ?? { count: 0, cents: 0 };
+      writers.set(userId, { name, count: count + 1, cents: cents + own });
+      news.add(order.id!);
+    }
   }
   context.transaction(() => {
     store.put(TOLD, orgId, { id: "last", data: { until, told } });
     if (!writers.size) return;
     const all = [...writers.values()].toSorted((one, other) => other.cents - one.cents);
-    const count = all.reduce((sum, one) => sum + one.count, 0);
     notify(context, {
       event,
-      title: `${countText(count, "venda aberta", "vendas abertas")} há mais de ${DAYS} dias, ainda a pagar`,
+      title: `${countText(news.size, "venda aberta", "vendas abertas")} há mais de ${DAYS} dias, ainda a pagar`,
       body: all
         .map(
           (one) => `${one.name}: ${countText(one.count, "venda", "vendas")}, ${formataDinheiro(fromCents(one.cents))}`,

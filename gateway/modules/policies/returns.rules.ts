@@ -519,9 +519,17 @@ function withLetterOf(context: Context, record: DevolucaoJson, amount: Cents): D
   return { ...record, cartaCreditoId: letter.id, cartaCreditoNumero: letter.numero };
 }
 
+/** Whether the user has finished the return himself today; somebody else may have begun it. */
+function isOwnOfToday(context: Context, { id = "", dataHoraFinalizacao = "" }: DevolucaoJson): boolean {
+  const finished = returns(context)
+    .versions(id)
+    .findLast(({ data }) => (data as DevolucaoJson).situacao === "FINALIZADA");
+  return finished?.userId === context.user.id && dayOf(dataHoraFinalizacao) === today();
+}
+
 /** Tells what is given for a return that a colleague has finished without, or on an earlier day: the goods may have been paid back already. */
 function tellLate(context: Context, record: DevolucaoJson): void {
-  if (record.userId === context.user.id && dayOf(record.dataHoraFinalizacao ?? "") === today()) return;
+  if (isOwnOfToday(context, record)) return;
   tellTakenBack(context, {
     what: `${labelOf(record)} paga depois${record.pessoa?.nome ? ` a ${record.pessoa.nome}` : ""}`,
     amount: toCents(sum([priceOf(record), record.valorImpostos])),
@@ -745,7 +753,7 @@ followRecords((store, { typeName }, { org, id, action }) => {
  * sold. Undoing one's own mistake of the day stays silent where all was paid back in cash, which the drawer expects again.
  */
 function tellCancelled(context: Context, record: DevolucaoJson): void {
-  const isOwn = record.userId === context.user.id && dayOf(record.dataHoraFinalizacao ?? "") === today();
+  const isOwn = isOwnOfToday(context, record);
   const isInCash = toCents(record.valorDinheiro) >= toCents(sum([record.total, record.valorImpostos]));
   if (record.situacao !== "FINALIZADA" || (isOwn && isInCash)) return;
   const letter = record.cartaCreditoId ? context.records(CartaCreditoSchema).find(record.cartaCreditoId) : undefined;

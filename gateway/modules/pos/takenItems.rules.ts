@@ -91,8 +91,11 @@ function tellTaken(context: Context, order: PedidoJson, before: PedidoJson | und
 joinSales("takenItems", {
   // A bill that goes on was seen by the guests all the same, and what was delivered once was received.
   complete: (context, order, before) => {
+    const now = new Date().toISOString();
+    const brought = order.dataHoraEntrega ?? order.confirmationReceipt?.dateTime;
+    // Anybody can write that it will have been brought one day.
     const primeiraEntrega =
-      before?.primeiraEntrega ?? order.primeiraEntrega ?? order.dataHoraEntrega ?? order.confirmationReceipt?.dateTime;
+      before?.primeiraEntrega ?? order.primeiraEntrega ?? (brought && brought > now ? now : brought);
     const [control, known] = [order, before].map((one) => one?.consumptionControl);
     const closingRequestedAt = control?.closingRequestedAt ?? known?.closingRequestedAt;
     const told = tellTaken(context, order, before);

@@ -3,16 +3,18 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { CashbackJson } from "#schema/contacashback/conta_cashback_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { type Cents, fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { tellOfDay } from "../../core/dayNotices.ts";
-import { defineEvent } from "../../core/notifications.ts";
+import type { Match } from "../../core/filter.ts";
+import { defineEvent, mayHear, members, notify } from "../../core/notifications.ts";
+import { everyDay } from "../../core/starting.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { changedHands } from "../orders/shared/orders.ts";
+import { changedHands, orders } from "../orders/shared/orders.ts";
 import {
   cancelCashback,
   creditCashback,
@@ -89,6 +91,39 @@ function tellManyPurchases(context: Context, order: PedidoJson, { credits = [] }
     isUsual: true,
   });
 }
+
+/** Who gives so many times the usual part of his sales in cashback may have friends who get that of strangers. */
+const FAR_MORE = 3;
+const WORTH_A_LOOK = 50_00;
+const WEEK_TOLD = "gateway.CashbackWeek";
+
+/** Once a week: the cashback of a colleague's sales, held against that of all sales of four months. */
+export function tellCashbackShares(context: Context): void {
+  const { store, orgId } = context;
+  const { financeiro = {} } = context.records(ConfigSchema).find(orgId) ?? {};
+  const from = (days: number) => startOf(addDays(today(), -days));
+  if (!financeiro.cashbackPercentual || String(store.get(WEEK_TOLD, orgId, "last")?.data.day ?? "") > from(7)) return;
+  store.put(WEEK_TOLD, orgId, { id: "last", data: { day: startOf(today()) } });
+  const totals = (days: number, match: Match<PedidoJson> = {}) => {
+    const conditions = [{ fieldName: "createdAt", operator: "GTE", value: from(days) } as const];
+    const query = { match: { ...match, situacao: "FECHADO" }, conditions };
+    return [orders(context).sum("cashbackValor", query), orders(context).sum("valorTotal", query)] as const;
+  };
+  const [allEarned, allSold] = totals(120);
+  for (const user of members(context)) {
+    if (mayHear(context, "financeiro.cashback.altera", user)) continue;
+    const [earned, sold] = totals(7, { userId: user.id });
+    const usual = allSold > sold ? (allEarned - earned) / (allSold - sold) : Infinity;
+    if (toCents(earned) < WORTH_A_LOOK || earned / sold <= FAR_MORE * usual) continue;
+    notify(context, {
+      event: manyPurchases,
+      title: `${user.name}: ${formataDinheiro(earned)} de cashback em uma semana`,
+      body: `É uma parte muito maior das vendas do que de costume. Confira se os clientes são mesmo quem comprou.`,
+      actionUrl: "/cashback",
+    });
+  }
+}
+everyDay(tellCashbackShares);
 
 function earn(context: Context, order: PedidoJson): void {
   const [holder, amount] = [holderOf(order), toCents(order.cashbackValor)];
