@@ -137,8 +137,9 @@ export function leaveGroup(context: Context, orgId: string): void {
   assign(context, group.id!, rest.length > 1 ? rest : [], group.orgIds);
 }
 
-settleCopies(PersonSchema, (person, { store, orgId }) => {
+settleCopies(PersonSchema, (person, { store, orgId, source }) => {
   const groups = new Context(store).records(GrupoPessoaSchema, orgId);
   const { grupoNome } = person;
-  return { ...person, grupoId: (grupoNome && groups.first({ match: { nome: grupoNome } })?.id) || "" };
+  const status = store.get(PersonSchema.typeName, orgId, person.id!) ? person.status : source.status;
+  return { ...person, status, grupoId: (grupoNome && groups.first({ match: { nome: grupoNome } })?.id) || "" };
 });

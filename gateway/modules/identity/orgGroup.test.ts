@@ -253,7 +253,8 @@ describe("the comparison", () => {
   it("copies the newest of what was there before, and leaves alone what stands for the same person", async () => {
     const cpfCnpj = "11144477735";
     const group = dono.records(GrupoPessoaSchema, "loja").create({ nome: "Pintores" }, "pintores");
-    people("loja").create({ name: "Só na loja", grupoId: group.id, grupoNome: group.nome }, "so-loja");
+    const former = { status: "PERSON_STATUS_INACTIVE", grupoId: group.id, grupoNome: group.nome } as const;
+    people("loja").create({ name: "Só na loja", ...former }, "so-loja");
     people("loja").create({ name: "Nome antigo", fields: {} }, "comum");
     people("loja").create({ name: "Caio", cpfCnpj }, "caio-loja");
     people("filial").create({ name: "Caio Neto", cpfCnpj }, "caio-filial");
@@ -276,7 +277,7 @@ describe("the comparison", () => {
       "caio-loja": ["Já existe com outro registro em Empresa filial", false],
       "caio-filial": ["Já existe com outro registro em Empresa loja", false],
     });
-    expect(people("filial").get("so-loja").grupoId).toBe(group.id);
+    expect(people("filial").get("so-loja")).toMatchObject(former);
     expect(people("loja").get("comum").name).toBe("Nome novo");
     expect(await verify(false)).toMatchObject({ corrigidas: 0, divergencias: [{}, {}] });
   });
