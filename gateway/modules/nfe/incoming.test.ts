@@ -746,15 +746,18 @@ it("knows a box by the barcode of the pieces in it, and how many they are", asyn
 });
 
 it("takes no goods for others that stood on the same line of the last note, where the supplier has no codes", async () => {
-  const receive = async (produtoNomeNfe: string) => {
-    const { chave } = await sendNote([{ produtoNomeNfe, un: "UN", quantidade: 2, valorUnitario: 10 }], [20]);
+  const receive = async (...goods: object[]) => {
+    const items = goods.map((one) => ({ ...one, un: "UN", quantidade: 2, valorUnitario: 10 }));
+    const { chave } = await sendNote(items, [20 * goods.length]);
     return (await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave })).nfe;
   };
-  const { id } = await receive("Requeijão");
+  const [cream, jam] = [{ produtoNomeNfe: "Requeijão" }, { produtoNomeNfe: "Doce de leite" }];
+  const { id } = await receive(cream);
   const purchase = { id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true };
   const { nfe } = await ask("shop", "POST", "/nfe-entrada/aceitar", purchase);
-  const linked = async (name: string) => (await receive(name)).produtos![0]!.produtoId || "";
-  expect([await linked("Doce de leite"), await linked("Requeijão")]).toEqual(["", nfe.produtos![0]!.produtoId]);
+  const linked = async (...goods: object[]) =>
+    (await receive(...goods)).produtos!.map(({ produtoId = "" }) => produtoId);
+  expect(await linked(jam, cream, { ...jam, codigo: "1" })).toEqual(["", nfe.produtos![0]!.produtoId, ""]);
 });
 
 it("knows what a branch, or a company with the same products, sends by the code that both give it", async () => {

@@ -141,14 +141,21 @@ function linkedBefore(
   index: number,
 ): NfeProdutoJson | undefined {
   const products = context.records(ProdutoSchema);
+  const isSame = (one: NfeProdutoJson) => one.produtoNomeNfe === item.produtoNomeNfe;
   const lastWith = (member: "codigo" | "codigoEan" | "produtoNomeNfe") =>
     notesBefore
       .map(({ produtos = [] }) =>
-        produtos.filter((one) => one.produtoId && item[member] && one[member] === item[member]),
+        produtos.filter(
+          (one, place) =>
+            one.produtoId &&
+            item[member] &&
+            one[member] === item[member] &&
+            (member !== "codigo" || !isLineNumber(one, place) || isSame(one)),
+        ),
       )
       .find((found) => found.length);
   const alike = lastWith(isLineNumber(item, index) ? "produtoNomeNfe" : "codigo") ?? lastWith("codigoEan") ?? [];
-  const named = alike.filter(({ produtoNomeNfe }) => produtoNomeNfe === item.produtoNomeNfe);
+  const named = alike.filter(isSame);
   const [before, ...others] = [...Map.groupBy(named.length ? named : alike, goodsOf).values()].map(([first]) => first!);
   const known = before && products.find(before.produtoId!);
   if (!known) return undefined;
