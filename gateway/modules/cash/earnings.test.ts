@@ -62,6 +62,7 @@ let companies: TestCompanies;
 beforeAll(async () => {
   companies = await makeWholeCompanies([
     { id: "frotas", name: "Frotas" },
+    { id: "obras", name: "Obras" },
     { id: "antiga", name: "Antiga" },
     ...examples.map((_, index) => ({ id: `loja${index}`, name: `Loja ${index}` })),
   ]);
@@ -829,6 +830,24 @@ it("joined freight belongs to the trucks that earned it", async () => {
     [600, 400, 1000].map((Freight) => [{ J: { Freight } }, { F: { Freight } }]),
   );
   expect(moneyFaults(shop.context)).toEqual([]);
+});
+
+it("a stage that was noted in one month and paid in the next belongs to its site in the first", async () => {
+  on("J 2");
+  const shop = new Shop(companies.as("obras.admin"));
+  const site = shop.context.records(CentroCustoSchema).create({ nome: "Obra do galpão" }).id!;
+  on("J 30");
+  const id = await shop.serve(300);
+  shop.noteOfServices(id, 15);
+  on("F 3");
+  await shop.pay(id, "pix0", 285);
+  const { id: paid } = shop.context.records(MovimentoCaixaSchema).first({ match: { valor: 285 } })!;
+  await shop.post("/movimento-caixa/batch-update", { origemIds: [paid], centroCustoId: site });
+  expect([site, ""].map((centre) => shop.statement(false, centre))).toEqual([
+    { J: { Sales: 285 } },
+    { J: { Sales: 285 } },
+  ]);
+  expect(shop.statement(true, site)).toEqual({ F: { Sales: 285 } });
 });
 
 it("books that were kept before movements knew of their titles say the same afterwards", async () => {

@@ -9,28 +9,29 @@ import { isEffective, keptCents } from "../../../src/modules/orders/shared/total
 import type { Context } from "../../core/context.ts";
 import { notedCents } from "../orders/shared/notedSales.ts";
 import type { Entry, Wanted } from "./earnings.ts";
-import { usualPlaces } from "./shared/usualPlaces.ts";
+import { usualPlaces, type Places } from "./shared/usualPlaces.ts";
 
 const later = (a = "", b = "") => (a > b ? a : b);
+const isAt = (own: Places, { planoContaId = "", centroCustoId = "" }: Places) =>
+  (own.planoContaId ?? "") === planoContaId && (own.centroCustoId ?? "") === centroCustoId;
 
 export function* noteEntries(context: Context, { end, currency }: Wanted): Generator<Entry> {
   if (currency !== "BRL") return;
-  const places = usualPlaces(context, true);
+  const usual = usualPlaces(context, true);
   const movements = context.records(MovimentoCaixaSchema);
   const titles = context.records(ContasSchema);
-  /** When a payment was booked, and what of it stayed here. One that was only planned has no such day. */
-  const booked = (order: PedidoJson, payment: PedidoPagamentoJson): { at?: string; cents: Cents } | undefined => {
+  /** When and where a payment was booked, and what of it stayed here. One that was only planned has no such day. */
+  const booked = (
+    order: PedidoJson,
+    payment: PedidoPagamentoJson,
+  ): { at?: string; cents: Cents; own?: Places } | undefined => {
     const { id, createdAt, valorPago, encargosValor } = payment;
     const movement = movements.first({ match: { sourceKey: `PEDIDO:${id}` } });
-    const isHere =
-      isEffective(payment) ||
-      movement ||
-      payment.cartaCreditoId ||
-      payment.usarCarteiraCashback ||
-      titles.exists({ match: { origem: "PEDIDO", origemId: `${id}-1` } });
+    const title = titles.first({ match: { origem: "PEDIDO", origemId: `${id}-1` } });
+    const isHere = isEffective(payment) || movement || payment.cartaCreditoId || payment.usarCarteiraCashback || title;
     if (!isHere) return undefined;
     const cents = isEffective(payment) ? keptCents(order, payment) : toCents(movement?.valor ?? valorPago);
-    return { at: movement?.competence ?? createdAt, cents: cents - toCents(encargosValor) };
+    return { at: movement?.competence ?? createdAt, cents: cents - toCents(encargosValor), own: title ?? movement };
   };
   const noted = context.records(PedidoSchema).iterate({
     conditions: [
@@ -41,32 +42,48 @@ export function* noteEntries(context: Context, { end, currency }: Wanted): Gener
   for (const order of noted) {
     const { notaEm, mudancas = [], pagamentos = [] } = order;
     const changed = mudancas.reduce((sum, { valor }) => sum + toCents(valor), 0);
-    const steps = [
+    const steps: { at?: string; cents: Cents; what: string; own?: Places }[] = [
       { at: notaEm, cents: notedCents(order) - changed, what: "Nota fiscal" },
       ...mudancas.map(({ em, valor }) => ({ at: em, cents: toCents(valor), what: "Mudança" })),
     ];
     for (const payment of pagamentos) {
-      const { at, cents = 0 } = booked(order, payment) ?? {};
+      const { at, cents = 0, own } = booked(order, payment) ?? {};
       if (!cents) continue;
       // What comes in counts by itself, so the note's part of it is taken off again.
-      steps.push({ at: later(notaEm, at), cents: -cents, what: "Já contado com a nota" });
+      steps.push({ at: later(notaEm, at), cents: -cents, what: "Já contado com a nota", own });
       if (!isEffective(payment))
         steps.push({ at: later(notaEm, payment.dataHoraCancelamento), cents, what: "Em aberto de novo" });
     }
-    let [left, open] = [0, 0];
-    for (const { at, cents, what } of steps.toSorted((a, b) => (a.at ?? "").localeCompare(b.at ?? ""))) {
-      left += cents;
+    const entry = (accrual: string | undefined, cents: Cents, what: string, place: Places = usual): Entry => ({
+      accrual,
+      planoContaId: place.planoContaId ?? "",
+      centroCustoId: place.centroCustoId ?? "",
+      cents,
+      what: `${what}: ${documentLabel(order)}`,
+      person: order.pessoa?.nome,
+    });
+    /** What is open, by the days on which it was earned. */
+    const waiting: { since?: string; cents: Cents }[] = [];
+    let left = 0;
+    for (const { at, cents, what, own } of steps.toSorted((a, b) => (a.at ?? "").localeCompare(b.at ?? ""))) {
       // What is paid beyond the notes waits for the next one.
-      const change = Math.max(0, left) - open;
-      open += change;
-      yield {
-        accrual: at,
-        planoContaId: places.planoContaId ?? "",
-        centroCustoId: places.centroCustoId ?? "",
-        cents: change,
-        what: `${what}: ${documentLabel(order)}`,
-        person: order.pessoa?.nome,
-      };
+      const change = Math.max(0, left + cents) - Math.max(0, left);
+      left += cents;
+      yield entry(at, change, what);
+      if (change > 0) waiting.push({ since: at, cents: change });
+      for (let paid = -change; paid > 0;) {
+        const { since, cents: earned } = waiting[0]!;
+        const part = Math.min(paid, earned);
+        paid -= part;
+        if (part === earned) waiting.shift();
+        else waiting[0] = { since, cents: earned - part };
+        if (!own || isAt(own, usual)) continue;
+        // Where the money stands, it was earned as well.
+        yield entry(since, -part, what);
+        yield entry(since, part, what, own);
+        yield entry(at, part, what);
+        yield entry(at, -part, what, own);
+      }
     }
   }
 }
