@@ -71,12 +71,14 @@ export function* noteEntries(context: Context, { end, currency }: Wanted): Gener
       left += cents;
       yield entry(at, change, what);
       if (change > 0) waiting.push({ since: at, cents: change });
-      for (let paid = -change; paid > 0;) {
-        const { since, cents: earned } = waiting[0]!;
-        const part = Math.min(paid, earned);
-        paid -= part;
-        if (part === earned) waiting.shift();
-        else waiting[0] = { since, cents: earned - part };
+      for (let less = -change; less > 0;) {
+        // Money pays what was earned first. What a note takes off belongs to what came last.
+        const earned = own ? waiting[0]! : waiting.at(-1)!;
+        const part = Math.min(less, earned.cents);
+        less -= part;
+        earned.cents -= part;
+        if (!earned.cents) waiting.splice(waiting.indexOf(earned), 1);
+        const { since } = earned;
         if (!own || isAt(own, usual)) continue;
         // Where the money stands, it was earned as well.
         yield entry(since, -part, what);

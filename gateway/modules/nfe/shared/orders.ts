@@ -52,16 +52,19 @@ export const cancelledSales = (context: Context, note: { origens?: string[] }): 
     return order && end ? [`${documentLabel(order)} ${end}.`] : [];
   });
 
-/** The sale with the lines that its valid notes name, if they leave out some. A note that names no lines stands for all of them. */
-function withNotedLines(context: Context, order: PedidoJson, note: NfeJson | NfseJson): PedidoJson {
+/**
+ * The sale with the lines that its valid notes name. One that names no lines stands for all of them, and so does that of a contract's cycle,
+ * whose services may change afterwards.
+ */
+export function withNotedLines(context: Context, order: PedidoJson, note?: NfeJson | NfseJson): PedidoJson {
   const keys = validNotesOn(order).flatMap(({ id, kind }) => {
-    const own = id === note.id ? note : context.records(kind === "nfse" ? NfseSchema : NfeSchema).find(id);
+    const own = id === note?.id ? note : context.records(kind === "nfse" ? NfseSchema : NfeSchema).find(id);
     const { servicos = [], produtos = [] } = (own ?? {}) as NfseJson & NfeJson;
     return own ? [...servicos, ...produtos].map(({ vendaItemId = "" }) => vendaItemId) : "";
   });
   const named = new Set(keys.map((key) => lineNamed(order, key)));
   const lines = [...(order.produtos ?? []), ...(order.servicos ?? [])].map(({ id = "" }) => id);
-  const isWhole = keys.includes("") || lines.every((id) => named.has(id));
+  const isWhole = order.contract || keys.includes("");
   return { ...order, linhasComNota: isWhole ? [] : lines.filter((id) => named.has(id)) };
 }
 

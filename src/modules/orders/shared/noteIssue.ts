@@ -15,7 +15,10 @@ const replaceable = ["CANCELADA", "INUTILIZADA"];
 function isServiceNoteDue(order: PedidoJson): boolean {
   const notes = serviceNotesOn(order);
   const isSent = notes.length > 0 && notes.every(({ situacao }) => ["AUTORIZADA", "PROCESSANDO"].includes(situacao));
-  return Boolean(order.servicos?.length) && !isSent;
+  const { servicos = [], linhasComNota = [] } = order;
+  const isLeft =
+    linhasComNota.length > 0 && servicos.some(({ id = "", total }) => total && !linhasComNota.includes(id));
+  return servicos.length > 0 && (!isSent || isLeft);
 }
 
 /** Whether the document can become a fiscal note now; a cancelled or voided note can be replaced. */
