@@ -5,6 +5,7 @@ import { Context } from "../core/context.ts";
 import { cardFees } from "./bank.ts";
 import { TENANT } from "./rents.ts";
 import { cents } from "./sales.ts";
+import { stagedWorks } from "./stages.ts";
 import { sentence } from "./story.ts";
 import { centres, customers, NEWCOMER, ORG, perTown, staff, SUPPLIER, type Sale, type Town } from "./town.ts";
 
@@ -62,7 +63,9 @@ export const resultByAccrual = sentence(
     // An open sale without a note has earned no more than was paid of it.
     const isEarned = (sale: Sale) => town.closed.has(sale) || town.notes.has(sale) || town.receipts.has(sale);
     const open = town.sales.filter((sale) => !isEarned(sale) && !town.cancelled.has(sale));
-    const waiting = open.reduce((sum, sale) => sum + paper.owes(sale.customer, sale), 0);
+    const waiting =
+      open.reduce((sum, sale) => sum + paper.owes(sale.customer, sale), 0) +
+      stagedWorks(town).reduce((sum, { next }) => sum + next, 0);
     // What a seller got too much is taken off her next commissions, and is no claim until then.
     const people = ["stranger", ...Object.keys(customers), TENANT, NEWCOMER, SUPPLIER];
     const owed =

@@ -3,6 +3,7 @@ import type { NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { reais, TAXES, type Deal } from "./paper.ts";
 import { cents } from "./sales.ts";
+import { stagedWorks, type StagedWork } from "./stages.ts";
 import { step } from "./story.ts";
 import { COMPANY, perTown, type Town } from "./town.ts";
 
@@ -36,15 +37,22 @@ async function pay(town: Town, job: Job, isOnCredit = false): Promise<void> {
   town.tell(`She pays ${reais(asked)}.`);
 }
 
-async function issue(town: Town, job: Job): Promise<void> {
-  const request = { ids: [job.id], tipo: "nfse", apenasGerar: true };
+/** Issues the note of all that has none yet, or of the first line alone. */
+async function issueNote(town: Town, { id }: Deal, isFirstAlone = false): Promise<string> {
+  const request = { ids: [id], tipo: "nfse", apenasGerar: true };
   const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos/gera-nf", request);
   const path = `/nfse/${pedido.nfseId}`;
-  const { nfse } = await town.call<{ nfse: NfseJson }>("Ana", "GET", path);
+  let { nfse } = await town.call<{ nfse: NfseJson }>("Ana", "GET", path);
+  for (const line of isFirstAlone ? nfse.servicos!.slice(1) : [])
+    ({ nfse } = await town.call<{ nfse: NfseJson }>("Ana", "DELETE", `${path}/servicos/${line.id}`));
   const { fields: _, ...note } = nfse;
   await town.call("Ana", "PUT", path, { nfse: { ...note, impostos: { ...note.impostos, issReter: true } } });
   await town.call("Ana", "POST", "/nfse/emitir", { nfse: { id: pedido.nfseId } });
-  job.note = pedido.nfseId;
+  return pedido.nfseId!;
+}
+
+async function issue(town: Town, job: Job): Promise<void> {
+  job.note = await issueNote(town, job);
   town.paper.owe("Rita", COMPANY, -withheldOf(job), TAXES, job);
   town.tell(`Its note says that she keeps ${reais(withheldOf(job))}.`);
 }
@@ -119,5 +127,43 @@ export const replaceNoteOfWork = step<{ job: Job }>({
       descricaoMotivo: "A cliente pediu outro nome na nota",
     });
     job.note = nfseNova.id;
+  },
+});
+
+/** The first stage is noted at once, and the next one when it is done. */
+export const workInStages = step<{ hours: number; next: number }>({
+  weight: 2,
+  draw: (choice) => ({ hours: choice.number(1, 7), next: choice.number(1, 7) }),
+  says: ({ hours, next }) =>
+    `Ana sells Rita a work in two stages of ${hours} and ${next} hours, and notes the first one.`,
+  take: async ({ hours, next }, town) => {
+    const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", {
+      pedido: {
+        tipo: "ped",
+        pessoa: { id: "rita", nome: "Rita" },
+        servicos: [hours, next].map((quantidade) => ({ servicoId: "hour", quantidade })),
+      },
+    });
+    const work: StagedWork = { id: pedido.id!, next: next * HOUR };
+    stagedWorks(town).push(work);
+    town.paper.owe("Rita", COMPANY, (hours + next) * HOUR, "work", work);
+    await issueNote(town, work, true);
+    town.paper.owe("Rita", COMPANY, -hours * HOUR * ISS, TAXES, work);
+  },
+});
+
+export const finishWork = step<{ work: StagedWork }>({
+  weight: 4,
+  draw: (choice, town) => ({ work: choice.one(stagedWorks(town).filter(({ next }) => next)) }),
+  says: ({ work }) => `Ana notes the next stage of a work, ${reais(work.next)}, and Rita pays both.`,
+  take: async ({ work }, town) => {
+    await issueNote(town, work);
+    town.paper.owe("Rita", COMPANY, -work.next * ISS, TAXES, work);
+    work.next = 0;
+    const asked = town.paper.owes("Rita", work);
+    await town.call("Ana", "POST", `/pedidos/${work.id}/payments`, {
+      payments: [{ formaPagamentoId: "pix", valorPago: asked / 100 }],
+    });
+    town.paper.pay("Rita", "bank", asked, "Ana", work);
   },
 });
