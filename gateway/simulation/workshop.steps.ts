@@ -11,6 +11,7 @@ const HOUR = 15000;
 const ISS = 0.05;
 
 interface Job extends Deal {
+  customer: "Rita";
   hours: number;
   /** Of its note. */
   note?: string;
@@ -74,7 +75,7 @@ export const work = step<{ hours: number; isPaidFirst: boolean; isOnCredit: bool
         servicos: [{ servicoId: "hour", quantidade: hours }],
       },
     });
-    const job: Job = { id: pedido.id!, hours };
+    const job: Job = { id: pedido.id!, customer: "Rita", hours };
     jobs(town).push(job);
     town.paper.owe("Rita", COMPANY, hours * HOUR, "work", job);
     await (isPaidFirst ? pay(town, job, isOnCredit) : issue(town, job));
