@@ -128,14 +128,14 @@ const list: ReportDefinition = {
   padrao: true,
   datasource: "notasServico",
   template: listLayout([
-    { title: "Número", value: "{numero}", width: 8 },
-    { title: "Competência", value: "{dataCompetencia|data}", width: 11 },
-    { title: "Tomador", value: "{tomador.nome}", width: 25 },
+    { title: "Número", value: "{numero}", width: 7 },
+    { title: "Competência", value: "{dataCompetencia|data}", width: 12 },
+    { title: "Tomador", value: "{tomador.nome}", width: 17 },
     { title: "Situação", value: "{situacaoTexto}", width: 13 },
-    { title: "Valor", value: "{total|moeda}", width: 11, total: true },
-    { title: "ISS", value: "{impostos.issValor|moeda}", width: 9, total: true },
-    { title: "Retido", value: "{impostos.valorRetido|moeda}", width: 10, total: true },
-    { title: "Líquido", value: "{impostos.valorLiquido|moeda}", width: 12, total: true },
+    { title: "Valor", value: "{total|moeda}", width: 14, total: true },
+    { title: "ISS", value: "{impostos.issValor|moeda}", width: 12, total: true },
+    { title: "Retido", value: "{impostos.valorRetido|moeda}", width: 12, total: true },
+    { title: "Líquido", value: "{impostos.valorLiquido|moeda}", width: 13, total: true },
   ]),
 };
 

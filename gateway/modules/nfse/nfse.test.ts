@@ -841,6 +841,23 @@ describe("of services with two codes", () => {
     );
   });
 
+  it("what is taken out of a draft waits for the next note, whatever else changes in the sale", async () => {
+    const id = await sold();
+    const stage = { servicoId: "oficina-hora", servicoNome: "Segunda etapa", quantidade: 1, valorUnitario: 900 };
+    await ask("POST", `/pedidos/${id}/servicos`, { pedidoId: id, service: stage });
+    await make(id, true);
+    const [{ id: draft = "" }] = await noted(id);
+    const { servicos = [] } = await read(draft);
+    const next = servicos.find(({ servicoNome }) => servicoNome === "Segunda etapa")!;
+    await ask("DELETE", `/nfse/${draft}/servicos/${next.id}`);
+    const service = { ...stage, id: next.vendaItemId, valorUnitario: 950 };
+    await ask("PUT", `/pedidos/${id}/servicos/${next.vendaItemId}`, { parentId: id, service });
+    await make(id);
+    expect((await totals(id)).map(([, total]) => total)).toEqual([300, 480]);
+    await make(id);
+    expect((await totals(id)).map(([, total]) => total)).toEqual([300, 480, 950]);
+  });
+
   it("the discount of a sale stays on the notes that have it", async () => {
     const id = await sold();
     await ask("PUT", `/pedidos/${id}`, { id, pedido: { descontoValor: 78 }, updateMask: { paths: ["descontoValor"] } });

@@ -141,6 +141,8 @@ function standingOf(context: Context, sales: readonly PedidoJson[]): NfseJson[] 
   return [...ids].flatMap((id) => notes(context).find(id) ?? []).filter(({ situacao }) => !gone.has(situacao));
 }
 
+const codeOf = ({ codigoTributacaoNacional = "" }: ServicoItemJson): string => codigoTributacaoNacional;
+
 /** Groups items by service code, since a note can have only one. Those without a code join the first group. */
 function byCode(items: readonly ServicoItemJson[]): ServicoItemJson[][] {
   const codes = [...new Set(items.flatMap(({ codigoTributacaoNacional }) => codigoTributacaoNacional || []))];
@@ -216,7 +218,11 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
       withLineKeys(sales).flatMap((order) => itemsOf(context, order)),
       living,
     );
-    const due = unnoted(items, living);
+    const drafted = new Set(living.filter(mayChange).flatMap(({ servicos = [] }) => servicos.map(codeOf)));
+    // What was taken out of a draft, such as the next stage of a work, waits until that one is issued.
+    const due = unnoted(items, living)
+      .map((item) => completed(context, item))
+      .filter((item) => !drafted.has(codeOf(item)));
     if (living.length && !due.length) return living;
     for (const order of sales) {
       if (order.situacao === "CANCELADO" || documentType(order.tipo).isOffer)
@@ -230,7 +236,7 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
     if (!due.length) throw invalid("Não há serviços para a nota. Os produtos vão na NF-e ou na NFC-e.", "ids");
     const [first] = sales;
     const tomador = living[0]?.tomador ?? customerFrom(context, first, pessoaId);
-    const made = byCode(due.map((item) => completed(context, item))).map((servicos) =>
+    const made = byCode(due).map((servicos) =>
       makeNote(context, {
         ...(dataCompetencia && { dataCompetencia }),
         servicos,
@@ -329,7 +335,10 @@ export function followSale(context: Context, order: PedidoJson, before: PedidoJs
     }
   }
   const isOtherCustomer = JSON.stringify(order.pessoa) !== JSON.stringify(before.pessoa);
-  const added = unnoted(now, living).map((item) => completed(context, item));
+  const known = new Set(then.map(({ vendaItemId }) => vendaItemId));
+  const added = unnoted(now, living)
+    .filter(({ vendaItemId }) => !known.has(vendaItemId))
+    .map((item) => completed(context, item));
   const [first, ...others] = drafts.filter(({ servicos = [] }) => servicos.some(({ vendaItemId }) => vendaItemId));
   /** Add it to the draft with the same code, if there is one. */
   const placeOf = ({ codigoTributacaoNacional: code }: ServicoItemJson) =>
