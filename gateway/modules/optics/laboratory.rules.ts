@@ -1,6 +1,8 @@
 /** Updates glasses whenever they change their stage, by a button of the sale or on the board. */
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { toCents, type Cents } from "../../../src/core/money/money.ts";
 import { LENTE_CONTATO, paresComTrocas } from "../../../src/modules/optics/shared/block.ts";
 import { resultadoConferencia } from "../../../src/modules/optics/shared/formula.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -10,8 +12,10 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { closeMember } from "../../core/guards.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { listPrice } from "../orders/shared/lines.ts";
 import { withEvent } from "../orders/shared/orders.ts";
 import { isOver, makeStages } from "../orders/shared/stages.ts";
+import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { ensureLaboratory, laboratoryCodes } from "./pipeline.ts";
 import { laboratoryOrder } from "./shared/print.ts";
 
@@ -133,6 +137,29 @@ function withCorrection(context: Context, order: PedidoJson, before: PedidoJson 
   );
 }
 
+/** What lenses and frames cost that are made or mounted, and that nobody has sold. */
+function unsoldPieces(context: Context, order: PedidoJson): Cents {
+  const { acompanhamento, otica, produtos = [] } = order;
+  if (!laboratoryCodes.includes(acompanhamento?.code ?? "")) return 0;
+  const left = new Map<string, number>();
+  for (const { produtoId = "", quantidade } of produtos)
+    left.set(produtoId, (left.get(produtoId) ?? 0) + Number(quantidade ?? 0));
+  const pieces = otica?.pares?.flatMap(({ lenteProdutoId, armacaoProdutoId }) => [lenteProdutoId, armacaoProdutoId]);
+  return (pieces ?? []).reduce((cents, id = "") => {
+    const rest = (left.get(id) ?? 0) - 1;
+    left.set(id, rest);
+    const product = rest < 0 ? context.records(ProdutoSchema).find(id) : undefined;
+    return cents + (product ? toCents(listPrice(context, order, product)) : 0);
+  }, 0);
+}
+
+/** Lenses are ordered one by one, so no count of the stock would miss them. */
+function tellUnsold(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
+  const amount = unsoldPieces(context, order) - (before ? unsoldPieces(context, before) : 0);
+  const what = `${documentLabel(order)}: lentes ou armações que ele não cobra`;
+  tellTakenBack(context, { what, amount, actionUrl: documentPath(order) });
+}
+
 joinSales("laboratory", {
   check(context, order, before) {
     const { receita, pares = [] } = order.otica ?? {};
@@ -149,6 +176,7 @@ joinSales("laboratory", {
     return isNowReady(own, before) ? withReworkDone(own) : own;
   },
   stored: (context, order, before) => {
+    tellUnsold(context, order, before);
     if (before && areBack(order) && !areBack(before)) tellAbandoned(context, before);
   },
   // Merged documents go on by themselves when the one that they had become ends.

@@ -8,6 +8,7 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
+import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -298,4 +299,28 @@ it("an optician who asks for examples gets glasses, and is rid of them again", a
   expect(new Set(made.map(({ acompanhamento }) => acompanhamento?.code || "")).size).toBe(5);
   expect(await shop.call(owner, "DELETE", "/onboarding/seed-data")).toMatchObject({ kept: 0 });
   expect(owner.records(PedidoSchema).count()).toBe(0);
+});
+
+it("glasses with lenses that nobody has sold stand in the word of the day", async () => {
+  const lens = (valorUnitario: number) =>
+    ana.records(ProdutoSchema).create({ nome: "Lente", valorUnitario, situacao: "ATIVO" }).id!;
+  const [simple, dear] = [lens(150), lens(2900)];
+  const user = { name: "Célia", email: "celia@x.example", username: "celia", defaultOrgId: "otica" };
+  shop.system.users.create({ ...user, orgs: { otica: memberOf("otica", "sales") } }, "celia");
+  const celia = shop.as("celia");
+  const withLens = (lenteProdutoId: string): OticaJson => ({
+    ...glasses,
+    ocorrencias: [],
+    pares: [{ id: "a", lenteProdutoId }],
+  });
+  const toldAfter = async (lenteProdutoId: string) => {
+    const produtos = [{ produtoId: simple, quantidade: 1 }];
+    const { id } = await call(ana, "POST", "", { pedido: { tipo: "ped", otica: withLens(simple), produtos } });
+    const body = { pedido: { otica: withLens(lenteProdutoId) }, updateMask: { paths: ["otica"] } };
+    await call(celia, "PUT", `/${id}`, body);
+    await shop.call(celia, "POST", `/pedidos/${id}/acompanhamento`, { code: "NO_LABORATORIO" });
+    return inboxOf(ana, "otica.admin").flatMap(({ title }) => (title!.startsWith("Célia") ? title! : []));
+  };
+  expect(await toldAfter(simple)).toEqual([]);
+  expect(await toldAfter(dear)).toEqual(["Célia: R$ 2.900,00 em devoluções, descontos e retiradas hoje"]);
 });

@@ -566,10 +566,25 @@ function staleServiceNotes(context: Context, { vendaId = "", produtos = [] }: De
   });
 }
 
+/** Whoever finishes a return gives away what he has seen, and not what a colleague has written into it since. */
+function demandSeenValue(context: Context, record: DevolucaoJson, seen: number | undefined): void {
+  if (seen === undefined) return;
+  const { whole, owed } = refundFor(context, record);
+  if (whole + owed !== toCents(seen))
+    throw new Refusal(
+      409,
+      "CHANGED_MEANWHILE",
+      `${labelOf(record)} mudou enquanto estava aberta: agora vale ${formataDinheiro(fromCents(whole + owed))}, e não ${formataDinheiro(seen)}. Confira os itens e finalize de novo.`,
+    );
+}
+
 /** Finishes a return. If it is finished already, a further call only adds the missing store credit or cash. */
 rule(
   DevolucaoService.method.finaliza,
-  ({ devolucaoId = "", gerarCartaCredito = false, devolverDinheiro = false, devolverComoPagou = false }, context) => {
+  (
+    { devolucaoId = "", gerarCartaCredito = false, devolverDinheiro = false, devolverComoPagou = false, valorVisto },
+    context,
+  ) => {
     const told: string[] = [];
     const devolucao = context.transaction(() => {
       const isMoney = devolverDinheiro || devolverComoPagou;
@@ -593,6 +608,7 @@ rule(
       demandPending(stored);
       const record = completed(context, stored);
       if (!record.produtos?.length) throw invalid("Inclua ao menos um item na devolução.", "devolucao.produtos");
+      demandSeenValue(context, record, valorVisto);
       const empty = record.produtos.find(({ quantidade }) => !(Number(quantidade) > 0));
       if (empty) throw invalid(`Informe a quantidade de "${empty.produtoNome}".`, "devolucao.produtos");
       demandSale(context, record);

@@ -200,6 +200,7 @@ it("gives back the service fee of what comes back, and leaves the rest of it on 
   for (const vendaItemId of ["0", "1", "2"]) {
     const itens = [{ vendaItemId, quantidade: 1 }];
     const { id } = await back("/gera-from-pedido", { pedidoId: pedido.id, itens });
+    expect(await outcome(back(`/${id}/finaliza`, { devolverDinheiro: true, valorVisto: 1 }))).toMatch("mudou enquanto");
     const { valorDinheiro } = await back(`/${id}/finaliza`, { devolverDinheiro: true });
     given.push([valorDinheiro, keptOf(ana, orders(ana).get(pedido.id!)).acrescimoValor]);
   }

@@ -16,7 +16,7 @@ import { type Fields, OF } from "@/core/fields/fields";
 import { escapeHtml, statusBadgeHtml } from "@/core/format/html";
 import { formataDinheiro } from "@/core/format/numbers";
 import { formatDocument } from "@/core/format/text";
-import { fromCents, lineTotal, toCents } from "@/core/money/money";
+import { fromCents, lineTotal, sum, toCents } from "@/core/money/money";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { BaseService, type FindFilter, type ListParams, type ServiceOptions } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
@@ -250,8 +250,10 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
   }
 
   /** What the customer gets for the goods, and how. */
-  reembolso(devolucaoId: string): Promise<ReembolsoResponseJson> {
-    return this.call(calls.reembolso, { devolucaoId });
+  async reembolso(devolucaoId: string): Promise<ReembolsoResponseJson> {
+    const refund = await this.call(calls.reembolso, { devolucaoId });
+    this.valorVisto = sum([refund.valor, refund.valorAbatido]);
+    return refund;
   }
 
   itensPedido(pedidoId: string): Promise<ItensPedidoResponseJson> {
@@ -267,6 +269,9 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
     return this.call(calls.geraFromPedido, { pedidoId, itens }, { once });
   }
 
+  /** What the customer gets, as the user has seen it: a colleague may change the items meanwhile. */
+  private valorVisto?: number;
+
   private take(devolucao: DevolucaoJson | undefined): DevolucaoJson {
     // The user may have gone on to another return meanwhile.
     if (devolucao && devolucao.id === this.record.id) this.mergeRecord(devolucao);
@@ -280,6 +285,7 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
       gerarCartaCredito: refund === "letter",
       devolverDinheiro: refund === "cash",
       devolverComoPagou: refund === "asPaid",
+      valorVisto: this.valorVisto,
     });
     this.take(devolucao);
     return avisos;
