@@ -208,6 +208,32 @@ function correctionsOf(apuracoes: readonly ApuracaoJson[]): { modalidade: string
   });
 }
 
+const DAY = 86_400_000;
+
+/** What a count has found too much or too little of cash, without what was typed as another kind. */
+const cashFound = ({ apuracoes = [] }: FechamentoCaixaJson): Cents =>
+  correctionsOf(apuracoes).find(({ modalidade }) => modalidade === "DINHEIRO")?.rest ?? 0;
+
+/** The accepted closing of another drawer, counted about then, in which just the opposite was found: that cash was handed over. */
+function counterpartOf(context: Context, closing: FechamentoCaixaJson): FechamentoCaixaJson | undefined {
+  const found = cashFound(closing);
+  if (!found) return undefined;
+  const [at, drawer] = [Date.parse(closing.dataHoraFinal!), drawerOf(turns(context).get(closing.turnoId!))];
+  const near = [
+    { fieldName: "dataHoraFinal", operator: "GTE", value: new Date(at - DAY).toISOString() },
+    { fieldName: "dataHoraFinal", operator: "LTE", value: new Date(at + DAY).toISOString() },
+  ] as const;
+  return closings(context)
+    .list({ match: { situacao: "ACEITO" }, conditions: [...near] })
+    .find(
+      (other) =>
+        cashFound(other) === -found &&
+        !other.faltaLancada &&
+        !other.explicacoes?.length &&
+        drawerOf(turns(context).get(other.turnoId!)) !== drawer,
+    );
+}
+
 /** Accepts a closing. Its corrections belong to no turn, or the next one would miss the money. */
 export function acceptClosing(
   context: Context,
@@ -249,6 +275,20 @@ export function acceptClosing(
         correct(UNEXPLAINED, -rest, "Falta a esclarecer", `${OTHER_KIND}:falta`);
       }
     }
+    const other = isShort ? undefined : counterpartOf(context, closing);
+    const explained = (one: FechamentoCaixaJson, by: FechamentoCaixaJson): FechamentoCaixaJson["explicacoes"] => [
+      ...(one.explicacoes ?? []),
+      {
+        modalidade: "DINHEIRO",
+        valor: fromCents(cashFound(one)),
+        descricao: `passados de um caixa a outro (fechamento nº ${by.numero}, ${by.operadorNome})`,
+      },
+    ];
+    if (other) {
+      // The surplus is no income, and the missing cash needs no explanation any more.
+      correct(UNEXPLAINED, -Math.abs(cashFound(closing)), "Dinheiro de outro caixa", `${OTHER_KIND}:passado`);
+      closings(context).update(other.id!, { ...other, explicacoes: explained(other, closing) });
+    }
     const target = isWithdrawn ? accountOf(context, destination) : undefined;
     if (target) {
       if (!destination || target.nome === SALES_ACCOUNT)
@@ -279,6 +319,7 @@ export function acceptClosing(
     return closings(context).update(id, {
       ...closing,
       ...decided(context, "ACEITO"),
+      ...(other && { explicacoes: explained(closing, other) }),
       ...(target && { caixaDestinoId: target.id, caixaDestinoNome: target.nome, sangria: fromCents(cash) }),
       ...(isShort && { faltaLancada: fromCents(missing) }),
     });

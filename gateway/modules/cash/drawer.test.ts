@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { outcome } from "../../core/testCompanies.ts";
 import { balanceOf } from "./shared/balances.ts";
@@ -162,6 +163,22 @@ const shared: Example[] = [
 ];
 
 const own: Example[] = [
+  ...(["the one who lacks it", "the one who has it"] as const).map((first): Example => ({
+    name: `makes no income of cash that was handed to a colleague, if ${first} is accepted first`,
+    steps: async ({ people, sell, count, accept, inSafe, inSales, closing }) => {
+      sell("lia", 60);
+      sell("rui", 80);
+      const [lia, rui] = [await count("lia", 0), await count("rui", 140)];
+      for (const one of first === "the one who has it" ? [rui, lia] : [lia, rui]) await accept(one, "safe");
+      const earned = people.ana.records(MovimentoCaixaSchema).sum("valor", {
+        match: { source: "ACERTO" },
+        conditions: [{ fieldName: "planoContaId", operator: "NOT_NULL" }],
+      });
+      const notes = [await closing(lia.id), await closing(rui.id)].map(({ explicacoes }) => explicacoes?.[0]?.valor);
+      return [inSafe(), inSales(), inSales("OUTROS"), earned, notes];
+    },
+    stands: [140, 0, 0, 0, [-60, 60]],
+  })),
   {
     name: "misses the money of a count again, and in no other drawer, when the late expense is deleted",
     steps: async ({ people, sell, pay, count, accept, found, mustHold }) => {
