@@ -561,6 +561,10 @@ it("a customer's credit does not become somebody else's by another CPF in his re
   const contacts = [{ id: "1", phone: "31977770002", email: "caixadois@x.example" }];
   await change(salesman, { ...people.get(debtor.id!), contacts });
   expect(told("31977770002")).toEqual(["Seu e-mail no cadastro de Loja mudou"]);
+  // And whoever gets the boletos of a company hears when somebody else does.
+  const billing = { id: "2", email: "financeiro2@x.example", receivesBilling: true };
+  await change(salesman, { ...people.get(debtor.id!), contacts: [...contacts, billing] });
+  expect(told("caixadois@x.example")).toEqual(["Seu e-mail no cadastro de Loja mudou"]);
   const { person } = await post<{ person: PersonJson }>(salesman, "/pessoas", { person: { name: "Nova", cpfCnpj } });
   expect(await outcome(change(salesman, { ...person, cpfCnpj: "15350946056" }))).toBe("done");
 });

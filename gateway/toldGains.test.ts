@@ -339,6 +339,9 @@ it("whoever has fewer hours in a daily report hears of it, or whoever sets commi
     ["Suas horas no relatório A diminuíram"],
     ["Karl pôs a si mesmo no lugar de colegas em um relatório"],
   ]);
+  await write(lena, [other!, 8]);
+  await write(karl, [other!, 1]);
+  expect(toldOf("Karl")).toContain("Karl diminuiu horas que um colega tinha anotado em um relatório");
 });
 
 it("an order of last week's promotion, or at last week's price, that is paid in cash is told as sold for less", async () => {

@@ -2,11 +2,12 @@
  * Nobody misses cash that nobody counts, or that its operator alone has counted: whoever accepts closings hears of tills that
  * stay open, and of closings that wait.
  */
+import type { FechamentoCaixaJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { daysBetween } from "../../../src/core/money/dueDates.ts";
-import { fromCents } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { audienceOf, defineEvent, events, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
@@ -49,6 +50,10 @@ export function tellOpenTills(context: Context): void {
   }
 }
 
+/** What went from the drawer to the safe or the bank, as its operator says. */
+const putAway = ({ sangrias = [] }: FechamentoCaixaJson): Cents =>
+  toCents(sum(sangrias.flatMap(({ contaNome, valor }) => (contaNome ? Number(valor) : []))));
+
 export function tellWaitingClosings(context: Context): void {
   const waiting = closings(context).list({
     match: { situacao: "PENDENTE" },
@@ -56,11 +61,13 @@ export function tellWaitingClosings(context: Context): void {
   });
   for (const [operatorId, own] of Map.groupBy(waiting, ({ operadorId = "" }) => operadorId)) {
     const days = daysBetween(dayOf(own[0]!.dataHoraFinal!), today());
-    const cash = days > 0 && days % 7 === 0 ? own.reduce((total, closing) => total + inHand(closing), 0) : 0;
+    const isDue = days > 0 && days % 7 === 0;
+    const away = isDue ? own.reduce((total, closing) => total + putAway(closing), 0) : 0;
+    const cash = isDue ? own.reduce((total, closing) => total + inHand(closing), away) : 0;
     if (cash <= 0) continue;
     tell(context, [operatorId], {
       title: `${own[0]!.operadorNome} contou ${formataDinheiro(fromCents(cash))} que ninguém conferiu`,
-      body: `${own.length === 1 ? "Um fechamento de caixa espera" : `${own.length} fechamentos de caixa esperam`} há ${days} dias. Confira o dinheiro e aceite ou rejeite.`,
+      body: `${own.length === 1 ? "Um fechamento de caixa espera" : `${own.length} fechamentos de caixa esperam`} há ${days} dias. ${away ? `${formataDinheiro(fromCents(away))} foram para o cofre ou o banco, diz o caixa. ` : ""}Confira o dinheiro e aceite ou rejeite.`,
     });
   }
 }

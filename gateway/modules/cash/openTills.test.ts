@@ -3,7 +3,7 @@ import { inboxOf } from "../../core/notifications.ts";
 import { tellOpenTills, tellWaitingClosings } from "./openTills.rules.ts";
 import { makeShops } from "./testShop.ts";
 
-const { makeShop, close } = makeShops();
+const { makeShop, close, call } = makeShops();
 afterAll(close);
 afterEach(() => void vi.useRealTimers());
 
@@ -30,12 +30,13 @@ it("whoever accepts closings hears of cash that lies in an open till for days, b
 });
 
 it("and of closings that nobody has looked at for a week", async () => {
-  const { people, sell, count } = makeShop("conta", true);
+  const { people, sell, count, safe } = makeShop("conta", true);
   const monday = Date.parse("2026-08-03T12:00:00Z");
   vi.useFakeTimers({ toFake: ["Date"], now: monday });
   for (const who of ["lia", "ana"] as const) {
     sell(who, 300);
-    await count(who, 300);
+    if (who === "lia") await call(people.lia, "POST", "/fechamento-caixa/sangria", { valor: 100, caixaId: safe });
+    await count(who, who === "lia" ? 200 : 300);
   }
   for (let day = 1; day <= 8; day++) {
     vi.setSystemTime(monday + day * 86_400_000);

@@ -12,6 +12,11 @@ import { followRecords } from "../../core/records.ts";
 const addressesIn = ({ contacts = [] }: PersonJson, member: "email" | "phone"): string[] =>
   contacts.flatMap((contact) => contact[member] || []);
 
+/** Who gets the boletos and charges. */
+const billedAt = ({ contacts = [] }: PersonJson): string | undefined =>
+  (contacts.find(({ email, receivesBilling }) => email && receivesBilling) ?? contacts.find(({ email }) => email))
+    ?.email;
+
 followRecords((store, { typeName }, { org, id, author, before }) => {
   if (typeName !== PersonSchema.typeName || !author.id || !before) return;
   const person = store.get(typeName, org, id)!.data as PersonJson;
@@ -24,6 +29,8 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const isPhone = member === "phone";
   const [firstMail] = isPhone ? addressesIn(person, "email") : [];
   const told = new Set(firstMail ? was : former);
+  const billed = billedAt(before);
+  if (billed && billed !== billedAt(person)) told.add(billed);
   if (!told.size) return;
   const context = new Context(store, { orgId: org });
   const company = companyName(context.orgs.get(org));

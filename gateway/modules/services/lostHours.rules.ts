@@ -47,9 +47,13 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const gains = [...is].some(
     ([person, minutes]) => minutes > (was.get(person) ?? 0) && usersOfAll.get(person)!.includes(author.id),
   );
-  if (!gains || context.can(COMMISSION_RIGHT) || !losers.some((person) => !usersOfAll.get(person)!.length)) return;
+  const isOwn = store.versions(typeName, org, id).at(-1)?.userId === author.id;
+  if ((isOwn && !gains) || context.can(COMMISSION_RIGHT)) return;
+  if (!losers.some((person) => !usersOfAll.get(person)!.length)) return;
   const readers = audienceOf(context, events.get(claimed)!).map((reader) => reader.id!);
-  const ofDay = (count: number) =>
-    `${user.name} pôs a si mesmo no lugar de colegas em ${count === 1 ? "um relatório" : `${count} relatórios`}`;
-  countOfDay(context, claimed, { about: "", names, titleOf: ofDay }, readers);
+  const [about, what] = gains
+    ? ["", "pôs a si mesmo no lugar de colegas"]
+    : ["fewer", "diminuiu horas que um colega tinha anotado"];
+  const ofDay = (count: number) => `${user.name} ${what} em ${count === 1 ? "um relatório" : `${count} relatórios`}`;
+  countOfDay(context, claimed, { about, names, titleOf: ofDay }, readers);
 });
