@@ -43,7 +43,10 @@ import { personOf } from "./shared/orders.ts";
 import { SALE, titleKey } from "./shared/saleTitles.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 
-/** Fine and interest: those of the contract, which count for its open cycles too, else those of the payment method. A plain sale has none of its own. */
+/**
+ * Fine and interest: those of the contract, which count for its open cycles too, else those of the payment method. A plain sale
+ * has none of its own.
+ */
 const termsOf = ({ tipo = "", contract = {} }: PedidoJson, method: PaymentMethodJson, instalment?: number) => {
   const { multaPercentual, jurosMesPercentual } = ["", "ped", "os"].includes(tipo) ? {} : contract;
   return multaPercentual || jurosMesPercentual

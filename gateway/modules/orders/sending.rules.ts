@@ -103,11 +103,11 @@ export async function trySending(
   }
 }
 
-/** Documents bring typed texts along: what goes to others than their customer counts as written to them. */
-function noteStranger(context: Context, { pessoa }: PedidoJson, to: string): void {
+/** Documents bring typed texts along: these, and what goes to others than their customer, count as written to people. */
+function noteTyped(context: Context, { pessoa, obs }: PedidoJson, to: string): void {
   const person = context.records(PersonSchema).find(pessoa?.id ?? "");
   const own = person?.contacts?.flatMap(({ email = "", phone = "" }) => [email, phone]) ?? [];
-  if (context.caller.user && !own.includes(to)) noteWritten(context, [to]);
+  if (context.caller.user && (obs?.trim() || !own.includes(to))) noteWritten(context, [to]);
 }
 
 /** Sends the message: answers its id, or the text for the user's own app. */
@@ -129,7 +129,7 @@ function deliver(
   }: Parcel,
 ): { text: string; messageId?: string } {
   const choice = { channel, id: templateId, name: templateName, language: templateLanguage, integrationId };
-  noteStranger(context, order, to);
+  noteTyped(context, order, to);
   const template = eventType
     ? templateNow(context, { ...choice, eventType })
     : chargeTemplate(context, { ...choice, dueDate });
