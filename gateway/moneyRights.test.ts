@@ -38,6 +38,7 @@ import { orders } from "./modules/orders/shared/orders.ts";
 import { authorOf, provenAddress } from "./modules/people/shared/contacts.ts";
 import { creditCashback } from "./modules/titles/shared/cashback.ts";
 import { tellCreditUsed } from "./modules/titles/shared/creditUse.ts";
+import { tellLateOperators } from "./modules/titles/lateOperators.rules.ts";
 import { issueLetter } from "./modules/titles/shared/creditLetters.ts";
 
 let shop: TestCompanies;
@@ -1302,10 +1303,40 @@ it("and of a down payment that goes to somebody else's purchase, of which its pa
   const produtos = [{ produtoId: "grinder", quantidade: 1 }];
   const { pedido } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: { pessoa, produtos } });
   await post(salesman, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 300 }] });
+  await post(makeCashier("pia"), `/pedidos/${pedido.id}/produtos`, {
+    product: { produtoId: "coffee", quantidade: 20 },
+  });
+  await post(shop.as("pia"), `/pedidos/${pedido.id}/produtos/${pedido.produtos![0]!.id}`, {}, "DELETE");
+  expect(mailsTo(shop.store, "alice@x.example")).toHaveLength(1);
   const body = { pedido: { pessoa: { id: friend!.id } }, updateMask: { paths: ["pessoa"] } };
   await post(makeCashier("petra"), `/pedidos/${pedido.id}`, body, "PUT");
   expect(toldOf("petra")).toMatchObject([{ title: expect.stringMatching("300,00") }]);
-  expect(mailsTo(shop.store, "alice@x.example")).toHaveLength(1);
+  expect(mailsTo(shop.store, "alice@x.example")).toHaveLength(2);
+});
+
+it("and of a return that its finisher undoes although the customer holds its letter, or that is paid later by another", async () => {
+  const quim = makeCashier("quim");
+  const { id: personId, name: nome } = boss.records(PersonSchema).create({ name: "Rosa" });
+  const sold = async () => {
+    const produtos = [{ id: "one", produtoId: "grinder", quantidade: 1 }];
+    const order = { pessoa: { id: personId, nome }, produtos };
+    const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: order });
+    await post(boss, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 689 }] });
+    const body = { pedidoId: pedido.id, itens: [{ vendaItemId: "one", quantidade: 1 }] };
+    return (await post<{ devolucao: DevolucaoJson }>(quim, "/devolucao/gera-from-pedido", body)).devolucao.id;
+  };
+  const undone = await sold();
+  await post(quim, `/devolucao/${undone}/finaliza`, { gerarCartaCredito: true });
+  await post(quim, `/devolucao/${undone}/cancela`, { motivo: "Engano" });
+  const late = await sold();
+  await post(boss, `/devolucao/${late}/finaliza`, {});
+  await post(quim, `/devolucao/${late}/carta-credito`, {});
+  const [{ body = "" } = {}] = toldOf("quim");
+  expect(body.split("\n")).toEqual([
+    expect.stringMatching(/paga depois a Rosa/),
+    expect.stringMatching(/cancelada/),
+    expect.stringMatching(/Devolução nº/),
+  ]);
 });
 
 it("what an acquirer owes is settled by whoever looks after the bank, and not at the counter", async () => {
@@ -1317,6 +1348,14 @@ it("what an acquirer owes is settled by whoever looks after the bank, and not at
     expect.stringMatching("PERMISSION_DENIED"),
     "done",
   ]);
+  // Where such debts are settled, those that nobody pays are told of.
+  const vencimento = new Date(Date.now() - 10 * 86_400_000).toISOString();
+  boss.records(ContasSchema).create({ ...owed, vencimento, valorAberto: 100, pessoaNome: "Vale", userName: "Odete" });
+  boss.records(ContasSchema).update(id!, { ...boss.records(ContasSchema).get(id!), vencimento });
+  tellLateOperators(boss);
+  tellLateOperators(boss);
+  const told = inboxOf(boss, "loja.admin").filter(({ title }) => title?.includes("não chegaram"));
+  expect(told).toMatchObject([{ body: expect.stringMatching(/^Vale, recebido por .*: 1 conta, R\$\s100,00$/) }]);
 });
 
 it("and of cash that went back, where nobody has to release it", async () => {

@@ -11,6 +11,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { type Cents, fromCents, share, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { type SoldLine, soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { proximoFechamento } from "../../../src/modules/titles/shared/agreements.ts";
 import { isCard, isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -283,22 +284,35 @@ function demandCustomersOwn(context: Context, order: PedidoJson, before: PedidoJ
 /** Who is corrected at once had the wrong name. */
 const AT_ONCE = 10 * 60_000;
 
+/** The items that somebody has paid a part of, and that are no longer there. */
+const itemsGone = (order: PedidoJson, before: PedidoJson): SoldLine[] => {
+  const keyOf = ({ id, produtoId }: SoldLine) => `${id} ${produtoId}`;
+  const left = new Set(soldLines(order).map(keyOf));
+  return soldLines(before).filter((line) => !left.has(keyOf(line)));
+};
+
 /** What somebody has paid of an open sale is his, whatever name and goods it gets afterwards: he hears of it, and so does the word of the day. */
 function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): void {
   const { user } = context.caller;
+  const hasOtherName = before.pessoa!.id !== order.pessoa?.id;
+  const gone = order.situacao === "PENDENTE" ? itemsGone(order, before) : [];
   const payments = (before.pagamentos ?? []).filter(
     (payment) =>
       isEffective(payment) && (payment.userId !== user?.id || Date.now() - Date.parse(payment.createdAt!) > AT_ONCE),
   );
-  if (!user || before.situacao !== "PENDENTE" || !payments.length) return;
+  if (!user || before.situacao !== "PENDENTE" || !payments.length || !(hasOtherName || gone.length)) return;
   const amount = payments.reduce((sum, payment) => sum + keptCents(before, payment), 0);
-  const [label, paid] = [documentLabel(order), formataDinheiro(fromCents(amount))];
-  tellCustomer(context, before.pessoa!.id, (company) => ({
-    subject: `Seu pedido em ${company} tem outro nome`,
-    text: `${label}, de que você já pagou ${paid}, agora está em nome de outra pessoa.`,
+  const label = documentLabel(order);
+  const items = gone.map(({ nome }) => nome).join(", ");
+  const news = hasOtherName ? "agora está em nome de outra pessoa" : `não tem mais: ${items}`;
+  const isTold = tellCustomer(context, before.pessoa!.id, (company) => ({
+    subject: `Seu pedido em ${company} mudou`,
+    text: `${label}, de que você já pagou ${formataDinheiro(fromCents(amount))}, ${news}.`,
   }));
+  if (isTold && !hasOtherName) return;
+  const change = hasOtherName ? `passou a ${order.pessoa?.nome || "ninguém"}` : `não paga mais ${items}`;
   tellTakenBack(context, {
-    what: `${label}: o que ${before.pessoa!.nome} pagou passou a ${order.pessoa?.nome || "ninguém"}`,
+    what: `${label}: o que ${before.pessoa!.nome} pagou ${change}`,
     amount,
     actionUrl: documentPath(order),
     isUsual: true,
@@ -316,7 +330,7 @@ joinSales("payments", {
     if (before?.pessoa?.id && before.pessoa.id !== order.pessoa?.id) demandCustomersOwn(context, order, before);
   },
   stored: (context, order, before) => {
-    if (before?.pessoa?.id && before.pessoa.id !== order.pessoa?.id) tellPayer(context, order, before);
+    if (before?.pessoa?.id) tellPayer(context, order, before);
   },
   paid: (context, order, payment, was) => {
     const method = methodAt(context, payment.formaPagamentoId, payment.createdAt);

@@ -1,0 +1,57 @@
+/**
+ * What cards, vouchers and wallets should have paid. Nobody counts vouchers, and cash that was entered as one is missed by no
+ * drawer: its company never pays. Whoever looks after receivables reads once a week who has received such payments.
+ */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { startOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
+import { sum } from "../../../src/core/money/money.ts";
+import { passedOnTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { isOperators } from "../../../src/modules/titles/shared/titleSources.ts";
+import type { Context } from "../../core/context.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
+import { everyDay } from "../../core/starting.ts";
+import { titles } from "./shared/titles.ts";
+
+const event = defineEvent({
+  key: "financeiro.operadoras.atraso",
+  name: "Cartões, vales e carteiras que não pagaram",
+  description: "O que operadoras deveriam ter pago há mais de uma semana, e quem recebeu esses pagamentos",
+  group: "financeiro",
+  permission: "financeiro.contas_receber.altera",
+});
+
+const DAYS = 7;
+const TOLD = "gateway.LateOperators";
+
+export function tellLateOperators(context: Context): void {
+  const { store, orgId } = context;
+  const before = (days: number) => startOf(addDays(today(), -days));
+  const until = before(DAYS);
+  const last = String(store.get(TOLD, orgId, "last")?.data.until ?? before(2 * DAYS));
+  if (last > before(2 * DAYS)) return;
+  store.put(TOLD, orgId, { id: "last", data: { until } });
+  const dueSince = (value: string, situacao: string) => ({
+    match: { tipo: "rec", tipoPagamento: passedOnTypes, situacao },
+    conditions: [{ fieldName: "vencimento", operator: "GTE", value } as const],
+  });
+  // Many companies never enter what operators have paid.
+  if (!titles(context).exists(dueSince(before(90), "QUITADO"))) return;
+  const late = titles(context)
+    .list(dueSince(last, "PENDENTE"))
+    .filter((title) => title.vencimento! < until && isOperators(title));
+  if (!late.length) return;
+  const keyOf = ({ pessoaNome, userName }: ContasJson) =>
+    `${pessoaNome || "Operadora"}${userName ? `, recebido por ${userName}` : ""}`;
+  const money = (list: readonly ContasJson[]) => formataDinheiro(sum(list.map(({ valorAberto }) => valorAberto)));
+  notify(context, {
+    event,
+    title: `${money(late)} de cartões, vales e carteiras não chegaram`,
+    body: [...Map.groupBy(late, keyOf)]
+      .map(([name, list]) => `${name}: ${countText(list.length, "conta", "contas")}, ${money(list)}`)
+      .join("\n"),
+    actionUrl: "/contas-receber",
+  });
+}
+everyDay(tellLateOperators);
