@@ -128,11 +128,11 @@ const list: ReportDefinition = {
   padrao: true,
   datasource: "notasServico",
   template: listLayout([
-    { title: "Número", value: "{numero}", width: 7 },
+    { title: "Número", value: "{numero}", width: 8 },
     { title: "Competência", value: "{dataCompetencia|data}", width: 12 },
     { title: "Tomador", value: "{tomador.nome}", width: 17 },
     { title: "Situação", value: "{situacaoTexto}", width: 13 },
-    { title: "Valor", value: "{total|moeda}", width: 14, total: true },
+    { title: "Valor", value: "{total|moeda}", width: 13, total: true },
     { title: "ISS", value: "{impostos.issValor|moeda}", width: 12, total: true },
     { title: "Retido", value: "{impostos.valorRetido|moeda}", width: 12, total: true },
     { title: "Líquido", value: "{impostos.valorLiquido|moeda}", width: 13, total: true },
