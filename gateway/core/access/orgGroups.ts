@@ -74,7 +74,10 @@ function changedAt(data: JsonObject): string {
 /** `source` is the record of the company from which it comes. */
 type Settle<T> = (record: T, place: { store: Store; orgId: string; source: T }) => T;
 
-/** Functions that work out anew, in a copied record, what depends on the company's own values; by name of the message. */
+/**
+ * Functions that work out anew, in a copied record, what depends on the company's own values; by name of the message. Categories
+ * come before products, which name them.
+ */
 const settlers = new Map<string, Settle<JsonObject>>();
 
 export function settleCopies<Desc extends DescMessage>(desc: Desc, settle: Settle<MessageJsonType<Desc>>): void {
@@ -179,9 +182,10 @@ export async function compareGroup(
     const entry = group.sync?.find((one) => one.collection === PREFIX + collection);
     return entry ? { record, collection: entry.collection } : [];
   });
-  // Products and people come last: their copies name categories and groups of the other company.
-  const isNaming = ({ record }: { record: DescMessage }) => Number(settlers.has(record.typeName));
-  for (const { record, collection } of shared.toSorted((a, b) => isNaming(a) - isNaming(b)))
+  // Whose copies name others of the company, such as a product its category, come after these.
+  const order = [...settlers.keys()];
+  const place = ({ record }: { record: DescMessage }) => order.indexOf(record.typeName);
+  for (const { record, collection } of shared.toSorted((a, b) => place(a) - place(b)))
     await compareRecords(store, record, group.orgIds!, collection, { author, dryRun, result });
   return result;
 }

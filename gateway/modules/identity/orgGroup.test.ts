@@ -234,6 +234,16 @@ describe("shared registers", () => {
     expect(products("filial").get(id)).toMatchObject({ codigoProduto: "2001", valorUnitario: 12 });
   });
 
+  it("bring a category with the company's own tax profile of that name", async () => {
+    await save({ sync: [{ collection: "ORG_GROUP_COLLECTION_CATEGORIA" }] });
+    const [ours, theirs] = ["loja", "filial"].map((orgId) =>
+      dono.records(TributacaoSchema, orgId).create({ nome: "Imposto retido" }),
+    );
+    const profile = { tributacaoId: ours!.id, tributacaoNome: ours!.nome };
+    const { id = "" } = dono.records(CategoriaSchema, "loja").create({ nome: "Tintas", ...profile });
+    expect(dono.records(CategoriaSchema, "filial").get(id).tributacaoId).toBe(theirs!.id);
+  });
+
   it("keep what the others still have when the group says so, and tell it", async () => {
     await save({ sync: [{ collection: "ORG_GROUP_COLLECTION_PESSOA", onDelete: "ORG_GROUP_DELETE_KEEP" }] });
     const { id = "" } = await add({ name: "Marina" });

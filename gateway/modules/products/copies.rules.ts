@@ -14,6 +14,24 @@ function idByName(store: Store, org: string, desc: DescMessage, id = "", name = 
   return String(store.live(desc.typeName, org).find(({ nome }) => fold(String(nome)) === fold(name))?.id ?? "");
 }
 
+/** The company's own tax profile with this name. Once the record is there, each company chooses among its own. */
+const ownProfile = (store: Store, org: string, id?: string, name?: string): [id: string, name?: string] => {
+  const own = idByName(store, org, TributacaoSchema, id, name);
+  return [own, own && name];
+};
+
+settleCopies(CategoriaSchema, (category, { store, orgId, source }) => {
+  if (store.get(CategoriaSchema.typeName, orgId, category.id!)) return category;
+  const [tributacaoId, tributacaoNome] = ownProfile(store, orgId, source.tributacaoId, source.tributacaoNome);
+  const [tributacaoRevendaId, tributacaoRevendaNome] = ownProfile(
+    store,
+    orgId,
+    source.tributacaoRevendaId,
+    source.tributacaoRevendaNome,
+  );
+  return { ...category, tributacaoId, tributacaoNome, tributacaoRevendaId, tributacaoRevendaNome };
+});
+
 settleCopies(ProdutoSchema, (product: ProdutoJson, { store, orgId, source }) => {
   const ownOf = (id = ""): ProdutoJson => store.get(ProdutoSchema.typeName, orgId, id)?.data ?? {};
   const variations = Object.entries(product.variations ?? {}).map(([key, entry]) => {
@@ -24,15 +42,14 @@ settleCopies(ProdutoSchema, (product: ProdutoJson, { store, orgId, source }) => 
   const isNew = !known.id;
   const categoriaId = idByName(store, orgId, CategoriaSchema, product.categoriaId, product.categoriaNome);
   const fabricanteId = idByName(store, orgId, FabricanteSchema, product.fabricanteId, product.fabricanteNome);
-  // Each company has its own tax profiles, and chooses among them once the product is there.
-  const tributacaoId = isNew
-    ? idByName(store, orgId, TributacaoSchema, source.tributacaoId, source.tributacaoNome)
-    : product.tributacaoId;
+  const [tributacaoId, tributacaoNome] = isNew
+    ? ownProfile(store, orgId, source.tributacaoId, source.tributacaoNome)
+    : [product.tributacaoId, product.tributacaoNome];
   return {
     ...product,
     situacao: product.situacao || source.situacao,
     tributacaoId,
-    tributacaoNome: isNew && tributacaoId ? source.tributacaoNome : product.tributacaoNome,
+    tributacaoNome,
     // A company that has no such category or maker leaves the product where it has put it.
     categoriaId: categoriaId || known.categoriaId,
     categoriaNome: categoriaId ? product.categoriaNome : known.categoriaNome,
