@@ -896,6 +896,16 @@ it("goods go back in the words of the buyer's own regime, out of the batch that 
   // What has gone back would leave stock once more.
   expect(await outcome(ask("shop", "POST", `/nfe-entrada/${id}/desfazer-aceite`))).toContain("Cancele-a antes");
   expect(shop.records(ProdutoSchema).get(produtoId).quantidadeEstoqueTotal).toBe(11);
+  // Of several batches, somebody has to say which one goes back.
+  const { nfe: next } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", {
+    ids: [id],
+    force: true,
+    itensADevolver: [{ id: item.id, un: "CX", quantidadeDevolver: 1 }],
+  });
+  const [open = {}] = next.produtos!;
+  const produto = { ...open, rastro: [] };
+  await ask("shop", "PUT", `/nfe/produtos/${open.id}`, { nfeId: next.id, id: open.id, produto });
+  expect(await outcome(ask("shop", "POST", `/nfe/${next.id}/emitir`))).toContain("qual deles volta ao fornecedor");
 });
 
 it.each([

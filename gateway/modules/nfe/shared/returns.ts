@@ -240,10 +240,10 @@ function substitutionOf({ impostos = {}, ...source }: NfeProdutoJson): ImpostoIc
   };
 }
 
-/** The returned batches; if only some of several are returned, the user must choose. */
-function lotsBack({ rastro = [] }: NfeProdutoJson, part: number, quantidade: number): ItemRastroJson[] {
+/** The returned batches; if only some of several are returned, the user must choose. `factor` leads to the unit of the return. */
+function lotsBack({ rastro = [] }: NfeProdutoJson, part: number, factor: number, quantidade: number): ItemRastroJson[] {
   if (rastro.length === 1) return [{ ...rastro[0], quantidade }];
-  return part === 1 ? rastro : [];
+  return part === 1 ? rastro.map((lot) => ({ ...lot, quantidade: round(Number(lot.quantidade) * factor, 4) })) : [];
 }
 
 /** Supplier's items have both quantities, but no factor: calculate it. */
@@ -323,7 +323,7 @@ function itemBack(
         : fromCents(Math.max(0, lineTotal(valorUnitario, quantity) - value)),
     ...(!isIncoming(note) && { adicionalTributado: taxedBeside(source, part, quantity, value ?? 0) }),
     cfop: taxation.cfop || returnCfop(source.cfop, cameIn(note)),
-    rastro: lotsBack(source, part, quantity),
+    rastro: lotsBack(source, part, factor, quantity),
     // Goods that never left stock are not returned to it, and those that never entered do not leave it.
     skipStockDecrease: isIncoming(note)
       ? Boolean(motivoSemEstoque(source.naturezaOperacao || note.naturezaOperacao))

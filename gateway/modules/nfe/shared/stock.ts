@@ -1,4 +1,5 @@
 /** Stock movements of notes, except for goods that their order has moved. */
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
@@ -65,6 +66,17 @@ function byLot(context: Context, { produtos = [] }: NfeJson, line: StockLine): S
   return [...lines, { ...line, quantidade: sign * open }];
 }
 
+/** Whether nobody has said which of several batches goes back to the supplier, such as the one that he recalls. */
+const lacksBatch = (context: Context, { finalidadeEmissao, tipoOperacao }: NfeJson, item: NfeProdutoJson): boolean =>
+  finalidadeEmissao === "dev" &&
+  tipoOperacao !== "e" &&
+  !item.rastro?.length &&
+  Boolean(context.records(ProdutoSchema).find(productIdOf(item))?.hasBatchControl) &&
+  context.records(BatchSchema).count({
+    match: { productId: productIdOf(item) },
+    conditions: [{ fieldName: "quantity", operator: "GT", value: "0" }],
+  }) > 1;
+
 /** Why the goods could not leave stock. Checked before the note is sent, since an authorised one cannot be stopped. */
 export function stockFaults(context: Context, note: NfeJson): string[] {
   if (isOnPaperOnly(note)) return [];
@@ -74,6 +86,9 @@ export function stockFaults(context: Context, note: NfeJson): string[] {
     const product = variationProductId ? undefined : context.records(ProdutoSchema).find(produtoId);
     const fault = note.tipoOperacao === "e" ? "" : unitFault(context, item, stockQuantity(item));
     return [
+      ...(lacksBatch(context, note, item)
+        ? [`Item ${index + 1} (${produtoNomeNfe}): abra o item e diga, em Lotes, qual deles volta ao fornecedor.`]
+        : []),
       ...(product && hasVariations(product)
         ? [`Item ${index + 1} (${produtoNomeNfe}): escolha a variação do produto.`]
         : []),
