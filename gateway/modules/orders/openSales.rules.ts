@@ -33,8 +33,8 @@ const TOLD = "gateway.OpenSales";
 
 interface Told {
   until?: string;
-  /** The newest that was told of each order that is still open. */
-  told?: Record<string, string>;
+  /** What was told of each order that is still open: the newest in it, and how much was missing. */
+  told?: Record<string, { newest: string; missing: Cents }>;
 }
 
 /** So long a repair may take, with its parts. */
@@ -89,17 +89,29 @@ const missingOf = (order: PedidoJson): Cents => {
   return Math.max(toCents(order.divida), worth - toCents(order.valorTotalPago));
 };
 
-/** Whoever has taken something off answers for it, and who has written the sale for the rest. */
-function sharesOf(order: PedidoJson): [userId: string, cents: Cents][] {
+/**
+ * Whoever has taken something off answers for it, and who has written the sale for the rest; if he may hear of all this, then the
+ * last colleague who has added to it.
+ */
+function sharesOf(context: Context, order: PedidoJson): [userId: string, cents: Cents][] {
+  const answers = (id: string) => {
+    const user = id ? context.users.find(id) : undefined;
+    return !(user && mayHear(context, RIGHT, user));
+  };
+  const others = (order.alteracoes ?? []).flatMap(({ userId }) => userId || []).toReversed();
+  const writer = [order.userId ?? "", ...others].find(answers);
   const missing = missingOf(order);
   let off = missing - Math.min(missing, toCents(order.divida));
-  const shares = Object.entries(order.totalVisto?.reducoes ?? {}).map(([id, amount]): [string, Cents] => {
+  let left = missing;
+  const shares = new Map<string, Cents>();
+  for (const [id, amount] of Object.entries(order.totalVisto?.reducoes ?? {})) {
     const own = Math.max(0, Math.min(off, toCents(amount)));
+    shares.set(id, own);
     off -= own;
-    return [id, own];
-  });
-  const own = missing - shares.reduce((sum, [, cents]) => sum + cents, 0);
-  return [...shares, [order.userId ?? "", own] as [string, Cents]].filter(([, cents]) => cents > 0);
+    left -= own;
+  }
+  if (writer !== undefined) shares.set(writer, (shares.get(writer) ?? 0) + left);
+  return [...shares].filter(([id, cents]) => cents > 0 && answers(id));
 }
 
 /** An order is counted when something in it has come of age. */
@@ -113,7 +125,7 @@ export function tellOpenSales(context: Context): void {
     { fieldName: "situacao", value: "PENDENTE" },
     { fieldName: "updatedAt", operator: "GTE", value: startOf(addDays(today(), -MOST_DAYS - 3 * DAYS)) },
   ];
-  const told: Record<string, string> = {};
+  const told: Required<Told>["told"] = {};
   const news = new Set<string>();
   const writers = new Map<string, { name: string; count: number; cents: number }>();
   for (const order of orders(context).iterate({ conditions })) {
@@ -121,11 +133,11 @@ export function tellOpenSales(context: Context): void {
     const ripe = enteredAt(order).filter((moment) => dueFrom(order, moment) < until);
     if (!ripe.length || missing <= 0 || !isGone(order)) continue;
     const newest = ripe.toSorted().at(-1)!;
-    told[order.id!] = newest;
-    if (newest <= (known[order.id!] ?? "")) continue;
-    for (const [userId, own] of sharesOf(order)) {
+    told[order.id!] = { newest, missing };
+    const former = known[order.id!];
+    if (former && newest <= former.newest && missing <= former.missing) continue;
+    for (const [userId, own] of sharesOf(context, order)) {
       const user = userId ? context.users.find(userId) : undefined;
-      if (user && mayHear(context, RIGHT, user)) continue;
       // What customers order themselves may be paid at any counter.
       const name = user?.name ?? (userId ? order.userName || "Quem saiu" : "Pedidos dos próprios clientes");
       const { count, cents } = writers.get(userId) ?? { count: 0, cents: 0 };

@@ -141,8 +141,28 @@ it("an order counts by what its goods are worth, as long as nobody has released 
   expect(inboxOf(boss, "loja.admin").at(-1)!.body).toMatch(/^Diego: 2 vendas, R\$\s2\.756,00$/);
 });
 
+it("an order is told of again once it has grown, and so is what somebody adds to one of the manager", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const at = (day: number) => vi.setSystemTime(new Date(Date.UTC(2027, 9, 22 + day, 15)));
+  at(0);
+  const product = { id: "one", produtoId: "grinder", quantidade: 1 };
+  const enter = async (who: Context) =>
+    (await shop.call<{ pedido: PedidoJson }>(who, "POST", "/pedidos", { pedido: { produtos: [product] } })).pedido.id;
+  const [own, hers] = [await enter(shop.as("bruno")), await enter(boss)];
+  const told = () => inboxOf(boss, "loja.admin").at(-1)!.body;
+  at(9);
+  tellOpenSales(boss);
+  expect(told()).toMatch(/^Bruno: 1 venda, R\$\s689,00$/);
+  const more = { product: { ...product, quantidade: 20 } };
+  await shop.call(shop.as("bruno"), "PUT", `/pedidos/${own}/produtos/one`, more);
+  await shop.call(shop.as("bruno"), "POST", `/pedidos/${hers}/produtos`, { product: { ...product, id: "two" } });
+  at(18);
+  tellOpenSales(boss);
+  expect(told()).toMatch(/^Bruno: 2 vendas, R\$\s15\.158,00$/);
+});
+
 it("a rental is told of once its car is back and nobody has paid, also if a colleague takes off what it asked for", async () => {
-  const start = Date.UTC(2027, 10, 1, 15);
+  const start = Date.UTC(2027, 11, 1, 15);
   const moment = (day: number) => new Date(start + day * 86_400_000);
   vi.useFakeTimers({ toFake: ["Date"] });
   vi.setSystemTime(moment(0));
