@@ -26,6 +26,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { defineEvent, notifyKeeper } from "../../../core/notifications.ts";
+import { pick } from "../../../core/pick.ts";
 import { newId } from "../../../core/records.ts";
 import { cityCalled } from "../../cities/shared/cities.ts";
 import { orders } from "../../orders/shared/orders.ts";
@@ -553,11 +554,31 @@ function tellPaidOtherwise(context: Context, note: NfeJson, order: PedidoJson): 
   );
 }
 
+/** What a note says of its sales. */
+const noted = [
+  "produtos",
+  "servicos",
+  "pagamentos",
+  "acrescimoValor",
+  "valorFrete",
+  "valorDevolvido",
+  "contract",
+  "situacao",
+  "postoSemEncerranteNota",
+] as const satisfies (keyof PedidoJson)[];
+/** Nothing, 0 and an empty list say the same. */
+const saidOf = (sale: PedidoJson): string =>
+  JSON.stringify(pick(sale, noted), (_name, value: unknown) =>
+    Array.isArray(value) && !value.length ? undefined : value || undefined,
+  );
+
 /**
  * Updates unsent notes after a change of their sale, once its goods have moved, which determines the batches. Goods and prices of a sale with a
  * sent note cannot change.
  */
-export function updateNotes(context: Context, order: PedidoJson, before: PedidoJson): () => void {
+export function updateNotes(context: Context, order: PedidoJson, before: PedidoJson): (() => void) | undefined {
+  // A note of many sales tells each of them its state.
+  if (saidOf(order) === saidOf(before)) return undefined;
   const otherwise: NfeJson[] = [];
   const open = [order.nfeId, order.nfceId].flatMap((id) => {
     const note = id ? notes(context).find(id) : undefined;
