@@ -566,6 +566,8 @@ it("a customer's credit does not become somebody else's by another CPF in his re
   const billing = { id: "2", email: "financeiro2@x.example", receivesBilling: true };
   await change(salesman, { ...people.get(debtor.id!), contacts: [...contacts, billing] });
   expect(told("caixadois@x.example")).toEqual(["Seu e-mail no cadastro de Loja mudou"]);
+  await change(salesman, { ...people.get(debtor.id!), contacts: [{ ...contacts[0], phone: "31999990001" }, billing] });
+  expect(told("caixadois@x.example")).toContain("Seu telefone no cadastro de Loja mudou");
   const { person } = await post<{ person: PersonJson }>(salesman, "/pessoas", { person: { name: "Nova", cpfCnpj } });
   expect(await outcome(change(salesman, { ...person, cpfCnpj: "15350946056" }))).toBe("done");
 });

@@ -1,6 +1,6 @@
 /**
- * Whoever had an e-mail address in the register until now hears that another one counts, whichever way the staff has changed it:
- * he may be the customer, and the new address somebody else's. Where there was none, his phone hears of another phone and of the
+ * Whoever is in the register hears by e-mail that another address or phone of his counts, whichever way the staff has changed it:
+ * he may be the customer, and the new one somebody else's. Where there was no e-mail, his phone hears of another phone and of the
  * first e-mail.
  */
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
@@ -17,28 +17,41 @@ const billedAt = ({ contacts = [] }: PersonJson): string | undefined =>
   (contacts.find(({ email, receivesBilling }) => email && receivesBilling) ?? contacts.find(({ email }) => email))
     ?.email;
 
-followRecords((store, { typeName }, { org, id, author, before }) => {
-  if (typeName !== PersonSchema.typeName || !author.id || !before) return;
-  const person = store.get(typeName, org, id)!.data as PersonJson;
-  const member = addressesIn(before, "email").length ? "email" : "phone";
-  const [was, now] = [before, person].map((one) => addressesIn(one, member)) as [string[], string[]];
-  const bare = (address = "") => (member === "phone" ? address.replace(/\D/g, "") : address);
-  const known = now.map(bare);
-  // Documents and links go to the first one.
-  const former = was.filter((one, place) => !known.includes(bare(one)) || (place === 0 && bare(one) !== known[0]));
-  const isPhone = member === "phone";
-  const [firstMail] = isPhone ? addressesIn(person, "email") : [];
-  const told = new Set(firstMail ? was : former);
-  const billed = billedAt(before);
-  if (billed && billed !== billedAt(person)) told.add(billed);
-  if (!told.size) return;
+const bareOf = { email: (address = "") => address, phone: (address = "") => address.replace(/\D/g, "") };
+
+/** Addresses that no longer count. Documents and links go to the first one. */
+function formerOf(before: PersonJson, person: PersonJson, member: "email" | "phone"): string[] {
+  const bare = bareOf[member];
+  const known = addressesIn(person, member).map(bare);
+  return addressesIn(before, member).filter(
+    (one, place) => !known.includes(bare(one)) || (place === 0 && bare(one) !== known[0]),
+  );
+}
+
+followRecords((store, { typeName }, { org, id, author, before: stored }) => {
+  if (typeName !== PersonSchema.typeName || !author.id || !stored) return;
+  const [before, person] = [stored as PersonJson, store.get(typeName, org, id)!.data as PersonJson];
   const context = new Context(store, { orgId: org });
   const company = companyName(context.orgs.get(org));
-  const name = isPhone && !firstMail ? "telefone" : "e-mail";
-  const other = now.length ? `passou a usar outro ${name}` : `deixou de usar este ${name}`;
-  const news = firstMail ? `passou a usar o e-mail ${firstMail}` : other;
-  const text = `${company} ${news} no cadastro de ${(before as PersonJson).name}. Se não foi você quem pediu, avise a empresa agora.`;
-  const subject = `Seu ${name} no cadastro de ${company} mudou`;
-  for (const to of told)
-    context.afterwards(() => sendMail(context, { ...(isPhone && { channel: "SMS" }), to, subject, text }));
+  const tell = (all: Iterable<string>, name: "e-mail" | "telefone", news: string, channel?: "SMS") => {
+    const text = `${company} ${news} no cadastro de ${before.name}. Se não foi você quem pediu, avise a empresa agora.`;
+    const subject = `Seu ${name} no cadastro de ${company} mudou`;
+    for (const to of new Set(all))
+      context.afterwards(() => sendMail(context, { ...(channel && { channel }), to, subject, text }));
+  };
+  const newsOf = (name: string, now: readonly string[]) =>
+    now.length ? `passou a usar outro ${name}` : `deixou de usar este ${name}`;
+  const [mails, phones] = [addressesIn(person, "email"), addressesIn(person, "phone")];
+  const [mail] = addressesIn(before, "email");
+  const formerPhones = formerOf(before, person, "phone");
+  if (!mail) {
+    if (mails.length) tell(addressesIn(before, "phone"), "e-mail", `passou a usar o e-mail ${mails[0]}`, "SMS");
+    else tell(formerPhones, "telefone", newsOf("telefone", phones), "SMS");
+    return;
+  }
+  const billed = billedAt(before)!;
+  const former = [...formerOf(before, person, "email"), ...(billed === billedAt(person) ? [] : [billed])];
+  if (former.length) tell(former, "e-mail", newsOf("e-mail", mails));
+  // Links to pay go by phone as well.
+  else if (formerPhones.length && phones.length) tell([mail], "telefone", newsOf("telefone", phones));
 });
