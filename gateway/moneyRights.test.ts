@@ -17,6 +17,7 @@ import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { AddProductResponseJson } from "#schema/pedido/service_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
@@ -1305,10 +1306,17 @@ it("and of a down payment that goes to somebody else's purchase, of which its pa
   const produtos = [{ produtoId: "grinder", quantidade: 1 }];
   const { pedido } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: { pessoa, produtos } });
   await post(salesman, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 300 }] });
-  await post(makeCashier("pia"), `/pedidos/${pedido.id}/produtos`, {
-    product: { produtoId: "coffee", quantidade: 20 },
-  });
-  await post(shop.as("pia"), `/pedidos/${pedido.id}/produtos/${pedido.produtos![0]!.id}`, {}, "DELETE");
+  const pia = makeCashier("pia");
+  const add = async (quantidade: number) => {
+    const line = { product: { produtoId: "coffee", quantidade } };
+    return (await post<AddProductResponseJson>(pia, `/pedidos/${pedido.id}/produtos`, line)).product!.id!;
+  };
+  const remove = (id = "") => post(pia, `/pedidos/${pedido.id}/produtos/${id}`, {}, "DELETE");
+  // What she has not paid for comes and goes unheard.
+  await remove(await add(1));
+  expect(mailsTo(shop.store, "alice@x.example")).toHaveLength(0);
+  await add(20);
+  await remove(pedido.produtos![0]!.id);
   expect(mailsTo(shop.store, "alice@x.example")).toHaveLength(1);
   const body = { pedido: { pessoa: { id: friend!.id } }, updateMask: { paths: ["pessoa"] } };
   await post(makeCashier("petra"), `/pedidos/${pedido.id}`, body, "PUT");

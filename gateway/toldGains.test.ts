@@ -6,6 +6,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { type PedidoJson, PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { type PersonJson, PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -427,5 +428,35 @@ it("a little on each day calls nobody at once, but stands in the word of the wee
   expect([body.split("\n").filter((line) => /^(Yara|Zeno)/.test(line)), others]).toEqual([
     [expect.stringMatching(/^Yara: R\$\s119,40 em devoluções, descontos e retiradas$/)],
     [],
+  ]);
+});
+
+it("as much as on other days calls nobody again, and stands in the word of the week", () => {
+  const start = Date.now() + 20 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const otto = hire("Otto", "cashier");
+  const isCalled = (day: number, amount: number) => {
+    vi.setSystemTime(start + day * 86_400_000);
+    tellTakenBack(otto, { what: "Pedido", actionUrl: "/pedidos", isUsual: true, amount });
+    return inboxOf(boss, "loja.admin").some(({ title, read }) => title!.includes("Otto") && !read);
+  };
+  const forget = () => {
+    const notices = boss.records(NotificationSchema);
+    for (const notice of notices.list({ match: { userId: "loja.admin" } }))
+      notices.update(notice.id!, { ...notice, read: true });
+  };
+  const called = [90_00, 100_00, 95_00, 110_00, 250_00].map((amount, day) => {
+    const isNews = isCalled(day, amount);
+    forget();
+    return isNews;
+  });
+  tellWeek(boss);
+  vi.setSystemTime(start + 7 * 86_400_000);
+  tellWeek(boss);
+  vi.useRealTimers();
+  const weeks = inboxOf(boss, "loja.admin").filter(({ title }) => title === "Resumo da semana");
+  expect([called, weeks.some(({ body }) => /^Otto: R\$\s110,00/m.test(body!))]).toEqual([
+    [true, true, true, false, true],
+    true,
   ]);
 });

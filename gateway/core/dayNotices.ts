@@ -28,6 +28,8 @@ const shorten = (text: string) => (text.length > MOST_TEXT ? `${text.slice(0, MO
 const MOST_NAMES = 5;
 /** So much of what is usual calls nobody; from there on it does whenever it has doubled. */
 const WORTH_A_LOOK = 50_00;
+/** On so many days a colleague shows what is usual for him. */
+const FEW_DAYS = 3;
 
 export interface DayEntry {
   /** "Pedido Nº 12: 2 × Chope" */
@@ -59,7 +61,7 @@ interface DayCount {
 /** Tells a user, or adds to what he was told of this today. `entry` makes the whole notice; the older it is, the lower it stands in the text. */
 function tellOrAdd(
   context: Context,
-  { event, of, entry }: { event: string; of: string; entry: (known: JsonObject) => DayNotice },
+  { event, of, entry }: { event: string; of: string; entry: (known: JsonObject, usual: () => Cents) => DayNotice },
   userId: string,
 ): void {
   const daySumOf = `${event} ${of}`;
@@ -67,7 +69,7 @@ function tellOrAdd(
     .records(NotificationSchema)
     .list({ match: { userId }, conditions: [{ fieldName: "createdAt", operator: "GTE", value: startOf(today()) }] })
     .find(({ data }) => data?.daySumOf === daySumOf);
-  const { line, isNews, data, ...words } = entry(known?.data ?? {});
+  const { line, isNews, data, ...words } = entry(known?.data ?? {}, () => usualDay(context, userId, daySumOf));
   const body = shorten([line, known?.body].filter(Boolean).join("\n"));
   const notice = { ...words, body, data: { ...data, daySumOf } };
   if (!known) notify(context, { event, ...notice, isQuiet: !isNews }, [userId]);
@@ -75,6 +77,20 @@ function tellOrAdd(
     saveNotice(context, { ...known, ...notice, ...(isNews && { read: false, archived: false }) });
     tellPages(context, userId, "unread");
   }
+}
+
+/** What a user was told of it on an ordinary day of the last week. The word of the week has it, too. */
+function usualDay(context: Context, userId: string, daySumOf: string): Cents {
+  const conditions = [
+    { fieldName: "createdAt", operator: "GTE", value: startOf(addDays(today(), -7)) },
+    { fieldName: "createdAt", operator: "LT", value: startOf(today()) },
+  ] as const;
+  const days = context
+    .records(NotificationSchema)
+    .list({ match: { userId }, conditions: [...conditions] })
+    .flatMap(({ data }) => (data?.daySumOf === daySumOf ? [Number(data.quiet ?? 0)] : []))
+    .toSorted((one, other) => one - other);
+  return days.length < FEW_DAYS ? 0 : days[Math.floor((days.length - 1) / 2)]!;
 }
 
 /** Tells who may hear of the event, or adds it to what they were told of this user today. `of`: "em devoluções". */
@@ -86,17 +102,26 @@ export function tellOfDay(
 ): void {
   const definition = events.get(event)!;
   if (!user || amount <= 0 || mayHear(context, definition.permission, user)) return;
-  const entry = (known: JsonObject): DayNotice => {
+  const entry = (known: JsonObject, usual: () => Cents): DayNotice => {
     const cents = amount + Number(known.cents ?? 0);
     // What calls each time hides nothing of what adds up.
     const [quiet, told] = [(isUsual ? amount : 0) + Number(known.quiet ?? 0), Number(known.told ?? 0)];
-    const hasAddedUp = isUsual && quiet >= Math.max(WORTH_A_LOOK, 2 * told);
+    const isMuch = isUsual && quiet >= Math.max(WORTH_A_LOOK, 2 * told);
+    const ordinary = isMuch ? Number(known.ordinary ?? usual()) : known.ordinary;
+    const hasAddedUp = isMuch && quiet >= 2 * Number(ordinary);
     return {
       title: `${user.name}: ${formataDinheiro(fromCents(cents))} ${of} hoje`,
       line: `${what}, ${formataDinheiro(fromCents(amount))}`,
       actionUrl,
       isNews: !isUsual || Boolean(hasAddedUp),
-      data: { cents, quiet, told: hasAddedUp ? quiet : told, by: user.name ?? "", of },
+      data: {
+        cents,
+        quiet,
+        told: hasAddedUp ? quiet : told,
+        by: user.name ?? "",
+        of,
+        ...(ordinary !== undefined && { ordinary }),
+      },
     };
   };
   for (const { id = "" } of audienceOf(context, definition)) tellOrAdd(context, { event, of: user.id!, entry }, id);

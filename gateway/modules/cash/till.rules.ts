@@ -157,6 +157,7 @@ rule(CaixaOperadorService.method.sangria, (request, context) => {
         what: movimentoCaixa.descricao ?? "",
         amount,
         actionUrl: "/movimento-caixa",
+        isUsual: true,
       });
     return { turno, movimentoCaixa };
   });

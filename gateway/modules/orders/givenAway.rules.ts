@@ -241,10 +241,10 @@ function offPrices(context: Context, order: PedidoJson): Cents {
  * Tells what was given away of whoever has done it. That need not be who closes the sale: the rest of it may be paid at a
  * colleague's till, or by the customer himself.
  */
-function tellGivers(context: Context, order: PedidoJson, amount: Cents): void {
+function tellGivers(context: Context, order: PedidoJson, amount: Cents, how: string): void {
   const { user } = context.caller;
   const isSold = order.situacao === "FECHADO";
-  const what = `${documentLabel(order)}${order.pessoa?.nome ? ` de ${order.pessoa.nome}` : ""}: ${isSold ? "vendido por menos" : "cancelado"}`;
+  const what = `${documentLabel(order)}${order.pessoa?.nome ? ` de ${order.pessoa.nome}` : ""}: ${how}`;
   const typist = order.limites?.userId;
   const shares: [string, Cents][] = Object.entries(order.totalVisto?.reducoes ?? {}).map(([id, sum]) => [
     id,
@@ -284,10 +284,12 @@ joinSales("givenAway", {
     const isEnded = before.situacao === "PENDENTE" && (isSold || order.situacao === "CANCELADO");
     if (!isEnded) return { ...order, totalVisto };
     const left = Math.max(0, seen - (isSold ? askedBy(order) : toCents(before.valorTotalPago)));
-    const given = Math.max(left, isSold ? offPrices(context, order) : 0);
+    const off = isSold ? offPrices(context, order) : 0;
+    const given = Math.max(left, off);
+    const how = !isSold ? "cancelado" : off < left ? "tirado antes do pagamento" : "vendido abaixo do preço";
     // With what has left a table's bill or a delivered order, which was told at once.
     const told = toCents(known?.contado);
-    tellGivers(context, { ...order, totalVisto }, given - told);
+    tellGivers(context, { ...order, totalVisto }, given - told, how);
     return { ...order, totalVisto: { ...totalVisto, contado: fromCents(Math.max(given, told)) } };
   },
 });

@@ -40,7 +40,7 @@ import {
   type TitleLine,
 } from "../titles/shared/titles.ts";
 import { joinSales } from "./shared/joining.ts";
-import { personOf } from "./shared/orders.ts";
+import { enteredAt, personOf } from "./shared/orders.ts";
 import { SALE, titleKey } from "./shared/saleTitles.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 
@@ -295,11 +295,14 @@ const itemsGone = (order: PedidoJson, before: PedidoJson): SoldLine[] => {
 function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): void {
   const { user } = context.caller;
   const hasOtherName = before.pessoa!.id !== order.pessoa?.id;
-  const gone = order.situacao === "PENDENTE" ? itemsGone(order, before) : [];
   const payments = (before.pagamentos ?? []).filter(
     (payment) =>
       isEffective(payment) && (payment.userId !== user?.id || Date.now() - Date.parse(payment.createdAt!) > AT_ONCE),
   );
+  const paidAt = payments.map(({ createdAt }) => createdAt!).toSorted();
+  // What came after the last payment was paid by nobody yet: he may well have thought better of it.
+  const isPaid = ({ id }: SoldLine) => enteredAt(before, id) <= (paidAt.at(-1) ?? "");
+  const gone = order.situacao === "PENDENTE" ? itemsGone(order, before).filter(isPaid) : [];
   if (!user || before.situacao !== "PENDENTE" || !payments.length || !(hasOtherName || gone.length)) return;
   const amount = payments.reduce((sum, payment) => sum + keptCents(before, payment), 0);
   const label = documentLabel(order);

@@ -28,9 +28,13 @@ function formerOf(before: PersonJson, person: PersonJson, member: "email" | "pho
   );
 }
 
+/** Whoever registers somebody goes on asking for his contacts: they count as those that the record began with. */
+const REGISTERING = 10 * 60_000;
+
 followRecords((store, { typeName }, { org, id, author, before: stored }) => {
   if (typeName !== PersonSchema.typeName || !author.id || !stored) return;
   const [before, person] = [stored as PersonJson, store.get(typeName, org, id)!.data as PersonJson];
+  if (before.userId === author.id && Date.now() - Date.parse(before.fields?.createdAt ?? "") < REGISTERING) return;
   const context = new Context(store, { orgId: org });
   const company = companyName(context.orgs.get(org));
   const tell = (all: Iterable<string>, name: "e-mail" | "telefone", news: string, channel?: "SMS") => {

@@ -634,6 +634,7 @@ rule(
         what: `Devolução nº ${record.numero}${record.pessoa?.nome ? ` de ${record.pessoa.nome}` : ""}`,
         amount: toCents(sum([priceOf(record), record.valorImpostos])),
         actionUrl: `/devolucoes?id=${devolucaoId}`,
+        isUsual: true,
       });
       return withNote(context, updated, customersNote(context, updated));
     });

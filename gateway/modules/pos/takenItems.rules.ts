@@ -9,7 +9,7 @@ import { documentLabel, documentPath } from "../../../src/modules/orders/shared/
 import { soldLines, type SoldLine } from "../../../src/modules/orders/shared/limits.ts";
 import type { Context } from "../../core/context.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { ENTERED } from "../orders/shared/orders.ts";
+import { enteredAt } from "../orders/shared/orders.ts";
 import { withDueFee } from "../orders/shared/serviceFee.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { printingOf } from "./production.rules.ts";
@@ -24,15 +24,12 @@ const isCooked = (context: Context, { id, producaoQuantidade }: SoldLine): boole
   Number(producaoQuantidade ?? 0) > 0 || Boolean(printingOf(context, id).line);
 
 /** Whether the guests have had a line, or the bill as a whole. Lines keep their time when their bill is joined with a new one. */
-function isServed(
-  context: Context,
-  { createdAt, primeiraEntrega, consumptionControl, alteracoes = [] }: PedidoJson,
-  line: SoldLine = {},
-): boolean {
+function isServed(context: Context, order: PedidoJson, line: SoldLine = {}): boolean {
+  const { primeiraEntrega, consumptionControl } = order;
   // What was brought, or is on the kitchen's paper, was cooked.
   if (primeiraEntrega || line.entregue || isCooked(context, line)) return true;
-  const entered = alteracoes.find(({ id, tipo }) => id === line.id && tipo === ENTERED)?.createdAt ?? createdAt;
-  return Boolean(consumptionControl?.closingRequestedAt) || Date.now() - Date.parse(entered!) > NOTHING_SERVED;
+  const entered = Date.parse(enteredAt(order, line.id));
+  return Boolean(consumptionControl?.closingRequestedAt) || Date.now() - entered > NOTHING_SERVED;
 }
 
 /** What the customer no longer pays of freight or service fee, although he has had the same. */
@@ -82,8 +79,8 @@ function tellTaken(context: Context, order: PedidoJson, before: PedidoJson | und
     what: `${documentLabel(order)}: ${first}${others.length ? ` e mais ${countText(others.length, "item", "itens")}` : ""}`,
     amount,
     actionUrl: documentPath(order),
-    // Guests refuse the fee every evening.
-    isUsual: !items.length,
+    // Guests refuse a dish or the fee every evening.
+    isUsual: true,
   });
   return amount - leftOut;
 }

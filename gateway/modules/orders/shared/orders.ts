@@ -214,6 +214,9 @@ export function withAlteration(
 export const ENTERED = "Inclusão";
 export const hasEntered = ({ alteracoes = [] }: PedidoJson, id: string): boolean =>
   alteracoes.some((alteration) => alteration.id === id && alteration.tipo === ENTERED);
+/** Since when a line stands in its document. */
+export const enteredAt = ({ alteracoes = [], createdAt }: PedidoJson, id?: string): string =>
+  alteracoes.find((alteration) => alteration.id === id && alteration.tipo === ENTERED)?.createdAt ?? createdAt!;
 
 /** As ordered now, also with the offers of now: all lines, or this one. */
 export function orderedNow(order: PedidoJson, id?: string): PedidoJson {
