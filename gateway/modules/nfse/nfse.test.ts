@@ -896,6 +896,22 @@ it("under a note that took another one's place, the sale may become what it says
   expect((await sold()).pedido).toMatchObject({ valorTotal: 150, nfseSituacao: "AUTORIZADA" });
 });
 
+it("a sale that the new note leaves out has none any more, and can be cancelled", async () => {
+  const [kept, left] = [(await soldHours()).pedido, (await soldHours()).pedido];
+  await ask("POST", "/pedidos/gera-nf", { ids: [kept.id, left.id], tipo: "nfse" });
+  const sold = async ({ id }: PedidoJson) => (await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${id}`)).pedido;
+  const old = await read((await sold(left)).nfseId!);
+  await ask("POST", "/nfse/substituir", {
+    nfseIdOriginal: old.id,
+    codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS",
+    descricaoMotivo: "O cliente não veio à segunda sessão",
+    novaNfse: { ...old, servicos: old.servicos!.slice(0, 1) },
+  });
+  expect((await sold(left)).nfseSituacao).toBe("SUBSTITUIDA");
+  await ask("POST", `/pedidos/${left.id}/cancel`, { reason: "Não veio" });
+  expect(await sold(kept)).toMatchObject({ nfseSituacao: "AUTORIZADA", situacao: "PENDENTE" });
+});
+
 it.each([
   ["the goods' note comes first", ["drink", "fee", "nfe", "nfse"], 550],
   ["the services' note comes first", ["drink", "fee", "nfse", "nfe"], 550],

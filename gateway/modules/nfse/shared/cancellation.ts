@@ -1,13 +1,16 @@
 /** Cancels and replaces authorised notes of services. */
-import type { CodigoCancelamentoJson, NfseJson } from "#schema/nfse/nfse_pb.js";
+import type { CodigoCancelamentoJson, NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
 import type { CodigoMotivoSubstituicaoJson } from "#schema/nfse/service_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { situationLabel } from "../../../../src/modules/nfse/shared/situations.ts";
+import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import type { Context } from "../../../core/context.ts";
 import { defineSteps } from "../../../core/dispatch.ts";
 import { invalid } from "../../../core/errors.ts";
 import { demandReason } from "../../nfe/shared/cancellation.ts";
+import { orderOrigin, ordersOf } from "../../nfe/shared/noteSales.ts";
+import { orders } from "../../orders/shared/orders.ts";
 import { signerOf } from "../../settings/shared/installedCertificate.ts";
 import { cityHall, type CityHallRequest, type CityHallVerdict } from "./cityHall.ts";
 import { afterDecision, beforeSending, issueNote } from "./emission.ts";
@@ -132,6 +135,19 @@ const facts = ({ total, impostos, tomador, dataCompetencia, obs, servicos = [] }
     ]),
   ]);
 
+/** The sales that the new note still bears. A service that was typed anew may be of any. */
+function origensLeft(context: Context, original: NfseJson, servicos: readonly ServicoItemJson[] = []): string[] {
+  const { origens = [] } = original;
+  const named = new Set(servicos.map(({ vendaItemId }) => vendaItemId || ""));
+  if (named.has("")) return origens;
+  const taken = new Set(original.servicos?.flatMap(({ vendaItemId }) => vendaItemId || []));
+  const gone = withLineKeys(ordersOf(original).flatMap((id) => orders(context).find(id) ?? [])).flatMap((sale) => {
+    const lines = [...(sale.servicos ?? []), ...(sale.produtos ?? [])].map(({ id = "" }) => id);
+    return lines.some((id) => taken.has(id)) && !lines.some((id) => named.has(id)) ? orderOrigin(sale.id!) : [];
+  });
+  return origens.filter((origem) => !gone.includes(origem));
+}
+
 export async function replaceNote(
   context: Context,
   { id, contents, codigo, motivo }: Replacing,
@@ -163,15 +179,15 @@ export async function replaceNote(
       motivoSubstituicao: reason,
       codigoMotivo: replacementCodes[codigo],
     };
-    if (!begun)
-      return makeNote(context, { ...contents, servicos, notaSubstituta, origens: original.origens }, original);
-    return keepNote(context, computed(context, { ...withHeader(begun, contents), notaSubstituta, servicos }));
+    const origens = origensLeft(context, original, servicos);
+    if (!begun) return makeNote(context, { ...contents, servicos, notaSubstituta, origens }, original);
+    return keepNote(context, computed(context, { ...withHeader(begun, contents), notaSubstituta, servicos, origens }));
   });
   const issued = next.situacao === "SITUACAO_AUTORIZADA" ? next : await issueNote(context, next.id!);
   return { original: notes(context).get(id), next: issued };
 }
 
-/** Marks the original as replaced, and links both notes. */
+/** Marks the original as replaced, and links both notes. Sales that the new one leaves out have no note any more. */
 export function takePlace(context: Context, note: NfseJson, original: NfseJson): void {
   const notaSubstituida = {
     nfseIdSubstituta: note.id,
@@ -179,7 +195,10 @@ export function takePlace(context: Context, note: NfseJson, original: NfseJson):
     numeroNfseSubstituta: note.numero,
     dataSubstituicao: note.rps?.dataHoraProcessamento,
   };
-  keepNote(context, { ...original, situacao: "SITUACAO_SUBSTITUIDA", notaSubstituida }, { version: true });
+  const replaced: NfseJson = { ...original, situacao: "SITUACAO_SUBSTITUIDA", notaSubstituida };
+  const kept = keepNote(context, replaced, { version: true });
+  const sales = ordersOf(original).filter((id) => !ordersOf(note).includes(id));
+  if (sales.length) tellOrders(context, kept, { sales });
 }
 
 afterDecision((context, note) => {

@@ -53,10 +53,14 @@ export function notedElsewhere(context: Context, { id, servicos = [], notaSubsti
 }
 
 /**
- * Updates the note's state in its sales, and what the customer owes for them; `isDeleted` removes it. Answers the note, whose history tells what
- * it changes.
+ * Updates the note's state in its sales, or some of them, and what the customer owes for them; `isDeleted` removes it.
+ * Answers the note, whose history tells what it changes.
  */
-export function tellOrders(context: Context, note: NfseJson, { isDeleted = false } = {}): NfseJson {
+export function tellOrders(
+  context: Context,
+  note: NfseJson,
+  { isDeleted = false, sales = ordersOf(note) } = {},
+): NfseJson {
   if (isAside(note)) return note;
   const { id = "", numero = "", codigoVerificacao = "", urlPdf: urlDanfse = "" } = note;
   const situacao = (note.situacao ?? "").replace("SITUACAO_", "");
@@ -65,7 +69,7 @@ export function tellOrders(context: Context, note: NfseJson, { isDeleted = false
   const debts = storeInOrders(
     context,
     note,
-    ordersOf(note),
+    sales,
     (sale) => {
       const [first = {}, ...outrasNfse] = notesWith(sale, own, note);
       const { nfseAutoEmite } = sale.dfe?.nfse ?? {};
