@@ -1322,6 +1322,17 @@ it("and of a down payment that goes to somebody else's purchase, of which its pa
   await post(makeCashier("petra"), `/pedidos/${pedido.id}`, body, "PUT");
   expect(toldOf("petra")).toMatchObject([{ title: expect.stringMatching("300,00") }]);
   expect(mailsTo(shop.store, "alice@x.example")).toHaveLength(2);
+
+  // Nor does it help that the sale closes with what leaves it.
+  const other = (await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: { pessoa, produtos } })).pedido;
+  const pay = (by: Context, valorPago: number) =>
+    post(by, `/pedidos/${other.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
+  await pay(salesman, 300);
+  await post(shop.as("pia"), `/pedidos/${other.id}/produtos`, { product: { produtoId: "coffee", quantidade: 20 } });
+  await pay(shop.as("pia"), 500);
+  await post(shop.as("pia"), `/pedidos/${other.id}/produtos/${other.produtos![0]!.id}`, {}, "DELETE");
+  expect(orders(boss).get(other.id!).situacao).toBe("FECHADO");
+  expect(mailsTo(shop.store, "alice@x.example")).toHaveLength(3);
 });
 
 it("and of a return that its finisher undoes although the customer holds its letter, or that is paid later by another", async () => {

@@ -302,7 +302,9 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
   const paidAt = payments.map(({ createdAt }) => createdAt!).toSorted();
   // What came after the last payment was paid by nobody yet: he may well have thought better of it.
   const isPaid = ({ id }: SoldLine) => enteredAt(before, id) <= (paidAt.at(-1) ?? "");
-  const gone = order.situacao === "PENDENTE" ? itemsGone(order, before).filter(isPaid) : [];
+  // Their removal may leave so little to pay that the sale closes.
+  const goesOn = order.situacao === "PENDENTE" || order.situacao === "FECHADO";
+  const gone = goesOn ? itemsGone(order, before).filter(isPaid) : [];
   if (!user || before.situacao !== "PENDENTE" || !payments.length || !(hasOtherName || gone.length)) return;
   const amount = payments.reduce((sum, payment) => sum + keptCents(before, payment), 0);
   const label = documentLabel(order);

@@ -97,7 +97,7 @@ const FAR_MORE = 3;
 const WORTH_A_LOOK = 50_00;
 const WEEK_TOLD = "gateway.CashbackWeek";
 
-/** Once a week: the cashback of a colleague's sales, held against that of all sales of four months. */
+/** Once a week: the cashback of a colleague's sales, held against that of all sales of four months but his own of the last one. */
 export function tellCashbackShares(context: Context): void {
   const { store, orgId } = context;
   const { financeiro = {} } = context.records(ConfigSchema).find(orgId) ?? {};
@@ -113,7 +113,8 @@ export function tellCashbackShares(context: Context): void {
   for (const user of members(context)) {
     if (mayHear(context, "financeiro.cashback.altera", user)) continue;
     const [earned, sold] = totals(7, { userId: user.id });
-    const usual = allSold > sold ? (allEarned - earned) / (allSold - sold) : Infinity;
+    const [lately, soldLately] = totals(30, { userId: user.id });
+    const usual = allSold > soldLately ? (allEarned - lately) / (allSold - soldLately) : Infinity;
     if (toCents(earned) < WORTH_A_LOOK || earned / sold <= FAR_MORE * usual) continue;
     notify(context, {
       event: manyPurchases,
