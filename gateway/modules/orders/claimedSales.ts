@@ -40,7 +40,8 @@ export function tellClaimed(context: Context, order: PedidoJson, gains: readonly
     const [userId = earner] = usersOf(context, earner);
     const by = context.users.find(userId) ?? { id: earner, name: personOf(context, earner)?.name };
     const what = documentLabel(order) + (userId === user.id ? "" : `, por ${user.name}`);
-    const entry = { what, by, actionUrl: documentPath(order) };
+    // The cashier rings up, and whoever has served the customer puts his name to it afterwards.
+    const entry = { what, by, actionUrl: documentPath(order), isUsual: true };
     if (commission)
       tellOfDay(context, claimed, "de comissão em vendas que não tinham vendedor", { ...entry, amount: commission });
     else if (sold && goalsNow(context)(earner))

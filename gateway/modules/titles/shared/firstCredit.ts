@@ -77,7 +77,7 @@ const unseen = defineEvent({
 export function tellUnseenCredit(context: Context, person: PersonJson, amount: Cents, isTold: boolean): void {
   if (!context.caller.user || (isTold && (usesLimits(context) || isVouched(context, person)))) return;
   const [what, actionUrl] = [person.name ?? "", `/pessoas?id=${person.id}`];
-  tellOfDay(context, unseen, "em vendas a prazo a conferir", { what, amount, actionUrl });
+  tellOfDay(context, unseen, "em vendas a prazo a conferir", { what, amount, actionUrl, isUsual: true });
 }
 
 /**
