@@ -6,9 +6,11 @@ import { type Component, defineComponent, h, ref } from "vue";
 import { $confirm } from "@/core/dialogs";
 import { loadOrTell } from "@/core/dialogs/loadOrTell";
 import { useLoad } from "@/core/dialogs/useLoad";
+import { filterService } from "@/core/filters/FilterService";
 import { useAppStore } from "@/core/stores/app";
 import { type AnyRecord, BaseService, type ListParams } from "@/core/services/BaseService";
 import CrudScreen from "./CrudScreen.vue";
+import type { SummaryItem } from "./summary";
 
 vi.mock("@/core/dialogs", () => ({ $alert: vi.fn(), $confirm: vi.fn(), $showMessage: vi.fn() }));
 vi.mock("@/core/guests", () => ({ guestsOf: () => [], afterFirstScreen: async () => undefined }));
@@ -56,6 +58,7 @@ vi.mock("@/core/kit/dialog/Dialog.vue", () => ({
 }));
 
 class People extends BaseService {
+  summaryItems?: SummaryItem[];
   asked: ListParams[] = [];
   stored: AnyRecord[] = [
     { id: "1", nome: "Ana" },
@@ -234,6 +237,21 @@ it("starts with the filter that another screen left, once", async () => {
   const { schema } = await open();
   expect(schema.asked).toEqual([expect.objectContaining({ main: "ana", tipo: "X", limit: 150 })]);
   expect(store.crudFormFindInitialFilter).toEqual({});
+});
+
+it("sums what somebody is paid over all rows, also over those that nobody has scrolled to", async () => {
+  const schema = new People();
+  schema.filterModule = "pessoa";
+  schema.stored = Array.from({ length: 70 }, (_, index) => ({ id: `${index}`, nome: "Ana" }));
+  schema.crudList = async ({ limit = 50 } = {}) => schema.stored.slice(0, limit);
+  schema.summaryItems = [{ field: "nome", ofAll: true, text: (rows) => `${rows.length}` }];
+  const standard = { padraoSistema: true, conditions: [{ fieldName: "nome" }] };
+  vi.spyOn(filterService, "getByModule").mockResolvedValue([standard, { ...standard, id: "todos", preset: true }]);
+  vi.spyOn(filterService, "fetchFacets").mockResolvedValue({ total: "900", filteredTotal: "70" });
+  const screen = mount(CrudScreen, { props: { schema, screenName: "Pessoas" } });
+  const sum = () =>
+    (screen.findComponent({ name: "GridStub" }).vm.$attrs.summary as AnyRecord[] | undefined)?.[0]?.nome;
+  await vi.waitFor(() => expect(sum()).toBe("70"), { timeout: 5000 });
 });
 
 it("hands a click on a cell's own link over with its action and id", async () => {

@@ -19,6 +19,8 @@ export interface SummaryItem {
   formatter?: (value: number) => string;
   /** Makes the whole text from the rows, such as amounts in several currencies. */
   text?: (rows: readonly AnyRecord[]) => string;
+  /** Somebody is paid by this figure: the list loads the rest of its rows for it, and leaves it out where there are too many. */
+  ofAll?: boolean;
 }
 
 /** Whether a row counts: not if it was cancelled or replaced, or is a note that the authority has not accepted. */

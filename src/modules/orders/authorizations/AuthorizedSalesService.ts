@@ -40,6 +40,7 @@ const columns = (): GridColumn[] => [
 const passedOn: SummaryItem = {
   // A column that is in view; that of the professional may not be.
   field: "partnership.titularName",
+  ofAll: true,
   text(rows) {
     const lines = (rows as PedidoJson[]).flatMap(({ situacao, servicos = [] }) =>
       situacao === "CANCELADO" ? [] : servicos,
