@@ -182,7 +182,9 @@ export function spendLetter(
         `A carta de crédito nº ${letter.numero} tem ${formataDinheiro(letter.saldo)} de saldo.`,
         "cartaCreditoId",
       );
-    const credit = `da sua carta de crédito nº ${letter.numero}`;
+    // After an exchange, the customer may never have seen the letter itself.
+    const origin = letter.origem === "DEVOLUCAO" ? `, da devolução nº ${letter.origemNumero}` : "";
+    const credit = `da sua carta de crédito nº ${letter.numero}${origin}`;
     const isTold = Boolean(personId) && tellCreditUsed(context, personId!, credit, amount, fromCents(left));
     // Whoever has issued it knows the code, and a customer without an address hears of nothing.
     const isExchange =
