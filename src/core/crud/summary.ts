@@ -19,7 +19,7 @@ export interface SummaryItem {
   formatter?: (value: number) => string;
   /** Makes the whole text from the rows, such as amounts in several currencies. */
   text?: (rows: readonly AnyRecord[]) => string;
-  /** Somebody is paid by this figure: the list loads the rest of its rows for it, and leaves it out where there are too many. */
+  /** People pay by this figure: the list loads the rest of its rows for it, unless there are very many. */
   ofAll?: boolean;
 }
 
@@ -43,8 +43,9 @@ export const moneySum = (field: string, currencyField = "tipoMoeda"): SummaryIte
   },
 });
 
-/** How many rows the figures cover, if not all of them are loaded. */
-function coverage(rows: readonly AnyRecord[]): string {
+/** How many rows the figures cover. */
+function coverage(rows: readonly AnyRecord[], isAll: boolean): string {
+  if (!isAll) return `Soma das ${rows.length.toLocaleString("pt-BR")} primeiras linhas`;
   const left = rows.filter(counts).length;
   return `Soma de ${left} ${left === 1 ? "linha" : "linhas"}`;
 }
@@ -92,6 +93,7 @@ export function summaryRow(
   items: readonly SummaryItem[],
   rows: readonly AnyRecord[],
   columns: readonly GridColumn[],
+  isAll = true,
 ): Record<string, string> {
   const row: Record<string, string> = {};
   for (const item of items) {
@@ -100,6 +102,6 @@ export function summaryRow(
     row[field] = [row[field], text].filter(Boolean).join(" · ");
   }
   const roomy = columns.find(({ name, width }) => width === "*" && !(name in row));
-  if (roomy && rows.length > 0 && items.some(({ text }) => text)) row[roomy.name] = coverage(rows);
+  if (roomy && rows.length > 0 && items.some(({ text }) => text)) row[roomy.name] = coverage(rows, isAll);
   return row;
 }

@@ -124,6 +124,19 @@ it("renews what is shown and keeps the further pages", async () => {
   expect(ids(list)).toBe("0 1 2 4 5");
 });
 
+it("renews a list that was loaded as a whole, however long", async () => {
+  let server = rowsFrom(1, 9);
+  const list = useRecordPages(async (page, limit = 2) => ({
+    rows: server.slice((page - 1) * limit, page * limit),
+    limit,
+  }));
+  await list.query();
+  await list.all(10);
+  server = [{ id: "0" }, ...server];
+  await list.renew();
+  expect([ids(list), list.isComplete.value]).toEqual(["0 1 2 3 4 5 6 7 8 9", true]);
+});
+
 it("renews also what was on its way when somebody came back to the list", async () => {
   const { calls, list } = slowServer();
   const start = list.query();

@@ -10,6 +10,8 @@ interface PageAnswer {
 
 /** How many pages a renewal reloads; who has scrolled further is looking for older records. */
 const PAGES_TO_RENEW = 3;
+/** So many rows come in one answer, where a figure below the list needs all of them. */
+export const MOST_AT_ONCE = 1000;
 
 /** The rows of a paged list. The old rows stay until the next query is answered; answers of overtaken queries are ignored. */
 export function useRecordPages(load: (page: number, limit?: number) => Promise<PageAnswer>) {
@@ -117,7 +119,11 @@ export function useRecordPages(load: (page: number, limit?: number) => Promise<P
     // The server may have answered these before the change.
     if (runningQueries.value || next) await Promise.allSettled([latest, next]);
     const count = page.value;
-    if (run !== current || count > PAGES_TO_RENEW) return;
+    if (run !== current) return;
+    if (count > PAGES_TO_RENEW) {
+      if (isComplete.value && rows.value.length <= MOST_AT_ONCE) await all(rows.value.length + size.value);
+      return;
+    }
     const answers = await Promise.all(Array.from({ length: count }, (_, index) => load(index + 1)));
     if (run !== current) return;
     if (count !== page.value) return renew();

@@ -181,7 +181,8 @@ class PagamentosSchema extends BaseService<PagamentoJson> {
 export class ContaService extends BaseCrudService<ContasJson> {
   readonly tipo: TitleKind;
   readonly moduleBasePath = "contas";
-  summaryItems = [moneySum("valor"), moneySum("divida")];
+  // A seller's commissions of a month are paid by what stands below them.
+  summaryItems = [moneySum("valor"), moneySum("divida")].map((item) => ({ ...item, ofAll: true }));
   readonly usualFilter: FilterConditionJson[] = [
     {
       fieldName: "situacao",
