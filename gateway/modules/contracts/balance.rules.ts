@@ -4,12 +4,14 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
+import { CONTRACT, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { defineEvent, notify } from "../../core/notifications.ts";
 import { newId, followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { sentNotes } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
@@ -23,6 +25,26 @@ import { cyclesOf, firstIdOf } from "./shared/cycles.ts";
 const SOURCE = "CONTRATO";
 /** Begins the id of an entry by which a contract's credit has lowered a title. */
 const REDUCTION = "contrato-";
+
+export const noted = defineEvent({
+  key: "vendas.contrato.notas_a_cancelar",
+  name: "Notas de contratos cancelados",
+  description: "Um contrato que você cancelou, suspendeu ou acertou tem notas de períodos que não foram prestados",
+  group: "vendas",
+});
+
+/** Only people replace notes. Those of periods that have not begun were named when the contract was cancelled. */
+function tellNotes(context: Context, order: PedidoJson): void {
+  const { user } = context.caller;
+  const cycle = cyclesOf(context, order).findLast(({ contract }) => toCents(contract?.acertado) > 0);
+  const notes = cycle && (periodOf(cycle)?.start ?? "") <= today() ? sentNotes(cycle) : [];
+  if (!user || !notes.length) return;
+  const [title, verb] = notes.length === 1 ? ["há uma nota", "Substitua-a"] : ["há notas", "Substitua-as"];
+  const body = `${notes.join(", ")} (${documentLabel(cycle!)}) ainda cobra o que foi devolvido. ${verb} pelo valor do que foi prestado, ou a empresa paga imposto sobre o resto.`;
+  notify(context, { event: noted, title: `Saldo devolvido: ${title} a substituir`, body, actionUrl: "/nfse" }, [
+    user.id!,
+  ]);
+}
 
 const balanceOf = ({ cycles }: Contract): Cents => cycles.findLast(({ orderId }) => orderId)?.left ?? 0;
 
@@ -56,7 +78,10 @@ rule(PedidoService.method.settleContractBalance, ({ id = "" }, context) =>
     const descricao = `${balance < 0 ? "Crédito" : "Saldo"} do contrato nº ${contract?.number || documentLabel(order)}`;
     const lowered = balance < 0 ? lowerDebts(context, order, -balance, descricao) : [];
     const left = balanceOf(contractOf(context, order));
-    if (!left) return { pedido: orders(context).get(id), contaId: lowered[0]?.id };
+    if (!left) {
+      tellNotes(context, order);
+      return { pedido: orders(context).get(id), contaId: lowered[0]?.id };
+    }
     const [title] = makeTitles(
       context,
       { tipo: left < 0 ? "pag" : "rec", origem: SOURCE, origemId: firstIdOf(order) },
@@ -72,6 +97,7 @@ rule(PedidoService.method.settleContractBalance, ({ id = "" }, context) =>
         },
       ],
     );
+    if (left < 0) tellNotes(context, order);
     return { pedido: orders(context).get(id), contaId: title!.id };
   }),
 );

@@ -28,7 +28,7 @@ import { everyDay } from "../../core/starting.ts";
 import { cancelOrder, sentNotes } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, demandRight, orders, withEvent } from "../orders/shared/orders.ts";
-import { keepCredit } from "./balance.rules.ts";
+import { keepCredit, noted } from "./balance.rules.ts";
 import { closeGaps } from "./chain.rules.ts";
 import { adjustDueDate, changeServices } from "./changes.ts";
 import { withoutDueDate, withoutStop, withStop } from "./facts.ts";
@@ -228,13 +228,6 @@ rule(
     return { pedido: orders(context).get(id) };
   },
 );
-
-const noted = defineEvent({
-  key: "vendas.contrato.notas_a_cancelar",
-  name: "Notas de contratos cancelados",
-  description: "Um contrato que você cancelou ou suspendeu tem notas de períodos que não começaram",
-  group: "vendas",
-});
 
 /**
  * Notifies the user of fiscal notes for cycles that will not begin, since only people cancel notes. Those of a cancelled contract were refunded; a

@@ -1026,6 +1026,20 @@ it("names the notes of periods that never begin to whoever cancels the contract"
   expect(told).toEqual([expect.stringMatching(/^Contrato cancelado: há uma nota a cancelar: NFS-e 8 \(/)]);
 });
 
+it("who gives back what was not served hears of the note that still charges it", async () => {
+  at("2027-03-10");
+  const running = await march();
+  await pay(running);
+  const note = { nfseId: "17", nfseNumero: "17", nfseSituacao: "AUTORIZADA" };
+  changeOrder(ana, running.id!, (stored) => ({ ...stored, ...note }));
+  at("2027-03-20");
+  await post(running, "contract-status", { status: "CONTRACT_STATUS_SUSPENDED", reason: "Desistiu" });
+  await post(running, "contract-status", { status: "CONTRACT_STATUS_CANCELED", reason: "Desistiu" });
+  await post(running, "contract-balance");
+  const told = inboxOf(ana, ana.caller.user!.id!).map(({ title, body }) => `${title}: ${body}`);
+  expect(told).toContainEqual(expect.stringMatching(/^Saldo devolvido: há uma nota a substituir: NFS-e 17 \(/));
+});
+
 it("who suspends a contract hears of the note by which a coming month is still charged", async () => {
   at("2027-03-10");
   const running = await march();

@@ -259,8 +259,11 @@ function whatIsLeft(context: Context, note: NfseJson): string {
   const facts = `${labels} ainda cobra ${formataDinheiro(total)} por estes serviços, e a nova nota é de ${formataDinheiro(note.total)}.`;
   if (sales.every(({ situacao }) => situacao === "PENDENTE"))
     return `${facts} Corrija os serviços também na venda, para que o cliente deva o valor da nota.`;
-  const less = toCents(total) - toCents(note.total);
-  if (less < 0) return `${facts} Cobre do cliente mais ${formataDinheiro(fromCents(-less))}.`;
+  const gap = toCents(total) - toCents(note.total);
+  if (gap < 0) return `${facts} Cobre do cliente mais ${formataDinheiro(fromCents(-gap))}.`;
+  // Days of a contract that nobody has served were given back with its balance.
+  const less = gap - sales.reduce((sum, { contract }) => sum + Math.max(0, toCents(contract?.acertado)), 0);
+  if (less <= 0) return "";
   const debts = sales.flatMap((order) => debtsOfSale(context, order));
   const open = withSuccessors(context, debts)
     .filter(({ situacao, valorAberto }) => situacao === "PENDENTE" && toCents(valorAberto) > 0)

@@ -896,6 +896,22 @@ it("under a note that took another one's place, the sale may become what it says
   expect((await sold()).pedido).toMatchObject({ valorTotal: 150, nfseSituacao: "AUTORIZADA" });
 });
 
+it("asks nobody to give back again what the balance of a contract has given back", async () => {
+  const { context, pedido, sell } = await soldHours();
+  await sell("contract-month");
+  await ask("POST", "/pedidos/gera-nf", { ids: [pedido.id], tipo: "nfse" });
+  const stored = orders(context).get(pedido.id!);
+  orders(context).update(pedido.id!, { ...stored, contract: { acertado: 150 } });
+  const old = await read(stored.nfseId!);
+  const { mensagem } = await ask<{ mensagem: string }>("POST", "/nfse/substituir", {
+    nfseIdOriginal: old.id,
+    codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS",
+    descricaoMotivo: "O contrato acabou antes do fim do mês",
+    novaNfse: { ...old, servicos: old.servicos!.map((item) => ({ ...item, quantidade: 1 })) },
+  });
+  expect(mensagem).toBe("");
+});
+
 it("a sale that the new note leaves out has none any more, and can be cancelled", async () => {
   const [kept, left] = [(await soldHours()).pedido, (await soldHours()).pedido];
   await ask("POST", "/pedidos/gera-nf", { ids: [kept.id, left.id], tipo: "nfse" });
