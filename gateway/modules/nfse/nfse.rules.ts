@@ -20,6 +20,7 @@ import { rule } from "../../core/rules.ts";
 import { daySpan, namedDay } from "../../core/zone.ts";
 import { explain } from "../nfe/shared/explain.ts";
 import { ordersOf } from "../nfe/shared/noteSales.ts";
+import { orders } from "../orders/shared/orders.ts";
 import { notesFromOrders, otherwiseSold } from "./shared/fromOrders.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
@@ -281,6 +282,17 @@ function whatIsLeft(context: Context, note: NfseJson): string {
   return [facts, ...steps.filter(Boolean)].join(" ");
 }
 
+/** Names sales that the replaced note had, and that nobody has cancelled: they are charged without a note. */
+function leftOut(context: Context, original: NfseJson, next: NfseJson): string {
+  const sales = ordersOf(original)
+    .filter((id) => !ordersOf(next).includes(id))
+    .flatMap((id) => orders(context).find(id) ?? [])
+    .filter(({ situacao }) => situacao !== "CANCELADO");
+  if (!sales.length) return "";
+  const names = new Intl.ListFormat("pt-BR").format(sales.map((order) => documentLabel(order)));
+  return `Sem nota: ${names}. Cancele o que não foi prestado, ou gere outra nota.`;
+}
+
 rule(method.substituir, async ({ nfseIdOriginal = "", novaNfse, codigoMotivo, descricaoMotivo }, context) => {
   if (!novaNfse) throw invalid("Informe a nova nota.", "novaNfse");
   const { original, next } = await replaceNote(context, {
@@ -292,7 +304,7 @@ rule(method.substituir, async ({ nfseIdOriginal = "", novaNfse, codigoMotivo, de
   const mensagem =
     next.situacao === "SITUACAO_PROCESSANDO"
       ? "A prefeitura ainda não respondeu. A nota atual vale até que a nova seja autorizada."
-      : whatIsLeft(context, next);
+      : [whatIsLeft(context, next), leftOut(context, original, next)].filter(Boolean).join(" ");
   return { nfseOriginal: original, nfseNova: next, mensagem };
 });
 

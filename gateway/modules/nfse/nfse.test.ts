@@ -917,12 +917,13 @@ it("a sale that the new note leaves out has none any more, and can be cancelled"
   await ask("POST", "/pedidos/gera-nf", { ids: [kept.id, left.id], tipo: "nfse" });
   const sold = async ({ id }: PedidoJson) => (await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${id}`)).pedido;
   const old = await read((await sold(left)).nfseId!);
-  await ask("POST", "/nfse/substituir", {
+  const { mensagem } = await ask<{ mensagem: string }>("POST", "/nfse/substituir", {
     nfseIdOriginal: old.id,
     codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS",
     descricaoMotivo: "O cliente não veio à segunda sessão",
     novaNfse: { ...old, servicos: old.servicos!.slice(0, 1) },
   });
+  expect(mensagem).toBe(`Sem nota: Pedido Nº ${left.numero}. Cancele o que não foi prestado, ou gere outra nota.`);
   expect((await sold(left)).nfseSituacao).toBe("SUBSTITUIDA");
   await ask("POST", `/pedidos/${left.id}/cancel`, { reason: "Não veio" });
   expect(await sold(kept)).toMatchObject({ nfseSituacao: "AUTORIZADA", situacao: "PENDENTE" });
