@@ -38,9 +38,9 @@ async function pay(town: Town, job: Job, isOnCredit = false): Promise<void> {
   town.tell(`She pays ${reais(asked)}.`);
 }
 
-/** Issues the note of all that has none yet, or of the first line alone. */
-async function issueNote(town: Town, { id }: Deal, isFirstAlone = false): Promise<string> {
-  const request = { ids: [id], tipo: "nfse", apenasGerar: true };
+/** Issues the note of all that has none yet, or of the first line alone; also of others beside it. */
+async function issueNote(town: Town, { id }: Deal, isFirstAlone = false, others: string[] = []): Promise<string> {
+  const request = { ids: [id, ...others], tipo: "nfse", apenasGerar: true };
   const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos/gera-nf", request);
   const path = `/nfse/${pedido.nfseId}`;
   let { nfse } = await town.call<{ nfse: NfseJson }>("Ana", "GET", path);
@@ -128,6 +128,35 @@ export const replaceNoteOfWork = step<{ job: Job }>({
       descricaoMotivo: "A cliente pediu outro nome na nota",
     });
     job.note = nfseNova.id;
+  },
+});
+
+/** One note for two sales; then the second one is not wanted after all. */
+export const leaveOutWork = step<{ hours: number; others: number }>({
+  weight: 1,
+  draw: (choice) => ({ hours: choice.number(1, 7), others: choice.number(1, 7) }),
+  says: ({ hours, others }) =>
+    `Ana sells Rita ${hours} and ${others} hours of work on one note, replaces it by one of the first alone, and cancels the second.`,
+  take: async ({ hours, others }, town) => {
+    const sell = async (quantidade: number) => {
+      const servicos = [{ servicoId: "hour", quantidade }];
+      const pedido: PedidoJson = { tipo: "ped", pessoa: { id: "rita", nome: "Rita" }, servicos };
+      return (await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", { pedido })).pedido.id!;
+    };
+    const job: Job = { id: await sell(hours), customer: "Rita", hours };
+    const unwanted = await sell(others);
+    const id = await issueNote(town, job, false, [unwanted]);
+    const { nfse } = await town.call<{ nfse: NfseJson }>("Ana", "GET", `/nfse/${id}`);
+    const { nfseNova } = await town.call<{ nfseNova: NfseJson }>("Ana", "POST", "/nfse/substituir", {
+      nfseIdOriginal: id,
+      novaNfse: { ...nfse, servicos: nfse.servicos!.slice(0, 1) },
+      codigoMotivo: "CODIGO_MOTIVO_SUBSTITUICAO_OUTROS",
+      descricaoMotivo: "A cliente desistiu de uma parte",
+    });
+    await town.call("Ana", "POST", `/pedidos/${unwanted}/cancel`, { reason: "Desistiu" });
+    jobs(town).push({ ...job, note: nfseNova.id });
+    town.paper.owe("Rita", COMPANY, hours * HOUR, "work", jobs(town).at(-1)!);
+    town.paper.owe("Rita", COMPANY, -withheldOf(job), TAXES, jobs(town).at(-1)!);
   },
 });
 
