@@ -137,6 +137,8 @@ export function tellOpenSales(context: Context): void {
     const former = known[order.id!];
     if (former && newest <= former.newest && missing <= former.missing) continue;
     for (const [userId, own] of sharesOf(context, order)) {
+      // Sales that were brought in from elsewhere have no writer either.
+      if (!userId && !order.deviceInfo?.appType) continue;
       const user = userId ? context.users.find(userId) : undefined;
       // What customers order themselves may be paid at any counter.
       const name = user?.name ?? (userId ? order.userName || "Quem saiu" : "Pedidos dos próprios clientes");

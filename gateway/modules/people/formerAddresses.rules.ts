@@ -36,8 +36,8 @@ followRecords((store, { typeName }, { org, id, author, before: stored }) => {
   const [before, person] = [stored as PersonJson, store.get(typeName, org, id)!.data as PersonJson];
   if (before.userId === author.id && Date.now() - Date.parse(before.fields?.createdAt ?? "") < REGISTERING) return;
   const context = new Context(store, { orgId: org });
-  const company = companyName(context.orgs.get(org));
   const tell = (all: Iterable<string>, name: "e-mail" | "telefone", news: string, channel?: "SMS") => {
+    const company = companyName(context.orgs.find(org));
     const text = `${company} ${news} no cadastro de ${before.name}. Se não foi você quem pediu, avise a empresa agora.`;
     const subject = `Seu ${name} no cadastro de ${company} mudou`;
     for (const to of new Set(all))
