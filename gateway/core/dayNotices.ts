@@ -127,12 +127,15 @@ export function tellOfDay(
   for (const { id = "" } of audienceOf(context, definition)) tellOrAdd(context, { event, of: user.id!, entry }, id);
 }
 
-/** Tells the named users how many records somebody has changed today. `about` tells apart what is counted by itself. */
+/**
+ * Tells the named users, or all who may hear of the event, how many records somebody has changed today. `about` tells apart what
+ * is counted by itself.
+ */
 export function countOfDay(
   context: Context,
   event: string,
   { about, names, titleOf, isUsual }: DayCount,
-  userIds: readonly string[],
+  userIds: readonly string[] = audienceOf(context, events.get(event)!).map((user) => user.id!),
 ): void {
   const { id = "", name = "" } = context.user;
   const entry = (known: JsonObject): DayNotice => {

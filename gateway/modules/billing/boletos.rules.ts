@@ -33,6 +33,7 @@ import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale, SALE } from "../orders/shared/saleTitles.ts";
 import { debtOn, isBooked } from "../titles/shared/debt.ts";
 import { send } from "../messages/shared/sending.ts";
+import { billingMail } from "../people/shared/contacts.ts";
 import { payerNow } from "../people/shared/corrections.ts";
 import { sellLetter } from "../titles/shared/soldLetters.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
@@ -297,12 +298,6 @@ rule(BoletoService.method.imprimir, async ({ ids = [] }, context) => ({
   response: await printBoletos(context, payable(context, ids)),
 }));
 
-/** The person's e-mail address for charges, else the first one. */
-function mailOf(context: Context, pessoaId = ""): string {
-  const contacts = (context.records(PersonSchema).find(pessoaId)?.contacts ?? []).filter(({ email }) => email?.trim());
-  return (contacts.find(({ receivesBilling }) => receivesBilling) ?? contacts[0])?.email?.trim() ?? "";
-}
-
 rule(BoletoService.method.enviar, async ({ ids = [], email = "" }, context) => {
   const typed = email.trim();
   if (typed && !isEmail(typed)) throw invalid("Informe um e-mail válido.", "email");
@@ -312,7 +307,7 @@ rule(BoletoService.method.enviar, async ({ ids = [], email = "" }, context) => {
   const groups = typed ? [chosen] : [...Map.groupBy(chosen, ({ pessoaId, id }) => pessoaId || id).values()];
   for (const own of groups) {
     const { pessoaId, pessoaNome = "" } = own[0]!;
-    const to = typed || mailOf(context, pessoaId);
+    const to = typed || billingMail(context.records(PersonSchema).find(pessoaId ?? ""));
     if (!to) {
       result.problemas.push(`${pessoaNome} está sem e-mail no cadastro.`);
       continue;

@@ -5,7 +5,7 @@ import { dealName } from "../../../src/modules/crm/shared/outcomes.ts";
 import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import type { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
-import { audienceOf, defineEvent, events } from "../../core/notifications.ts";
+import { defineEvent } from "../../core/notifications.ts";
 import { usersOf } from "../people/shared/sellers.ts";
 import { followDeals } from "./shared/deals.ts";
 
@@ -59,7 +59,6 @@ followDeals((context: Context, deal, change, before = deal) => {
       formers.filter((id) => id !== user.id),
     );
   else if (responsibleOf(deal) !== former && !context.can(COMMISSION_RIGHT)) {
-    const userIds = audienceOf(context, events.get(claimed)!).map(({ id }) => id!);
-    countOfDay(context, claimed, { ...entry, isUsual: true }, userIds);
+    countOfDay(context, claimed, { ...entry, isUsual: true });
   }
 });

@@ -9,7 +9,7 @@ import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
-import { audienceOf, defineEvent, events } from "../../core/notifications.ts";
+import { defineEvent } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { orders, withEvent } from "../orders/shared/orders.ts";
@@ -37,13 +37,7 @@ function tellMoved(context: Context, order: PedidoJson, personId: string | undef
   if (isTold || context.can(RIGHT)) return;
   const titleOf = (count: number) =>
     `${context.user.name} mudou o endereço de ${countText(count, "entrega paga", "entregas pagas")} hoje`;
-  const readers = audienceOf(context, events.get(unheard)!).map(({ id = "" }) => id);
-  countOfDay(
-    context,
-    unheard,
-    { about: "", names: [`${documentLabel(order)} ${where}`], titleOf, isUsual: true },
-    readers,
-  );
+  countOfDay(context, unheard, { about: "", names: [`${documentLabel(order)} ${where}`], titleOf, isUsual: true });
 }
 
 const isBrought = ({ delivery, previsaoEntrega }: PedidoJson): boolean =>

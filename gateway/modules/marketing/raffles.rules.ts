@@ -18,7 +18,7 @@ import { rollFoot, rollHead } from "../../../src/modules/reports/shared/parts.ts
 import { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { invalid } from "../../core/errors.ts";
-import { audienceOf, defineEvent, events } from "../../core/notifications.ts";
+import { defineEvent } from "../../core/notifications.ts";
 import { followRecords, newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -181,8 +181,7 @@ function tellPrinted(context: Context, raffle: SorteioJson, own: readonly CupomJ
   if (!names.length) return;
   const titleOf = (count: number) =>
     `${context.user.name} imprimiu ${countText(count, "cupom", "cupons")} de ${raffle.nome} de colegas ou de outro dia`;
-  const readers = audienceOf(context, events.get(printed)!).map(({ id = "" }) => id);
-  countOfDay(context, printed, { about: raffle.id!, names, titleOf, isUsual: true }, readers);
+  countOfDay(context, printed, { about: raffle.id!, names, titleOf, isUsual: true });
 }
 
 /** Prints coupons, for users who may see sales. A second one says so, since a sale without a name pays whoever holds the paper. */

@@ -20,6 +20,7 @@ import {
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { isCash, isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { isCounted } from "../../../src/modules/products/shared/counted.ts";
+import { costOfPiece } from "../../../src/modules/products/shared/costs.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { methodOf } from "../titles/shared/titles.ts";
@@ -114,7 +115,7 @@ function cutParts(context: Context, line: SoldLine, isWhole: boolean): Cents {
   return goodsIn(line.composicao).reduce((sum, [id, each]) => {
     const part = isCut || usual.get(id) !== each ? context.records(ProdutoSchema).find(id) : undefined;
     if (!part || !isCounted(part)) return sum;
-    const price = listPrice(context, {}, part) || Number(part.custoMedio || part.precoCusto || 0);
+    const price = listPrice(context, {}, part) || costOfPiece(part);
     return sum + lineTotal(price, missingTo(quantity * each));
   }, 0);
 }
@@ -135,7 +136,7 @@ const belowCost = (context: Context, { produtos = [] }: PedidoJson): Cents =>
     const product =
       line.comodato || isPumped(line) ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
     if (!product || toCents(line.valorUnitarioOriginal)) return sum;
-    const cost = lineTotal(product.custoMedio || product.precoCusto, line.quantidade);
+    const cost = lineTotal(costOfPiece(product), line.quantidade);
     return sum + Math.max(0, cost - toCents(line.valorTotal));
   }, 0);
 
@@ -175,8 +176,9 @@ function toOutsiders(context: Context, { tipo, partnership = {}, servicos = [] }
 
 const costOf = (context: Context, parts: readonly ItemComposicaoJson[] = []): number =>
   parts.reduce((sum, { produtoId, itemId, quantidade, composicao }) => {
-    const { custoMedio, precoCusto } = context.records(ProdutoSchema).find(produtoId || itemId || "") ?? {};
-    const cost = composicao?.length ? costOf(context, composicao) : Number(custoMedio || precoCusto || 0);
+    const cost = composicao?.length
+      ? costOf(context, composicao)
+      : costOfPiece(context.records(ProdutoSchema).find(produtoId || itemId || ""));
     return sum + cost * Number(quantidade ?? 0);
   }, 0);
 
@@ -188,7 +190,7 @@ function unpricedParts(context: Context, line: SoldLine): Cents {
     const more = (now!.get(id) ?? 0) - (usual!.get(id) ?? 0);
     const price = product ? listPrice(context, {}, product) : 0;
     if (!product || (price && more > 0)) return sum;
-    const worth = price || Number(product.custoMedio || product.precoCusto || 0);
+    const worth = price || costOfPiece(product);
     return sum + toCents(worth * more * Number(line.quantidade ?? 0));
   }, 0);
 }

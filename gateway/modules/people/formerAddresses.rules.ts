@@ -8,14 +8,10 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { Context } from "../../core/context.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { followRecords } from "../../core/records.ts";
+import { billingMail } from "./shared/contacts.ts";
 
 const addressesIn = ({ contacts = [] }: PersonJson, member: "email" | "phone"): string[] =>
   contacts.flatMap((contact) => contact[member] || []);
-
-/** Who gets the boletos and charges. */
-const billedAt = ({ contacts = [] }: PersonJson): string | undefined =>
-  (contacts.find(({ email, receivesBilling }) => email && receivesBilling) ?? contacts.find(({ email }) => email))
-    ?.email;
 
 const bareOf = { email: (address = "") => address, phone: (address = "") => address.replace(/\D/g, "") };
 
@@ -53,8 +49,8 @@ followRecords((store, { typeName }, { org, id, author, before: stored }) => {
     else tell(formerPhones, "telefone", newsOf("telefone", phones), "SMS");
     return;
   }
-  const billed = billedAt(before)!;
-  const former = [...formerOf(before, person, "email"), ...(billed === billedAt(person) ? [] : [billed])];
+  const billed = billingMail(before);
+  const former = [...formerOf(before, person, "email"), ...(billed === billingMail(person) ? [] : [billed])];
   if (former.length) tell(former, "e-mail", newsOf("e-mail", mails));
   // Links to pay go by phone as well.
   else if (formerPhones.length && phones.length) tell([mail], "telefone", newsOf("telefone", phones));

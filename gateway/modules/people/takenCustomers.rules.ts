@@ -7,7 +7,7 @@ import { countText } from "../../../src/core/format/numbers.ts";
 import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
-import { audienceOf, defineEvent, events } from "../../core/notifications.ts";
+import { defineEvent } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
 import type { Store } from "../../core/store.ts";
 import { sellersOf, usersOf } from "./shared/sellers.ts";
@@ -84,7 +84,6 @@ function tell(store: Store, { org, authorId, former }: Change, sellerId: string,
     const kind = former ? `de ${nameOf(former) ?? "quem saiu"}` : "sem vendedor";
     const titleOf = (count: number) =>
       `${countText(count, "cliente", "clientes")} ${kind} agora ${count === 1 ? "é" : "são"} de ${seller}`;
-    const userIds = audienceOf(company, events.get(claimed)!).map(({ id }) => id!);
-    countOfDay(context, claimed, { about: `${former} ${sellerId}`, names, titleOf, isUsual: true }, userIds);
+    countOfDay(context, claimed, { about: `${former} ${sellerId}`, names, titleOf, isUsual: true });
   }
 }

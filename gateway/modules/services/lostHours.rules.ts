@@ -4,7 +4,7 @@ import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { minutosTrabalhados } from "../../../src/modules/orders/shared/horas.ts";
 import { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
-import { audienceOf, defineEvent, events } from "../../core/notifications.ts";
+import { defineEvent } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
 import { usersOf } from "../people/shared/sellers.ts";
 
@@ -50,10 +50,9 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const isOwn = store.versions(typeName, org, id).at(-1)?.userId === author.id;
   if ((isOwn && !gains) || context.can(COMMISSION_RIGHT)) return;
   if (!losers.some((person) => !usersOfAll.get(person)!.length)) return;
-  const readers = audienceOf(context, events.get(claimed)!).map((reader) => reader.id!);
   const [about, what] = gains
     ? ["", "pôs a si mesmo no lugar de colegas"]
     : ["fewer", "diminuiu horas que um colega tinha anotado"];
   const ofDay = (count: number) => `${user.name} ${what} em ${count === 1 ? "um relatório" : `${count} relatórios`}`;
-  countOfDay(context, claimed, { about, names, titleOf: ofDay }, readers);
+  countOfDay(context, claimed, { about, names, titleOf: ofDay });
 });

@@ -5,7 +5,7 @@ import { today } from "../../../../src/core/money/days.ts";
 import type { Context } from "../../../core/context.ts";
 import { countOfDay } from "../../../core/dayNotices.ts";
 import { forbidden } from "../../../core/errors.ts";
-import { audienceOf, defineEvent, events } from "../../../core/notifications.ts";
+import { defineEvent } from "../../../core/notifications.ts";
 
 const CAMPAIGNS = "marketing.campanha.cria";
 const MANY = 50;
@@ -44,6 +44,5 @@ export function noteWritten(context: Context, to: readonly string[]): void {
   if (!added.length || all.length < MANY) return;
   const names = known.size < MANY ? all : added;
   const titleOf = (count: number) => `${user.name} escreveu a ${countText(count, "contato", "contatos")} hoje`;
-  const readers = audienceOf(context, events.get(event)!).map(({ id = "" }) => id);
-  countOfDay(context, event, { about: "", names, titleOf, isUsual: true }, readers);
+  countOfDay(context, event, { about: "", names, titleOf, isUsual: true });
 }

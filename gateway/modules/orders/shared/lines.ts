@@ -18,6 +18,7 @@ import { COMMISSION_RIGHT, PRICE_RIGHT, type SoldLine } from "../../../../src/mo
 import { pricingOf, type Pricing } from "../../../../src/modules/orders/shared/pricing.ts";
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { isKit, rendimentoDe } from "../../../../src/modules/products/shared/composition.ts";
+import { costOfPiece } from "../../../../src/modules/products/shared/costs.ts";
 import { isPriceList, precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
@@ -441,7 +442,7 @@ function registerLine(
   // A lent item that is now sold needs a price. An item given away in a quote stays free in the order.
   const isGift = isSame ? !stored.comodato : Boolean(line.precoManual);
   const price = isFree ? 0 : typed || (isGift ? 0 : original);
-  const cost = Number(product.custoMedio || product.precoCusto || 0);
+  const cost = costOfPiece(product);
   const days = daysOf(
     line,
     stored,

@@ -15,6 +15,12 @@ export function greetingName({ name = "", cpfCnpj = "", contacts = [] }: PersonJ
   return length === 14 && !contact ? name.trim() : first;
 }
 
+/** Where a person gets boletos and charges: the e-mail address for them, else the first one. */
+export function billingMail({ contacts = [] }: PersonJson = {}): string {
+  const reached = contacts.filter(({ email }) => email?.trim());
+  return (reached.find(({ receivesBilling }) => receivesBilling) ?? reached[0])?.email?.trim() ?? "";
+}
+
 /** Members with confirmations, which are valid for one address only. */
 export const proofsOf = {
   email: ["emailVerifiedAt", "emailVouch", "emailClaimed"],

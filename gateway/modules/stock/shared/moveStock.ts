@@ -22,6 +22,7 @@ import { isDeepStrictEqual } from "node:util";
 import { quantityText } from "../../../../src/core/format/numbers.ts";
 import { round } from "../../../../src/core/money/money.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
+import { costOfPiece } from "../../../../src/modules/products/shared/costs.ts";
 import { sourceFacts, type StockSource } from "../../../../src/modules/stock/shared/sources.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
@@ -705,7 +706,9 @@ function post(
       un: product?.un ?? movement.un,
       saldo: changed?.estoques?.[movement.estoqueId!]?.quantidade ?? 0,
       custoUnitario:
-        (takesCostAlong(movement) || quantity > 0) && movement.custoUnitario ? movement.custoUnitario : costOf(product),
+        (takesCostAlong(movement) || quantity > 0) && movement.custoUnitario
+          ? movement.custoUnitario
+          : costOfPiece(product),
       custoMedioAnterior: movement.estornoDeId ? movement.custoMedioAnterior : (product?.custoMedio ?? 0),
       userId: user?.id,
       userName: user?.name,
@@ -805,13 +808,10 @@ function checkEnough(
 const takesCostAlong = ({ estornoDeId, origem, custoUnitario }: MovimentoEstoqueJson) =>
   Boolean(estornoDeId || (origem === CORRECTION && custoUnitario));
 
-/** What a piece in stock has cost. Goods that came in without a price are worth the cost of the register. */
-const costOf = ({ custoMedio, precoCusto }: ProdutoJson = {}): number => custoMedio || precoCusto || 0;
-
 /** The new average cost: incoming goods with an own cost change it, outgoing ones do not. */
 function averageCost(product: ProdutoJson, movement: MovimentoEstoqueJson): number {
   const { quantidadeEstoqueTotal: total = 0 } = product;
-  const average = costOf(product);
+  const average = costOfPiece(product);
   const {
     quantidade: quantity = 0,
     custoUnitario: cost = 0,

@@ -3,6 +3,10 @@ import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import { toNumber } from "../../../core/format/numbers.ts";
 import { round, scalePrice } from "../../../core/money/money.ts";
 
+/** What a piece in stock has cost. Goods that came in without a price are worth the cost of the register. */
+export const costOfPiece = ({ custoMedio, precoCusto }: ProdutoJson = {}): number =>
+  Number(custoMedio || precoCusto || 0);
+
 type Amount = number | string | null | undefined;
 
 /** What goes into a cost and the prices on top of it; what is missing counts as 0. */
