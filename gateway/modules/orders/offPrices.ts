@@ -1,0 +1,239 @@
+/**
+ * How much less a sale brings than a stranger would have paid. Each way to a lower price has a measure of its own, and `offPrices`
+ * says which of them count.
+ */
+import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
+import type { ItemComposicaoJson, PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { PedidoAlteracaoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { lineTotal, percentOf, round, toCents, type Cents } from "../../../src/core/money/money.ts";
+import {
+  limitsOfOrder,
+  releasedLines,
+  soldLines,
+  termsOf,
+  type SoldLine,
+} from "../../../src/modules/orders/shared/limits.ts";
+import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
+import { isCash, isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { isCounted } from "../../../src/modules/products/shared/counted.ts";
+import { costOfPiece } from "../../../src/modules/products/shared/costs.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
+import type { Context } from "../../core/context.ts";
+import { methodOf } from "../titles/shared/titles.ts";
+import { withDiscounts } from "./shared/discounts.ts";
+import { listPrice, usualParts } from "./shared/lines.ts";
+import { ENTERED } from "./shared/orders.ts";
+import { salesSettings } from "./shared/settings.ts";
+import { isUnusual } from "./unusualPurchases.ts";
+
+/** What is missing in all of them. One that brings more makes up for no other. */
+const missingIn = <Line>(lines: readonly Line[] | undefined, missing: (line: Line) => Cents): Cents =>
+  (lines ?? []).reduce((sum, line) => sum + Math.max(0, missing(line)), 0);
+
+/** What is missing to the goods of a sale. What is lent has no price, and fuel that of its pump. */
+const missingToGoods = (
+  context: Context,
+  { produtos }: PedidoJson,
+  missing: (line: PedidoProdutoJson, product: ProdutoJson) => Cents,
+): Cents =>
+  missingIn(produtos, (line) => {
+    const product =
+      line.comodato || isPumped(line) ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
+    return product ? missing(line, product) : 0;
+  });
+
+/** What went off typed prices, without what somebody has released. */
+export function letOff(order: PedidoJson): Cents {
+  if (!order.limites?.userId) return 0;
+  const { linhas = [], geralValor } = termsOf(order);
+  const released = order.liberacao?.userId ? releasedLines(order) : new Set();
+  const offAll = Math.max(0, toCents(geralValor) - toCents(order.liberacao?.geralValor));
+  const offLines = missingIn(
+    linhas.filter(({ id }) => !released.has(id)),
+    ({ quantidade, valorUnitario, valorUnitarioOriginal, descontoValor }) =>
+      toCents(descontoValor) +
+      Math.max(0, lineTotal(valorUnitarioOriginal, quantidade) - lineTotal(valorUnitario, quantidade)),
+  );
+  return offAll + offLines;
+}
+
+/** Off typed prices, nobody needs more in a company that has set no limit. */
+const USUAL_PERCENT = 10;
+
+/** What was typed off beyond what anybody may give, and nobody has released. */
+function farOff(context: Context, order: PedidoJson): Cents {
+  const { desconto, abaixo } = limitsOfOrder(order, salesSettings(context));
+  const worth = soldLines(order).reduce(
+    (sum, { valorUnitarioOriginal, quantidade }) => sum + lineTotal(valorUnitarioOriginal, quantidade),
+    0,
+  );
+  return Math.max(0, letOff(order) - percentOf(worth, Math.max(desconto, abaixo) || USUAL_PERCENT));
+}
+
+/** Who ordered so long ago may have been anybody: the sale can be waiting for a stranger who pays what it costs today. */
+const LONG_AGO = 12 * 3_600_000;
+const isOld = ({ tipo, createdAt }: PedidoAlteracaoJson): boolean =>
+  tipo === ENTERED && Date.now() - Date.parse(createdAt ?? "") > LONG_AGO;
+
+/**
+ * How much less price tables ask for than anybody pays who is not known. A customer's own table counts as well, since anybody can
+ * write a name on a sale, and so do prices of old orders that have gone up since.
+ */
+function cheaperTables(context: Context, order: PedidoJson, withCustomers: boolean): Cents {
+  const { pessoa, tabelaPreco } = order;
+  const usual = { ...order, tabelaPreco: "", pessoa: undefined };
+  const old = new Set(withCustomers ? order.alteracoes?.filter(isOld).map(({ id }) => id) : []);
+  const isOwn = (line: PedidoProdutoJson) =>
+    (withCustomers && pessoa?.id) || old.has(line.id) || tabelaPreco || line.tabelaPreco;
+  return missingToGoods(context, order, (line, product) => {
+    if (!isOwn(line)) return 0;
+    const price = listPrice(context, usual, product) + Number(line.valorPartes ?? 0);
+    return lineTotal(price, line.quantidade) - lineTotal(line.valorUnitarioOriginal, line.quantidade);
+  });
+}
+
+/** Tables that give way to the one of a payment method. One that was chosen for the sale holds for every method. */
+const USUAL_LISTS = ["", "avista", "aprazo"];
+
+/**
+ * What is missing to the prices of a payment method, such as those on credit, and who has received it. The payment window applies
+ * them before; several orders that are paid together, or a single call, go without.
+ */
+export function belowTerms(context: Context, order: PedidoJson): { userId?: string; cents: Cents } {
+  const isDear = ({ formaPagamentoId }: PedidoPagamentoJson) =>
+    methodOf(context, formaPagamentoId)?.tabelaPreco === "aprazo";
+  const payment = order.pagamentos?.find((one) => one.userId && isEffective(one) && isDear(one));
+  if (!payment || !USUAL_LISTS.includes(order.tabelaPreco ?? "")) return { cents: 0 };
+  const cents = missingToGoods(context, order, (line, product) => {
+    const [due, usual] = ["aprazo", "avista"].map((table) => listPrice(context, order, product, table));
+    const asked = Math.max(usual!, Number(line.valorUnitario ?? 0) - Number(line.valorPartes ?? 0));
+    return lineTotal(due, line.quantidade) - lineTotal(asked, line.quantidade);
+  });
+  return { userId: payment.userId, cents };
+}
+
+/** What goods without a price in the register bring less than they cost. */
+const belowCost = (context: Context, order: PedidoJson): Cents =>
+  missingToGoods(context, order, (line, product) =>
+    toCents(line.valorUnitarioOriginal)
+      ? 0
+      : lineTotal(costOfPiece(product), line.quantidade) - toCents(line.valorTotal),
+  );
+
+/** Coupons that were typed at the till. Those of the online store came with its cart. */
+const typedCoupon = ({ cupomAplicado, convertidoDeId }: PedidoJson): Cents =>
+  convertidoDeId ? 0 : toCents(cupomAplicado?.valor);
+
+const ruled = ({ descontoAplicado, cupomAplicado }: PedidoJson): Cents =>
+  toCents(descontoAplicado?.valor) + toCents(cupomAplicado?.valor);
+
+/**
+ * What rules and coupons give beyond what anybody gets who just walks in: a name, a price table, a coupon, an order of the online
+ * store and one of last week's promotion can be written by whoever receives the money.
+ */
+function byConditions(context: Context, order: PedidoJson): Cents {
+  if (!ruled(order)) return 0;
+  const createdAt = new Date().toISOString();
+  const alteracoes = order.alteracoes?.map((one) => (isOld(one) ? { ...one, createdAt } : one));
+  const plain = { ...order, alteracoes, pessoa: undefined, tabelaPreco: "", deviceInfo: undefined, cupomCodigo: "" };
+  const produtos = order.produtos?.map((line) => ({ ...line, tabelaPreco: "" }));
+  const usual = withDiscounts(context, { ...plain, produtos }, { ...plain, cupomAplicado: undefined });
+  return Math.max(0, ruled(order) - ruled(usual));
+}
+
+/** What an agreement takes off for somebody who is none of its holders. One without a list of them is for whoever is named. */
+function toOutsiders(context: Context, { tipo, partnership = {}, servicos }: PedidoJson): Cents {
+  const { partnershipId, titularId: personId } = partnership;
+  if (tipo !== "TIPO_AUTHORIZATION" || !partnershipId) return 0;
+  const holders = context.records(PartnershipContactSchema);
+  const isListed = (match: object) => Boolean(holders.first({ match: { partnershipId, ...match } }));
+  if (personId && (isListed({ personId }) || !isListed({}))) return 0;
+  return missingIn(servicos, ({ servicoId = "", valorUnitarioOriginal, quantidade }) => {
+    const price = context.records(ServicoSchema).find(servicoId)?.valorUnitario;
+    return lineTotal(price, quantidade) - lineTotal(valorUnitarioOriginal, quantidade);
+  });
+}
+
+/** How much is missing to whole pieces. */
+const missingTo = (quantity: number): number => Math.ceil(round(quantity, 6)) - round(quantity, 6);
+
+/** The goods within parts, and how much of each a single kit or service has. */
+const goodsIn = (parts: readonly ItemComposicaoJson[] = [], times = 1): [id: string, quantity: number][] =>
+  parts.flatMap(({ produtoId, itemId, quantidade, composicao }) => {
+    const quantity = times * Number(quantidade ?? 0);
+    return composicao?.length ? goodsIn(composicao, quantity) : [[produtoId || itemId || "", quantity]];
+  });
+
+/** What is missing to whole parts. A recipe may take half a can; a part of a kit, or a part that was chosen for it, leaves as a whole. */
+function cutParts(context: Context, line: SoldLine, isWhole: boolean): Cents {
+  if (!line.composicao?.length) return 0;
+  const [quantity, usual] = [Number(line.quantidade ?? 0), new Map(goodsIn(usualParts(context, line)))];
+  const isCut = isWhole && !Number.isInteger(quantity);
+  return missingIn(goodsIn(line.composicao), ([id, each]) => {
+    const part = isCut || usual.get(id) !== each ? context.records(ProdutoSchema).find(id) : undefined;
+    if (!part || !isCounted(part)) return 0;
+    return lineTotal(listPrice(context, {}, part) || costOfPiece(part), missingTo(quantity * each));
+  });
+}
+
+/** What is missing to whole pieces: half a portion is sold every day, and the tenth of a bottle is a receipt for the door. */
+const cutPieces = (context: Context, order: PedidoJson): Cents =>
+  missingIn(soldLines(order), (line) => {
+    if (isPumped(line)) return 0;
+    const product = line.isService ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
+    const isWhole = line.isService || Boolean(product && isCounted(product));
+    const own = product && isWhole ? lineTotal(line.valorUnitario, missingTo(Number(line.quantidade ?? 0))) : 0;
+    return Math.max(own, cutParts(context, line, isWhole));
+  });
+
+const costOf = (context: Context, parts: readonly ItemComposicaoJson[] = []): number =>
+  parts.reduce((sum, { produtoId, itemId, quantidade, composicao }) => {
+    const cost = composicao?.length
+      ? costOf(context, composicao)
+      : costOfPiece(context.records(ProdutoSchema).find(produtoId || itemId || ""));
+    return sum + cost * Number(quantidade ?? 0);
+  }, 0);
+
+/** What was put into a kit, and has no price at which it would have raised that of the kit. */
+function unpricedParts(context: Context, line: SoldLine): Cents {
+  const [now, usual] = [line.composicao, usualParts(context, line)].map((parts) => new Map(goodsIn(parts)));
+  return [...new Set([...now!.keys(), ...usual!.keys()])].reduce((sum, id) => {
+    const product = context.records(ProdutoSchema).find(id);
+    const more = (now!.get(id) ?? 0) - (usual!.get(id) ?? 0);
+    const price = product ? listPrice(context, {}, product) : 0;
+    if (!product || (price && more > 0)) return sum;
+    const worth = price || costOfPiece(product);
+    return sum + toCents(worth * more * Number(line.quantidade ?? 0));
+  }, 0);
+}
+
+/** What chosen parts of kits and services cost beyond what their line brings. What they cost as the register has them is no news. */
+const dearParts = (context: Context, order: PedidoJson): Cents =>
+  missingIn(soldLines(order), (line) => {
+    if (!line.composicao?.length || line.comodato) return 0;
+    const [cost, usual] = [line.composicao, usualParts(context, line)].map((parts) =>
+      lineTotal(costOf(context, parts), line.quantidade),
+    );
+    const brings = toCents(line.valorTotal) - toCents(line.descontoRateado);
+    return Math.max(cost! - Math.max(usual!, brings), line.isService ? 0 : unpricedParts(context, line));
+  });
+
+/**
+ * What went off the prices of a sale. With other payments than cash nobody keeps a small discount, but friends get any table, the
+ * prices of a customer who buys more than he ever did, and buy for the first time as often as they like.
+ */
+export function offPrices(context: Context, order: PedidoJson): Cents {
+  const isInCash = Boolean(order.pagamentos?.some(isCash));
+  const forAnybody = cheaperTables(context, order, false) + typedCoupon(order);
+  const forHim = cheaperTables(context, order, true) + byConditions(context, order);
+  const isSuspect = isInCash || (forHim > forAnybody && isUnusual(context, order));
+  const others =
+    cutPieces(context, order) +
+    dearParts(context, order) +
+    belowCost(context, order) +
+    toOutsiders(context, order) +
+    belowTerms(context, order).cents;
+  return others + (isSuspect ? forHim : forAnybody) + (isInCash ? letOff(order) : farOff(context, order));
+}
