@@ -366,6 +366,15 @@ it("recipes follow a cost also where a stop comes first, and a form that was rea
   settings.remove("emporio");
 });
 
+it("a recipe that another program writes in grams takes no kilos out of stock", async () => {
+  const flour = await create({ nome: "Farinha", un: "KG", precoCusto: 4 });
+  const part = { itemId: flour.id, un: "G", quantidade: 600, valorUnitario: 0.004 };
+  const bread = await create({ nome: "Broa", composto: true, composicaoFixa: true, composicao: [part] });
+  const own = [{ un: "KG", quantidade: 0.6, valorUnitario: 4, total: 2.4 }];
+  expect(bread.composicao).toMatchObject(own);
+  expect((await save(bread)).composicao).toMatchObject(own);
+});
+
 it("a list shows what is on sale, and every product that is named", async () => {
   const ids: string[] = [];
   for (let i = 0; i < 60; i++)

@@ -11,6 +11,7 @@ import {
 import { converteUnidade, quantityText } from "../../../src/core/format/numbers.ts";
 import { multiply, round } from "../../../src/core/money/money.ts";
 import { isKit, rendimentoDe, withLoss } from "../../../src/modules/products/shared/composition.ts";
+import { custoNaReceita } from "../../../src/modules/products/shared/costs.ts";
 import { hasVariations } from "../../../src/modules/products/shared/variations.ts";
 import { isControlled } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
 import { companiesFollowing } from "../../core/access/orgGroups.ts";
@@ -30,7 +31,17 @@ export const shelves = (places: ProdutoJson["localizacoes"] = []) =>
     ).values(),
   ].filter(({ estoqueNome, localizacao }) => estoqueNome && localizacao);
 
-function partOf(part: ComposicaoItemJson, stored: ComposicaoItemJson[] = []): ComposicaoItemJson {
+/** Stock counts each part in its own unit: who sends 6000 G of what is kept in KG means 6. The form does so by itself. */
+function inOwnUnit(part: ComposicaoItemJson, context: Context): ComposicaoItemJson {
+  const product = context.records(ProdutoSchema).find(part.itemId ?? "");
+  const factor = converteUnidade(1, part.un, product?.un);
+  if (!factor || factor === 1) return part;
+  const quantidade = round((part.quantidade ?? 0) * factor, 6);
+  return { ...part, un: product!.un, quantidade, valorUnitario: custoNaReceita(product!) };
+}
+
+function partOf(sent: ComposicaoItemJson, stored: ComposicaoItemJson[] = [], context: Context): ComposicaoItemJson {
+  const part = inOwnUnit(sent, context);
   const valorUnitario = part.valorUnitario ?? stored.find(({ id }) => id === part.id)?.valorUnitario ?? 0;
   return { ...part, id: part.id || newId(), valorUnitario, total: multiply(valorUnitario, part.quantidade) };
 }
@@ -67,7 +78,7 @@ export const followsRecipes = (context: Context): boolean =>
 
 export function settleProduct(product: ProdutoJson, context: Context, stored: ProdutoJson = {}): ProdutoJson {
   const codes = trimmed(product.codes);
-  const composicao = product.composicao?.map((part) => partOf(part, stored.composicao)) ?? [];
+  const composicao = product.composicao?.map((part) => partOf(part, stored.composicao, context)) ?? [];
   const parts = composicao.reduce((sum, part) => sum + multiply(part.valorUnitario, withLoss(part)), 0);
   const precoComposicao = product.composto ? round(parts / rendimentoDe(product), 4) : 0;
   const isRecipeNews = precoComposicao > 0 && precoComposicao !== stored.precoComposicao;
