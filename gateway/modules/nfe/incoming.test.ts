@@ -94,7 +94,7 @@ async function sendNote(
     nfe: {
       pessoa: { nome: "Shop", cpfCnpj: "11444777000161", endCidadeCod, ...place },
       naturezaOperacao: "VENDA",
-      produtos: goods.map((item) => ({ ...item, ncm: "04069020", cfop: "5102", impostos: taxes })),
+      produtos: goods.map((item) => ({ ncm: "04069020", cfop: "5102", ...item, impostos: taxes })),
     },
   });
   for (const [index, valor] of instalments.entries())
@@ -277,6 +277,27 @@ it("goods that go back are no longer owed to their supplier, and he owes what wa
   await cancelReturn(rest);
   expect([open(), credits(), spent()]).toEqual([[0, 600], [], 960]);
   expect(moneyFaults(shop)).toEqual([]);
+});
+
+it("returnable bottles that go back were never charged, so as much is owed as before", async () => {
+  const gas = { codigo: "G13", produtoNomeNfe: "Gás", un: "UN", quantidade: 40, valorUnitario: 82 };
+  const bottles = { codigo: "V13", produtoNomeNfe: "Vasilhame", un: "UN", quantidade: 40, valorUnitario: 120 };
+  const { chave } = await sendNote([gas, { ...bottles, cfop: "5920" }], [3280]);
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+  const nature = { naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true, somaParcelas: 3280 };
+  await ask("shop", "POST", "/nfe-entrada/aceitar", { id: nfe.id, ...nature });
+  const giveBack = async (item: number, quantidadeDevolver: number) => {
+    const itensADevolver = [{ id: nfe.produtos![item]!.id, un: "UN", quantidadeDevolver }];
+    const made = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", {
+      ids: [nfe.id],
+      force: true,
+      itensADevolver,
+    });
+    await ask("shop", "POST", `/nfe/${made.nfe.id}/emitir`);
+    return [made.nfe.produtos![0]!.cfop, payablesOf(nfe.id)[0]!.valorAberto];
+  };
+  expect(await giveBack(1, 25)).toEqual(["5921", 3280]);
+  expect(await giveBack(0, 1)).toEqual(["5202", 3198]);
 });
 
 it("goods that their supplier did not take back are owed again", async () => {

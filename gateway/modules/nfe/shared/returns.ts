@@ -181,6 +181,8 @@ function returnCfop(cfop = "", isLeaving: boolean): string {
   // Fuels have CFOPs of their own: for use in production, to sell on, and for consumers.
   const [, fuel] = /^.65([1-6])$/.exec(cfop.replace("5667", "5656")) ?? [];
   if (fuel) return `${first}66${(Number(fuel) - 1) % 3}`;
+  // Returnable bottles are no goods that are bought or sold.
+  if (/^.92[01]$/.test(cfop)) return `${first}921`;
   const ownUse = isLeaving ? ownUseBack[cfop.slice(1)] : undefined;
   if (ownUse) return `${first}${ownUse}`;
   if (isSubstituted) return `${first}${isIndustry ? "410" : "411"}`;

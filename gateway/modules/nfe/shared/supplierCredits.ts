@@ -1,8 +1,9 @@
 /** Settles goods returned to a supplier: reduces the payables, and creates a credit for what was paid already. */
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
+import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
-import { fromCents, proportion, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, proportion, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { lowersDebt, SUPPLIER_ENTRY } from "../../../../src/modules/nfe/shared/codes.ts";
 import type { Context } from "../../../core/context.ts";
 import { isBooked, paidInReais } from "../../titles/shared/debt.ts";
@@ -70,12 +71,25 @@ const takenOff = (context: Context, purchases: readonly NfeJson[]): NfeJson[] =>
   );
 };
 
+/** What a note is worth without goods that were never charged, such as returnable bottles and free pieces. */
+function chargedIn({ total, produtos = [] }: NfeJson, purchases: readonly NfeJson[]): Cents {
+  const bought = new Map(purchases.flatMap((one) => one.produtos ?? []).map((item) => [item.id, item]));
+  // Sent along, and not sold: also what the supplier bills has such codes now and then.
+  const isSentAlong = (item: NfeProdutoJson) => /^.9/.test((bought.get(item.referenciaId) ?? item).cfop ?? "");
+  const alongside = produtos.filter(isSentAlong).reduce((cents, item) => cents + toCents(item.total), 0);
+  const unbilled = purchases.reduce(
+    (cents, one) => cents + toCents(one.total) - toCents(sum((one.duplicatas ?? []).map(({ valor }) => valor))),
+    0,
+  );
+  return toCents(total) - Math.min(alongside, Math.max(0, unbilled));
+}
+
 /** The amount to settle. A supplier's note that takes goods back first confirms what the company has sent back already. */
 function amountOf(context: Context, note: NfeJson, purchases: readonly NfeJson[]): Cents {
-  const total = toCents(note.total);
+  const total = chargedIn(note, purchases);
   if (!isIncoming(note)) return total;
   const others = takenOff(context, purchases).filter(({ id }) => id !== note.id);
-  const sumOf = (list: readonly NfeJson[]) => list.reduce((cents, one) => cents + toCents(one.total), 0);
+  const sumOf = (list: readonly NfeJson[]) => list.reduce((cents, one) => cents + chargedIn(one, purchases), 0);
   const confirms = (one: NfeJson) => isIncoming(one) && one.naturezaOperacao === SUPPLIER_ENTRY;
   const confirmed = sumOf(others.filter(confirms));
   const sentBack = sumOf(others.filter((one) => !isIncoming(one)));
