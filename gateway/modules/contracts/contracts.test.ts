@@ -1101,3 +1101,20 @@ it("tells once that a contract can't go on, of which nothing would be charged an
   const told = inboxOf(ana, ana.caller.user!.id!).filter(({ title }) => title!.includes("não foi gerado"));
   expect(told.map(({ title }) => title)).toEqual([`Contrato Nº ${numero}, Rita: o próximo ciclo não foi gerado`]);
 });
+
+it("owes a cycle that is paid by boleto on its due date, unless somebody chose another day", async () => {
+  at("2027-03-10");
+  ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Boleto", tipoPagamento: "BOLETO", lancarContasReceber: true }, "slip");
+  const slip = { formaPagamentoId: "slip", valorPago: 310 };
+  const due = async (payment = {}) => {
+    const order = await make({ dueDate: startOf("2027-03-20") }, { pessoa: { id: "rita", nome: "Rita" } });
+    await post(order, "payments", { payments: [{ ...slip, ...payment }] });
+    return now(order).pagamentos![0].parcelas!.map(({ vencimento }) => dayOf(vencimento!));
+  };
+  expect([await due(), await due({ parcelas: [{ vencimento: startOf("2027-03-12") }] })]).toEqual([
+    ["2027-03-20"],
+    ["2027-03-12"],
+  ]);
+});

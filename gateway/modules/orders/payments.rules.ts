@@ -6,7 +6,7 @@ import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type AddPaymentResponseJson } from "#schema/pedido/service_pb.js";
 import { formataNumero } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
-import { addDays, MOST_INSTALMENTS } from "../../../src/core/money/dueDates.ts";
+import { addDays, daysBetween, MOST_INSTALMENTS, type Day } from "../../../src/core/money/dueDates.ts";
 import { currencyName, exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { fromCents, proportion, share, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -31,7 +31,7 @@ import {
   owedCents,
 } from "../../../src/modules/orders/shared/totals.ts";
 import { feePercent, instalmentsOf } from "../../../src/modules/titles/shared/instalments.ts";
-import { givesChange, isChargedAtCounter } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { givesChange, isChargedAtCounter, isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -146,6 +146,13 @@ function demandNearDays(
     );
 }
 
+/** The day from which the method's terms count: a contract's cycle that is paid later is not owed before its due date. */
+function termsBegin({ contract }: PedidoJson, method: PaymentMethodJson): Day {
+  if (!contract?.dueDate || !isOnCredit(method.tipoPagamento)) return today();
+  const [{ vencimento }] = instalmentsOf(0, 1, today(), method) as [PagamentoParcelaJson];
+  return addDays(today(), Math.max(0, daysBetween(dayOf(vencimento!), dayOf(contract.dueDate))));
+}
+
 /** The payment to store, with the terms of its method and not those that the page sent. */
 function storedPayment(
   context: Context,
@@ -170,10 +177,11 @@ function storedPayment(
     throw invalid(`${method.nome} vai até ${most} ${most === 1 ? "parcela" : "parcelas"}.`, "payments.numeroParcelas");
   const named = isPaid || mayNameAccounts(context) ? sent : { ...sent, caixaId: "", caixaNome: "" };
   const received = exchanged(context, named, method, paid, isPaid);
-  const plan = instalmentsOf(paid, Number(sent.numeroParcelas || 1), today(), method, due);
+  const begin = isPaid ? today() : termsBegin(order, method);
+  const plan = instalmentsOf(paid, Number(sent.numeroParcelas || 1), begin, method, due);
   // A method that names no instalments takes any number of them.
   const usual = Math.min(plan.length, method.parcelas?.length || USUAL_INSTALMENTS);
-  demandNearDays(context, plan, instalmentsOf(paid, usual, today(), method));
+  demandNearDays(context, plan, instalmentsOf(paid, usual, begin, method));
   const amounts = share(
     toCents(received.valorTipoMoeda),
     plan.map(({ valor }) => valor),

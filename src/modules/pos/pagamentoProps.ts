@@ -19,6 +19,8 @@ export interface PagamentoProps {
   /** The sale's note that was sent: it has said the total, which stays as it is. */
   notaEmitida?: string;
   skipFinancialPostings?: boolean;
+  /** The day on which the document itself is due, such as a contract's cycle. */
+  venceEm?: string;
   pagamentos?: PedidoPagamentoJson[];
   /** The documents that are paid, by which a charge is settled after a break. */
   pedidoIds?: string[];

@@ -80,9 +80,11 @@ export function payFrom(form: PaymentForm, first: Day | null | undefined): void 
     : [];
 }
 
-/** When the first instalment falls due. */
-export const firstDue = ({ vencimentos: [first], parcelasDias }: PaymentForm): Day =>
-  first?.slice(0, 10) ?? addDays(today(), parcelasDias[0] ?? 0);
+/** When the first instalment falls due: not before the day on which the document itself is due. */
+export function firstDue({ vencimentos: [first], parcelasDias }: PaymentForm, documentDue: Day = ""): Day {
+  const usual = addDays(today(), parcelasDias[0] ?? 0);
+  return first?.slice(0, 10) ?? (usual > documentDue ? usual : documentDue);
+}
 
 export const emptyForm = (form: PaymentForm): void => void Object.assign(form, untouched());
 

@@ -1,5 +1,6 @@
 /** What the payment dialog needs to know of a sale. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf } from "@/core/money/days";
 import { fromCents, sum } from "@/core/money/money";
 import { noteName, sentNotesOn } from "./notes";
 import { besidesTotal } from "./totals";
@@ -19,6 +20,7 @@ export const payingOf = (order: PedidoJson) => ({
   pessoaId: order.pessoa?.id,
   tabelaPreco: order.tabelaPreco,
   tabelaDaForma: order.tabelaDaForma,
+  venceEm: order.contract?.dueDate && dayOf(order.contract.dueDate),
   pagamentos: order.pagamentos,
   notaEmitida: sentNotesOn(order).map(noteName)[0],
 });
