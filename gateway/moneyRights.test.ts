@@ -1645,6 +1645,19 @@ it("who has paid hears that the goods go to another address", async () => {
   expect(inboxOf(boss, "loja.admin").map(({ title }) => title)).toContain(
     "Bruno mudou o endereço de 1 entrega paga hoje",
   );
+
+  // What she took along yesterday is brought to nobody today without her knowledge.
+  const taken = { pessoa: { id: nadia.id, endEndereco: "" }, produtos: [{ produtoId: "coffee", quantidade: 1 }] };
+  const { pedido: gone } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: taken });
+  await post(boss, `/pedidos/${gone.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
+  const again = {
+    pedido: { previsaoEntrega, ...at("Rua da Amiga") },
+    updateMask: { paths: ["previsaoEntrega", "delivery"] },
+  };
+  await post(salesman, `/pedidos/${gone.id}`, again, "PUT");
+  expect(mailsTo(shop.store, "nadia@x.example").map(({ text }) => text)).toContainEqual(
+    expect.stringMatching("vai para Rua da Amiga"),
+  );
 });
 
 it("goods are called and measured as the register has them, so that whoever loads them takes the right ones", async () => {

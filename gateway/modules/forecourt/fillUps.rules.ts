@@ -3,11 +3,12 @@ import {
   AbastecimentoService,
   type AbastecimentoJson,
 } from "#schema/abastecimento/abastecimento_pb.js";
-import { BicoSchema } from "#schema/bico/bico_pb.js";
+import { BicoSchema, type BicoJson } from "#schema/bico/bico_pb.js";
 import { FrentistaSchema } from "#schema/frentista/frentista_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { TanqueSchema } from "#schema/tanque/tanque_pb.js";
+import { formataDinheiro, formataNumero } from "../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, toCents } from "../../../src/core/money/money.ts";
 import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
@@ -22,6 +23,7 @@ import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder } from "../orders/shared/orders.ts";
+import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { agentContext, agentOf, tellBoards } from "./agent.ts";
 import { sellIfPaid } from "./cardPaid.rules.ts";
 import {
@@ -41,6 +43,22 @@ const HOUR = 60 * MINUTE;
 const MOST = 2000;
 const SOME_CENTS = 10;
 const TYPED = "Digitado";
+/** Litres that go back into the tank when a nozzle is tested, with the drops that the standard measure spills. */
+const MEASURE = 20.5;
+
+/** Fuel that asks for no sale any more may have been paid in cash: no drawer misses it, nor does the fuel book. */
+const tellUnsold = (
+  context: Context,
+  what: string,
+  { numBico, volume, valorTotal }: AbastecimentoJson,
+  isUsual = false,
+) =>
+  tellTakenBack(context, {
+    what: `${what}, bico ${numBico}: ${formataNumero(volume, 3)} L`,
+    amount: toCents(valorTotal),
+    actionUrl: "/posto/abastecimentos",
+    isUsual,
+  });
 
 // --- What the pumps report
 
@@ -220,6 +238,12 @@ rule(AbastecimentoService.method.recebe, async ({ marca = "", abastecimentos = [
   return { aceitos, recusas };
 });
 
+/** What a litre may cost there now, also where the pump has not got its new price yet. */
+function pricesAt(context: Context, nozzle: BicoJson): number[] {
+  const live = agentOf(context)?.pista?.bicos?.find(({ numero }) => numero === nozzle.numero)?.preco;
+  return [nozzlePrice(nozzle), nozzle.precoAvista, nozzle.precoAprazo, live].map(Number);
+}
+
 /** Prepares a fill-up typed by hand. */
 function typed(context: Context, abastecimento: AbastecimentoJson): AbastecimentoJson | undefined {
   const { numBico = 0, volume = 0 } = abastecimento;
@@ -227,6 +251,11 @@ function typed(context: Context, abastecimento: AbastecimentoJson): Abasteciment
   if (!nozzle) throw invalid("Escolha um bico cadastrado.", "numBico");
   const origemId = `manual-${newId()}`;
   const precoUnitario = Number(abastecimento.precoUnitario) || nozzlePrice(nozzle);
+  if (!pricesAt(context, nozzle).includes(precoUnitario) && !context.can("posto.abastecimento.corrige"))
+    throw invalid(
+      `O litro do bico ${numBico} custa ${formataDinheiro(nozzlePrice(nozzle))}. Outro preço registra quem pode corrigir abastecimentos.`,
+      "precoUnitario",
+    );
   context.transaction(() =>
     take(
       context,
@@ -293,6 +322,8 @@ rule(AbastecimentoService.method.update, ({ id, abastecimento = {}, updateMask }
     const corrected =
       next.numBico === stored.numBico ? next : completed(context, { ...next, numBomba: "", numTanque: "" });
     const kept = fillUps(context).update(stored.id!, corrected);
+    const less = toCents(stored.valorTotal) - toCents(kept.valorTotal);
+    tellUnsold(context, "Abastecimento corrigido", { ...stored, valorTotal: fromCents(less) });
     tellBoards(context, "abastecimento", kept);
     return { abastecimento: kept };
   }),
@@ -302,6 +333,7 @@ rule(AbastecimentoService.method.delete, ({ id, hard }, context) =>
   context.transaction(() => {
     const fillUp = demandWaiting(context, id);
     fillUps(context).delete(fillUp.id!, hard);
+    tellUnsold(context, "Abastecimento excluído", fillUp, fillUp.marca === TYPED);
     // Tell the boards, which remove fill-ups that no longer wait.
     tellBoards(context, "abastecimento", {
       ...fillUp,
@@ -407,6 +439,7 @@ rule(AbastecimentoService.method.afericao, ({ id, desfaz }, context) =>
     if (fillUp.situacao === "SITUACAO_AFERIDO") return { abastecimento: fillUp };
     if (fillUp.situacao !== "SITUACAO_PENDENTE")
       throw invalid("Só um abastecimento pendente pode ser aferição. Cancele antes a venda em que ele está.");
+    tellUnsold(context, "Aferição", fillUp, Number(fillUp.volume) <= MEASURE);
     return { abastecimento: changeFillUp(context, fillUp, { situacao: "SITUACAO_AFERIDO", tipo: "TIPO_AFERICAO" }) };
   }),
 );
@@ -462,9 +495,7 @@ joinSales("fillUps", {
     if (!number) return line;
     // For a sale by hand, the list price is that of the nozzle.
     const nozzle = nozzles(context).find(({ numero, produtoId }) => numero === number && produtoId === line.produtoId);
-    const live = agentOf(context)?.pista?.bicos?.find(({ numero }) => numero === number)?.preco;
-    const prices = nozzle ? [nozzlePrice(nozzle), nozzle.precoAvista, nozzle.precoAprazo, live].map(Number) : [];
-    return line.valorUnitario && prices.includes(line.valorUnitario)
+    return line.valorUnitario && nozzle && pricesAt(context, nozzle).includes(line.valorUnitario)
       ? { ...line, valorUnitarioOriginal: line.valorUnitario, precoManual: false, diferencaValorVenda: 0 }
       : line;
   },

@@ -9,6 +9,7 @@ import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
 import { LmcSchema, type LmcJson } from "#schema/lmc/lmc_pb.js";
 import { MedicaoSchema } from "#schema/medicao/medicao_pb.js";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -26,6 +27,7 @@ import { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
+import { tellUnsoldFuel } from "./unsold.rules.ts";
 
 let station: TestCompanies;
 let ana: Context;
@@ -1148,4 +1150,31 @@ it("closing a day again brings what came after its sheet, and the next day goes 
   // Made again, a sheet has its place in the book.
   await station.call(ana, "DELETE", `/posto/lmc/${typed.id}`);
   expect((await close(day)).sheet.numero).toBe(typed.numero);
+});
+
+it("fuel that asks for no sale is told of, and who may not correct it types no price of his own", async () => {
+  const permissions = { "posto.abastecimento.cria": {}, "posto.abastecimento.afere": {} };
+  const { id: groupId } = ana.records(UserGroupSchema).create({ name: "Pista", permissions });
+  const orgs = { posto: { ...memberOf("posto", "cashier"), groupId } };
+  station.system.users.create(
+    { name: "Caio", email: "c@x.example", username: "caio", defaultOrgId: "posto", orgs },
+    "caio",
+  );
+  const caio = station.as("caio");
+  const told = () => inboxOf(ana, ana.user.id!).map(({ title = "", body = "" }) => `${title} ${body}`);
+  const typed = { numBico: 2, volume: 100, precoUnitario: 0.01 };
+  expect(await outcome(post(caio, "/posto/abastecimentos/registra", { abastecimento: typed }))).toContain("O litro");
+
+  const sold = await pump(1, 10, 5.899, 58.99);
+  await pay(ana, await add(ana, await sale(ana), sold), 58.99);
+  const [test, waiting] = [await pump(1, 40, 5.899, 235.96), await pump(1, 31, 5.899, 182.87)];
+  await post(caio, `/posto/abastecimentos/${test.id}/afericao`);
+  expect(told().join()).toMatch(/Caio: R\$\s235,96 .*Aferição, bico 1: 40,000 L/);
+  vi.useFakeTimers({ now: Date.now() + 7 * 3_600_000, toFake: ["Date"] });
+  tellUnsoldFuel(ana);
+  tellUnsoldFuel(ana);
+  const notices = told().filter((text) => text.includes("sem venda"));
+  expect(notices).toHaveLength(1);
+  expect(notices[0]).toContain("31,000 L");
+  expect(await stateOf(waiting)).toBe("SITUACAO_PENDENTE");
 });

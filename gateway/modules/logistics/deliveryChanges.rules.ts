@@ -14,6 +14,7 @@ import { followRecords } from "../../core/records.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { orders, withEvent } from "../orders/shared/orders.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
+import { trucksOf } from "../stock/shared/whereabouts.ts";
 import { factsNow, factsOf } from "./shipments.ts";
 
 const RIGHT = "vendas.pedido.estorno";
@@ -28,7 +29,13 @@ const unheard = defineEvent({
 
 const placeIn = ({ address, city }: ReturnType<typeof factsOf>): string => [address, city].filter(Boolean).join(", ");
 
-function tellMoved(context: Context, order: PedidoJson, personId: string | undefined, place: string): void {
+function tellMoved(
+  context: Context,
+  order: PedidoJson,
+  personId: string | undefined,
+  place: string,
+  isUsual = true,
+): void {
   const where = place ? `vai para ${place}` : "não vai mais para o seu endereço";
   const isTold = tellCustomer(context, personId, (company) => ({
     subject: `Outra entrega para a sua compra em ${company}`,
@@ -37,19 +44,34 @@ function tellMoved(context: Context, order: PedidoJson, personId: string | undef
   if (isTold || context.can(RIGHT)) return;
   const titleOf = (count: number) =>
     `${context.user.name} mudou o endereço de ${countText(count, "entrega paga", "entregas pagas")} hoje`;
-  countOfDay(context, unheard, { about: "", names: [`${documentLabel(order)} ${where}`], titleOf, isUsual: true });
+  countOfDay(context, unheard, { about: "", names: [`${documentLabel(order)} ${where}`], titleOf, isUsual });
 }
 
 const isBrought = ({ delivery, previsaoEntrega }: PedidoJson): boolean =>
   Boolean(delivery?.address?.address || previsaoEntrega);
+
+/**
+ * Whether goods that a customer has taken along are to be brought after all. Whoever writes that into somebody's purchase gets them
+ * a second time.
+ */
+const isBroughtAfterwards = (context: Context, order: PedidoJson, before: PedidoJson): boolean =>
+  before.situacao === "FECHADO" &&
+  isBrought(order) &&
+  (!isBrought(before) || Boolean(before.dataHoraEntrega && !order.dataHoraEntrega)) &&
+  !trucksOf(context, [order.id!]).length;
 
 const addressee = ({ delivery, pessoa }: PedidoJson): string => JSON.stringify([delivery?.address, pessoa]);
 
 joinSales("deliveryChanges", {
   of: ["ped", "os"],
   complete: (context, order, before) => {
-    if (!context.caller.user || !before?.pagamentos?.some(isEffective) || addressee(order) === addressee(before))
-      return order;
+    if (!context.caller.user || !before?.pagamentos?.some(isEffective)) return order;
+    if (isBroughtAfterwards(context, order, before)) {
+      const place = placeIn(factsNow(context, order));
+      tellMoved(context, order, before.pessoa?.id || order.pessoa?.id, place, false);
+      return withEvent(context, order, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", `Entrega pedida depois da venda: ${place}`);
+    }
+    if (addressee(order) === addressee(before)) return order;
     // A sale at the counter that gets its customer's name goes nowhere. A typed time of delivery proves nothing.
     if (order.pessoa?.id !== before.pessoa?.id && !isBrought(order) && !isBrought(before)) return order;
     const [place, was] = [order, before].map((one) => placeIn(factsNow(context, one)));

@@ -13,7 +13,8 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { toCents } from "../../../src/core/money/money.ts";
+import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { lineTotal, percentOf, toCents } from "../../../src/core/money/money.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { termsOf } from "../../../src/modules/orders/shared/limits.ts";
@@ -34,6 +35,7 @@ import { connectionsOf, workingConnection } from "../integrations/shared/connect
 import { productLine } from "../orders/shared/lines.ts";
 import { changeOrder, createOrder, orders } from "../orders/shared/orders.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
+import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { missingGoods, stockOf } from "../stock/shared/sellable.ts";
 import { attributesOf, categories, CHANNEL, market, salesOf, suggest, type MarketSale } from "./channel.ts";
@@ -214,6 +216,20 @@ interface Sending {
 /** Why an ad's changes have not reached the channel, which still holds once only its stock was sent. */
 const UNSENT = "gateway.MarketUnsent";
 
+/** Marketplaces have prices of their own, but seldom one so many percent below the shop's. */
+const CHEAP = 20;
+
+/** A friend may be waiting for an ad that costs next to nothing for a minute. */
+function tellCheap(context: Context, { title }: ListingJson, price: number, usual: number, pieces: number): void {
+  if (toCents(price) >= toCents(usual) - percentOf(toCents(usual), CHEAP)) return;
+  tellTakenBack(context, {
+    what: `Anúncio "${title}" por ${formataDinheiro(price)} em vez de ${formataDinheiro(usual)}, ${countText(pieces, "peça", "peças")}`,
+    amount: lineTotal(usual, pieces) - lineTotal(price, pieces),
+    actionUrl: "/marketplace",
+    isUsual: true,
+  });
+}
+
 /** Sends an ad to the channel and stores the result; answers the fault, or nothing. */
 async function send(context: Context, id: string, isStockOnly: boolean, { sent, sold }: Sending): Promise<string> {
   const listing = listings(context).find(id);
@@ -221,7 +237,8 @@ async function send(context: Context, id: string, isStockOnly: boolean, { sent, 
   const product = context.records(ProdutoSchema).find(listing.produtoId ?? "");
   const connection = reaching(context, listing.integrationId);
   const parent = product && parentOf(context, product);
-  const price = Number(listing.publishedPrice) || (product ? precoDeVenda(product, "avista", parent) : 0);
+  const usualPrice = product ? precoDeVenda(product, "avista", parent) : 0;
+  const price = Number(listing.publishedPrice) || usualPrice;
   const pieces = Math.max(0, Math.floor(product ? stockOf(context, product) - (sold.get(product.id!) ?? 0) : 0));
   const quantity = shareOf(product ? offering(context, product.id!, sent) : [], id, pieces);
   const keep = (changes: ListingJson) =>
@@ -266,7 +283,10 @@ async function send(context: Context, id: string, isStockOnly: boolean, { sent, 
       isStockOnly: isStockOnly || Boolean(gone),
     });
     if (refused) return failThere(refused.text);
-    if (!isStockOnly && !gone) store.remove(UNSENT, orgId, id);
+    if (!isStockOnly && !gone) {
+      store.remove(UNSENT, orgId, id);
+      tellCheap(context, listing, price, usualPrice, quantity);
+    }
     const published = Number(answer.quantity ?? 0);
     const status = published > 0 ? ("ACTIVE" as const) : ("PAUSED" as const);
     keep({

@@ -5,6 +5,7 @@ import {
   type PublishResponseJson,
   type PullOrdersResponseJson,
 } from "#schema/marketplace/marketplace_pb.js";
+import { inboxOf } from "../../core/notifications.ts";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
@@ -225,12 +226,17 @@ it("offers each piece once, also in two ads of one product", async () => {
 });
 
 it("brings a sale in at the price that was paid, also for somebody who may not sell so cheaply", async () => {
-  const { produtoId, adId } = await offered("Vinho");
+  const { produtoId, adId, id } = await offered("Vinho");
   const products = ana.records(ProdutoSchema);
   products.update(produtoId, { ...products.get(produtoId), valorUnitario: 60 });
   const vendas = { ...newConfig().vendas, variacaoPrecoExigeLiberacao: true, limiteVariacaoPrecoMin: 5 };
   ana.records(ConfigSchema).create({ ...newConfig(), nome: "Loja", vendas }, "loja");
-  const permissions = { "vendas.marketplace.consulta": {}, "vendas.pedido.cria": {} };
+  const permissions = {
+    "vendas.marketplace.consulta": {},
+    "vendas.marketplace.altera": {},
+    "vendas.marketplace.": {},
+    "vendas.pedido.cria": {},
+  };
   const { id: groupId } = ana.records(UserGroupSchema).create({ name: "Vendas", permissions });
   const orgs = { loja: { ...memberOf("loja", "sales"), groupId } };
   shop.system.users.create(
@@ -240,6 +246,13 @@ it("brings a sale in at the price that was paid, also for somebody who may not s
   const sale = buy(ana.store, adId, 1);
   await shop.call(shop.as("beto"), "POST", "/marketplace/listings/pull-orders");
   expect(orderOf(sale.id)).toMatchObject({ situacao: "FECHADO", valorTotal: 32.9 });
+  // An ad that costs next to nothing for a minute stays no secret.
+  const cheap = { id, listing: { publishedPrice: 1 }, updateMask: { paths: ["publishedPrice"] } };
+  await shop.call(shop.as("beto"), "PUT", `/marketplace/listings/${id}`, cheap);
+  await shop.call(shop.as("beto"), "POST", "/marketplace/listings/publish", { ids: [id] });
+  expect(inboxOf(ana, "loja.admin").map(({ body }) => body)).toContainEqual(
+    expect.stringContaining("por R$ 1,00 em vez de"),
+  );
   // He has taken no money, and has no till to count.
   expect(currentTurn(shop.as("beto"))).toBeUndefined();
 });

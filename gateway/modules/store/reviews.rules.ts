@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 /** Product reviews by customers, which are published after the staff has approved them. */
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -61,9 +62,17 @@ rule(ReviewService.method.create, ({ review = {} }, context) => {
   };
 });
 
+/** The words and stars of a buyer, under his name. */
+const bought = ["customerName", "customerEmail", "rating", "title", "comment", "images", "variant"] as const;
+
 rule(ReviewService.method.update, ({ id, review = {}, updateMask }, context) => {
   const stored = reviews(context).get(id || review.id || "");
   const next = changed(ReviewSchema, stored, review, updateMask);
+  if (stored.orderId && bought.some((member) => !isDeepStrictEqual(next[member], stored[member])))
+    throw invalid(
+      "Quem comprou escreveu esta avaliação, e só ele a muda. Você pode rejeitá-la, ou responder.",
+      "review",
+    );
   // Accept a deleted product if it was not changed.
   const isSameItem = next.targetId === stored.targetId && next.targetType === stored.targetType;
   return {

@@ -11,7 +11,7 @@ import {
   type CashbackTransactionJson,
 } from "#schema/contacashback/conta_cashback_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { toCents } from "../../../src/core/money/money.ts";
+import { toCents, type Decimal } from "../../../src/core/money/money.ts";
 import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { forbidden, invalid } from "../../core/errors.ts";
@@ -22,6 +22,7 @@ import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { everyDay } from "../../core/starting.ts";
+import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { cancelCashback, creditCashback, settledAccount, spendCashback, type Holder } from "./shared/cashback.ts";
 import {
@@ -49,9 +50,17 @@ rule(CartaCreditoService.method.list, (request, context, generic) => {
 const ownLetter = (letter: CartaCreditoJson) =>
   keepReadOnly(CartaCreditoSchema, letter as JsonObject, undefined) as CartaCreditoJson;
 
+/** Credit for which nobody has paid may be for a friend. */
+const tellGiven = (context: Context, what: string, holder = "", value: Decimal): void =>
+  tellTakenBack(context, { what: `${what} de ${holder}`, amount: toCents(value), actionUrl: "/notificacoes" });
+
 function sold(context: Context, { formaPagamentoId, ...letter }: CartaCreditoJson): CartaCreditoJson {
   const method = methodOf(context, formaPagamentoId);
-  if (!formaPagamentoId) return issueLetter(context, letter);
+  if (!formaPagamentoId) {
+    const issued = issueLetter(context, letter);
+    tellGiven(context, "Carta de crédito sem pagamento", issued.pessoa?.nome, issued.valor);
+    return issued;
+  }
   if (!method || !paymentTypeFacts(method.tipoPagamento).bringsMoney || method.usarCarteiraCashback) {
     throw invalid(
       "Escolha uma forma de pagamento que traz dinheiro, ou deixe em branco.",
@@ -172,9 +181,11 @@ const movementOf = ({ originId = "", value, description }: CashbackTransactionJs
   description,
 });
 
-rule(CashbackService.method.registerCashback, ({ cashbackTransaction = {} }, context) => ({
-  cashback: creditCashback(context, holderOf(context, cashbackTransaction), movementOf(cashbackTransaction)),
-}));
+rule(CashbackService.method.registerCashback, ({ cashbackTransaction = {} }, context) => {
+  const cashback = creditCashback(context, holderOf(context, cashbackTransaction), movementOf(cashbackTransaction));
+  tellGiven(context, "Cashback sem compra", cashback.personName, cashbackTransaction.value);
+  return { cashback };
+});
 rule(CashbackService.method.cancelCashback, ({ cashbackTransaction = {} }, context) => ({
   cashback: cancelCashback(context, holderOf(context, cashbackTransaction), {
     creditId: cashbackTransaction.creditId,
