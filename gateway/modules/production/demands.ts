@@ -1,4 +1,5 @@
 /** Demands of sales on production: which items are still to be made, and the stages of the sales' pipelines. */
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type {
   AllocationJson,
@@ -8,12 +9,14 @@ import type {
   ProductionOrderJson,
 } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { ShipmentJson } from "#schema/shipment/shipment_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { CONTRACT, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { exactQuantity, openQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { CANCELLED, isOpen, PENDING } from "../../../src/modules/production/shared/orderFields.ts";
+import { stockParts } from "../../../src/modules/products/shared/composition.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -66,26 +69,56 @@ function wantedFor(sale: PedidoJson): string | undefined {
   return sale.previsaoEntrega ?? (cycle && startOf(cycle.start));
 }
 
+interface Item {
+  /** The line's own, or that of a part behind it. */
+  id: string;
+  line: PedidoProdutoJson;
+  productId: string;
+  name?: string;
+  unit?: string;
+  quantity: number;
+}
+
+/** What a sale needs ready: its lines, and for a kit its parts, since a basket is put together from what was made before. */
+export const itemsOf = (context: Context, { produtos = [] }: PedidoJson): Item[] =>
+  produtos.flatMap((line): Item[] => {
+    const { id = "", nome, un, quantidade = 0 } = line;
+    const own = { id, line, productId: productIdOf(line)!, name: nome, unit: un, quantity: quantidade };
+    const records = context.records(ProdutoSchema);
+    const product = line.composicao?.length ? records.find(own.productId) : undefined;
+    if (!product) return [own];
+    return stockParts(product, quantidade, line.composicao).map(({ partId, produtoId, quantidade: quantity }) => {
+      if (!partId) return own;
+      const part = records.find(produtoId);
+      return { id: `${id}/${partId}`, line, productId: produtoId, name: part?.nome, unit: part?.un, quantity };
+    });
+  });
+
+const lineOf = (itemId = "") => itemId.split("/")[0]!;
+
+/** How much of an item has left with trucks. */
+export const goneOf = (context: Context, sale: PedidoJson, trucks?: ShipmentJson[]) => {
+  const of = onTrucks(context, sale, trucks);
+  return ({ line, quantity }: Item): number =>
+    line.quantidade ? exactQuantity((of(line.id).least * quantity) / line.quantidade) : 0;
+};
+
 /** The items of a sale with the quantities that no order covers and no truck has taken yet. */
 export function openDemandsOf(context: Context, sale: PedidoJson): OpenDemandJson[] {
   const working = ordersForSale(context, sale.id);
-  const goneOf = onTrucks(context, sale);
-  return (sale.produtos ?? []).map((line) => ({
+  const gone = goneOf(context, sale);
+  return itemsOf(context, sale).map((item) => ({
     saleOrderId: sale.id,
-    saleOrderItemId: line.id,
+    saleOrderItemId: item.id,
     saleOrderNumber: String(sale.numero ?? 0),
     customerName: sale.pessoa?.nome,
     deliveryDate: wantedFor(sale),
     orderDate: sale.createdAt,
-    productId: productIdOf(line),
-    productName: line.nome,
-    productCode: line.codigo,
-    unit: line.un,
-    quantity: line.quantidade ?? 0,
-    openQuantity: Math.max(
-      0,
-      exactQuantity((line.quantidade ?? 0) - Math.max(servedOf(working, line.id), goneOf(line.id).least)),
-    ),
+    productId: item.productId,
+    productName: item.name,
+    unit: item.unit,
+    quantity: item.quantity,
+    openQuantity: Math.max(0, exactQuantity(item.quantity - Math.max(servedOf(working, item.id), gone(item)))),
   }));
 }
 
@@ -146,11 +179,12 @@ export function demandNotSent(
   for (const { demandId, quantity = 0 } of allocations) {
     const { saleOrderId = "", saleOrderItemId } = demands.find(({ id }) => id === demandId) ?? {};
     const sale = context.records(PedidoSchema).find(saleOrderId);
-    if (!sale || !quantity) continue;
+    const item = sale && itemsOf(context, sale).find(({ id }) => id === saleOrderItemId);
+    if (!item || !quantity) continue;
     const made = ordersForSale(context, sale.id)
       .flatMap((order) => order.demands ?? [])
       .reduce((all, one) => all + (one.saleOrderItemId === saleOrderItemId ? (one.fulfilledQuantity ?? 0) : 0), 0);
-    if (onTrucks(context, sale)(saleOrderItemId).least > exactQuantity(made - quantity))
+    if (goneOf(context, sale)(item) > exactQuantity(made - quantity))
       throw invalid(
         `${documentLabel(sale)} já levou no carregamento o que foi apontado. Acerte a diferença com um ajuste de estoque.`,
       );
@@ -184,18 +218,19 @@ export function followSale(context: Context, sale: PedidoJson): void {
   // The demands of a merged sale go on with the new one.
   if (sale.situacao === "USADO EM MESCLAGEM") return;
   const working = ordersForSale(context, sale.id);
+  const items = working.length && isWaiting(sale) ? itemsOf(context, sale) : [];
   for (const order of working.filter(isOpen)) {
     const demands = (order.demands ?? []).flatMap((demand): DemandJson[] => {
       if (demand.saleOrderId !== sale.id) return [demand];
-      const line = isWaiting(sale) ? sale.produtos?.find(({ id }) => id === demand.saleOrderItemId) : undefined;
+      const item = items.find(({ id }) => id === demand.saleOrderItemId);
       const others = servedOf(
         working.filter((other) => other !== order),
         demand.saleOrderItemId,
       );
-      const isSame = line && productIdOf(line) === order.productId;
+      const isSame = item?.productId === order.productId;
       const quantity = Math.max(
         demand.fulfilledQuantity ?? 0,
-        Math.min(demand.quantity ?? 0, isSame ? exactQuantity((line.quantidade ?? 0) - others) : 0),
+        Math.min(demand.quantity ?? 0, isSame ? exactQuantity(item!.quantity - others) : 0),
       );
       if (quantity <= 0) return [];
       const facts = { customerName: sale.pessoa?.nome, deliveryDate: sale.previsaoEntrega };
@@ -251,35 +286,35 @@ export function followMerge(
   merged: PedidoJson,
   { idOf }: JoinedLines,
 ): void {
-  const next = (demand: DemandJson) => ({
-    ...demand,
-    ...factsOf(merged),
-    saleOrderItemId: idOf(demand.saleOrderId, demand.saleOrderItemId),
-  });
+  const next = (demand: DemandJson) => {
+    const { saleOrderId, saleOrderItemId = "" } = demand;
+    const before = lineOf(saleOrderItemId);
+    const line = idOf(saleOrderId, before);
+    return { ...demand, ...factsOf(merged), saleOrderItemId: line + saleOrderItemId.slice(before.length) };
+  };
   passDemands(context, sources, next, merged);
 }
 
 /** The way back: the parts of a merged sale still wait for what is being made. */
 export function followSeparation(context: Context, merged: PedidoJson, parts: readonly PedidoJson[]): void {
   const next = (demand: DemandJson) => {
-    const part = parts.find(({ produtos }) => produtos?.some(({ id }) => id === demand.saleOrderItemId));
+    const part = parts.find(({ produtos }) => produtos?.some(({ id }) => id === lineOf(demand.saleOrderItemId)));
     return part ? { ...demand, ...factsOf(part) } : demand;
   };
   passDemands(context, [merged], next, parts[0]!);
 }
 
 /** Whether everything to be made for the sale is available: assigned to its lines, or in stock. An order may cover only a part of a line. */
-function isMade(context: Context, { id = "", produtos = [] }: PedidoJson): boolean {
-  const demands = ordersForSale(context, id)
+function isMade(context: Context, sale: PedidoJson): boolean {
+  const demands = ordersForSale(context, sale.id)
     .filter(({ status }) => status !== CANCELLED)
-    .flatMap((order) => order.demands?.filter(({ saleOrderId }) => saleOrderId === id) ?? []);
-  return produtos.every((line) => {
-    const own = demands.filter(({ saleOrderItemId }) => saleOrderItemId === line.id);
+    .flatMap((order) => order.demands?.filter(({ saleOrderId }) => saleOrderId === sale.id) ?? []);
+  return itemsOf(context, sale).every(({ id, line, productId, quantity }) => {
+    const own = demands.filter(({ saleOrderItemId }) => saleOrderItemId === id);
     const made = own.reduce((total, { fulfilledQuantity = 0 }) => total + fulfilledQuantity, 0);
-    const quantity = line.quantidade ?? 0;
     if (exactQuantity(quantity - made) <= 0) return true;
     if (own.some((demand) => openQuantity(demand) > 0)) return false;
-    const product = context.records(ProdutoSchema).find(productIdOf(line));
+    const product = context.records(ProdutoSchema).find(productId);
     if (!product || (!own.length && !(product.composto && product.composicaoFixa))) return true;
     return usableStock(context, product) + (line.stockDecreaseApplied ? quantity : 0) >= quantity;
   });

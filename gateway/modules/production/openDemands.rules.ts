@@ -1,4 +1,5 @@
 /** Production and sales: open demands, and pieces that were made but have not left yet. */
+import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProductionOrderService } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -6,11 +7,11 @@ import type { Context } from "../../core/context.ts";
 import { rule } from "../../core/rules.ts";
 import { byUrgency, exactQuantity } from "../../../src/modules/production/shared/allocation.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
-import { hasLeft, isServed, isWaiting, openDemandsOf } from "./demands.ts";
+import { goneOf, hasLeft, isServed, isWaiting, itemsOf, openDemandsOf } from "./demands.ts";
 import { productionOrders } from "./orders.ts";
 import { ownCode } from "../products/shared/find.ts";
 import { usableStock } from "../stock/shared/batches.ts";
-import { trucksOf, whereabouts } from "../stock/shared/whereabouts.ts";
+import { trucksOf } from "../stock/shared/whereabouts.ts";
 
 const DAY = 86_400_000;
 
@@ -39,7 +40,8 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
   const demands = [];
   for (const sale of sales) {
     // Return early: most sales have no products that are made here.
-    if (!isWaiting(sale) || !sale.produtos?.some((line) => products.has(productIdOf(line)))) continue;
+    const isMadeHere = (line: PedidoProdutoJson) => products.has(productIdOf(line)) || line.composicao?.length;
+    if (!isWaiting(sale) || !sale.produtos?.some(isMadeHere)) continue;
     if (!saleOrderId && isServed(sale)) continue;
     for (const demand of openDemandsOf(context, sale)) {
       const product = products.get(demand.productId!);
@@ -76,30 +78,29 @@ rule(ProductionOrderService.method.readySales, (_request, context) => {
     context,
     sales.map(({ id = "" }) => id),
   );
+  const madeFor = (sale: PedidoJson) => itemsOf(context, sale).filter(({ id }) => made.has(id));
   // Whether everything that was made for the sale is on a truck.
   const isOnRoad = (sale: PedidoJson) => {
-    const lines = (sale.produtos ?? []).filter(({ id }) => made.has(id!));
-    const of = whereabouts(context, sale, { trucks });
-    return (
-      lines.length > 0 && lines.every(({ id, quantidade = 0 }) => of(id).least >= Math.min(made.get(id!)!, quantidade))
-    );
+    const items = madeFor(sale);
+    const gone = goneOf(context, sale, trucks);
+    return items.length > 0 && items.every((item) => gone(item) >= Math.min(made.get(item.id)!, item.quantity));
   };
   return {
     sales: sales
       .filter((sale) => !isOnRoad(sale))
       .map((sale) => {
-        const lines = (sale.produtos ?? []).filter(({ id }) => made.has(id!));
+        const items = madeFor(sale);
         return {
           saleOrderId: sale.id,
           saleOrderNumber: String(sale.numero ?? 0),
           customerName: sale.pessoa?.nome,
           deliveryDate: sale.previsaoEntrega,
-          isComplete: lines.every(({ id, quantidade = 0 }) => made.get(id!)! >= quantidade),
-          items: lines.map(({ id, nome, un, quantidade }) => ({
-            productName: nome,
-            unit: un,
-            quantity: quantidade,
-            madeQuantity: made.get(id!),
+          isComplete: items.every(({ id, quantity }) => made.get(id)! >= quantity),
+          items: items.map(({ id, name, unit, quantity }) => ({
+            productName: name,
+            unit,
+            quantity,
+            madeQuantity: made.get(id),
           })),
         };
       }),

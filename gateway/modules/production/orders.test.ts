@@ -230,6 +230,32 @@ it("promises nothing twice, and lets go what a sale no longer wants", async () =
   expect(await outcome(step("entries", { goodQuantity: 2.5 }))).toContain("quantidade inteira");
 });
 
+it("makes what baskets need that are ordered, and releases it when one is given up", async () => {
+  const basket = product({ nome: "Cesta", composto: true, composicao: [{ id: "1", itemId: jam.id, quantidade: 2 }] });
+  const composicao = [{ id: "1", produtoId: jam.id, nome: "Geleia", quantidade: 2 }];
+  const sale = createOrder(shop, {
+    ...{ tipo: "ped", pessoa: { nome: "Rosa" }, previsaoEntrega: "2030-12-24T12:00:00Z" },
+    produtos: [
+      { id: "rosa", produtoId: basket.id, nome: "Cesta", un: "UN", quantidade: 3, valorUnitario: 90, composicao },
+    ],
+  });
+  const open = async () =>
+    (await ask<{ demands: OpenDemandJson[] }>("POST", "/production/open-demands", { productId: jam.id })).demands;
+  const [wanted] = await open();
+  expect(wanted).toMatchObject({ customerName: "Rosa", productName: "Geleia", quantity: 6, openQuantity: 6 });
+  await make({ productId: jam.id, plannedQuantity: 6 });
+  await step("demands", { demands: [{ ...wanted, quantity: 6 }] });
+  expect(await open()).toEqual([]);
+  changeOrder(shop, sale.id!, (stored) => ({ ...stored, produtos: [{ ...stored.produtos![0], quantidade: 2 }] }));
+  expect((await read()).demands).toMatchObject([{ quantity: 4 }]);
+  await step("entries", { goodQuantity: 6 });
+  const { sales } = await ask<{ sales: ReadySaleJson[] }>("GET", "/production/ready-sales");
+  expect(sales.find(({ saleOrderId }) => saleOrderId === sale.id)).toMatchObject({
+    isComplete: true,
+    items: [{ productName: "Geleia", quantity: 4, madeQuantity: 4 }],
+  });
+});
+
 it("waits for what was paid in advance, and not for what has left or whose day is over", async () => {
   const pipeline = { id: "novo", code: "NOVO" };
   const paid = sell("Ana", 12, 19);
