@@ -285,6 +285,23 @@ it("money of an old boleto pays what its debt has become, and what nobody owed i
   });
 });
 
+it("takes the payment that was typed before the bank's file came for the same one, once", async () => {
+  const [typed, cash] = [title("typed-first"), title("in-cash")];
+  const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [typed.id, cash.id] });
+  bookPayment(ana, typed.id!, { tipoPagamento: "BOLETO" });
+  bookPayment(ana, cash.id!, { tipoPagamento: "DINHEIRO" });
+  const read = (days: number) => {
+    const [day, reason] = [addDays(today(), days), ""];
+    const lines = boletoList.map(({ id, nossoNumero }) => ({
+      ...{ boletoId: id!, nossoNumero: nossoNumero!, occurrence: "06", day, paid: 100_00, reason },
+    }));
+    const conteudo = written(returned(boletoList[0]!.banco!, lines, today()));
+    return post<LerRetornoResponseJson>("/boletos/retorno", { nome: "x.ret", conteudo });
+  };
+  expect((await read(-1)).problemas).toEqual([expect.stringContaining(`nº ${boletoList[1]!.numero}`)]);
+  expect((await read(0)).problemas).toHaveLength(2);
+});
+
 it("books all that the bank says was paid: at a notary's office, in part, twice, and each payment once", async () => {
   const [late, part, twice] = [title("protested"), title("less"), title("double-pay")];
   const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", {

@@ -31,7 +31,7 @@ import { findMovement } from "../cash/shared/movements.ts";
 import { GROUP_DAYS, isCollected, lines as statementLines } from "../cash/shared/statementLines.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale, SALE } from "../orders/shared/saleTitles.ts";
-import { debtOn, isBooked } from "../titles/shared/debt.ts";
+import { debtOn, isBooked, paidInReais } from "../titles/shared/debt.ts";
 import { send } from "../messages/shared/sending.ts";
 import { billingMail } from "../people/shared/contacts.ts";
 import { payerNow } from "../people/shared/corrections.ts";
@@ -457,6 +457,26 @@ function isOnStatement(context: Context, debts: readonly ContasJson[], day: Day,
     });
 }
 
+/**
+ * How much of a boleto's money is booked already, because somebody typed that it was paid, or it was planned so. A payment that is
+ * found whole is the bank's from then on, and stands for no other boleto.
+ */
+function takeTyped(context: Context, debts: readonly ContasJson[], day: Day, paid: Cents): Cents {
+  let found = 0;
+  for (const title of debts)
+    for (const payment of title.pagamentos ?? []) {
+      const isTyped = payment.situacao === "LANCADO" || (isBooked(payment) && payment.id?.startsWith("auto-"));
+      const isNear = Math.abs(daysBetween(day, dayOf(payment.dataHora!))) <= GROUP_DAYS;
+      if (found >= paid || !isTyped || !isNear || payment.tipoPagamento !== "BOLETO") continue;
+      found += toCents(paidInReais(title, payment));
+      if (found > paid) continue;
+      const { pagamentos = [], ...stored } = titles(context).get(title.id!);
+      const taken = pagamentos.map((one) => (one.id === payment.id ? { ...one, situacao: "EFETIVADO" } : one));
+      keepTitle(context, { ...stored, pagamentos: taken }, { ...stored, pagamentos });
+    }
+  return Math.min(found, paid);
+}
+
 function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): string {
   const wallet = wallets(context).find(boleto.carteiraId!);
   const former = paymentsOf(boleto);
@@ -494,13 +514,16 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
   // If the title was merged, invoiced or renegotiated since, the payment counts for its successor.
   const all = title ? withSuccessors(context, [title, ...owedInstead(context, title)]) : [];
   if (!former && isOnStatement(context, all, day, paid)) return "";
+  const typed = former ? 0 : takeTyped(context, all, day, paid);
+  // Interest may have been rounded otherwise.
+  if (typed && paid - typed <= Math.max(0, daysBetween(dayOf(boleto.vencimento!), day))) return "";
   const debts = all
     .filter(({ situacao }) => situacao === "PENDENTE")
     .toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!));
   const [debt] = debts;
-  const late = debt && debt === title ? paidLate(boleto, debt, day, paid) : 0;
+  const late = debt && debt === title && !typed ? paidLate(boleto, debt, day, paid) : 0;
   if (late) bookPayment(context, debt!.id!, { ...payment, valor: fromCents(late), isWhole: true });
-  let left = paid - late;
+  let left = paid - typed - late;
   let missing = 0;
   for (const [index, { id = "" }] of (late ? [] : debts).entries()) {
     const debt = debtOn(titles(context).get(id), day).total;
