@@ -10,8 +10,10 @@ import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoqu
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema, type SerialJson } from "#schema/serial/serial_pb.js";
+import { quantityText } from "../../../src/core/format/numbers.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
+import { isControlled } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
 import { answerOf } from "../../core/threads.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -24,7 +26,7 @@ import { followDeliveries } from "../nfe/shared/stock.ts";
 import { countLine, countLines, isCounted, lineOfGoods, saveLines } from "./countLines.ts";
 import { expected, isDone, lineOf, takeCategory, takeProduct } from "./countedGoods.ts";
 import { heldForMarked, openOrdersOf, takenBy, unitsOfMarked } from "./openOrders.ts";
-import { heldBatches, withoutBatch } from "./shared/batches.ts";
+import { byBatch, heldBatches, withoutBatch } from "./shared/batches.ts";
 import { refuseKit } from "./shared/kits.ts";
 import { stockLocation } from "./shared/locations.ts";
 import { moveStock, type StockLine } from "./shared/moveStock.ts";
@@ -467,6 +469,20 @@ const bookCount = inPieces("stockCount", "Ajuste de estoque", (context, { ajuste
   };
 });
 
+/** Medicines that the authority knows to be here: what a count lacks of them goes to it only when somebody reports the loss. */
+function missingControlled(context: Context, ajusteId: string): string[] {
+  return context
+    .records(MovimentoEstoqueSchema)
+    .list({ match: { origem: "AJUSTE", origemId: ajusteId, tipo: "SAIDA" }, limit: 0 })
+    .filter(({ produtoId = "" }) => isControlled(context.records(ProdutoSchema).find(produtoId)))
+    .flatMap((movement) =>
+      byBatch(movement).map(
+        ({ quantidade, batchNumber }) =>
+          `${quantityText(Math.abs(quantidade))} de ${movement.produtoNome}${batchNumber ? `, lote ${batchNumber}` : ""}`,
+      ),
+    );
+}
+
 async function finalise(context: Context, ajusteId: string) {
   // Finish interrupted bookings first, which may concern this count or the same goods.
   const earlier = earlierPieces(context, "stockCount");
@@ -481,8 +497,9 @@ async function finalise(context: Context, ajusteId: string) {
   const products = [...Map.groupBy(lines, productIdOf).values()].map((own) => JSON.stringify(own.map(({ id }) => id)));
   const { results } = await bookCount(context, [ajusteId, ...products], { ajusteId });
   const avisos = results.filter((told) => told !== undefined);
-  return avisos.length
-    ? { ...withLines(context, adjustments(context).get(ajusteId)), avisos }
+  const controladosEmFalta = missingControlled(context, ajusteId);
+  return avisos.length || controladosEmFalta.length
+    ? { ...withLines(context, adjustments(context).get(ajusteId)), avisos, controladosEmFalta }
     : wholeCount(context, ajusteId);
 }
 

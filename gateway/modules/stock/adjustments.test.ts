@@ -250,6 +250,16 @@ it("goods from before the batches are counted beside them", async () => {
   ]);
 });
 
+it("who finishes a count reads which controlled medicines somebody has to report as lost", async () => {
+  product("clonazepam", 0, { hasBatchControl: true, classeTerapeutica: 2 });
+  move("clonazepam", 5, { batch: { batchNumber: "C7" } });
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  const batch = { id: ana.records(BatchSchema).first({ match: { batchNumber: "C7" } })!.id };
+  await ask("/produto", { ajusteId, produto: { produtoId: "clonazepam", quantidade: 3, batch } });
+  const done = await shop.call<AjusteEstoqueResponseJson>(ana, "POST", "/ajuste-estoque/finaliza", { ajusteId });
+  expect(done.controladosEmFalta).toEqual(["2 de clonazepam, lote C7"]);
+});
+
 it("a counted batch brings the others of its product, which nobody has counted yet", async () => {
   product("xarope", 0, { hasBatchControl: true });
   for (const batchNumber of ["X1", "X2", "X3"]) move("xarope", 5, { batch: { batchNumber } });

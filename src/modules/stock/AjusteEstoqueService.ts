@@ -191,11 +191,14 @@ export class AjusteEstoqueService extends BaseCrudService<AjusteEstoqueJson> {
     return this.take(await this.call(calls.marcaPedidos, { ajusteId: this.record.id, pedidos }, { skipDedup: true }));
   }
 
-  /** Books the differences, and answers what could not be booked. Asked again, it changes nothing. */
-  async finalizaAjuste(ajusteId = this.record.id): Promise<AjusteEstoqueJson & { avisos: string[] }> {
+  /** Books the differences, and answers what could not be booked, and what has to be reported. Asked again, it changes nothing. */
+  async finalizaAjuste(
+    ajusteId = this.record.id,
+  ): Promise<AjusteEstoqueJson & { avisos: string[]; controladosEmFalta?: string[] }> {
     try {
       const answer = await this.call(calls.finalizaAjuste, { ajusteId }, { timeout: 120_000 });
-      return { ...this.take(answer), avisos: answer.avisos ?? [] };
+      const { avisos = [], controladosEmFalta } = answer;
+      return { ...this.take(answer), avisos, controladosEmFalta };
     } catch (failure) {
       // The answer was lost: the adjustment may be finalised all the same.
       const now = hasErrorCode(failure, "NO_RESPONSE") && (await this.atualiza().catch(() => undefined));
