@@ -7,7 +7,8 @@ import type {
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { cashInOtherKinds } from "../../../src/modules/cash/shared/closings.ts";
 import { differencesInMoney, typeOfModality } from "../../../src/modules/cash/shared/counting.ts";
 import type { Context } from "../../core/context.ts";
@@ -234,6 +235,26 @@ function counterpartOf(context: Context, closing: FechamentoCaixaJson): Fechamen
     );
 }
 
+/** Turns of other drawers that were opened with just the cash that this count lacks, one of them or all of a day: it was their change. */
+function openedWith(context: Context, closing: FechamentoCaixaJson): TurnoCaixaJson[] {
+  const [missing, drawer] = [-cashFound(closing), drawerOf(turns(context).get(closing.turnoId!))];
+  if (missing <= 0) return [];
+  const until = new Date(Date.parse(closing.dataHoraFinal!) + DAY).toISOString();
+  const opened = turns(context)
+    .list({
+      conditions: [
+        { fieldName: "trocoNovo", operator: "NOT_NULL" },
+        { fieldName: "inicio", operator: "GTE", value: closing.dataHoraInicial },
+        { fieldName: "inicio", operator: "LTE", value: until },
+      ],
+    })
+    .filter((turn) => drawerOf(turn) !== drawer);
+  const days = new Set(opened.map(({ inicio }) => dayOf(inicio!)));
+  const together = [...days].map((day) => opened.filter(({ inicio }) => dayOf(inicio!) === day));
+  const isMissing = (some: TurnoCaixaJson[]) => toCents(sum(some.map(({ trocoNovo }) => trocoNovo))) === missing;
+  return [...opened.map((turn) => [turn]), ...together].find(isMissing) ?? [];
+}
+
 /** Accepts a closing. Its corrections belong to no turn, or the next one would miss the money. */
 export function acceptClosing(
   context: Context,
@@ -276,18 +297,28 @@ export function acceptClosing(
       }
     }
     const other = isShort ? undefined : counterpartOf(context, closing);
-    const explained = (one: FechamentoCaixaJson, by: FechamentoCaixaJson): FechamentoCaixaJson["explicacoes"] => [
+    const explained = (one: FechamentoCaixaJson, descricao: string): FechamentoCaixaJson["explicacoes"] => [
       ...(one.explicacoes ?? []),
-      {
-        modalidade: "DINHEIRO",
-        valor: fromCents(cashFound(one)),
-        descricao: `passados de um caixa a outro (fechamento nº ${by.numero}, ${by.operadorNome})`,
-      },
+      { modalidade: "DINHEIRO", valor: fromCents(cashFound(one)), descricao },
     ];
+    const passed = (by: FechamentoCaixaJson) =>
+      `passados de um caixa a outro (fechamento nº ${by.numero}, ${by.operadorNome})`;
+    const opened = isShort || other ? [] : openedWith(context, closing);
+    for (const turn of opened) turns(context).update(turn.id!, { ...turn, trocoNovo: 0 });
+    if (opened.length)
+      postMovement(context, {
+        amount: cashFound(closing),
+        source: "ABERTURA",
+        sourceId: id,
+        key: `${id}:troco`,
+        turnoId: "",
+        tipoPagamento: typeOfModality(UNEXPLAINED),
+        descricao: `Troco de outros caixas, que saiu do caixa de ${operadorNome}`,
+      });
     if (other) {
       // The surplus is no income, and the missing cash needs no explanation any more.
       correct(UNEXPLAINED, -Math.abs(cashFound(closing)), "Dinheiro de outro caixa", `${OTHER_KIND}:passado`);
-      closings(context).update(other.id!, { ...other, explicacoes: explained(other, closing) });
+      closings(context).update(other.id!, { ...other, explicacoes: explained(other, passed(closing)) });
     }
     const target = isWithdrawn ? accountOf(context, destination) : undefined;
     if (target) {
@@ -319,7 +350,13 @@ export function acceptClosing(
     return closings(context).update(id, {
       ...closing,
       ...decided(context, "ACEITO"),
-      ...(other && { explicacoes: explained(closing, other) }),
+      ...(other && { explicacoes: explained(closing, passed(other)) }),
+      ...(opened.length && {
+        explicacoes: explained(
+          closing,
+          `levados como troco para outros caixas (${opened.map((turn) => turn.operadorNome).join(", ")})`,
+        ),
+      }),
       ...(target && { caixaDestinoId: target.id, caixaDestinoNome: target.nome, sangria: fromCents(cash) }),
       ...(isShort && { faltaLancada: fromCents(missing) }),
     });

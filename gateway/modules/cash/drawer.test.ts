@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, expect, it } from "vitest";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { outcome } from "../../core/testCompanies.ts";
@@ -179,6 +180,20 @@ const own: Example[] = [
     },
     stands: [140, 0, 0, 0, [-60, 60]],
   })),
+  {
+    name: "misses no cash with which colleagues have opened their drawers",
+    steps: async ({ people, sell, open, count, accept, inSafe, inSales, closing }) => {
+      sell("ana", 60);
+      await open("lia", 20);
+      await open("rui", 40);
+      sell("rui", 10);
+      for (const one of [await count("ana", 0), await count("lia", 20), await count("rui", 50)])
+        await accept(one, "safe");
+      const [first] = people.ana.records(FechamentoCaixaSchema).list({ match: { numero: 1 } });
+      return [inSafe(), inSales(), inSales("OUTROS"), (await closing(first.id)).explicacoes?.map(({ valor }) => valor)];
+    },
+    stands: [70, 0, 0, [-60]],
+  },
   {
     name: "misses the money of a count again, and in no other drawer, when the late expense is deleted",
     steps: async ({ people, sell, pay, count, accept, found, mustHold }) => {

@@ -60,6 +60,8 @@ rule(CaixaOperadorService.method.abertura, (request, context) => {
     const descricao = described("Troco de abertura", request.motivo);
     const comesFrom = request.caixaId || request.veioDeFora;
     const kept = comesFrom ? 0 : findChange(context, turno, amount);
+    if (!comesFrom && amount > kept)
+      turns(context).update(turno.id!, { ...turns(context).get(turno.id!), trocoNovo: fromCents(amount - kept) });
     setApart(context, drawerOf(turno), turno.id!);
     const answer = { turno: turns(context).get(turno.id!) };
     if (!amount) return answer;
