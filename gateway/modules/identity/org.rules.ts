@@ -155,8 +155,10 @@ rule(OrgService.method.updateOrg, ({ id, org = {}, updateMask, acceptsReview = f
 /** Copies the tax regime to the settings, by which fiscal notes are issued. */
 function changeRegime(context: Context, orgId: string, isSimples: boolean): void {
   const settings = context.records(ConfigSchema, orgId);
-  const config = settings.find(orgId);
-  if (!config?.dfe?.regimeTributario) return;
+  const config = settings.find(orgId) ?? {};
+  const regime = config.dfe?.regimeTributario;
+  // A MEI is in the Simples Nacional, too.
+  if (!regime || isSimples === (regime !== "NORMAL")) return;
   settings.update(orgId, { ...config, dfe: { ...config.dfe, regimeTributario: isSimples ? "SIMPLES" : "NORMAL" } });
   context.afterwards(() => publish(channelAddress("settings", { org: orgId }), "changed", {}));
 }

@@ -187,6 +187,10 @@ describe("the record of a company", () => {
       telefone: "3133334444",
     });
     expect(regime()).toBe("NORMAL");
+    // A MEI that says so of itself remains one.
+    settings.update("loja", { ...settings.get("loja"), dfe: { regimeTributario: "INDIVIDUAL" } });
+    await update(as("dona", "loja"), { ...system.orgs.get("loja"), simples: true });
+    expect(regime()).toBe("INDIVIDUAL");
   });
 
   it("has an address that is no other company's", async () => {

@@ -68,7 +68,8 @@ function orgWith(org: OrgJson, config: ConfigJson): OrgJson {
     name2,
     logoLink: logomarca?.url ?? "",
     logoBase64: logomarca?.base64 ?? "",
-    simples: dfe?.regimeTributario ? dfe.regimeTributario === "SIMPLES" : org.simples,
+    // A MEI is in the Simples Nacional, too.
+    simples: dfe?.regimeTributario ? dfe.regimeTributario !== "NORMAL" : org.simples,
   };
 }
 
