@@ -15,6 +15,7 @@ import {
   isChargedAtReturn,
   isRateLine,
   LATE,
+  PATIENCE,
   rateCents,
   ratesFor,
   rentedDays,
@@ -432,9 +433,6 @@ const lateCharge = (order: PedidoJson, { days, cents }: { days: number; cents: n
     : countText(days, "diária", "diárias"),
   amount: fromCents(cents),
 });
-
-/** Nobody charges a delay below an hour. */
-const PATIENCE = 3_600_000;
 
 /** Days that the renter has had and was not charged may have been paid to whoever takes the car back. */
 function tellUncharged(context: Context, order: PedidoJson, vehicle?: VehicleJson): void {

@@ -154,6 +154,20 @@ it("a paid rental that gets longer owes the days that are new, in the cheapest m
   ]);
 });
 
+it("ten minutes of delay add no day to those that were agreed on by phone and never charged", async () => {
+  const now = new Date();
+  try {
+    const { id } = await rent("mobi", at("2027-08-02"), at("2027-08-03"));
+    await post(`/rentcar/${id}/rates`);
+    await put(id, { rentCar: { endDate: at("2027-08-05") } }, ["rentCar.endDate"]);
+    vi.setSystemTime(new Date(at("2027-08-05", "10:10")));
+    const { reservation } = await post(`/rentcar/${id}/complete`, { finalOdometer: 10_500, chargesLateDays: true });
+    expect(reservation.valorTotal).toBe(450);
+  } finally {
+    vi.setSystemTime(now);
+  }
+});
+
 it("leaves each car to one renter at a time, also when two save at once", async () => {
   const both = await Promise.all([1, 2].map(() => outcome(rent("argo", at("2027-03-12"), at("2027-03-13")))));
   expect(both.toSorted()).toEqual([

@@ -69,15 +69,24 @@ export function chargedDaysOf({ rentCar = {}, servicos = [] }: Rental): number {
   return servicos.some(({ id }) => !beside.has(id)) ? agreed : 0;
 }
 
-/** Used days that nobody has charged, at the rental's own price of a day, else at the fleet's. */
+/** Nobody charges a delay below an hour. */
+export const PATIENCE = 3_600_000;
+
+/**
+ * Used days that nobody has charged, at the rental's own price of a day, else at the fleet's. A little delay does not add one to days that were
+ * agreed on and are still to be charged.
+ */
 export function uncharged(
   order: Rental,
   vehicle: VehicleJson = {},
   until = new Date().toISOString(),
 ): { days: number; cents: number } {
-  const used = rentedDays(order.rentCar?.startDate, until);
+  const { startDate, endDate } = order.rentCar ?? {};
   const charged = chargedDaysOf(order);
-  const days = Math.max(0, used - charged);
-  const agreed = order.servicos?.find(({ id }) => id === "diaria")?.valorUnitario;
-  return { days, cents: charged ? days * toCents(agreed ?? vehicle.dailyRate) : totalOf(ratesFor(vehicle, days)) };
+  const agreed = rentedDays(startDate, endDate);
+  const used = rentedDays(startDate, until);
+  const isLittleLate = used > agreed && Date.parse(until) - Date.parse(endDate ?? "") <= PATIENCE;
+  const days = Math.max(0, (isLittleLate && agreed > charged ? agreed : used) - charged);
+  const price = order.servicos?.find(({ id }) => id === "diaria")?.valorUnitario;
+  return { days, cents: charged ? days * toCents(price ?? vehicle.dailyRate) : totalOf(ratesFor(vehicle, days)) };
 }
