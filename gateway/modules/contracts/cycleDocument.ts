@@ -6,6 +6,7 @@ import { startOf } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import type { Cycle, Line } from "../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { isProduct } from "../../../src/modules/contracts/shared/rising.ts";
+import { isLent } from "../../../src/modules/orders/shared/lent.ts";
 import { grossCents, settleOrder } from "../../../src/modules/orders/shared/totals.ts";
 import { newId } from "../../core/records.ts";
 import { numbered } from "../orders/shared/lines.ts";
@@ -31,7 +32,7 @@ function agreed<L extends Line>(
     return known;
   // A lent item is the same piece in all cycles, and left stock with the first.
   const sameUnit = (id: string, line: L) =>
-    "comodato" in line && line.comodato && { pedidoProdutoId: line.pedidoProdutoId || id, skipStockDecrease: true };
+    isProduct(line) && isLent(line) && { pedidoProdutoId: line.pedidoProdutoId || id, skipStockDecrease: true };
   const added = [...lines].map(([id, line]) => ({
     ...line,
     ...sameUnit(id, line),

@@ -19,6 +19,7 @@ import { fromCents, round, sum, toCents } from "../../../src/core/money/money.ts
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isLent } from "../../../src/modules/orders/shared/lent.ts";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
@@ -90,7 +91,7 @@ function fromContract(context: Context, order: PedidoJson): CreateCustodiaFromCo
   const made: CustodiaJson[] = [];
   const known: CustodiaJson[] = [];
   return context.transaction(() => {
-    for (const line of (order.produtos ?? []).filter(({ comodato }) => comodato)) {
+    for (const line of (order.produtos ?? []).filter(isLent)) {
       const itemId = lineOf(line);
       // Count replaced pieces through their successors.
       const all = custodies(context)
@@ -174,7 +175,7 @@ function settleEnded(context: Context, line: PedidoProdutoJson, amount: number):
 
 /** Moves custodies to the contract's present customer. */
 function followCustomer(context: Context, { pessoa = {}, produtos = [] }: PedidoJson): void {
-  for (const line of produtos.filter(({ comodato }) => comodato)) {
+  for (const line of produtos.filter(isLent)) {
     for (const custody of custodies(context).list({ match: { itemId: lineOf(line), status: ACTIVE } })) {
       const next = custodies(context).update(custody.id!, { ...custody, ...clientOf(pessoa) });
       if (next.serialId) setSerialStatus(context, [next.serialId], "SERIAL_STATUS_LOANED", holderOf(next));
@@ -244,8 +245,7 @@ function keepUnits(context: Context, lines: readonly PedidoProdutoJson[]): () =>
   };
 }
 
-const lends = ({ tipo, produtos = [] }: PedidoJson) =>
-  !documentType(tipo).isOffer && produtos.some(({ comodato }) => comodato);
+const lends = ({ tipo, produtos = [] }: PedidoJson) => !documentType(tipo).isOffer && produtos.some(isLent);
 
 /** Equipment stays with the customer when a cycle of his contract is cancelled. What was lent with a sale comes back with it. */
 const isOver = ({ tipo, situacao }: PedidoJson) => tipo !== CONTRACT && situacao === "CANCELADO";
@@ -271,7 +271,7 @@ function followMerge(
   { idOf }: JoinedLines,
 ): void {
   for (const source of sources.filter(lends))
-    for (const line of source.produtos!.filter(({ comodato }) => comodato)) {
+    for (const line of source.produtos!.filter(isLent)) {
       const next = merged.produtos?.find(({ id }) => id === idOf(source.id, line.id));
       const itemId = next ? lineOf(next) : lineOf(line);
       const own = custodies(context).list({ match: { itemId: lineOf(line) } });
@@ -292,7 +292,7 @@ function followMerge(
 /** The way back: what was lent with the parts of a merged sale is theirs again. */
 function followSeparation(context: Context, merged: PedidoJson, parts: readonly PedidoJson[]): void {
   for (const part of parts)
-    for (const line of part.produtos?.filter(({ comodato }) => comodato) ?? [])
+    for (const line of part.produtos?.filter(isLent) ?? [])
       for (const custody of custodies(context).list({ match: { itemId: lineOf(line), contratoId: merged.id } }))
         custodies(context).update(custody.id!, { ...custody, contratoId: part.id, contratoNumero: part.numero });
 }
@@ -301,7 +301,7 @@ function followSeparation(context: Context, merged: PedidoJson, parts: readonly 
 function withoutHeld(context: Context, order: PedidoJson): PedidoJson {
   if (order.tipo === CONTRACT || !lends(order)) return order;
   const produtos = order.produtos!.flatMap((line) => {
-    if (!line.comodato) return line;
+    if (!isLent(line)) return line;
     const held = custodies(context).list({ match: { itemId: lineOf(line), status: ACTIVE } });
     const quantidade = round(
       held.reduce((left, piece) => left - Number(piece.quantidade ?? 1), Number(line.quantidade ?? 1)),
@@ -324,9 +324,9 @@ joinSales("custody", {
     if (!lends(order) && !lends(before)) return undefined;
     const goingOn = isOver(order) ? partsOf(context, order).map(({ part }) => part) : [order];
     const lines = goingOn.flatMap(({ produtos = [] }) => produtos);
-    const lent = new Map(lines.filter(({ comodato }) => comodato).map((line) => [lineOf(line), line]));
+    const lent = new Map(lines.filter(isLent).map((line) => [lineOf(line), line]));
     const changed = (before.produtos ?? []).filter(
-      (line) => line.comodato && !isDeepStrictEqual(factsOf(line), factsOf(lent.get(lineOf(line)))),
+      (line) => isLent(line) && !isDeepStrictEqual(factsOf(line), factsOf(lent.get(lineOf(line)))),
     );
     const restore = keepUnits(context, changed);
     return () => {
@@ -346,7 +346,7 @@ joinSales("custody", {
 beforeRenewing((context, next) => ({
   ...next,
   produtos: next.produtos?.flatMap((line) => {
-    const known = line.comodato
+    const known = isLent(line)
       ? custodies(context)
           .list({ match: { itemId: lineOf(line) } })
           .filter((custody) => !isMistake(custody))
@@ -729,7 +729,7 @@ rule(method.emitirNfRemessa, ({ contratoId = "" }, context) => {
     const alike = Map.groupBy(list, ({ produtoId, valorReposicao }) => `${produtoId} ${valorReposicao}`);
     const note = makeNote(context, "nfe", {
       tipoOperacao: "s",
-      naturezaOperacao: "REMESSA DE BEM EM COMODATO",
+      naturezaOperacao: "REMESSA DE BEM EM COMODATO OU LOCACAO",
       pessoa,
       origens: list.map(({ id }) => originOf(id!)),
       estoquePeloPedido: true,
@@ -767,7 +767,7 @@ async function noteOf(context: Context, id: string, only: boolean, kind: "return
     const [inside, outside] = kind === "return" ? ["1909", "2909"] : ["5949", "6949"];
     const note = makeNote(context, "nfe", {
       tipoOperacao: kind === "return" ? "e" : "s",
-      naturezaOperacao: kind === "return" ? "RETORNO DE COMODATO" : "BAIXA DE BEM EM COMODATO",
+      naturezaOperacao: kind === "return" ? "RETORNO DE COMODATO OU LOCACAO" : "BAIXA DE BEM EM COMODATO OU LOCACAO",
       pessoa,
       origens: [originOf(id)],
       estoquePeloPedido: true,
@@ -806,12 +806,12 @@ const byContract = ({ contratoNumeroExterno: number }: CustodiaJson) => (number 
 
 const deliveryTerm = (first: CustodiaJson) => ({
   titulo: "Termo de custódia de equipamento",
-  texto: `O cliente recebe em comodato${byContract(first)} os equipamentos abaixo. Eles continuam da empresa: o cliente os conserva, usa no endereço deste termo e devolve ao fim do contrato. Em caso de perda ou dano, vale o valor de reposição.`,
+  texto: `O cliente recebe${byContract(first)} os equipamentos abaixo. Eles continuam da empresa: o cliente os conserva, usa no endereço deste termo e devolve ao fim do contrato. Em caso de perda ou dano, vale o valor de reposição.`,
 });
 
 /** The text that both sides sign when the equipment was returned, lost or replaced. */
 function endTerm(first: CustodiaJson, list: readonly CustodiaJson[]): { titulo: string; texto: string } {
-  const lent = `Os equipamentos abaixo, que estavam em comodato${byContract(first)}`;
+  const lent = `Os equipamentos abaixo, que estavam com o cliente${byContract(first)}`;
   const reasons = [...new Set(list.flatMap(({ motivoBaixa }) => motivoBaixa || []))].join("; ");
   const because = reasons && ` Motivo: ${reasons}.`;
   const charged = sum(

@@ -84,6 +84,27 @@ it("follows each lent piece through all cycles; a lost one is charged once, a re
   );
 });
 
+it("a rented machine leaves stock once, however many months are charged, and is charged no more once it is back", async () => {
+  ana
+    .records(ProdutoSchema)
+    .create({ nome: "Betoneira", un: "UN", valorUnitario: 4800, situacao: "ATIVO" }, "betoneira");
+  const stock = () => Number(ana.records(ProdutoSchema).get("betoneira").quantidadeEstoqueTotal ?? 0);
+  const { pedido: march } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: {
+      tipo: "TIPO_CONTRACT",
+      pessoa: { id: "cafe", nome: "Café da Esquina" },
+      produtos: [{ produtoId: "betoneira", quantidade: 2, valorUnitario: 450, locacao: true }],
+      contract: {},
+    },
+  });
+  const { pedido: april } = await post<{ pedido: PedidoJson }>(`/pedidos/${march.id}/clone`);
+  expect([march.valorTotal, april.valorTotal, stock()]).toEqual([900, 900, -2]);
+  const [one] = ana.records(CustodiaSchema).list({ match: { produtoId: "betoneira" } });
+  await post(`/custodias/${one!.id}/devolver`, { condicaoDevolucao: "Boa" });
+  const { pedido: may } = await post<{ pedido: PedidoJson }>(`/pedidos/${april.id}/clone`);
+  expect([may.valorTotal, stock()]).toEqual([450, -1]);
+});
+
 it("takes back or writes off some of the pieces that share a record", async () => {
   ana.records(ProdutoSchema).create({ nome: "Galão", un: "UN", valorUnitario: 25, situacao: "ATIVO" }, "galao");
   const stock = () => Number(ana.records(ProdutoSchema).get("galao").quantidadeEstoqueTotal ?? 0);

@@ -7,6 +7,7 @@ import { VeiculoSchema, VeiculoService } from "#schema/veiculo/veiculo_pb.js";
 import { formataNumero, quantityText, toNumber } from "../../../src/core/format/numbers.ts";
 import { isFuelLine, litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { limitesDoVeiculo } from "../../../src/modules/forecourt/shared/frotaPdv.ts";
+import { isLent } from "../../../src/modules/orders/shared/lent.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -43,7 +44,7 @@ joinSales("fleet", {
     const isOnAccount = order.pagamentos?.some(
       (payment) => isEffective(payment) && byAgreement(context, order, payment),
     );
-    const isSold = order.produtos?.some(({ comodato, locacao }) => !comodato && !locacao);
+    const isSold = order.produtos?.some((line) => !isLent(line));
     const agreement = isOnAccount && isSold && !order.importado ? agreementOf(context, order.pessoa?.id) : undefined;
     return { ...order, notaDoConvenioId: agreement?.nfeNaFatura ? agreement.id : "" };
   },

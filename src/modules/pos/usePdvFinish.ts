@@ -6,6 +6,7 @@ import { $showMessage } from "@/core/dialogs";
 import { tell, useWork } from "@/core/dialogs/useWork";
 import { during } from "@/core/services/waitText";
 import { useAppStore } from "@/core/stores/app";
+import { isLent } from "@/modules/orders/shared/lent";
 import { goodsNoteOn } from "@/modules/orders/shared/notes";
 import type { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { isEffective } from "@/modules/orders/shared/totals";
@@ -97,7 +98,7 @@ export function usePdvFinish({
   const isNoteDue = async (order: PedidoJson, methods?: Promise<PaymentMethodJson[]>): Promise<boolean> =>
     !state.caixaSemSerie &&
     goodsNoteOn(order)?.kind !== "nfe" &&
-    Boolean(order.produtos?.some(({ comodato, locacao }) => !comodato && !locacao)) &&
+    Boolean(order.produtos?.some((line) => !isLent(line))) &&
     !(await pagamentosDispensamNfce(order, methods));
 
   /** The line broke: the note goes out once it is there again. */

@@ -4,6 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { CONTRACT, isHalted, lastingServices } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { isLent } from "../../../../src/modules/orders/shared/lent.ts";
 import type { Line } from "../../../../src/modules/contracts/shared/rising.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -36,7 +37,7 @@ export const renewedTypes = (): string[] => [CONTRACT, ...others];
 const goesOn = (copy: PedidoJson, { produtos: before = [] }: PedidoJson): PedidoJson["produtos"] =>
   copy.produtos?.map((line, index) => {
     const first = before[index]!;
-    return line.comodato
+    return isLent(line)
       ? {
           ...line,
           serial: first.serial,
@@ -164,8 +165,7 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
       }),
       produtos: goesOn(copy, source),
       // Goods of a cycle that is made, and perhaps paid, ahead lie here until it begins.
-      ...(copy.produtos?.some(({ comodato }) => !comodato) &&
-        isAhead(terms) && { previsaoEntrega: terms.previousDueDate }),
+      ...(copy.produtos?.some((line) => !isLent(line)) && isAhead(terms) && { previsaoEntrega: terms.previousDueDate }),
       origem: "contrato",
       origemId: id,
       contract: comingTerms(order, terms),

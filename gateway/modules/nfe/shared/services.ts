@@ -4,6 +4,7 @@ import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { lineTotal, proportion, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { isLent } from "../../../../src/modules/orders/shared/lent.ts";
 import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { serviceNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { chargedOf, surchargeOn } from "../../../../src/modules/orders/shared/totals.ts";
@@ -18,7 +19,7 @@ export function isServiceProduct(context: Context, { produtoId = "", ncm }: Pedi
 
 /** Whether the item was sold; lent and rented ones stay the company's own, and are not taxed. */
 export const isSold = (context: Context, line: PedidoProdutoJson): boolean =>
-  !line.comodato && !line.locacao && Number(line.quantidade) > 0 && !isServiceProduct(context, line);
+  !isLent(line) && Number(line.quantidade) > 0 && !isServiceProduct(context, line);
 
 const sent = new Set<string | undefined>(["SITUACAO_PROCESSANDO", "SITUACAO_AUTORIZADA"]);
 

@@ -10,6 +10,7 @@ import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
 import { documentLabel, documentType, isFromStore } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { stockParts, type Part } from "../../../../src/modules/products/shared/composition.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
+import { isLent } from "../../../../src/modules/orders/shared/lent.ts";
 import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
@@ -101,8 +102,8 @@ const stateOf = ({ produtoId, variationProductId, quantidade, composicao, batch,
   ]);
 
 /** Lent goods stay with the customer when a cycle is cancelled or deleted; they return through their custody record. */
-const isLent = ({ tipo, situacao }: PedidoJson, { comodato }: PedidoProdutoJson): boolean =>
-  tipo === "TIPO_CONTRACT" && situacao === "CANCELADO" && Boolean(comodato);
+const staysOut = ({ tipo, situacao }: PedidoJson, line: PedidoProdutoJson): boolean =>
+  tipo === "TIPO_CONTRACT" && situacao === "CANCELADO" && isLent(line);
 
 const isInRegister = (
   context: Context,
@@ -195,7 +196,7 @@ export function settleStock(
     const isKnown = Boolean(stored?.stockDecreaseApplied);
     // If a product was deleted, the sale can still be closed: there is no stock to take it from.
     const leaves =
-      (isOut(line) || (isKnown && isLent(order, line))) &&
+      (isOut(line) || (isKnown && staysOut(order, line))) &&
       Boolean(line.produtoId) &&
       !line.skipStockDecrease &&
       (isKnown || isInRegister(context, line));
@@ -267,7 +268,7 @@ export function returnStock(context: Context, order: PedidoJson): PedidoJson {
   const materials = usedUp(order).map(({ lineId }) => lineId);
   if (materials.length) reverseStock(context, documentOf(order), materials);
   const produtos = order.produtos?.map((line) => {
-    if (!line.stockDecreaseApplied || isLent({ ...order, situacao: "CANCELADO" }, line)) return line;
+    if (!line.stockDecreaseApplied || staysOut({ ...order, situacao: "CANCELADO" }, line)) return line;
     takeBack(context, order, line);
     return { ...line, stockDecreaseApplied: false };
   });

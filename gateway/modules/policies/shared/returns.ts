@@ -17,6 +17,7 @@ import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } fro
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { isLent } from "../../../../src/modules/orders/shared/lent.ts";
 import { isEffective, keptCents, openCents, surchargeOn } from "../../../../src/modules/orders/shared/totals.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { isPassedOn } from "../../../../src/modules/titles/shared/paymentTypes.ts";
@@ -209,8 +210,7 @@ export const pendingReturnOf = (context: Context, orderId: string): DevolucaoJso
   returns(context).first({ match: { vendaId: orderId, situacao: "PENDENTE" } });
 
 /** Lent and rented items were not sold, so they cannot be returned here. */
-const isSold = ({ comodato, locacao, quantidade }: PedidoProdutoJson) =>
-  !comodato && !locacao && Number(quantidade) > 0;
+const isSold = (line: PedidoProdutoJson) => !isLent(line) && Number(line.quantidade) > 0;
 
 /** What the customer paid for the whole line. */
 const paidFor = ({ valorTotal, descontoRateado }: PedidoProdutoJson): Cents =>

@@ -16,6 +16,7 @@ import type { DeleteWarning, FindFilter, GridColumn, ListParams } from "@/core/s
 import { OnceKeys } from "@/core/services/once";
 import { useAppStore } from "@/core/stores/app";
 import { documentFields } from "@/modules/orders/shared/fields";
+import { isLent } from "@/modules/orders/shared/lent";
 import { orderColumns } from "@/modules/orders/shared/orderLists";
 import { PedidoService } from "@/modules/orders/shared/PedidoService";
 import { CONTRACT, firstCycle } from "./cycles";
@@ -223,9 +224,9 @@ function contractColumns(): GridColumn[] {
 
 /** What is lent comes back by a custody, and nothing tells of it once its contract is gone. */
 const lentWarning = (orders: readonly PedidoJson[]): string => {
-  const lent = orders.flatMap(({ produtos = [] }) => produtos.filter(({ comodato }) => comodato));
+  const lent = orders.flatMap(({ produtos = [] }) => produtos.filter(isLent));
   if (!lent.length) return "";
-  return `Há equipamento em comodato (${lent
+  return `Há equipamento em comodato ou locação (${lent
     .map(({ nome }) => nome)
     .slice(0, 3)
     .join(", ")}${lent.length > 3 ? "…" : ""}): confira antes a custódia dele.`;
@@ -264,7 +265,7 @@ export class ContractService extends PedidoService {
   };
 
   private async lentIn(orders: PedidoJson[]): Promise<string> {
-    const lent = orders.filter(({ produtos = [] }) => produtos.some(({ comodato }) => comodato));
+    const lent = orders.filter(({ produtos = [] }) => produtos.some(isLent));
     try {
       return (await Promise.all(lent.map((order) => this.piecesOut(order)))).filter(Boolean).join(" ");
     } catch {
