@@ -178,9 +178,14 @@ export class KeptFiles {
   }
 
   private note(name: string, content: Uint8Array | null, draft: string | null, gone: boolean): void {
+    const former = this.store.run("SELECT * FROM files_underway WHERE name = ?").get(name);
     this.store
       .run("INSERT OR REPLACE INTO files_underway (name, content, draft, gone) VALUES (?, ?, ?, ?)")
       .run(name, content, draft && draft.slice(this.store.folder.length + 1), Number(gone));
+    this.store.noteBack(() => {
+      if (former) this.store.bringBack("files_underway", former);
+      else this.store.run("DELETE FROM files_underway WHERE name = ?").run(name);
+    });
     this.store.afterwards(() => this.lay(this.underway(name)));
   }
 

@@ -73,6 +73,38 @@ describe("a transaction", () => {
     expect([value("a"), told]).toEqual(["outer", ["outer"]]);
   });
 
+  it("inside another takes back all that it has written: values, histories and files", () => {
+    for (const change of [1, 2]) put("a", change);
+    put("b", 1);
+    store.files.write("notes/a.txt", "as it was");
+    const state = () =>
+      JSON.stringify([
+        ...["a", "b", "c"].map((id) => [value(id), store.versions(kind, "loja", id)]),
+        ...["notes/a.txt", "notes/b.txt"].map((name) => String(store.files.read(name))),
+      ]);
+    const before = state();
+    const fails = () => {
+      put("a", 3);
+      store.put(kind, "loja", { id: "a", data: { value: "quietly" } });
+      for (const id of ["a", "b"]) store.remove(kind, "loja", id);
+      for (const id of ["c", "a"]) put(id, "anew");
+      store.files.remove("notes/a.txt");
+      store.files.write("notes/b.txt", "anew");
+      throw new Error("no");
+    };
+    const seen = store.transaction(() => {
+      expect(() => store.transaction(() => store.transaction(fails))).toThrow("no");
+      return state();
+    });
+    expect([seen, state()]).toEqual([before, before]);
+    put("a", 3);
+    expect(store.versions(kind, "loja", "a").map(({ version, data }) => [version, data.value])).toEqual([
+      [3, 3],
+      [2, 2],
+      [1, 1],
+    ]);
+  });
+
   it("must not wait", () => {
     expect(() => store.transaction(async () => put("a", 1))).toThrow("asynchronous");
     expect(value("a")).toBeUndefined();

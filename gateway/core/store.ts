@@ -5,7 +5,7 @@
 import type { DescMessage } from "@bufbuild/protobuf";
 import { existsSync, mkdirSync, statfsSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { DatabaseSync, type StatementSync } from "node:sqlite";
+import { DatabaseSync, type SQLOutputValue, type StatementSync } from "node:sqlite";
 import { isDeepStrictEqual } from "node:util";
 import { columnOf, indexesOf, quote, readTexts, twinRefusal } from "./columns.ts";
 import { StartFailure, storageFault } from "./errors.ts";
@@ -127,6 +127,10 @@ export class Store {
   private waiting: (() => void)[] = [];
   /** Time at which the disk was last full. */
   private fullAt = 0;
+  /** How to take back, step by step, what nested transactions have written. */
+  private waysBack: (() => void)[] = [];
+  /** The first of these steps that must be gone before anything else is read or written; Infinity if there is none. */
+  private backTo = Infinity;
   /** Work to run if the open transaction fails. */
   private undoing: (() => void)[] = [];
 
@@ -213,6 +217,7 @@ export class Store {
   }
 
   run(sql: string): StatementSync {
+    this.goBack();
     let statement = this.statements.get(sql);
     if (!statement) {
       if (this.statements.size >= MOST_STATEMENTS) this.statements.clear();
@@ -409,6 +414,7 @@ export class Store {
     const names = [...new Set(also ? [...members, also] : members)];
     const select = ["row", ...names.map((name, index) => `data -> '$.${name}' AS m${index}`)].join(", ");
     this.questions = questions;
+    this.goBack();
     // A new statement instead of a cached one, since this one stays open for a while.
     for (const found of this.db.prepare(`SELECT ${select} ${from} ${order}`).iterate(...values)) {
       this.spend();
@@ -476,6 +482,7 @@ export class Store {
     if (!this.has(desc.typeName)) return;
     if (compiled.tests.length) throw new Error(`${desc.typeName} cannot be read in parts like this.`);
     this.questions = compiled.questions;
+    this.goBack();
     // With at least two paths json_extract answers a list, which is parsed in one go.
     const paths = [...names, ""].map((name) => `'$.${name || names[0]}'`).join(", ");
     for (const { part } of this.db
@@ -502,35 +509,33 @@ export class Store {
     return countValues(path, partsOf(this.scan(compiled, { also: path.first.jsonName })));
   }
 
-  /** Inserts or updates a record. With an author the change becomes a version of its history. */
+  /**
+   * Inserts or updates a record. With an author the change becomes a version of its history. No statement here returns rows:
+   * SQLite would copy each page before it changes it.
+   */
   put(kind: string, org: string, next: Entry, history?: { action: string; author: Author }): void {
     this.transaction(() => {
       this.makeTable(kind);
+      const table = quote(kind);
       const desc = messages.get(kind);
       const data = JSON.stringify(desc ? withoutDefaults(desc, next.data) : next.data);
-      const isKnown = this.keepState(kind, org, next.id, data, !history);
+      const stored = this.run(`SELECT * FROM ${table} WHERE org = ? AND id = ?`).get(org, next.id);
+      const values = [next.deletedAt ? null : 1, data, next.deletedAt ?? null, next.deletedBy ?? null];
       // All indexes are worked out for each attempt, so what is there already is not inserted first.
-      const write = this.run(
-        isKnown
-          ? `UPDATE ${quote(kind)} SET live = ?3, data = ?4, deleted_at = ?5, deleted_by = ?6 WHERE org = ?1 AND id = ?2 RETURNING row`
-          : `INSERT INTO ${quote(kind)} (org, id, live, data, deleted_at, deleted_by) VALUES (?1, ?2, ?3, ?4, ?5, ?6) RETURNING row`,
-      );
-      let row: number;
+      const write = stored
+        ? this.run(`UPDATE ${table} SET live = ?, data = ?, deleted_at = ?, deleted_by = ? WHERE org = ? AND id = ?`)
+        : this.run(`INSERT INTO ${table} (live, data, deleted_at, deleted_by, org, id) VALUES (?, ?, ?, ?, ?, ?)`);
+      let row = stored?.row as number;
       try {
-        row = write.get(org, next.id, next.deletedAt ? null : 1, data, next.deletedAt ?? null, next.deletedBy ?? null)!
-          .row as number;
+        const { lastInsertRowid } = write.run(...values, org, next.id);
+        row ??= lastInsertRowid as number;
       } catch (error) {
         throw desc && isTwin(error) ? twinRefusal(desc, (error as Error).message, next.data) : error;
       }
-      if (history) {
-        const { action, author } = history;
-        const { version } = this.run(
-          `INSERT INTO versions (kind, org, id, version, action, at, user_id, user_name)
-           SELECT ?1, ?2, ?3, coalesce(max(version), 0) + 1, ?4, ?5, ?6, ?7 FROM versions WHERE kind = ?1 AND org = ?2 AND id = ?3
-           RETURNING version`,
-        ).get(kind, org, next.id, action, new Date().toISOString(), author.id, author.name)!;
-        this.made.set(JSON.stringify([kind, org, next.id]), Number(version));
-      }
+      this.noteBack(() =>
+        stored ? this.bringBack(table, stored) : this.run(`DELETE FROM ${table} WHERE row = ?`).run(row),
+      );
+      this.keepHistory(kind, org, next.id, stored?.data as string | undefined, data, history);
       this.written.push([kind, row]);
       const written = entry(next.id, next.data, next.deletedAt, next.deletedBy);
       this.keep(kind, row, written, data.length);
@@ -539,28 +544,46 @@ export class Store {
   }
 
   /**
-   * Stores the former state of a record as a difference in its newest version, before the record changes. Changes by rules
-   * in the transaction that made a version belong to that version, so the difference then goes into the one before. Answers
-   * whether there was such a record.
+   * Stores the former state of a record as a difference in its newest version, and makes the next one if the change has an
+   * author. Changes by rules in the transaction that made a version belong to that version, so the difference then goes into
+   * the one before.
    */
-  private keepState(kind: string, org: string, id: string, next: string, isCompletion = false): boolean {
-    const before = this.run(`SELECT data FROM ${quote(kind)} WHERE org = ? AND id = ?`).get(org, id)?.data as
-      string | undefined;
-    if (before === undefined || before === next) return before !== undefined;
-    const made = isCompletion ? this.made.get(JSON.stringify([kind, org, id])) : undefined;
+  private keepHistory(
+    kind: string,
+    org: string,
+    id: string,
+    before: string | undefined,
+    next: string,
+    history?: { action: string; author: Author },
+  ): void {
+    const hasChanged = before !== undefined && before !== next;
+    if (!hasChanged && !history) return;
+    const record = `${kind}\n${org}\n${id}`;
+    const made = this.made.get(record) ?? 0;
     const kept = this.run(
-      "SELECT version, state FROM versions WHERE kind = ? AND org = ? AND id = ? AND version <> ? ORDER BY version DESC LIMIT 1",
-    ).get(kind, org, id, made ?? 0) as { version: number; state: Uint8Array | null } | undefined;
-    if (!kept) return true;
-    const state = olderState(readState(kept.state, before), next);
-    this.run("UPDATE versions SET state = ? WHERE kind = ? AND org = ? AND id = ? AND version = ?").run(
-      state,
-      kind,
-      org,
-      id,
-      kept.version,
-    );
-    return true;
+      "SELECT * FROM versions WHERE kind = ? AND org = ? AND id = ? AND version <> ? ORDER BY version DESC LIMIT 1",
+    ).get(kind, org, id, history ? 0 : made);
+    if (kept && hasChanged) {
+      const state = olderState(readState(kept.state as Uint8Array | null, before), next);
+      const write = this.run("UPDATE versions SET state = ? WHERE kind = ? AND org = ? AND id = ? AND version = ?");
+      write.run(state, kind, org, id, kept.version!);
+      this.noteBack(() => this.bringBack("versions", kept));
+    }
+    if (!history) return;
+    const version = Number(kept?.version ?? 0) + 1;
+    this.run(
+      "INSERT INTO versions (kind, org, id, version, action, at, user_id, user_name) VALUES (?, ?, ?, ?, ?, ?, ?, ?)",
+    ).run(kind, org, id, version, history.action, new Date().toISOString(), history.author.id, history.author.name);
+    this.made.set(record, version);
+    this.noteBack(() => {
+      this.run("DELETE FROM versions WHERE kind = ? AND org = ? AND id = ? AND version = ?").run(
+        kind,
+        org,
+        id,
+        version,
+      );
+      this.made.set(record, made);
+    });
   }
 
   /** The next number: above all that were drawn and all in records, including deleted, imported and typed ones. */
@@ -593,12 +616,17 @@ export class Store {
 
   /** Removes a record for good, with its history. */
   remove(kind: string, org: string, id: string): void {
-    const row = this.rowOf(kind, org, id);
-    if (row === undefined) return;
+    const stored = this.has(kind) && this.run(`SELECT * FROM ${quote(kind)} WHERE org = ? AND id = ?`).get(org, id);
+    if (!stored) return;
     this.transaction(() => {
-      this.run(`DELETE FROM ${quote(kind)} WHERE row = ?`).run(row);
+      const versions = this.run("SELECT * FROM versions WHERE kind = ? AND org = ? AND id = ?").all(kind, org, id);
+      this.run(`DELETE FROM ${quote(kind)} WHERE org = ? AND id = ?`).run(org, id);
       this.run("DELETE FROM versions WHERE kind = ? AND org = ? AND id = ?").run(kind, org, id);
-      this.forget(kind, row);
+      this.noteBack(() => {
+        this.bringBack(quote(kind), stored);
+        for (const version of versions) this.bringBack("versions", version);
+      });
+      this.forget(kind, stored.row as number);
     });
   }
 
@@ -624,6 +652,7 @@ export class Store {
   /** Removes everything that belongs to a company, with its history. */
   removeAll(org: string): void {
     this.transaction(() => {
+      this.noteBack(cannotGoBack);
       for (const kind of this.allKinds()) {
         for (const { row } of this.run(`DELETE FROM ${quote(kind)} WHERE org = ? RETURNING row`).all(org))
           this.forget(kind, row as number);
@@ -636,6 +665,7 @@ export class Store {
   renewAll(): Map<string, number> {
     const renewed = new Map<string, number>();
     this.transaction(() => {
+      this.noteBack(cannotGoBack);
       for (const kind of this.allKinds()) {
         const desc = messages.get(kind);
         if (!desc) continue;
@@ -647,7 +677,7 @@ export class Store {
           const after = withoutDefaults(desc, renew(kind, before));
           if (isDeepStrictEqual(before, after)) continue;
           const next = JSON.stringify(after);
-          this.keepState(kind, org, id, next);
+          this.keepHistory(kind, org, id, data, next);
           this.run(`UPDATE ${quote(kind)} SET data = ? WHERE row = ?`).run(next, row);
           this.forget(kind, row as number);
           renewed.set(kind, (renewed.get(kind) ?? 0) + 1);
@@ -686,29 +716,68 @@ export class Store {
     const isInner = this.depth > 0;
     // Some failures, such as a full disk, roll back the outer transaction too; do not go on outside of it.
     if (isInner && !this.db.isTransaction) throw new Error("The transaction around this one has failed.");
-    const [waiting, undoing] = [this.waiting.length, this.undoing.length];
-    this.run(isInner ? "SAVEPOINT part" : "BEGIN IMMEDIATE").run();
+    if (isInner) this.goBack();
+    else this.run("BEGIN IMMEDIATE").run();
+    const [waiting, undoing, ways] = [this.waiting.length, this.undoing.length, this.waysBack.length];
     this.depth++;
     try {
       const result = work();
       if (typeof (result as PromiseLike<unknown> | undefined)?.then === "function")
         throw new Error("A transaction's work must not be asynchronous.");
       if (!isInner && this.hasWritten) this.beforeCommit();
-      this.run(isInner ? "RELEASE part" : "COMMIT").run();
-      if (!isInner) this.fullAt = 0;
+      if (!isInner) {
+        this.run("COMMIT").run();
+        this.fullAt = 0;
+      }
       return result;
     } catch (error) {
       if (storageFault(error)?.code === "DISK_FULL") this.fullAt = Date.now();
       this.waiting.length = waiting;
       this.forgetWritten();
       for (const work of this.undoing.splice(undoing)) work();
-      if (this.db.isTransaction) this.db.exec(isInner ? "ROLLBACK TO part; RELEASE part" : "ROLLBACK");
+      if (isInner) this.backTo = Math.min(this.backTo, ways);
+      else if (this.db.isTransaction) this.db.exec("ROLLBACK");
       throw error;
     } finally {
       this.depth--;
-      if (!isInner) this.made.clear();
+      if (!isInner) {
+        this.backTo = Infinity;
+        this.made.clear();
+      }
+      // The outermost transaction is rolled back as a whole.
+      if (this.depth < 2 && this.backTo === Infinity) this.waysBack = [];
       if (!isInner) this.settle();
     }
+  }
+
+  /**
+   * Notes how to take back what was just written, in case that a nested transaction fails. With a savepoint, SQLite would
+   * copy each page that is changed after it, which took as long as all else that a sale writes.
+   */
+  noteBack(way: () => void): void {
+    if (this.depth > 1) this.waysBack.push(way);
+  }
+
+  /** Takes back what a failed nested transaction has written, as soon as the one around it goes on. */
+  private goBack(): void {
+    if (this.backTo === Infinity) return;
+    const ways = this.waysBack.splice(this.backTo);
+    this.backTo = Infinity;
+    if (!this.db.isTransaction) throw new Error("The transaction around this one has failed.");
+    try {
+      for (const way of ways.toReversed()) way();
+    } catch (error) {
+      if (this.db.isTransaction) this.db.exec("ROLLBACK");
+      throw error;
+    }
+  }
+
+  /** Stores a row again as it was read. */
+  bringBack(table: string, row: Record<string, SQLOutputValue>): void {
+    const names = Object.keys(row);
+    this.run(`INSERT OR REPLACE INTO ${table} (${names.join(", ")}) VALUES (${names.map(() => "?").join(", ")})`).run(
+      ...Object.values(row),
+    );
   }
 
   /** Whether the open transaction has changed anything so far. */
@@ -811,6 +880,11 @@ export class Store {
 function* partsOf(found: Iterable<{ part: JsonObject }>): Generator<JsonObject> {
   for (const { part } of found) yield part;
 }
+
+/** For what is too much to be kept in memory: the transactions around it then fail as a whole. */
+const cannotGoBack = () => {
+  throw new Error("This can only be taken back with all around it.");
+};
 
 const isTwin = (error: unknown) => /UNIQUE constraint failed/.test((error as Error).message);
 
