@@ -21,6 +21,7 @@ import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
+import { countWith, keepCounted } from "../stock/shared/countedBefore.ts";
 import { movementOf, moveStock, recostStock, reverseStock, type StockDocument } from "../stock/shared/moveStock.ts";
 import { returnEntered } from "../stock/shared/returnEntered.ts";
 import { demandNotSent, followSale, moveSales, stillWanted } from "./demands.ts";
@@ -57,6 +58,7 @@ interface Made {
   allocations?: readonly AllocationJson[];
   serial?: SerialInfoJson;
   usedUnits?: readonly UsedUnitsJson[];
+  countedBefore?: boolean;
 }
 
 interface Source {
@@ -254,7 +256,30 @@ function withEntry(context: Context, order: ProductionOrderJson, made: Made): Pr
     entries: [...(order.entries ?? []), entry],
     demands: withAllocations(order.demands, allocations),
   });
-  return goodQuantity ? storeGoods(context, next, product, entry, made.serial) : next;
+  return goodQuantity
+    ? besideCounts(context, storeGoods(context, next, product, entry, made.serial), entry, made.countedBefore)
+    : next;
+}
+
+/** Bread that was counted before its baker reports it is not in stock twice, nor is its flour used twice. He alone knows. */
+function besideCounts(
+  context: Context,
+  order: ProductionOrderJson,
+  entry: ProductionEntryJson,
+  countedBefore?: boolean,
+): ProductionOrderJson {
+  const document = documentOf(order);
+  const made = movementOf(context, document, entry.id!);
+  const count = made && countedBefore !== false ? countWith(context, made) : undefined;
+  if (!count) return order;
+  if (!countedBefore) {
+    const pieces = `${quantityText(entry.goodQuantity)} ${order.productUnit || "un"} de ${order.productName}`;
+    throw new Refusal(409, "JA_CONTADO", `Quem fez o ajuste de estoque nº ${count.numero} já contou estes ${pieces}?`);
+  }
+  const used = (order.inputs ?? []).flatMap(({ id }) => movementOf(context, document, `${entry.id}/${id}`) ?? []);
+  keepCounted(context, count.id!, [made!, ...used]);
+  const entries = order.entries!.map((one) => (one.id === entry.id ? { ...one, countId: count.id } : one));
+  return { ...order, entries };
 }
 
 export function addEntry(context: Context, id: string | undefined, made: Made) {
@@ -296,20 +321,16 @@ function unconsumed(
 function withoutEntry(
   context: Context,
   order: ProductionOrderJson,
-  { id = "", goodQuantity = 0, lostQuantity = 0, allocations = [] }: ProductionEntryJson,
+  { id = "", goodQuantity = 0, lostQuantity = 0, allocations = [], countId }: ProductionEntryJson,
 ): ProductionOrderJson {
   demandNotSent(context, order, allocations);
   const inputs = order.inputs?.map((input) => unconsumed(context, order, input, id));
   const document = documentOf(order);
   // Accept a negative balance if the company allows it: pieces may have been sold before.
-  if (context.records(ConfigSchema).find(context.orgId)?.vendas?.bloquearEstoqueNegativo)
+  if (context.records(ConfigSchema).find(context.orgId)?.vendas?.bloquearEstoqueNegativo && !countId)
     returnEntered(context, document, "O apontamento não pode ser desfeito", [id]);
-  else reverseStock(context, document, [id]);
-  reverseStock(
-    context,
-    document,
-    (order.inputs ?? []).map((input) => `${id}/${input.id}`),
-  );
+  const back = reverseStock(context, document, [id, ...(order.inputs ?? []).map((input) => `${id}/${input.id}`)]);
+  if (countId) keepCounted(context, countId, back);
   const entries = order.entries!.filter((entry) => entry.id !== id);
   return withFigures({
     ...order,
@@ -360,6 +381,7 @@ export interface Ending {
   notes?: string;
   serial?: SerialInfoJson;
   usedUnits?: readonly UsedUnitsJson[];
+  countedBefore?: boolean;
 }
 
 /** Corrects the cost of the pieces in stock, which is only known at the end. */
@@ -387,7 +409,7 @@ function demandNothingMade(
 
 /** With entries, quantity and batch follow from them, whatever the page sends; only how long the batch keeps may still be missing. */
 function ended(context: Context, stored: ProductionOrderJson, ending: Ending): ProductionOrderJson {
-  const { producedQuantity = 0, lostQuantity = 0, notes = "", serial, usedUnits, ...batch } = ending;
+  const { producedQuantity = 0, lostQuantity = 0, notes = "", serial, usedUnits, countedBefore, ...batch } = ending;
   if (stored.status === FINISHED) {
     const isOver = ({ status }: ProductionOrderJson) => status === FINISHED;
     demandOwnWork(context, ProductionOrderSchema, stored.id!, isOver, `${orderLabel(stored)} já foi finalizada`);
@@ -396,7 +418,7 @@ function ended(context: Context, stored: ProductionOrderJson, ending: Ending): P
   if (stored.status === "CANCELLED") throw invalid(`${orderLabel(stored)} foi cancelada.`);
   demandNothingMade(stored, ending);
   const given = Object.fromEntries(Object.entries(batch).filter(([, value]) => value));
-  const made = { goodQuantity: producedQuantity, lostQuantity, serial, usedUnits };
+  const made = { goodQuantity: producedQuantity, lostQuantity, serial, usedUnits, countedBefore };
   const { batchExpirationDate = ending.batchExpirationDate } = stored;
   const order = stored.entries?.length
     ? { ...stored, batchExpirationDate }

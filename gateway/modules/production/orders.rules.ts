@@ -194,6 +194,7 @@ rule(
       batchExpirationDate,
       serial,
       usedUnits,
+      countedBefore,
       ...order
     },
     context,
@@ -224,6 +225,7 @@ rule(
           batchExpirationDate,
           serial,
           usedUnits,
+          countedBefore,
         }),
       );
     }),

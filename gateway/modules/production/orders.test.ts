@@ -3,10 +3,12 @@ import "../../core/savedFilters.rules.ts";
 import "./costs.rules.ts";
 import "./openDemands.rules.ts";
 import "./orders.rules.ts";
+import "../stock/adjustments.rules.ts";
 import "../stock/batches.rules.ts";
 import "../stock/locations.rules.ts";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
+import type { AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
@@ -254,6 +256,38 @@ it("makes what baskets need that are ordered, and releases it when one is given 
     isComplete: true,
     items: [{ productName: "Geleia", quantity: 4, madeQuantity: 4 }],
   });
+});
+
+it.each([true, false])("keeps what a count has found before it was reported (count still open: %s)", async (isOpen) => {
+  const pie = product({
+    nome: "Torta",
+    composto: true,
+    composicao: [{ itemId: parts.sugar.id, quantidade: 2 }],
+    composicaoFixa: true,
+  });
+  const { ajusteEstoque: count } = await ask<{ ajusteEstoque: AjusteEstoqueJson }>("POST", "/ajuste-estoque", {
+    ajusteEstoque: { motivo: "Balanço" },
+  });
+  // Ten pies were made of 20 kg sugar, and one was eaten.
+  for (const [one, quantidade] of [
+    [pie, 9],
+    [parts.sugar, 80],
+  ] as const)
+    await ask("POST", "/ajuste-estoque/produto", { ajusteId: count.id, produto: { produtoId: one.id, quantidade } });
+  const finalise = () => ask("POST", "/ajuste-estoque/finaliza", { ajusteId: count.id });
+  if (!isOpen) await finalise();
+  await make({ productId: pie.id, plannedQuantity: 10 });
+  const made = { goodQuantity: 10 };
+  expect(await outcome(step("entries", made))).toContain("já contou estes 10 UN de Torta?");
+  await step("entries", { ...made, countedBefore: true });
+  if (isOpen) await finalise();
+  const there = () => [stockOf(pie), stockOf(parts.sugar)];
+  expect(there()).toEqual([9, 80]);
+  expect(order).toMatchObject({ producedQuantity: 10, inputCost: 90 });
+  await step("undo-entry", { entryId: order.entries![0].id });
+  expect(there()).toEqual([9, 80]);
+  await step("entries", { ...made, countedBefore: false });
+  expect(there()).toEqual([19, 60]);
 });
 
 it("waits for what was paid in advance, and not for what has left or whose day is over", async () => {

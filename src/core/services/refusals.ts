@@ -18,6 +18,7 @@ export const refusalCodes = [
   "EVENT_PAID",
   "HOURS_BOOKED",
   "INCONSISTENT",
+  "JA_CONTADO",
   "LOJA_DESATIVADA",
   "MESA_OCUPADA",
   "MESMO_DINHEIRO",

@@ -66,7 +66,10 @@ export function tellOpenCounts(
 }
 
 /** The goods of a movement, in the form in which counts name them. */
-function goodsOf(context: Context, { produtoId = "", produtoPaiId, lotes = [] }: MovimentoEstoqueJson): LineJson[] {
+export function goodsOf(
+  context: Context,
+  { produtoId = "", produtoPaiId, lotes = [] }: MovimentoEstoqueJson,
+): LineJson[] {
   const goods = produtoPaiId ? { produtoId: produtoPaiId, variationProductId: produtoId } : { produtoId };
   const hasBatches = lotes.length && context.records(ProdutoSchema).find(produtoId)?.hasBatchControl;
   return hasBatches ? lotes.map(({ id }) => ({ ...goods, batch: { id } })) : [goods];

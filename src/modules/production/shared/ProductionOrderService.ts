@@ -19,6 +19,7 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type FindFilter, type ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
 import { suggestAllocations } from "./allocation";
+import { askingForCount } from "./countedBefore";
 import { orderFields, orderStatuses, PENDING } from "./orderFields";
 
 /** With what the list shows beside it. */
@@ -418,7 +419,10 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       ...(values.serial && { serial: values.serial }),
       ...(values.usedUnits?.length && { usedUnits: values.usedUnits }),
     };
-    return this.enrichRecord((await this.call(calls.finish, request, { once })).productionOrder ?? {});
+    const { productionOrder } = await askingForCount((counted) =>
+      this.call(calls.finish, { ...request, ...counted }, { once }),
+    );
+    return this.enrichRecord(productionOrder ?? {});
   }
 
   async quickProduction(values: QuickProduction, once?: OnceKey): Promise<ProductionOrder> {
@@ -444,7 +448,10 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
         extraCosts: [{ description: "OUTROS CUSTOS", value: toNumber(values.otherCost) }],
       }),
     };
-    return this.enrichRecord((await this.call(calls.quick, request, { once })).productionOrder ?? {});
+    const { productionOrder } = await askingForCount((counted) =>
+      this.call(calls.quick, { ...request, ...counted }, { once }),
+    );
+    return this.enrichRecord(productionOrder ?? {});
   }
 
   async addEntry(
@@ -474,7 +481,9 @@ export class ProductionOrderService extends BaseCrudService<ProductionOrder> {
       ...(serial && { serial }),
       ...(usedUnits?.length && { usedUnits }),
     };
-    const { productionOrder, entry } = await this.call(calls.addEntry, request, { once });
+    const { productionOrder, entry } = await askingForCount((counted) =>
+      this.call(calls.addEntry, { ...request, ...counted }, { once }),
+    );
     return { order: this.enrichRecord(productionOrder ?? {}), entry };
   }
 

@@ -1,0 +1,73 @@
+/**
+ * What is reported after a count, but had happened before it: bread of the morning is on the shelf, and its flour gone, when somebody counts at
+ * noon. The count has found both as differences, which must not come a second time.
+ */
+import { AjusteEstoqueSchema, type AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import type { ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { round } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { isCounted, lineOfGoods, saveLines } from "../countLines.ts";
+import { moveStock } from "./moveStock.ts";
+import { bookedOf, goodsOf } from "./openCounts.ts";
+
+const HOURS_BACK = 24;
+const isOpen = ({ situacao }: AjusteEstoqueJson) => situacao !== "SITUACAO_FINALIZADO";
+
+const lineIn = (context: Context, count: AjusteEstoqueJson, goods: LineJson): LineJson | undefined => {
+  const line = lineOfGoods(context, count, goods);
+  return line && isCounted(line) && !line.contadoDepois ? line : undefined;
+};
+
+/** How many more than expected a count has found, less what was explained since. */
+function foundBy(context: Context, count: AjusteEstoqueJson, goods: LineJson): number {
+  const line = lineIn(context, count, goods);
+  if (!line || isOpen(count)) return line?.diferenca ?? 0;
+  const booked = context
+    .records(MovimentoEstoqueSchema)
+    .list({ match: { origem: "AJUSTE", origemId: count.id } })
+    .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
+  return bookedOf(context, goods, booked);
+}
+
+/** The count of the last day that has found the greater part of these incoming goods, before anybody had reported them. */
+export function countWith(context: Context, movement: MovimentoEstoqueJson): AjusteEstoqueJson | undefined {
+  const { estoqueId, quantidade = 0 } = movement;
+  const value = new Date(Date.now() - HOURS_BACK * 3_600_000).toISOString();
+  const counts = context.records(AjusteEstoqueSchema);
+  const done = { match: { estoqueId, situacao: "SITUACAO_FINALIZADO" }, limit: 0 } as const;
+  return [
+    ...counts.list({ match: { estoqueId, situacao: "SITUACAO_PENDENTE" } }),
+    ...counts.list({ ...done, conditions: [{ fieldName: "finalizadoEm", operator: "GT", value }] }),
+  ].find((count) =>
+    goodsOf(context, movement).some(
+      (goods) =>
+        (lineIn(context, count, goods)?.contadoEm ?? "") > value && foundBy(context, count, goods) * 2 > quantidade,
+    ),
+  );
+}
+
+/** Lets what a count has found stand, although these movements came after it. Undone ones are handed in as their reversals. */
+export function keepCounted(context: Context, countId: string, movements: readonly MovimentoEstoqueJson[]): void {
+  const counts = context.records(AjusteEstoqueSchema);
+  for (const movement of movements)
+    for (const goods of goodsOf(context, movement)) {
+      const count = counts.find(countId);
+      const line = count && movement.estoqueId === count.estoqueId && lineIn(context, count, goods);
+      if (!line) continue;
+      const moved = bookedOf(context, goods, [movement]);
+      if (isOpen(count)) {
+        const saldo = round(Number(line.saldo ?? 0) + moved, 6);
+        counts.update(countId, saveLines(context, count, [{ ...line, saldo }]), { version: false });
+        continue;
+      }
+      const document = {
+        ...{ origem: "AJUSTE" as const, origemId: countId, origemNumero: String(count.numero) },
+        ...{ referencia: `Ajuste nº ${count.numero}`, motivo: `Já contado: ${movement.referencia}` },
+      };
+      const lineId = `${movement.id}/${goods.batch?.id ?? ""}`;
+      moveStock(context, document, [
+        { ...goods, produtoId: goods.produtoId!, lineId, estoqueId: count.estoqueId, quantidade: -moved },
+      ]);
+    }
+}
