@@ -28,8 +28,8 @@ import { finishedReturnsOf, returns } from "../policies/shared/returns.ts";
 const service = SorteioService.method;
 const coupons = (context: Context) => context.records(CupomSchema);
 
-/** Most coupons of one sale. */
-const MOST_COUPONS = 1000;
+/** Most coupons of one sale in all raffles together: somebody prints and hands them out while others wait. */
+const MOST_COUPONS = 300;
 
 const runs = ({ inicio = "", fim = "" }: SorteioJson, day: string) =>
   (!inicio || inicio <= day) && (!fim || fim >= day);
@@ -37,13 +37,15 @@ const runs = ({ inicio = "", fim = "" }: SorteioJson, day: string) =>
 /** Coupons of the raffles that ran when the sale was closed. One that was open for a while gets back the numbers that its customer knows. */
 function earn(context: Context, order: PedidoJson): PedidoJson {
   const day = dayOf(order.dataHoraFechamento!);
+  let left = MOST_COUPONS;
   const earned = context
     .records(SorteioSchema)
     .list()
     .filter((raffle) => runs(raffle, day))
     .flatMap(({ id = "", aCada = 0 }) => {
       const each = toCents(aCada);
-      const count = each > 0 ? Math.min(MOST_COUPONS, Math.floor(toCents(order.valorTotal) / each)) : 0;
+      const count = each > 0 ? Math.min(left, Math.floor(toCents(order.valorTotal) / each)) : 0;
+      left -= count;
       const former = coupons(context).list({
         match: { sorteioId: id, pedidoId: order.id! },
         orderBy: [{ fieldName: "numero" }],

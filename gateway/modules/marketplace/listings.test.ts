@@ -234,7 +234,7 @@ it("brings a sale in at the price that was paid, also for somebody who may not s
   const permissions = {
     "vendas.marketplace.consulta": {},
     "vendas.marketplace.altera": {},
-    "vendas.marketplace.": {},
+    "vendas.marketplace.cria": {},
     "vendas.pedido.cria": {},
   };
   const { id: groupId } = ana.records(UserGroupSchema).create({ name: "Vendas", permissions });

@@ -6,13 +6,14 @@ import { toCents, type Cents } from "../../../src/core/money/money.ts";
 import { LENTE_CONTATO, paresComTrocas } from "../../../src/modules/optics/shared/block.ts";
 import { resultadoConferencia } from "../../../src/modules/optics/shared/formula.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import { mergedParts } from "../../../src/modules/orders/shared/merge.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { closeMember } from "../../core/guards.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { listPrice } from "../orders/shared/lines.ts";
+import { describedAs, listPrice } from "../orders/shared/lines.ts";
 import { withEvent } from "../orders/shared/orders.ts";
 import { isOver, makeStages } from "../orders/shared/stages.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
@@ -137,20 +138,58 @@ function withCorrection(context: Context, order: PedidoJson, before: PedidoJson 
   );
 }
 
+/** The laboratory makes what it reads, so lenses and frames keep the names of the register. */
+function withNames(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
+  const former = new Map(before?.otica?.pares?.map((par) => [par.id, par]));
+  const name = (id: string | undefined, typed: string | undefined, was: string | undefined) => {
+    const product = id ? context.records(ProdutoSchema).find(id) : undefined;
+    return product ? describedAs(context, typed, product.nome, was) : typed;
+  };
+  const pares = order.otica!.pares?.map((par) => {
+    const was = former.get(par.id);
+    const [lens, frame] = [was?.lenteProdutoId === par.lenteProdutoId, was?.armacaoProdutoId === par.armacaoProdutoId];
+    return {
+      ...par,
+      lenteDescricao: name(par.lenteProdutoId, par.lenteDescricao, lens ? was?.lenteDescricao : undefined),
+      armacaoDescricao: name(par.armacaoProdutoId, par.armacaoDescricao, frame ? was?.armacaoDescricao : undefined),
+    };
+  });
+  return { ...order, otica: { ...order.otica, pares } };
+}
+
+interface Piece {
+  id?: string;
+  description?: string;
+}
+
 /** What lenses and frames cost that are made or mounted, and that nobody has sold. */
 function unsoldPieces(context: Context, order: PedidoJson): Cents {
-  const { acompanhamento, otica, produtos = [] } = order;
+  const { acompanhamento, otica } = order;
+  const lines = soldLines(order);
   if (!laboratoryCodes.includes(acompanhamento?.code ?? "")) return 0;
-  const left = new Map<string, number>();
-  for (const { produtoId = "", quantidade } of produtos)
-    left.set(produtoId, (left.get(produtoId) ?? 0) + Number(quantidade ?? 0));
-  const pieces = otica?.pares?.flatMap(({ lenteProdutoId, armacaoProdutoId }) => [lenteProdutoId, armacaoProdutoId]);
-  return (pieces ?? []).reduce((cents, id = "") => {
-    const rest = (left.get(id) ?? 0) - 1;
-    left.set(id, rest);
-    const product = rest < 0 ? context.records(ProdutoSchema).find(id) : undefined;
+  const sold = new Map<string, number>();
+  for (const { produtoId = "", quantidade } of lines)
+    sold.set(produtoId, (sold.get(produtoId) ?? 0) + Number(quantidade ?? 0));
+  const pieces = (otica?.pares ?? [])
+    .flatMap((par): Piece[] => [
+      { id: par.lenteProdutoId, description: par.lenteDescricao },
+      { id: par.armacaoProdutoId, description: par.armacaoPropria ? "" : par.armacaoDescricao },
+    ])
+    .filter(({ id, description }) => id || description);
+  /** Takes one of the sold goods for the piece, and answers whether there was one. */
+  const take = (id: string) => {
+    const rest = (sold.get(id) ?? 0) - 1;
+    sold.set(id, rest);
+    return rest >= 0;
+  };
+  const unsold = pieces.filter(({ id }) => id && !take(id));
+  // What was only described may be any of the goods that are left.
+  const others = pieces.filter(({ id }) => !id && ![...sold].some(([soldId, rest]) => rest > 0 && take(soldId)));
+  const dearest = Math.max(0, ...lines.map(({ valorUnitario }) => toCents(valorUnitario)));
+  return unsold.reduce((cents, { id = "" }) => {
+    const product = context.records(ProdutoSchema).find(id);
     return cents + (product ? toCents(listPrice(context, order, product)) : 0);
-  }, 0);
+  }, others.length * dearest);
 }
 
 /** Lenses are ordered one by one, so no count of the stock would miss them. */
@@ -171,7 +210,8 @@ joinSales("laboratory", {
   },
   complete: (context, order, before) => {
     if (!order.otica?.receita?.tipo) return order;
-    const exchanged = before ? { ...order, otica: { ...order.otica, pares: paresComTrocas(order, before) } } : order;
+    const pares = before ? paresComTrocas(order, before) : order.otica.pares;
+    const exchanged = withNames(context, { ...order, otica: { ...order.otica, pares } }, before);
     const own = withCorrection(context, exchanged, before);
     return isNowReady(own, before) ? withReworkDone(own) : own;
   },

@@ -363,7 +363,7 @@ const daysOf = (
  * Whoever picks and loads the goods goes by their name. So a description of one's own stands behind it, unless somebody has typed it
  * who may also name the goods themselves.
  */
-function describedAs(context: Context, typed = "", registered = "", before?: string): string {
+export function describedAs(context: Context, typed = "", registered = "", before?: string): string {
   if (!typed.trim()) return registered;
   const isKnown = typed === before || typed.toLowerCase().startsWith(registered.toLowerCase());
   const isFree = !context.caller.user || context.can("estoque.produto.altera");
