@@ -1658,6 +1658,13 @@ it("who has paid hears that the goods go to another address", async () => {
   expect(mailsTo(shop.store, "nadia@x.example").map(({ text }) => text)).toContainEqual(
     expect.stringMatching("vai para Rua da Amiga"),
   );
+  const { pedido: other } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", {
+    pedido: { produtos: taken.produtos },
+  });
+  await post(boss, `/pedidos/${other.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
+  const named = { pessoa: { nome: "João", endEndereco: "Rua do João" } };
+  await post(salesman, `/pedidos/${other.id}`, { pedido: named, updateMask: { paths: ["pessoa"] } }, "PUT");
+  expect(inboxOf(boss, "loja.admin").map(({ body }) => body)).toContainEqual(expect.stringContaining("Rua do João"));
 });
 
 it("goods are called and measured as the register has them, so that whoever loads them takes the right ones", async () => {

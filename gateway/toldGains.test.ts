@@ -72,7 +72,9 @@ it("whoever writes to many customers needs no campaign for it, but is told of, a
     expect(await outcome(post(bruno, "/messages", { message: mail(1, forged) }))).toMatch("PERMISSION_DENIED");
   }
   for (let round = 0; round < 3; round++) expect(await write(mails.slice(0, 49))).toBe("done");
-  expect(toldOf("Bruno")).toEqual([]);
+  // So few call nobody, but whoever writes to some each day stands in the word of the week.
+  expect(inboxOf(boss, "loja.admin").filter(({ title, read }) => title?.startsWith("Bruno") && !read)).toEqual([]);
+  expect(toldOf("Bruno")).toEqual(["Bruno escreveu a 49 contatos hoje"]);
   await write(mails);
   await write([mail(100)]);
   // His own words beside a report count as well.

@@ -56,6 +56,8 @@ interface DayCount {
   titleOf: (count: number) => string;
   /** One is no news, and later on only when it has doubled. */
   isUsual?: boolean;
+  /** So many are the first news of what is usual, in place of two. */
+  callsFrom?: number;
 }
 
 /** Tells a user, or adds to what he was told of this today. `entry` makes the whole notice; the older it is, the lower it stands in the text. */
@@ -134,14 +136,14 @@ export function tellOfDay(
 export function countOfDay(
   context: Context,
   event: string,
-  { about, names, titleOf, isUsual }: DayCount,
+  { about, names, titleOf, isUsual, callsFrom = 2 }: DayCount,
   userIds: readonly string[] = audienceOf(context, events.get(event)!).map((user) => user.id!),
 ): void {
   const { id = "", name = "" } = context.user;
   const entry = (known: JsonObject): DayNotice => {
     const count = names.length + Number(known.count ?? 0);
     const told = Number(known.told ?? 0);
-    const isNews = !isUsual || count >= Math.max(2, 2 * told);
+    const isNews = !isUsual || count >= Math.max(callsFrom, 2 * told);
     return {
       title: titleOf(count),
       line: `Por ${name}: ${names.slice(0, MOST_NAMES).join(", ")}${names.length > MOST_NAMES ? " …" : ""}`,

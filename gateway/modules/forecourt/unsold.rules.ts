@@ -20,26 +20,29 @@ const event = defineEvent({
 const HOUR = 3_600_000;
 /** Who fills up shortly before midnight pays after it. */
 const PAID_BY = 6 * HOUR;
+/** Older ones were told, or came with the first data of the station. */
+const FORGOTTEN = 30 * 24 * HOUR;
 const TOLD = "gateway.UnsoldFuel";
 const MOST_NAMED = 10;
 
+/** Fuel in an open sale waits, too: that sale may never be paid. */
 export function tellUnsoldFuel(context: Context): void {
   const { store, orgId } = context;
-  const until = new Date(Date.now() - PAID_BY).toISOString();
-  const last = String(store.get(TOLD, orgId, "last")?.data.until ?? new Date(Date.now() - 30 * HOUR).toISOString());
-  const reportedAs = (situacao: AbastecimentoJson["situacao"]) => ({
+  const reportedAs = (...situacao: NonNullable<AbastecimentoJson["situacao"]>[]) => ({
     match: { situacao },
     conditions: [
-      { fieldName: "createdAt", operator: "GTE", value: last },
-      { fieldName: "createdAt", operator: "LT", value: until },
+      { fieldName: "createdAt", operator: "GTE", value: new Date(Date.now() - FORGOTTEN).toISOString() },
+      { fieldName: "createdAt", operator: "LT", value: new Date(Date.now() - PAID_BY).toISOString() },
     ] as FilterConditionJson[],
   });
-  const waiting = fillUps(context).list(reportedAs("SITUACAO_PENDENTE"));
   // Some stations read their pumps, and sell without them.
-  const areSold = fillUps(context).exists(reportedAs("SITUACAO_VENDIDO"));
+  if (!fillUps(context).exists(reportedAs("SITUACAO_VENDIDO"))) return;
+  const known = new Set((store.get(TOLD, orgId, "last")?.data as { ids: string[] } | undefined)?.ids);
+  const all = fillUps(context).list(reportedAs("SITUACAO_PENDENTE", "SITUACAO_EM_VENDA"));
+  const waiting = all.filter(({ id = "" }) => !known.has(id));
   context.transaction(() => {
-    store.put(TOLD, orgId, { id: "last", data: { until } });
-    if (!waiting.length || !areSold) return;
+    store.put(TOLD, orgId, { id: "last", data: { ids: all.map(({ id }) => id!) } });
+    if (!waiting.length) return;
     const total = waiting.reduce((sum, { valorTotal }) => sum + toCents(valorTotal), 0);
     const lines = waiting.map(({ dataHora, numBico, volume, valorTotal, frentistaNome }) =>
       [

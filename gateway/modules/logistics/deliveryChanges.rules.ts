@@ -54,11 +54,17 @@ const isBrought = ({ delivery, previsaoEntrega }: PedidoJson): boolean =>
  * Whether goods that a customer has taken along are to be brought after all. Whoever writes that into somebody's purchase gets them
  * a second time.
  */
-const isBroughtAfterwards = (context: Context, order: PedidoJson, before: PedidoJson): boolean =>
-  before.situacao === "FECHADO" &&
-  isBrought(order) &&
-  (!isBrought(before) || Boolean(before.dataHoraEntrega && !order.dataHoraEntrega)) &&
-  !trucksOf(context, [order.id!]).length;
+function isBroughtAfterwards(context: Context, order: PedidoJson, before: PedidoJson): boolean {
+  const isAwaitedAgain = isBrought(order) && Boolean(before.dataHoraEntrega && !order.dataHoraEntrega);
+  const isNewlyBrought = isBrought(order) && !isBrought(before);
+  const [now, was] = [order, before].map(({ pessoa }) => pessoa);
+  const hasTypedAddress = Boolean(now?.endEndereco && !was?.endEndereco && now.id === was?.id);
+  return (
+    before.situacao === "FECHADO" &&
+    (isAwaitedAgain || isNewlyBrought || hasTypedAddress) &&
+    !trucksOf(context, [order.id!]).length
+  );
+}
 
 const addressee = ({ delivery, pessoa }: PedidoJson): string => JSON.stringify([delivery?.address, pessoa]);
 

@@ -56,9 +56,10 @@ const isEmptied = (order: PedidoJson): boolean => worthOf(order) > 2 * toCents(o
 
 /** A service leaves nothing behind that a count could miss, and a car comes back. */
 const isGone = (order: PedidoJson): boolean => {
-  const { tipo, produtos = [], primeiraEntrega, rentCar = {} } = order;
+  const { tipo, produtos = [], servicos = [], primeiraEntrega, rentCar = {} } = order;
   return (
     tipo === "os" ||
+    (servicos.length > 0 && !produtos.length) ||
     Boolean(primeiraEntrega || (endOf(rentCar) && !rentCar.notPickedUp)) ||
     isEmptied(order) ||
     produtos.some(({ stockDecreaseApplied, comodato }) => stockDecreaseApplied && !comodato)

@@ -9,6 +9,8 @@ import { defineEvent } from "../../../core/notifications.ts";
 
 const CAMPAIGNS = "marketing.campanha.cria";
 const MANY = 50;
+/** From here on, the word of the week has it: who writes to some each day has written to all in the end. */
+const SOME = 15;
 
 const event = defineEvent({
   key: "comunicacao.mensagem.muitos",
@@ -41,8 +43,8 @@ export function noteWritten(context: Context, to: readonly string[]): void {
   const added = [...new Set(to)].filter((address) => !known.has(address));
   const all = [...known, ...added];
   store.put(WRITTEN, orgId, { id: user.id!, data: { day: today(), addresses: all.slice(0, MOST_KEPT) } });
-  if (!added.length || all.length < MANY) return;
-  const names = known.size < MANY ? all : added;
+  if (!added.length || all.length < SOME) return;
+  const names = known.size < SOME ? all : added;
   const titleOf = (count: number) => `${user.name} escreveu a ${countText(count, "contato", "contatos")} hoje`;
-  countOfDay(context, event, { about: "", names, titleOf, isUsual: true });
+  countOfDay(context, event, { about: "", names, titleOf, isUsual: true, callsFrom: MANY });
 }
