@@ -59,6 +59,8 @@ const groups = {
     permissions: grant(
       ...selling,
       "cadastros.pessoa: consulta cria",
+      // A repair is paid at the counter like a sale.
+      "vendas.os: consulta altera",
       "vendas.pdv: consulta",
       "vendas.otica: consulta",
       "vendas.mesa: consulta cria altera",
