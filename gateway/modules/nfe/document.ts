@@ -14,6 +14,7 @@ import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts
 import { fuelName, fuelsOn } from "../tax/shared/fuels.ts";
 import { fiscalText as text } from "./shared/fiscalText.ts";
 import { crtOf, type Issuer } from "./shared/issuer.ts";
+import { BROUGHT_HOME } from "./shared/presence.ts";
 import { documentElement, registrationOf } from "./shared/anyDocument.ts";
 
 export const NAMESPACE = "http://www.portalfiscal.inf.br/nfe";
@@ -615,12 +616,16 @@ const reachOf = (note: NfeJson, issuer: Issuer) => {
 const codeOf = (list: readonly { value: string; code: string }[], value?: string) =>
   list.find((entry) => entry.value === value)?.code ?? list[0].code;
 
+/** Such a consumer's note must name him, his address and a carrier. */
+const isBroughtHome = ({ tipo, presenca, pessoa }: NfeJson): boolean =>
+  noteKind(tipo).isConsumerNote && presenca === BROUGHT_HOME && Boolean(pessoa?.cpfCnpj && pessoa.endEndereco);
+
 /** Header: number, series, purpose and place of issue. */
 function identification(note: NfeJson, issuer: Issuer): XmlObject {
   const { chave = "", pessoa = {} } = note;
   const { isConsumerNote, model } = noteKind(note.tipo);
   const isOffline = note.formaEmissao === "6" || note.formaEmissao === "9";
-  const presence = isConsumerNote ? "1" : note.presenca || "9";
+  const presence = isConsumerNote ? (isBroughtHome(note) ? BROUGHT_HOME : "1") : note.presenca || "9";
   return {
     cUF: chave.slice(0, 2),
     cNF: chave.slice(35, 43),
@@ -663,9 +668,16 @@ const issuerOf = (issuer: Issuer): XmlObject => ({
   CRT: crtOf(issuer.regime),
 });
 
+/** Consumers take their goods along, or the shop's own people bring them, unless the sale says who does. */
+function freightMode(note: NfeJson): string {
+  const code = codeOf(modFreteOpcoes, note.transpModFrete);
+  if (isBroughtHome(note)) return code === "9" ? "3" : code;
+  return noteKind(note.tipo).isConsumerNote ? "9" : code;
+}
+
 /** Transport: carrier, vehicle and packages. */
-const carriage = (note: NfeJson): XmlObject => ({
-  modFrete: noteKind(note.tipo).isConsumerNote ? "9" : codeOf(modFreteOpcoes, note.transpModFrete),
+const carriage = (note: NfeJson, issuer: Issuer): XmlObject => ({
+  modFrete: freightMode(note),
   transporta: note.transpNome
     ? {
         ...documentElement(note.transpCpfCnpj),
@@ -675,7 +687,9 @@ const carriage = (note: NfeJson): XmlObject => ({
         xMun: text(note.transpMunicipio),
         UF: note.transpUf,
       }
-    : undefined,
+    : isBroughtHome(note)
+      ? { ...documentElement(issuer.cnpj), xNome: text(issuer.nome), IE: issuer.ie, UF: issuer.uf }
+      : undefined,
   veicTransp: note.transpVeicPlaca
     ? { placa: onlyCpfCnpj(note.transpVeicPlaca), UF: note.transpVeicUf, RNTC: text(note.transpVeicRntc, 20) }
     : undefined,
@@ -711,7 +725,7 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
       }),
     ),
     total: totals(note, taxes),
-    transp: carriage(note),
+    transp: carriage(note, issuer),
     cobr: isConsumerNote ? undefined : billing(note),
     pag: payments(note),
     infIntermed: note.intermediador && {

@@ -361,8 +361,16 @@ it("a consumer note goes along with goods that are paid at the door", async () =
     payments: [{ formaPagamentoId: "cash", valorPago: 10 }],
     skipFinancialPostings: true,
   });
+  const { endEndereco, endNumero: number, endBairro: neighborhood, endCidade: city, endUf: state } = address;
+  const to = { address: endEndereco, number, neighborhood, city, state, zipCode: address.endCep };
+  const buyer = { nome: "Rita", cpfCnpj: "52998224725" };
+  orders(ana).update(id!, { ...orders(ana).get(id!), pessoa: buyer, delivery: { address: to } });
   await ask("POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfce" });
   expect(orders(ana).get(id!)).toMatchObject({ situacao: "PENDENTE", nfceSituacao: "AUTORIZADA" });
+  const { xmlAutorizacao } = (await ask<{ nfe: NfeJson }>("GET", `/nfce/${orders(ana).get(id!).nfceId}`)).nfe;
+  expect(xmlAutorizacao).toMatch(
+    /<indPres>4<.*<dest>.*<xLgr>Rua Pernambuco<.*<modFrete>3<.*<transporta><CNPJ>12345678000195</,
+  );
 });
 
 it("a monthly customer's note bears the day of its closing, though it leaves once that day is over", async () => {

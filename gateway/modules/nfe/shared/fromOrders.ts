@@ -8,7 +8,6 @@ import type { NfeDuplicataJson, NfeJson, NfeLocalJson, NfePagamentoJson, NfePess
 import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, proportion, round, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { descricaoDoBico, ehItemDaPista } from "../../../../src/modules/forecourt/shared/itemDaPista.ts";
@@ -18,7 +17,7 @@ import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { unitsText } from "../../../../src/modules/nfe/shared/units.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
-import { noteOn } from "../../../../src/modules/orders/shared/notes.ts";
+import { byCustomer, noteOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { asCharged, isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import { measuresText } from "../../../../src/modules/products/shared/measures.ts";
 import { isOnCredit } from "../../../../src/modules/titles/shared/paymentTypes.ts";
@@ -44,7 +43,7 @@ import { isWholeBack, keptOf, lotsKept } from "./kept.ts";
 import { completed } from "../items.ts";
 import { manualFlags } from "../totals.ts";
 import { computed, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
-import { presenceOf } from "./presence.ts";
+import { BROUGHT_HOME, presenceOf } from "./presence.ts";
 import { tellOrders } from "./orders.ts";
 import { orderOrigin, ordersOf } from "./noteSales.ts";
 import { isServiceProduct, isSold, surchargeOnServices } from "./services.ts";
@@ -274,8 +273,7 @@ function instalmentsOf(parts: Part[]): NfeDuplicataJson[] {
 }
 
 export function demandOneCustomer(sales: readonly PedidoJson[]): void {
-  const customers = new Set(sales.map(({ pessoa }) => onlyCpfCnpj(pessoa?.cpfCnpj) || pessoa?.id || pessoa?.nome));
-  if (customers.size > 1)
+  if (byCustomer(sales).length > 1)
     throw invalid("Os pedidos escolhidos são de clientes diferentes. Gere uma nota para cada cliente.", "ids");
 }
 
@@ -341,14 +339,22 @@ function contentOf(context: Context, all: readonly PedidoJson[], tipo?: string):
   };
 }
 
+/** The address to which the goods are brought, if the order names one. */
+function broughtTo({ delivery }: PedidoJson) {
+  const { address, city, state } = delivery?.address ?? {};
+  const isFetched = delivery?.deliveryMethod === "DELIVERY_METHOD_PICKUP";
+  return address && city && state && !isFetched ? { ...delivery!.address, address, city, state } : undefined;
+}
+
 /** Where the goods go, if that is not the buyer's address: CFOP and taxes follow this place. */
 function placeOfDelivery(
   context: Context,
-  { delivery }: PedidoJson,
+  order: PedidoJson,
   { cpfCnpj, nome, ...buyer }: NfePessoaJson,
 ): NfeLocalJson | undefined {
-  const { zipCode = "", address, number, neighborhood, city, cityCode, state } = delivery?.address ?? {};
-  if (!address || !city || !state || delivery?.deliveryMethod === "DELIVERY_METHOD_PICKUP") return undefined;
+  const to = broughtTo(order);
+  if (!to) return undefined;
+  const { zipCode = "", address, number, neighborhood, city, cityCode, state } = to;
   const digits = (text = "") => text.replace(/\D/g, "");
   const isOwn =
     fold(city) === fold(buyer.endCidade ?? "") &&
@@ -367,6 +373,22 @@ function placeOfDelivery(
     cidadeCodigo: cityCode || cityCalled(context, city, state)?.codigoIbge,
     uf: state,
   };
+}
+
+/** What a consumer's note says of goods that are brought to him: it names him and the address. */
+function broughtHome(
+  context: Context,
+  order: PedidoJson,
+  pessoa: NfePessoaJson,
+  place?: NfeLocalJson,
+): Pick<NfeJson, "presenca" | "pessoa"> {
+  if (broughtTo(order)?.state !== issuerOf(context).uf || !pessoa.cpfCnpj) return {};
+  const { cep, endereco, numero, bairro, cidade, cidadeCodigo, uf } = place ?? {};
+  const there: NfePessoaJson = {
+    ...{ endCep: cep, endEndereco: endereco, endNumero: numero, endBairro: bairro },
+    ...{ endCidade: cidade, endCidadeCod: cidadeCodigo, endUf: uf },
+  };
+  return { presenca: BROUGHT_HOME, pessoa: place ? { ...pessoa, ...there } : pessoa };
 }
 
 interface SalesNote {
@@ -434,6 +456,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
         localEntrega: places[0],
         ...presenceOf(context, first),
       }),
+      ...(tipo === "nfce" && broughtHome(context, first, pessoa, places[0])),
       naturezaOperacao: "VENDA",
       transpModFrete: delivery?.freightMode || (content.valorFrete ? "emi" : "sem"),
       transpId: delivery?.carrierPersonId,

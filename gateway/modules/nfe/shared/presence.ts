@@ -5,6 +5,9 @@ import type { Context } from "../../../core/context.ts";
 import { workingConnection } from "../../integrations/shared/connections.ts";
 import { issuerOf } from "./issuer.ts";
 
+/** Of a consumer's note: the goods are brought to his home. */
+export const BROUGHT_HOME = "4";
+
 /** Marketplaces by the origin of their sales. */
 const marketplaces: Record<string, { cnpj: string; channel: string }> = {
   "MERCADO LIVRE": { cnpj: "03007331000141", channel: "mercadolivre" },

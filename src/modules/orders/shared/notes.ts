@@ -1,5 +1,6 @@
 /** The fiscal notes that a sales document became. For client and gateway. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { onlyCpfCnpj } from "../../../core/format/text.ts";
 import { noteKinds, type NoteKind, type SaleNote } from "../../nfe/shared/noteKinds.ts";
 
 export interface NoteOn {
@@ -58,6 +59,11 @@ export const goodsNoteOn = (order: PedidoJson): NoteOn | undefined =>
   (["nfe", "nfce"] as const)
     .map((kind) => noteOn(order, kind))
     .find(({ situacao }) => situacao === "PENDENTE" || situacao === "AUTORIZADA");
+
+/** The documents that one note can stand for: it has one customer. */
+export const byCustomer = <T extends Pick<PedidoJson, "pessoa">>(orders: readonly T[]): T[][] => [
+  ...Map.groupBy(orders, ({ pessoa }) => onlyCpfCnpj(pessoa?.cpfCnpj) || pessoa?.id || pessoa?.nome).values(),
+];
 
 /** A note that counts no more. */
 const isOver = /CANCELAD|INUTILIZAD|REJEITAD|DENEGAD|SUBSTITUID/;
