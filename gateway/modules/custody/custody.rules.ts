@@ -19,7 +19,7 @@ import { fromCents, round, sum, toCents } from "../../../src/core/money/money.ts
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { isLent } from "../../../src/modules/orders/shared/lent.ts";
+import { hasCustody, isLent } from "../../../src/modules/orders/shared/lent.ts";
 import { partyOf } from "../../../src/modules/people/shared/party.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
@@ -91,7 +91,7 @@ function fromContract(context: Context, order: PedidoJson): CreateCustodiaFromCo
   const made: CustodiaJson[] = [];
   const known: CustodiaJson[] = [];
   return context.transaction(() => {
-    for (const line of (order.produtos ?? []).filter(isLent)) {
+    for (const line of (order.produtos ?? []).filter(hasCustody(order))) {
       const itemId = lineOf(line);
       // Count replaced pieces through their successors.
       const all = custodies(context)
@@ -174,8 +174,9 @@ function settleEnded(context: Context, line: PedidoProdutoJson, amount: number):
 }
 
 /** Moves custodies to the contract's present customer. */
-function followCustomer(context: Context, { pessoa = {}, produtos = [] }: PedidoJson): void {
-  for (const line of produtos.filter(isLent)) {
+function followCustomer(context: Context, order: PedidoJson): void {
+  const { pessoa = {}, produtos = [] } = order;
+  for (const line of produtos.filter(hasCustody(order))) {
     for (const custody of custodies(context).list({ match: { itemId: lineOf(line), status: ACTIVE } })) {
       const next = custodies(context).update(custody.id!, { ...custody, ...clientOf(pessoa) });
       if (next.serialId) setSerialStatus(context, [next.serialId], "SERIAL_STATUS_LOANED", holderOf(next));
@@ -245,7 +246,8 @@ function keepUnits(context: Context, lines: readonly PedidoProdutoJson[]): () =>
   };
 }
 
-const lends = ({ tipo, produtos = [] }: PedidoJson) => !documentType(tipo).isOffer && produtos.some(isLent);
+const lends = (order: PedidoJson) =>
+  !documentType(order.tipo).isOffer && Boolean(order.produtos?.some(hasCustody(order)));
 
 /** Equipment stays with the customer when a cycle of his contract is cancelled. What was lent with a sale comes back with it. */
 const isOver = ({ tipo, situacao }: PedidoJson) => tipo !== CONTRACT && situacao === "CANCELADO";
@@ -271,7 +273,7 @@ function followMerge(
   { idOf }: JoinedLines,
 ): void {
   for (const source of sources.filter(lends))
-    for (const line of source.produtos!.filter(isLent)) {
+    for (const line of source.produtos!.filter(hasCustody(source))) {
       const next = merged.produtos?.find(({ id }) => id === idOf(source.id, line.id));
       const itemId = next ? lineOf(next) : lineOf(line);
       const own = custodies(context).list({ match: { itemId: lineOf(line) } });
@@ -292,7 +294,7 @@ function followMerge(
 /** The way back: what was lent with the parts of a merged sale is theirs again. */
 function followSeparation(context: Context, merged: PedidoJson, parts: readonly PedidoJson[]): void {
   for (const part of parts)
-    for (const line of part.produtos?.filter(isLent) ?? [])
+    for (const line of part.produtos?.filter(hasCustody(part)) ?? [])
       for (const custody of custodies(context).list({ match: { itemId: lineOf(line), contratoId: merged.id } }))
         custodies(context).update(custody.id!, { ...custody, contratoId: part.id, contratoNumero: part.numero });
 }
@@ -301,7 +303,7 @@ function followSeparation(context: Context, merged: PedidoJson, parts: readonly 
 function withoutHeld(context: Context, order: PedidoJson): PedidoJson {
   if (order.tipo === CONTRACT || !lends(order)) return order;
   const produtos = order.produtos!.flatMap((line) => {
-    if (!isLent(line)) return line;
+    if (!line.comodato) return line;
     const held = custodies(context).list({ match: { itemId: lineOf(line), status: ACTIVE } });
     const quantidade = round(
       held.reduce((left, piece) => left - Number(piece.quantidade ?? 1), Number(line.quantidade ?? 1)),
@@ -324,9 +326,9 @@ joinSales("custody", {
     if (!lends(order) && !lends(before)) return undefined;
     const goingOn = isOver(order) ? partsOf(context, order).map(({ part }) => part) : [order];
     const lines = goingOn.flatMap(({ produtos = [] }) => produtos);
-    const lent = new Map(lines.filter(isLent).map((line) => [lineOf(line), line]));
+    const lent = new Map(lines.filter(hasCustody(order)).map((line) => [lineOf(line), line]));
     const changed = (before.produtos ?? []).filter(
-      (line) => isLent(line) && !isDeepStrictEqual(factsOf(line), factsOf(lent.get(lineOf(line)))),
+      (line) => hasCustody(before)(line) && !isDeepStrictEqual(factsOf(line), factsOf(lent.get(lineOf(line)))),
     );
     const restore = keepUnits(context, changed);
     return () => {

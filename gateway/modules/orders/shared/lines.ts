@@ -14,7 +14,7 @@ import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { quantityText, unitPriceText } from "../../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, multiply, round, scalePrice, toCents } from "../../../../src/core/money/money.ts";
-import { isLent } from "../../../../src/modules/orders/shared/lent.ts";
+import { hasCustody } from "../../../../src/modules/orders/shared/lent.ts";
 import { COMMISSION_RIGHT, PRICE_RIGHT, type SoldLine } from "../../../../src/modules/orders/shared/limits.ts";
 import { pricingOf, type Pricing } from "../../../../src/modules/orders/shared/pricing.ts";
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
@@ -389,6 +389,7 @@ function registerLine(
   const { user } = context.caller;
   demandLimits(PedidoProdutoSchema, line, stored);
   demandFewParts([line]);
+  const goesOn = hasCustody(order);
   const base: PedidoProdutoJson = {
     ...line,
     pedidoId: order.id,
@@ -404,7 +405,7 @@ function registerLine(
     producaoMesa: stored?.producaoMesa,
     entregue: stored?.entregue,
     // Lent goods may have left stock earlier; all others leave with the sale.
-    skipStockDecrease: isLent(line) ? line.skipStockDecrease : !isLent(stored ?? {}) && stored?.skipStockDecrease,
+    skipStockDecrease: goesOn(line) ? line.skipStockDecrease : !goesOn(stored ?? {}) && stored?.skipStockDecrease,
     numeroItem: stored?.numeroItem,
     quantidadeDevolvida: undefined,
   };
