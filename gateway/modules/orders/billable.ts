@@ -29,6 +29,8 @@ export interface Billable {
   phone: string;
   /** An invoice to a seller, which covers documents of his customers. */
   isInvoice?: true;
+  /** What is owed of a document whose invoice to the seller was cancelled. */
+  isTitle?: true;
 }
 
 export const TITLES = "contareceber";
@@ -39,6 +41,16 @@ const openInvoices = (context: Context, plan: BillingPlanJson): ContasJson[] =>
   plan.id
     ? titles(context).list({ match: { tipo: "rec", situacao: "PENDENTE", origem: INVOICE, origemId: plan.id } })
     : [];
+
+/** What sellers still owe of documents whose invoice by this plan was cancelled: the next one takes them again. */
+function* setFree(context: Context, plan: BillingPlanJson): Generator<Billable> {
+  const match = { tipo: "rec", situacao: "CANCELADO", origem: INVOICE, origemId: plan.id };
+  for (const { reuniuIds = [], pessoaId: sellerId = "" } of plan.id ? titles(context).list({ match }) : [])
+    for (const title of titles(context).list({ match: { id: reuniuIds } })) {
+      const found = fromTitle(context, title);
+      if (found?.pessoaId === sellerId) yield { ...found, vendedorId: sellerId, isTitle: true };
+    }
+}
 
 /** Whether the plan that made this invoice also sends its reminders; then no other plan charges it. */
 function isReminded(context: Context, { origem, origemId = "" }: ContasJson): boolean {
@@ -106,8 +118,9 @@ function fromOrder({
 /** The current state of the document; nothing if it was paid or cancelled meanwhile. */
 export function stillOpen(context: Context, plan: BillingPlanJson, document: Billable): Billable | undefined {
   if (document.isInvoice) return titles(context).find(document.id)?.situacao === "PENDENTE" ? document : undefined;
-  if (typeOf(plan) !== TITLES) return fromOrder(orders(context).find(document.id) ?? {});
-  return fromTitle(context, titles(context).find(document.id) ?? {});
+  if (typeOf(plan) !== TITLES && !document.isTitle) return fromOrder(orders(context).find(document.id) ?? {});
+  const title = fromTitle(context, titles(context).find(document.id) ?? {});
+  return title && { ...title, ...(document.isTitle && { vendedorId: title.pessoaId, isTitle: true }) };
 }
 
 /** All open documents of the plan's kind. */
@@ -138,6 +151,7 @@ export function* openDocuments(context: Context, plan: BillingPlanJson): Generat
         isInvoice: true,
       };
     }
+    if (tipo !== TITLES) yield* setFree(context, plan);
   }
   if (tipo === TITLES) {
     // Leave out credits with suppliers, which are settled in another way.

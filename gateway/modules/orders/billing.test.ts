@@ -339,6 +339,31 @@ it("makes one receivable in the reseller's name of all that his customers owe", 
   expect(await run("2031-08-10")).toEqual([[0], [0], [0]]);
 });
 
+it("charges a reseller anew for what an invoice had gathered that was cancelled because of one document", async () => {
+  for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
+  ana.records(PersonSchema).create({ name: "Ivo Revende", contacts: [{ email: "ivo@x.example" }] }, "ivo");
+  const made = [
+    await contract("joao", "2031-08-10T12:00:00-03:00"),
+    await contract("rita", "2031-08-10T12:00:00-03:00"),
+  ];
+  for (const { id } of made)
+    orders(ana).update(id!, { ...orders(ana).get(id!), vendedor: { id: "ivo", nome: "Ivo Revende" } });
+  const { billingPlan = {} } = await post<{ billingPlan: BillingPlanJson }>("/billing-plans", {
+    billingPlan: { name: "Revenda", tipoGrupo: "TIPO_GRUPO_VENDEDOR", agenda: "AGENDA_DIA_DO_MES", diasDoMes: [20] },
+  });
+  const owed = () =>
+    titles(ana)
+      .list({ match: { tipo: "rec", situacao: "PENDENTE", pessoaId: "ivo" } })
+      .map(({ id, valor }) => [id, valor] as const);
+  await runPlan(ana, billingPlan, "2031-08-20");
+  const [[invoice, all]] = owed() as [readonly [string, number]];
+  await post("/contas/cancelar", { id: invoice, motivo: "O cliente João não quer mais" });
+  await post(`/pedidos/${made[0]!.id}/cancel`, { reason: "Não quer mais" });
+  expect((await runPlan(ana, billingPlan, "2031-09-20")).sent).toBe(1);
+  expect([all, owed().map(([, valor]) => valor)]).toEqual([200, [100]]);
+  expect((await runPlan(ana, billingPlan, "2031-09-20")).sent).toBe(0);
+});
+
 it("makes one receivable in the reseller's name of his customers' titles", async () => {
   for (const { id } of ana.records(BillingPlanSchema).list()) ana.records(BillingPlanSchema).remove(id!);
   ana

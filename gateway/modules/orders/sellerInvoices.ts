@@ -35,6 +35,7 @@ function methodId(context: Context): string {
 /** Moves a title from the customer to the seller. */
 function moveTo(context: Context, seller: PersonJson, title: ContasJson): ContasJson {
   const { pessoaId, pessoaNome, pessoaCpfCnpj } = title;
+  if (pessoaId === seller.id) return title;
   const customer = {
     pessoaReferenciaId: pessoaId,
     pessoaReferenciaNome: pessoaNome,
@@ -93,7 +94,7 @@ export function invoiceSeller(
       try {
         parts.push(
           ...context.transaction(() =>
-            areTitles
+            areTitles || document.isTitle
               ? [moveTo(context, seller, titles(context).get(document.id))]
               : resell(context, seller, document, formaPagamentoId),
           ),
