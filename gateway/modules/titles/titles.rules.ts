@@ -9,6 +9,7 @@ import {
 } from "#schema/contas/contas_pb.js";
 import type { AlcanceJson } from "#schema/contas/operations_pb.js";
 import { ContasService } from "#schema/contas/service_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { isSameCurrency } from "../../../src/core/money/currencies.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -95,10 +96,13 @@ export function createTitles(context: Context, title: ContasJson): ContasJson[] 
   demandCentre(context, title.centroCustoId, "contas.centroCustoId");
   const places = placesOf(title, usualPlaces(context, title.tipo === "rec"));
   const org = context.orgs.find(context.orgId);
+  // Programs outside may name the person by id alone; a boleto needs name and document.
+  const person = title.pessoaNome ? undefined : context.records(PersonSchema).find(title.pessoaId ?? "");
   return context.transaction(() =>
     amounts.map((cents, index) =>
       keepTitle(context, {
         ...title,
+        ...(person && { pessoaNome: person.name, pessoaCpfCnpj: person.cpfCnpj }),
         ...places,
         id: undefined,
         descricao: describe(title.descricao!),

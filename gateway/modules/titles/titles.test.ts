@@ -64,6 +64,11 @@ it("divides the total into instalments: odd cents first, months counted from the
   ]);
 });
 
+it("names the person of whom a program outside has sent the id alone", async () => {
+  const { id } = newPerson("Ester Lopes");
+  expect(await create({ pessoaId: id })).toMatchObject({ pessoaId: id, pessoaNome: "Ester Lopes" });
+});
+
 it("keeps no example for having begun a rent that goes on, and leaves a company that tried cash alone every usual way to be paid", () => {
   const examples: ContasJson[] = [];
   const rent = { tipo: "pag", descricao: "Aluguel", valor: 900 };
