@@ -122,6 +122,8 @@ export function defineCounterpart<Request, Answer extends object, const Code ext
     const condition = conditionOf(store, name);
     const { mode, seconds } = condition;
     if (mode === "down") throw new NoAnswer(title, "down");
+    // On its way there: what the caller has just prepared may have taken long, and so may the decision.
+    await wait(0);
     const result = work(condition);
     if (mode === "silent" || (mode === "slow" && (seconds ?? 0) > timeoutSeconds)) {
       await wait(Math.min(seconds ?? timeoutSeconds, timeoutSeconds));

@@ -16,7 +16,7 @@ import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, proportion, round, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
+import { keyOfLine, lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { serviceNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { isEffective, owedCents, paidCents, paidCharges } from "../../../../src/modules/orders/shared/totals.ts";
 import { proximoFechamento } from "../../../../src/modules/titles/shared/agreements.ts";
@@ -45,7 +45,7 @@ import {
 } from "../../titles/shared/titles.ts";
 import { piecesOn } from "./bearing.ts";
 import { notes } from "./notes.ts";
-import { orderOrigin, ordersOf, storeTold } from "./noteSales.ts";
+import { hasSales, isOfSale, orderOrigin, ordersOf, storeTold } from "./noteSales.ts";
 
 /** Origin of titles and letters that exist because of a sale's notes; `origemId` is the sale. */
 const NOTES = "NFE" as const;
@@ -63,7 +63,7 @@ const total = <T>(list: readonly T[], amountOf: (item: T) => Cents): Cents =>
 
 /** Whether the note may ask its buyers for more than their sales do. */
 export const addsToSales = ({ tipo = "", finalidadeEmissao = "nor", importada, ...note }: NfeJson): boolean =>
-  ["nfe", "nfce"].includes(tipo) && finalidadeEmissao === "nor" && !importada && ordersOf(note).length > 0;
+  ["nfe", "nfce"].includes(tipo) && finalidadeEmissao === "nor" && !importada && hasSales(note);
 
 /** Taxes that the buyer pays on top of the price. ICMS that he is relieved of is not in the note's total. */
 const taxesOn = ({ impostos: { icms, ipi } = {} }: NfeProdutoJson): number =>
@@ -97,14 +97,17 @@ const salesOf = (context: Context, note: Note): PedidoJson[] =>
 function linesOf(context: Context, note: NfeJson): { saleId?: string; lineId?: string }[] {
   const sales = salesOf(context, note);
   const lines = sales.flatMap((sale) => (sale.produtos ?? []).map((line) => ({ sale, line })));
-  return (note.produtos ?? []).map((item) => {
+  const named = new Map(
+    lines.toReversed().flatMap((one) => [one.line.id, keyOfLine(one.sale, one.line)].map((key) => [key, one])),
+  );
+  return (note.produtos ?? []).map(({ vendaItemId, produtoId, variationProductId = "" }) => {
     // Older notes have no link to the lines: match items by product, in order.
-    const place = lines.findIndex(({ sale, line }) =>
-      item.vendaItemId
-        ? lineNamed(sale, item.vendaItemId) === line.id
-        : line.produtoId === item.produtoId && (line.variationProductId ?? "") === (item.variationProductId ?? ""),
-    );
-    const found = item.vendaItemId ? lines[place] : lines.splice(place < 0 ? lines.length : place, 1)[0];
+    const place = vendaItemId
+      ? -1
+      : lines.findIndex(
+          ({ line }) => line.produtoId === produtoId && (line.variationProductId ?? "") === variationProductId,
+        );
+    const found = vendaItemId ? named.get(vendaItemId) : lines.splice(place < 0 ? lines.length : place, 1)[0];
     return { saleId: found?.sale.id ?? sales[0]?.id, lineId: found?.line.id };
   });
 }
@@ -123,7 +126,7 @@ const returnsOf = (context: Context, { id: vendaId }: PedidoJson): DevolucaoJson
 /** The note that bears the sale's goods and counts. One whose taxes were given back with returned goods counts until the next one takes its place. */
 function goodsNoteOf(context: Context, order: PedidoJson): NfeJson | undefined {
   const { id = "", nfeId, nfceId } = order;
-  const isOwn = (note: NfeJson): boolean => addsToSales(note) && ordersOf(note).includes(id);
+  const isOwn = (note: NfeJson): boolean => isOfSale(note, id) && addsToSales(note);
   const own = [nfeId, nfceId]
     .flatMap((noteId) => (noteId && notes(context).find(noteId)) || [])
     .find((note) => isOwn(note) && isAuthorised(note));
@@ -153,6 +156,22 @@ function addedTo(context: Context, order: PedidoJson): { lines: Map<string, Cent
   }
   const insurance = partOf(toCents(note.totalSeguro), note, order.id!, (id) => worth.get(id) ?? 0);
   return { lines, insurance };
+}
+
+/** Whether a note asks for anything besides its sales, which is asked for each of them. */
+const adding = new WeakMap<NfeJson, boolean>();
+function adds(note: NfeJson): boolean {
+  const known = adding.get(note) ?? Boolean(note.totalSeguro || note.produtos?.some(taxesOn));
+  adding.set(note, known);
+  return known;
+}
+
+/** What the sale's note adds to it in all. */
+function allAddedTo(context: Context, order: PedidoJson): Cents {
+  const note = goodsNoteOf(context, order);
+  if (!note || !adds(note)) return 0;
+  const { lines, insurance } = addedTo(context, order);
+  return total([...lines.values()], (cents) => cents) + insurance;
 }
 
 /** Taxes that returns gave back for pieces which the sale's note leaves out. A former note had added them. */
@@ -193,13 +212,11 @@ const serviceNotes = (context: Context) => context.records(NfseSchema);
 
 /** What the sale's valid notes change in what the customer owes. */
 function wantedFor(context: Context, order: PedidoJson): Cents {
-  const { lines, insurance } = addedTo(context, order);
   const withheld = serviceNotesOn(order)
     .flatMap(({ id }) => serviceNotes(context).find(id) ?? [])
-    .filter((note) => isAuthorised(note) && !note.importada && ordersOf(note).includes(order.id!));
+    .filter((note) => isAuthorised(note) && !note.importada && isOfSale(note, order.id!));
   return (
-    total([...lines.values()], (cents) => cents) +
-    insurance +
+    allAddedTo(context, order) +
     givenBack(context, order) -
     total(withheld, (note) => withheldFrom(context, note, order.id!))
   );
@@ -247,7 +264,7 @@ const reductionsFor = (context: Context, order: PedidoJson): Reduction[] =>
       if (!id.startsWith(REDUCTION)) return [];
       const [noteId = "", saleId] = id.slice(REDUCTION.length).split(":");
       const note = serviceNotes(context).find(noteId);
-      if (saleId ? saleId !== order.id : note && !ordersOf(note).includes(order.id!)) return [];
+      if (saleId ? saleId !== order.id : note && !isOfSale(note, order.id!)) return [];
       const whole = toCents(valorDesconto);
       // Older notes have one reduction for all of their sales.
       const isShared = !saleId && note && ordersOf(note).length > 1 && toCents(note.impostos?.valorRetido) > 0;

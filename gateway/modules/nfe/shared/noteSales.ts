@@ -7,8 +7,16 @@ import { withNoteChanges } from "../../orders/shared/notedSales.ts";
 
 const ORDER = "pedido:";
 export const orderOrigin = (id: string): string => `${ORDER}${id}`;
-export const ordersOf = ({ origens = [] }: { origens?: string[] }): string[] =>
-  origens.filter((origin) => origin.startsWith(ORDER)).map((origin) => origin.slice(ORDER.length));
+const isOrder = (origin: string): boolean => origin.startsWith(ORDER);
+
+interface WithOrigins {
+  origens?: string[];
+}
+export const ordersOf = ({ origens = [] }: WithOrigins): string[] =>
+  origens.filter(isOrder).map((origin) => origin.slice(ORDER.length));
+export const hasSales = ({ origens = [] }: WithOrigins): boolean => origens.some(isOrder);
+
+export const isOfSale = ({ origens = [] }: WithOrigins, id: string): boolean => origens.includes(orderOrigin(id));
 
 /** Stores the authority's decision in a sale, even if other checks would refuse it today, such as for missing stock. */
 export function storeTold(context: Context, changed: PedidoJson, before: PedidoJson): PedidoJson {

@@ -38,11 +38,6 @@ export function earnsIn(context: Context): (payment: PedidoPagamentoJson) => boo
 export function commissionsOf(order: PedidoJson, earns: (payment: PedidoPagamentoJson) => boolean): Commission[] {
   if (order.situacao !== "FECHADO" || documentType(order.tipo).isOffer) return [];
   const { produtos = [], servicos = [], pagamentos = [] } = order;
-  const payments = pagamentos.filter(isEffective);
-  const cents = (list: readonly PedidoPagamentoJson[]) =>
-    list.reduce((sum, payment) => sum + keptCents(order, payment), 0);
-  const [part, whole] = [cents(payments.filter(earns)), cents(payments)];
-
   const earned = earnedOf(order);
   const found = new Map<string, Commission>();
   for (const [index, line] of [...produtos, ...servicos].entries()) {
@@ -51,9 +46,15 @@ export function commissionsOf(order: PedidoJson, earns: (payment: PedidoPagament
     const known = found.get(`${kind}:${personId}`) ?? { kind, personId, cents: 0 };
     found.set(`${kind}:${personId}`, { ...known, cents: known.cents + earned[index]! });
   }
-  return [...found.values()]
+  const earners = [...found.values()].filter(({ personId, cents }) => personId && cents > 0);
+  if (!earners.length) return [];
+  const payments = pagamentos.filter(isEffective);
+  const keptOf = (list: readonly PedidoPagamentoJson[]) =>
+    list.reduce((sum, payment) => sum + keptCents(order, payment), 0);
+  const [part, whole] = [keptOf(payments.filter(earns)), keptOf(payments)];
+  return earners
     .map((one) => ({ ...one, cents: whole ? proportion(one.cents, part, whole) : one.cents }))
-    .filter(({ personId, cents }) => personId && cents > 0);
+    .filter(({ cents }) => cents > 0);
 }
 
 // --- Payables

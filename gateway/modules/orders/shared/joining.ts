@@ -80,11 +80,14 @@ export interface SalesPart extends Partial<SalesSteps> {
 
 const parts = new Map<string, SalesPart>();
 let inOrder: SalesPart[] | undefined;
+/** The steps by name and type, since each change of a sale asks for all of them. */
+const known = new Map<string, unknown>();
 
 export function joinSales(name: string, part: SalesPart): void {
   if (parts.has(name)) throw new Error(`"${name}" takes part in sales twice.`);
   parts.set(name, part);
   inOrder = undefined;
+  known.clear();
 }
 
 /** Sorts the parts by `after`. Missing areas, as in tests, are ignored. */
@@ -103,9 +106,15 @@ export function sortParts(given: ReadonlyMap<string, SalesPart>): SalesPart[] {
 
 /** One step of all parts that apply to the document's type, in their order. */
 export function stepsOf<Name extends keyof SalesSteps>(name: Name, { tipo = "ped" }: PedidoJson): SalesSteps[Name][] {
-  inOrder ??= sortParts(parts);
-  return inOrder.flatMap((part) => {
-    const step = part[name] as SalesSteps[Name] | undefined;
-    return step && (!part.of || part.of.includes(tipo)) ? [step] : [];
-  });
+  const key = `${name} ${tipo}`;
+  let steps = known.get(key) as SalesSteps[Name][] | undefined;
+  if (!steps) {
+    inOrder ??= sortParts(parts);
+    steps = inOrder.flatMap((part) => {
+      const step = part[name] as SalesSteps[Name] | undefined;
+      return step && (!part.of || part.of.includes(tipo)) ? [step] : [];
+    });
+    known.set(key, steps);
+  }
+  return steps;
 }
