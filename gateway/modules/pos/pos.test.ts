@@ -483,7 +483,7 @@ it("tells the kitchen what was taken back while its ticket was being printed", a
   ]);
 });
 
-it("cancels no dish in the kitchen that the sales of a cancelled merge still want", async () => {
+it("orders no dish again, and cancels none, that the sales of a cancelled merge still want", async () => {
   const ids = [await sale({ id: "rita" }), await sale({ id: "rita" })];
   const send = async (id: string) => {
     const { jobs = [] } = await shop.call<{ jobs?: { itens: { itemId: string; cancelado?: boolean }[] }[] }>(
@@ -504,8 +504,8 @@ it("cancels no dish in the kitchen that the sales of a cancelled merge still wan
   const merged = await post("/mescla", { tipo: "ped", ids, pessoaId: "rita" });
   expect(await send(merged.id!)).toEqual(["ordered"]);
   await post(`/${merged.id}/cancel`, { reason: "Engano" });
-  // The kitchen heard of the second dish from the merged sale only.
-  expect([await send(merged.id!), await send(ids[0]!), await send(ids[1]!)]).toEqual([["cancelled"], [], ["ordered"]]);
+  // The kitchen heard of the second dish from the merged sale.
+  expect([await send(merged.id!), await send(ids[0]!), await send(ids[1]!)]).toEqual([[], [], []]);
 });
 
 it("names a cancelled dish by the table on its ticket, though the guests have moved", async () => {

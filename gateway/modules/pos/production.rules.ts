@@ -21,7 +21,7 @@ import { Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
-import { changeOrder, readOrder } from "../orders/shared/orders.ts";
+import { changeOrder, orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { partsOf } from "../orders/shared/separate.ts";
 import { tellIfAsked } from "./askedBills.ts";
@@ -131,6 +131,18 @@ joinSales("kitchen", {
       line.producaoEnviada ? { ...line, producaoQuantidade: toldQuantity(line) } : line,
     );
     return { ...order, produtos, producaoRetirada: [...(order.producaoRetirada ?? []), ...withdrawn] };
+  },
+  /** What the kitchen has heard from the merged document, it has heard of its parts. */
+  separated: (context, merged, parts) => {
+    const known = new Map(merged.produtos?.map((line) => [line.id, line]));
+    for (const { id = "" } of parts) {
+      const part = orders(context).get(id);
+      const produtos = part.produtos?.map((line) => {
+        const { producaoEnviada, producaoQuantidade, producaoMesa, entregue } = known.get(line.id) ?? {};
+        return producaoEnviada ? { ...line, producaoEnviada, producaoQuantidade, producaoMesa, entregue } : line;
+      });
+      orders(context).update(id, { ...part, produtos }, { version: false });
+    }
   },
 });
 
