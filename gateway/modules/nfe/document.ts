@@ -9,6 +9,7 @@ import { fromCents, round, sum, toCents, type Decimal } from "../../../src/core/
 import { modFreteOpcoes, purposes, taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { destinationOf } from "../../../src/modules/nfe/shared/redoneItems.ts";
+import { PIS_COFINS_END } from "../../../src/modules/tax/shared/reform.ts";
 import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
 import { fuelName, fuelsOn } from "../tax/shared/fuels.ts";
@@ -387,6 +388,8 @@ function totaliser({
 }
 
 interface ItemTerms {
+  /** The note has the groups of IBS and CBS. */
+  isReformed: boolean;
   isConsumerNote: boolean;
   isSimples: boolean;
   /** State of consumption. */
@@ -395,7 +398,17 @@ interface ItemTerms {
   date: Day;
 }
 
-function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimples, uf, date }: ItemTerms): Xml {
+/** What an item adds to the total that the new taxes have a place in. They come on top of the price, and were only shown in the trial year. */
+function partOfTotal({ impostos = {}, ...item }: NfeProdutoJson, date: Day): number {
+  const { icms, ipi, is, ibsCbs } = impostos;
+  const onTop = date >= PIS_COFINS_END ? [ibsCbs?.valorIbs, ibsCbs?.cbs?.valor, is?.valor] : [];
+  const price = [item.total, item.valorFrete, item.valorSeguro, item.valorOutrasDespesas];
+  const less = toCents(item.descontoRateado) + toCents(icms?.desoneracaoValor);
+  return sum([...price, icms?.stValor, icms?.stFcpValor, ipi?.valor, ...onTop, -fromCents(less)]);
+}
+
+function item(produto: NfeProdutoJson, index: number, terms: ItemTerms): Xml {
+  const { isConsumerNote, isSimples, uf, date } = terms;
   const { impostos = {}, total = 0 } = produto;
   const un = text(produto.un, 6) ?? "UN";
   const taxable = text(produto.unTrib, 6) ?? un;
@@ -464,6 +477,7 @@ function item(produto: NfeProdutoJson, index: number, { isConsumerNote, isSimple
       IBSCBS: reform(impostos, produto.quantidade),
     },
     infAdProd: text(produto.obs, 500),
+    vItem: terms.isReformed ? money(partOfTotal(produto, date)) : undefined,
   };
 }
 
@@ -519,7 +533,10 @@ function reformTotals({ valorBase, ibs, cbs, monofasia: fuel, estornoCredito: cr
   };
 }
 
+const isReformed = (taxes: readonly ImpostosJson[]): boolean => taxes.some(({ ibsCbs }) => ibsCbs?.cst);
+
 function totals(note: NfeJson, taxes: ImpostosJson[]): Xml {
+  const day = dayOf(note.dataHoraEmissao!);
   const of = (read: (taxes: ImpostosJson) => Decimal) => money(sum(taxes.map(read)));
   const { totais } = note;
   return {
@@ -550,7 +567,8 @@ function totals(note: NfeJson, taxes: ImpostosJson[]): Xml {
       vTotTrib: optional(note.totalTributos),
     },
     ISTot: totais?.is?.valor ? { vIS: money(totais.is.valor) } : undefined,
-    IBSCBSTot: taxes.some(({ ibsCbs }) => ibsCbs?.cst) ? reformTotals(totais?.ibsCbsTotal ?? {}, taxes) : undefined,
+    IBSCBSTot: isReformed(taxes) ? reformTotals(totais?.ibsCbsTotal ?? {}, taxes) : undefined,
+    vNFTot: isReformed(taxes) ? money(sum((note.produtos ?? []).map((one) => partOfTotal(one, day)))) : undefined,
   };
 }
 
@@ -722,6 +740,7 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
         isSimples: issuer.regime !== "NORMAL",
         uf: destinationOf(note) || issuer.uf,
         date: dayOf(note.dataHoraEmissao!),
+        isReformed: isReformed(taxes),
       }),
     ),
     total: totals(note, taxes),

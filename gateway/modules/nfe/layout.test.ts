@@ -12,7 +12,7 @@ import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
-import { toCents } from "../../../src/core/money/money.ts";
+import { sum, toCents } from "../../../src/core/money/money.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, type TestCompanies } from "../../core/testCompanies.ts";
@@ -325,5 +325,15 @@ it("totals are the sums of the items", () => {
     expect(of("vNF")).toBe(
       of("vProd") - of("vDesc") + of("vST") + of("vFrete") + of("vSeg") + of("vOutro") + of("vIPI"),
     );
+    // From 2027 on, the new taxes come on top.
+    const reformed = at(note, "total.IBSCBSTot");
+    const isLater = textAt(note, "ide.dhEmi") >= "2027";
+    const names = ["gIBS.vIBS", "gCBS.vCBS", "gMono.vIBSMono", "gMono.vCBSMono"];
+    const onTop = isLater
+      ? sum([...names.map((name) => numberAt(reformed, name)), numberAt(note, "total.ISTot.vIS")])
+      : 0;
+    const parts = sum(allAt(note, "det").map((item) => numberAt(item, "vItem")));
+    const whole = reformed ? of("vNF") + toCents(onTop) : 0;
+    expect([toCents(parts), toCents(numberAt(note, "total.vNFTot"))]).toEqual([whole, whole]);
   }
 });
