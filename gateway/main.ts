@@ -21,6 +21,15 @@ const {
   ORBIVA_DEV,
 } = process.env;
 
+/** Each day, since a server may run for months before the year of which the rate is missing. */
+function tellOperator(): void {
+  const day = firstDayWithoutCbs(today());
+  if (!day) return;
+  console.log(
+    `From ${day} on, companies of the normal regime issue no fiscal notes: add the year's CBS rate in percent to ORBIVA_CBS, as in ${day.slice(0, 4)}=8.8, and start again.`,
+  );
+}
+
 /** Resolves when the client is built, which the script that started this process does meanwhile. */
 const clientBuilt = process.channel && once(process, "message");
 
@@ -60,11 +69,8 @@ try {
   if (process.connected) process.disconnect();
   console.log(`Orbiva is ready at ${address}`);
   console.log(`E-mails are not sent; they appear at ${address}${OUTBOX_PATH}`);
-  const withoutCbs = firstDayWithoutCbs(today());
-  if (withoutCbs)
-    console.log(
-      `From ${withoutCbs} on, companies of the normal regime issue no fiscal notes: add the year's CBS rate in percent to ORBIVA_CBS, as in ${withoutCbs.slice(0, 4)}=8.8.`,
-    );
+  tellOperator();
+  setInterval(tellOperator, 24 * 60 * 60 * 1000).unref();
   giveBackAtRest(5000);
 } catch (error) {
   console.error(error instanceof StartFailure ? error.message : error);

@@ -597,7 +597,10 @@ export function itemTaxes(given: TaxCase): ItemTaxes {
     const isUnknown = !isFuel && rates.cbs === undefined && reform.baseValor && !reform.aliquotasManuais;
     // While the year's CBS rate is unknown, issuers who show IBS and CBS voluntarily leave them out.
     if (isObliged || !isUnknown) impostos.ibsCbs = reform;
-    if (isObliged && isUnknown) faltas.push(missingCbs(date));
+    if (isObliged && isUnknown)
+      faltas.push(
+        `${missingCbs(date)} Enquanto isso, a nota sai com a alíquota que você informar no item, em "IBS e CBS".`,
+      );
     // During the trial year missing fuel rates are no obstacle.
     if (isObliged && isFuel && !reform.monofasia && date >= PIS_COFINS_END) faltas.push(missingFuel(date));
   }
