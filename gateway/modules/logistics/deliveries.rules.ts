@@ -34,6 +34,7 @@ import {
   tripsOf,
   withDeliveryStep,
 } from "./shipments.ts";
+import { withPresentFacts } from "./shipments.rules.ts";
 
 const method = ShipmentService.method;
 
@@ -71,7 +72,7 @@ rule(method.myShipments, ({ dispatchStatuses = [], pageSize = 0, pageToken = "" 
   const from = Math.max(0, Number(pageToken) || 0);
   const size = Math.min(pageSize || 50, 200);
   return {
-    shipmentList: all.slice(from, from + size).map(forDriver),
+    shipmentList: all.slice(from, from + size).map((one) => forDriver(withPresentFacts(context, one))),
     nextPageToken: all.length > from + size ? String(from + size) : "",
   };
 });

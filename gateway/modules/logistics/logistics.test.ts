@@ -135,6 +135,10 @@ it("sends the driver to where the customer lives by now, and tells him what to c
     ["Rua Velha, 7", 0],
     ["Rua da Mãe, 1", 30],
   ]);
+  // He phones while the driver is on his way.
+  move("Rua do Cais");
+  const { shipmentList = [] } = await post<{ shipmentList?: ShipmentJson[] }>("/shipments/mine");
+  expect(stops(shipmentList.find((one) => one.id === truckId)!)[0]).toEqual(["Rua do Cais, 7", 0]);
 });
 
 it("loads no more than is finished of what is made for the order", async () => {

@@ -737,7 +737,7 @@ function withFacts(context: Context, shipment: ShipmentJson, changed: readonly P
   return { ...shipment, orders: loaded };
 }
 
-function withPresentFacts(context: Context, shipment: ShipmentJson): ShipmentJson {
+export function withPresentFacts(context: Context, shipment: ShipmentJson): ShipmentJson {
   const own = (shipment.orders ?? []).flatMap(({ orderId = "" }) => orders(context).find(orderId) ?? []);
   return withFacts(context, shipment, own);
 }
