@@ -208,6 +208,16 @@ const own: Example[] = [
     stands: [0, -60, 0, 10],
   },
   {
+    name: "misses no cash of a cashier from which the owner has paid, who has taken nothing but Pix himself",
+    steps: async ({ sell, takeBack, count, mustHold }) => {
+      sell("ana", 143, "PIX");
+      sell("lia", 215, "DINHEIRO", "sale");
+      takeBack("ana", 180, "sale");
+      return [mustHold("ana"), (await count("lia", 35)).diferenca];
+    },
+    stands: [0, 0],
+  },
+  {
     name: "offers each cashier what lies in her own drawer",
     steps: async ({ sell, count, accept, offered }) => {
       sell("lia", 100);

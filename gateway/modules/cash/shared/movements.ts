@@ -16,7 +16,16 @@ import { pick } from "../../../core/pick.ts";
 import { accountOf, accountsOfCash, SALES_ACCOUNT } from "./accounts.ts";
 import { book, findMovement, isCash, movementFacts, type Place, type Posting } from "./booking.ts";
 import { explain, forgetExplanation, recount, seenBy } from "./counted.ts";
-import { coverDrawer, drawerPlace, firstCounts, lastCount, payingPlace, SOME_DRAWER, uncoverDrawer } from "./drawer.ts";
+import {
+  coverDrawer,
+  drawerPlace,
+  firstCounts,
+  lastCount,
+  mustHold,
+  payingPlace,
+  SOME_DRAWER,
+  uncoverDrawer,
+} from "./drawer.ts";
 import { reopenLines } from "./statementLines.ts";
 import { currentTurn, drawerOf, hasOwnTills, joinTurn, stillOpen, turns } from "./turns.ts";
 import { CARD_FEES } from "./standardChart.ts";
@@ -166,7 +175,11 @@ function placeOf(context: Context, posting: Posting, account: CaixaJson): Place 
   if (again) return again;
   // Who takes cash in has a turn; who pays it out of a colleague's drawer needs none.
   const needsTurn = !isOfDrawer || amount > 0 || !hasOwnTills(context);
-  return currentTurn(context) || needsTurn ? inTurn(joinTurn(context).id!) : payingPlace(context, -amount);
+  const own = currentTurn(context);
+  if (needsTurn || (own && mustHold(context, drawerOf(own)) > 0)) return inTurn(joinTurn(context).id!);
+  // Who has taken nothing but Pix or cards has a turn, and no cash to pay from.
+  const place = payingPlace(context, -amount);
+  return own && place.gaveta === SOME_DRAWER ? inTurn(own.id!) : place;
 }
 
 /** Cash of an earlier day still lies in a drawer, or is missing there, if that was open then and is not counted yet. */
