@@ -14,11 +14,12 @@ import { differencesInMoney, typeOfModality } from "../../../src/modules/cash/sh
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { changeNotices, defineEvent, notify } from "../../core/notifications.ts";
+import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
 import { accountOf, demandActive, SALES_ACCOUNT } from "./shared/accounts.ts";
 import { compare, UNEXPLAINED } from "./shared/counted.ts";
 import { carry, closings, inHand, lastCount, mustHold, standing, useCounted, waitingIn } from "./shared/drawer.ts";
-import { postMovement, transferMoney } from "./shared/movements.ts";
+import { findMovement, postMovement, transferMoney } from "./shared/movements.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import { cashIn, currentTurn, drawerOf, leftTurns, resumeTurn, turnIds, turns } from "./shared/turns.ts";
 import { accountCalled, placesOf, usualPlaces } from "./shared/usualPlaces.ts";
@@ -229,7 +230,6 @@ function counterpartOf(context: Context, closing: FechamentoCaixaJson): Fechamen
     .find(
       (other) =>
         cashFound(other) === -found &&
-        !other.faltaLancada &&
         !other.explicacoes?.length &&
         drawerOf(turns(context).get(other.turnoId!)) !== drawer,
     );
@@ -265,7 +265,12 @@ export function acceptClosing(
     const closing = pendingClosing(context, id);
     const { numero, operadorNome, apuracoes = [] } = closing;
     const corrections = correctionsOf(apuracoes);
-    const missing = corrections.reduce((total, { rest }) => total - Math.min(0, rest), 0);
+    const other = counterpartOf(context, closing);
+    const opened = other ? [] : openedWith(context, closing);
+    const isHanded = (modalidade: string) => modalidade === "DINHEIRO" && Boolean(other || opened.length);
+    const missing = corrections
+      .filter(({ modalidade }) => !isHanded(modalidade))
+      .reduce((total, { rest }) => total - Math.min(0, rest), 0);
     const isShort = missing > 0 && Boolean(postShortage);
     const drawer = drawerOf(turns(context).get(closing.turnoId!));
     const cash = inHand(closing);
@@ -289,21 +294,20 @@ export function acceptClosing(
       const isCash = modalidade === "DINHEIRO";
       correct(modalidade, changed, "Outra forma de pagamento", OTHER_KIND);
       // Surplus cash enters the books also if it stays in the till, or each later closing would find it again.
-      if (isShort || (isCash && rest > 0)) correct(modalidade, rest, rest < 0 ? "Falta" : "Sobra");
+      if ((isShort && !isHanded(modalidade)) || (isCash && rest > 0))
+        correct(modalidade, rest, rest < 0 ? "Falta" : "Sobra");
       else if (isCash && rest < 0) {
         // Book missing cash as unexplained, whoever answers for it: it is not in the drawer, where the next turn would miss it.
         correct(modalidade, rest, "Falta a esclarecer", `${OTHER_KIND}:falta`);
         correct(UNEXPLAINED, -rest, "Falta a esclarecer", `${OTHER_KIND}:falta`);
       }
     }
-    const other = isShort ? undefined : counterpartOf(context, closing);
     const explained = (one: FechamentoCaixaJson, descricao: string): FechamentoCaixaJson["explicacoes"] => [
       ...(one.explicacoes ?? []),
       { modalidade: "DINHEIRO", valor: fromCents(cashFound(one)), descricao },
     ];
     const passed = (by: FechamentoCaixaJson) =>
       `passados de um caixa a outro (fechamento nº ${by.numero}, ${by.operadorNome})`;
-    const opened = isShort || other ? [] : openedWith(context, closing);
     for (const turn of opened) turns(context).update(turn.id!, { ...turn, trocoNovo: 0 });
     if (opened.length)
       postMovement(context, {
@@ -318,7 +322,26 @@ export function acceptClosing(
     if (other) {
       // The surplus is no income, and the missing cash needs no explanation any more.
       correct(UNEXPLAINED, -Math.abs(cashFound(closing)), "Dinheiro de outro caixa", `${OTHER_KIND}:passado`);
-      closings(context).update(other.id!, { ...other, explicacoes: explained(other, passed(closing)) });
+      const lost = findMovement(context, "ACERTO", `${other.id}:DINHEIRO`);
+      const wasLost = toCents(lost?.valor) < 0;
+      // Nor is it a loss, if somebody has booked it as one.
+      if (wasLost)
+        postMovement(context, {
+          ...pick(lost!, ["planoContaId", "planoContaNome", "centroCustoId", "centroCustoNome"]),
+          amount: -toCents(lost!.valor),
+          source: "ACERTO",
+          sourceId: other.id!,
+          key: `${other.id}:${OTHER_KIND}:passado`,
+          turnoId: "",
+          tipoPagamento: UNEXPLAINED,
+          competence: lost!.competence || lost!.createdAt,
+          descricao: `Dinheiro que estava em outro caixa, e não faltou no fechamento nº ${other.numero}`,
+        });
+      closings(context).update(other.id!, {
+        ...other,
+        explicacoes: explained(other, passed(closing)),
+        ...(wasLost && { faltaLancada: fromCents(toCents(other.faltaLancada) + toCents(lost!.valor)) }),
+      });
     }
     const target = isWithdrawn ? accountOf(context, destination) : undefined;
     if (target) {

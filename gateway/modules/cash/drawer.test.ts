@@ -164,21 +164,30 @@ const shared: Example[] = [
 ];
 
 const own: Example[] = [
-  ...(["the one who lacks it", "the one who has it"] as const).map((first): Example => ({
-    name: `makes no income of cash that was handed to a colleague, if ${first} is accepted first`,
+  ...(
+    [
+      ["the one who lacks it", false],
+      ["the one who has it", false],
+      ["the one who lacks it", true],
+      ["the one who has it", true],
+    ] as const
+  ).map(([first, lancaFalta]): Example => ({
+    name: `makes no income of cash that was handed to a colleague, if ${first} is accepted first, ${lancaFalta ? "as a loss" : "to be explained"}`,
     steps: async ({ people, sell, count, accept, inSafe, inSales, closing }) => {
       sell("lia", 60);
       sell("rui", 80);
       const [lia, rui] = [await count("lia", 0), await count("rui", 140)];
-      for (const one of first === "the one who has it" ? [rui, lia] : [lia, rui]) await accept(one, "safe");
+      for (const one of first === "the one who has it" ? [rui, lia] : [lia, rui])
+        await accept(one, "safe", { lancaFalta });
       const earned = people.ana.records(MovimentoCaixaSchema).sum("valor", {
         match: { source: "ACERTO" },
         conditions: [{ fieldName: "planoContaId", operator: "NOT_NULL" }],
       });
-      const notes = [await closing(lia.id), await closing(rui.id)].map(({ explicacoes }) => explicacoes?.[0]?.valor);
+      const both = [await closing(lia.id), await closing(rui.id)];
+      const notes = both.flatMap(({ explicacoes, faltaLancada = 0 }) => [explicacoes?.[0]?.valor, faltaLancada]);
       return [inSafe(), inSales(), inSales("OUTROS"), earned, notes];
     },
-    stands: [140, 0, 0, 0, [-60, 60]],
+    stands: [140, 0, 0, 0, [-60, 0, 60, 0]],
   })),
   {
     name: "misses no cash with which colleagues have opened their drawers",
@@ -188,7 +197,7 @@ const own: Example[] = [
       await open("rui", 40);
       sell("rui", 10);
       for (const one of [await count("ana", 0), await count("lia", 20), await count("rui", 50)])
-        await accept(one, "safe");
+        await accept(one, "safe", { lancaFalta: true });
       const [first] = people.ana.records(FechamentoCaixaSchema).list({ match: { numero: 1 } });
       return [inSafe(), inSales(), inSales("OUTROS"), (await closing(first.id)).explicacoes?.map(({ valor }) => valor)];
     },
