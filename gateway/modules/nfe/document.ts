@@ -12,7 +12,7 @@ import { destinationOf } from "../../../src/modules/nfe/shared/redoneItems.ts";
 import { PIS_COFINS_END } from "../../../src/modules/tax/shared/reform.ts";
 import { paymentTypeFacts } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { localTime, writeXml, type Xml, type XmlObject } from "../../core/xml.ts";
-import { fuelName, fuelsOn } from "../tax/shared/fuels.ts";
+import { BOTTLED_GAS, fuelName, fuelsOn } from "../tax/shared/fuels.ts";
 import { fiscalText as text } from "./shared/fiscalText.ts";
 import { crtOf, type Issuer } from "./shared/issuer.ts";
 import { BROUGHT_HOME } from "./shared/presence.ts";
@@ -372,6 +372,21 @@ const selective = ({ is }: ImpostosJson): Xml =>
 export const taxBurden = ({ aliquotasNacionais: burden }: ImpostosJson = {}): number =>
   sum([burden?.tributoFederal, burden?.tributoEstadual, burden?.tributoMunicipal]);
 
+/** What bottled gas is made of, from petroleum unless its purchase says otherwise, and what a kilo costs without ICMS. */
+function bottledGas(item: NfeProdutoJson) {
+  const { codigoAnp, composicaoGlp, subtotal, quantidade, quantidadeTrib, impostos } = item;
+  if (codigoAnp !== BOTTLED_GAS) return undefined;
+  const { petroleo, gasNacional, gasImportado } = composicaoGlp ?? { petroleo: 100 };
+  return {
+    pGLP: optional(petroleo, rate),
+    pGNn: optional(gasNacional, rate),
+    pGNi: optional(gasImportado, rate),
+    vPart: money(
+      (Number(subtotal) - Number(impostos?.icms?.monofasicoValor ?? 0)) / Number(quantidadeTrib || quantidade),
+    ),
+  };
+}
+
 /** Meter readings of a fuel pump. The authority accepts them only complete, with the numbers of nozzle and tank. */
 function totaliser({
   encerrante: { numBico = "", numBomba = "", numTanque = "", inicial, final } = {},
@@ -457,6 +472,7 @@ function item(produto: NfeProdutoJson, index: number, terms: ItemTerms): Xml {
           ? {
               cProdANP: produto.codigoAnp,
               descANP: text(fuelName(produto.codigoAnp!) ?? produto.produtoNomeNfe, 95),
+              ...bottledGas(produto),
               UFCons: uf,
               encerrante: totaliser(produto),
               pBio: optional(

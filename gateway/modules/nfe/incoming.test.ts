@@ -280,24 +280,29 @@ it("goods that go back are no longer owed to their supplier, and he owes what wa
 });
 
 it("returnable bottles that go back were never charged, so as much is owed as before", async () => {
-  const gas = { codigo: "G13", produtoNomeNfe: "Gás", un: "UN", quantidade: 40, valorUnitario: 82 };
+  const composicaoGlp = { petroleo: 60, gasNacional: 30, gasImportado: 10 };
+  const made = { codigoAnp: "210203001", composicaoGlp };
+  const gas = { codigo: "G13", produtoNomeNfe: "Gás", un: "KG", quantidade: 40, valorUnitario: 82, ...made };
   const bottles = { codigo: "V13", produtoNomeNfe: "Vasilhame", un: "UN", quantidade: 40, valorUnitario: 120 };
   const { chave } = await sendNote([gas, { ...bottles, cfop: "5920" }], [3280]);
   const { nfe } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
   const nature = { naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true, somaParcelas: 3280 };
   await ask("shop", "POST", "/nfe-entrada/aceitar", { id: nfe.id, ...nature });
   const giveBack = async (item: number, quantidadeDevolver: number) => {
-    const itensADevolver = [{ id: nfe.produtos![item]!.id, un: "UN", quantidadeDevolver }];
-    const made = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", {
-      ids: [nfe.id],
-      force: true,
-      itensADevolver,
-    });
-    await ask("shop", "POST", `/nfe/${made.nfe.id}/emitir`);
-    return [made.nfe.produtos![0]!.cfop, payablesOf(nfe.id)[0]!.valorAberto];
+    const itensADevolver = [{ id: nfe.produtos![item]!.id, quantidadeDevolver }];
+    const request = { ids: [nfe.id], force: true, itensADevolver };
+    const { nfe: back } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", request);
+    await ask("shop", "POST", `/nfe/${back.id}/emitir`);
+    return [back.produtos![0]!.cfop, payablesOf(nfe.id)[0]!.valorAberto];
   };
   expect(await giveBack(1, 25)).toEqual(["5921", 3280]);
   expect(await giveBack(0, 1)).toEqual(["5202", 3198]);
+  // Who sells the gas on says what it is made of.
+  const bought = companies
+    .as("shop.admin")
+    .records(ProdutoSchema)
+    .first({ match: { nome: "Gás" } });
+  expect(bought).toMatchObject({ composicaoGlp });
 });
 
 it("goods that their supplier did not take back are owed again", async () => {

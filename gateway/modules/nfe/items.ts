@@ -35,6 +35,7 @@ function dataOf(product: ProdutoJson, variation?: ProdutoJson, category?: Catego
     pesoLiquido: own.pesoLiquido || product.pesoLiquido,
     pesoBruto: own.pesoBruto || product.pesoBruto,
     codigoAnp: product.codigoAnp,
+    composicaoGlp: product.composicaoGlp,
     cprodAnvisa: product.registroMs,
     impostos: { icms: { origem: dadosFiscais?.icmsOrigem || "0" } },
   };

@@ -105,6 +105,16 @@ function taxesOf(node: XmlRead): ImpostosJson {
   };
 }
 
+/** Whoever sells a fuel on names it in the same way, and says what bottled gas is made of. */
+function fuelOf(fuel: XmlRead): NfeProdutoJson {
+  const [petroleo, gasNacional, gasImportado] = ["pGLP", "pGNn", "pGNi"].map((name) => numberAt(fuel, name));
+  const isWhole = round(petroleo + gasNacional + gasImportado, 4) === 100;
+  return {
+    codigoAnp: textAt(fuel, "cProdANP"),
+    ...(isWhole && { composicaoGlp: { petroleo, gasNacional, gasImportado } }),
+  };
+}
+
 function itemOf(node: XmlRead): NfeProdutoJson {
   const product = at(node, "prod");
   const gtin = (name: string) => /^\d+$/.exec(textAt(product, name))?.[0] ?? "";
@@ -137,6 +147,7 @@ function itemOf(node: XmlRead): NfeProdutoJson {
       fabricacao: noon(textAt(lot, "dFab")),
       validade: noon(textAt(lot, "dVal")),
     })),
+    ...fuelOf(at(product, "comb")),
     cprodAnvisa: textAt(product, "med.cProdANVISA"),
     motivoIsencaoAnvisa: textAt(product, "med.xMotivoIsencao"),
     vpmc: numberAt(product, "med.vPMC"),

@@ -40,6 +40,7 @@ import { makeNote } from "./shared/notes.ts";
 import { followMailed } from "./shared/sending.ts";
 import { receiveStock } from "./shared/stock.ts";
 import { billedWithSurcharges } from "./shared/noteDebts.ts";
+import { xmlOf } from "./shared/noteXml.ts";
 import { keepXml, readXmlFile } from "./shared/xmlFiles.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 
@@ -119,6 +120,8 @@ it("bottled gas is taxed by its kilos, and not by its bottles", async () => {
   products.update(id, { ...products.get(id), pesoLiquido: 13 });
   const note = await noteOf(sold);
   expect(note.situacao).toBe("AUTORIZADA");
+  // 690.00 less ICMS, by 78 kg. The authority takes no note of gas that says nothing of what it is made of.
+  expect(xmlOf(ana, note)).toContain("<pGLP>100.0000</pGLP><vPart>7.38</vPart>");
   expect(note.produtos).toMatchObject([
     { quantidade: 6, unTrib: "KG", quantidadeTrib: 78, impostos: { icms: { monofasicoQuantidade: 78 } } },
   ]);

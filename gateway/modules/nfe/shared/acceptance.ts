@@ -141,6 +141,8 @@ function register(context: Context, item: NfeProdutoJson, codigoBarra: string): 
     conversaoUn: un,
     ncm,
     codigoCest: cest,
+    codigoAnp,
+    composicaoGlp,
     categoriaId,
     categoriaNome,
     cprodAnvisa = "",
@@ -158,6 +160,8 @@ function register(context: Context, item: NfeProdutoJson, codigoBarra: string): 
     codigoBarra,
     ncm,
     cest,
+    codigoAnp,
+    composicaoGlp,
     categoriaId,
     categoriaNome,
     precoCusto,
@@ -185,6 +189,7 @@ function updateProduct(
   changeProduct(context, product.id, {
     precoUltimaCompra: unitCost(item),
     situacao: "ATIVO",
+    ...(item.composicaoGlp && { composicaoGlp: item.composicaoGlp }),
     ...(withPrices && {
       precoCusto: Number(item.custo),
       margemLucro: item.margemLucro,

@@ -6,13 +6,14 @@ import { OrgSchema, type OrgJson } from "#schema/org/org_pb.js";
 import { isSameOwner, isValidCnpj, isValidCpf, onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { accessKeyDigit, hasKeyForm } from "../../../../src/core/brazil/accessKey.ts";
 import { isKnownNcm } from "../../../../src/core/brazil/data/ncm.ts";
-import { lineTotal, sum, toCents } from "../../../../src/core/money/money.ts";
+import { lineTotal, round, sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { defineCounterpart, type Refused } from "../../../core/counterparts.ts";
 import type { Store } from "../../../core/store.ts";
 import { allAt, at, localTime, numberAt, readXml, textAt, type XmlRead } from "../../../core/xml.ts";
 import { factsOf } from "../../settings/shared/certificate.ts";
 import { isCalledBy } from "../../settings/shared/installedCertificate.ts";
+import { BOTTLED_GAS } from "../../tax/shared/fuels.ts";
 import { signedPart } from "../document.ts";
 import { signerOfXml } from "./signature.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
@@ -48,6 +49,8 @@ const refusals = {
   "629": "Valor do Produto difere do produto Valor Unitario de Comercializacao e Quantidade Comercial",
   "778": "Informado NCM inexistente",
   "853": "Data de vencimento da parcela nao e posterior a data de emissao",
+  "855": "Somatorio percentuais de GLP derivado do petroleo, GLGNn e GLGNi diferente de 100",
+  "856": "Campo valor de partida nao preenchido para produto GLP",
   "865": "Total dos pagamentos menor que o total da nota",
 };
 type Code = keyof typeof refusals;
@@ -174,6 +177,12 @@ function itemFault(item: XmlRead, index: number, crt: string, isExit: boolean): 
   const ipi = textAt(item, "imposto.IPI.IPITrib.CST") || textAt(item, "imposto.IPI.IPINT.CST");
   if (ipi && isExit !== /^(5|99)/.test(ipi)) return refuse("225", `${place} CST do IPI`);
   if (!isKnownNcm(textAt(item, "prod.NCM"))) return refuse("778", place);
+  const fuel = at(item, "prod.comb");
+  if (textAt(fuel, "cProdANP") === BOTTLED_GAS) {
+    if (round(sum(["pGLP", "pGNn", "pGNi"].map((name) => numberAt(fuel, name))), 4) !== 100)
+      return refuse("855", place);
+    if (!textAt(fuel, "vPart")) return refuse("856", place);
+  }
   const group = Object.values((at(item, "imposto.ICMS") as Record<string, XmlRead>) ?? {})[0];
   const isSimples = crt === "1" || crt === "4";
   // Fuels taxed once in the chain have no Simples code: all companies use the normal one.

@@ -30,6 +30,8 @@ const kinds: [group: RegExp, kind: Kind][] = [
 ];
 const kindOf = (codigo: string): Kind => kinds.find(([group]) => group.test(codigo))?.[1] ?? "outro";
 
+/** The gas of which notes say what it is made of. */
+export const BOTTLED_GAS = "210203001";
 /** Taxed by the kilo, though it is sold by the bottle. */
 export const isBottledGas = (codigo = ""): boolean => kindOf(codigo) === "glp";
 
