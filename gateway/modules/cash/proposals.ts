@@ -62,17 +62,31 @@ export function isFullyNamed(text: string, person: string): boolean {
   return own.length > 0 && own.filter((word) => words.has(word)).length >= Math.min(2, own.length);
 }
 
+/** By which of the ways that banks name the money came. */
+function toldWays(text: string): string[] {
+  const words = fold(text);
+  return [...(words.includes("PIX") ? ["PIX"] : []), ...(/COBRANCA|BOLETO/.test(words) ? ["BOLETO"] : [])];
+}
+
 function confidenceOf(line: OpenLine, { kind, id, day, person, way }: Counterpart): number {
   if (kind === "movement" && line.before === id) return 1;
   const apart = Math.abs(line.day - day);
   const [name = ""] = fold(person).split(" ");
   const isNamed = name.length > 2 && fold(line.text).includes(name);
-  const isItsWay = Boolean(way) && fold(line.text).includes(fold(way!));
+  const told = toldWays(line.text);
+  const isItsWay = Boolean(way) && (told.includes(way!) || fold(line.text).includes(fold(way!)));
+  // Who has paid his boleto and sends a Pix as well has paid twice.
+  const isOtherWay = line.amount > 0 && !isItsWay && told.length > 0 && ["PIX", "BOLETO"].includes(way!);
   const start = kind === "movement" ? 0.96 : 0.86;
   return Math.max(
     0.1,
     Math.round(
-      (start + (isNamed ? 0.09 : 0) + (isItsWay ? 0.02 : 0) - apart * (kind === "movement" ? 0.03 : 0.01)) * 100,
+      (start +
+        (isNamed ? 0.09 : 0) +
+        (isItsWay ? 0.02 : 0) -
+        (isOtherWay ? 0.2 : 0) -
+        apart * (kind === "movement" ? 0.03 : 0.01)) *
+        100,
     ) / 100,
   );
 }

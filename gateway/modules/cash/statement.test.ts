@@ -261,6 +261,21 @@ it("takes one counterpart for one of two equal lines", async () => {
   expect(await suggest()).toEqual([]);
 });
 
+it("finds the money of a boleto in the bank's line about it, and leaves that of who has paid it once more by Pix", async () => {
+  const key = "boleto-aurora";
+  const paid = { tipoPagamento: "BOLETO", pessoaNome: "Edifício Aurora", descricao: "Fatura" };
+  postMovement(ana, { ...paid, account: bank, amount: 1260_00, source: "MANUAL", sourceId: key, key });
+  await send(
+    ofx([
+      [0, "1260.00", "PIX RECEBIDO EDIFICIO AURORA", "aurora-1"],
+      [0, "1260.00", "COBRANCA", "aurora-2"],
+    ]),
+  );
+  const left = (await list("PENDENTE")).filter(({ valor }) => valor === 1260);
+  expect(left.map(({ descricao }) => descricao)).toEqual(["PIX RECEBIDO EDIFICIO AURORA"]);
+  await post("ignorar", { lancamentoIds: [left[0]!.id], motivo: "Devolvido" });
+});
+
 it("matches the money of somebody whom the line names in full with nobody else's, though many pay the same fee on the same day", async () => {
   for (const pessoaNome of ["Gabi Nunes", "Maria Lima"])
     postMovement(ana, {
