@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { questionOf, rulesOf } from "./itemEntry";
-import { bearsCode, hitOf, isCode, readScaleLabel, withVariation } from "./itemLookup";
+import { bearsCode, hitOf, isCode, quantityOn, readScaleLabel, withVariation } from "./itemLookup";
 
 it("reads labels of the shop's scale", () => {
   expect(readScaleLabel("2001234003500")).toBeUndefined();
@@ -47,4 +47,10 @@ it.each([
       code,
     ),
   ).toBe(expected);
+});
+
+it("a scale's label that names a price means the same weight to whoever pays or books another one", () => {
+  const bread = { id: "pao", nome: "Pão", un: "KG", valorUnitario: 20, precoVendaAtacado: 16, precoCusto: 3 };
+  const label = readScaleLabel("2000101010005", "valor")!;
+  for (const price of [20, 16, 3]) expect(quantityOn(label, { ...hitOf(bread), valorUnitario: price })).toBe(0.5);
 });

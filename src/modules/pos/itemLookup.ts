@@ -39,6 +39,12 @@ export function readScaleLabel(text: string, coding = ""): ScaleLabel | undefine
   return coding === "valor" ? { codigo, total: value / 100 } : { codigo, peso: value / 1000 };
 }
 
+/** The scale has printed its own price, which is the cash price: restaurants may pay less, and whoever writes bread off goes by its cost. */
+export function quantityOn({ codigo, peso, total = 0 }: ScaleLabel, hit: Hit): number {
+  if (peso) return fromKilos(peso, hit);
+  return calculaQuantidade(total, Number(withVariation(hitOf(hit.produto!), codigo).valorUnitario) || 1);
+}
+
 /** What scanners and practised hands enter: a code, and no word. */
 export const isCode = (text: string): boolean =>
   text.length > 2 && !/\s/.test(text) && /^[\d./_-]*\d[\d./_-]*$|^[A-Z]{1,4}[-.]?\d[\w.-]*$/i.test(text);
@@ -165,12 +171,7 @@ export function useItemLookup(options: LookupOptions, { produto, price }: EntryR
     if (direct.length || !label) return direct;
     return labelled
       .filter(({ codigo }) => Number(codigo) === Number(label.codigo))
-      .map((hit) => ({
-        ...hit,
-        quantidade: label.peso
-          ? fromKilos(label.peso, hit)
-          : calculaQuantidade(label.total!, Number(hit.valorUnitario) || 1),
-      }));
+      .map((hit) => ({ ...hit, quantidade: quantityOn(label, hit) }));
   }
 
   /** Costs of variations, each of which has its own. */
