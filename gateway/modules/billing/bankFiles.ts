@@ -71,6 +71,8 @@ export function remittance(
         [127, 13, toCents(boleto.valor)],
         [140, 3, Number(banco)],
         [151, 6, shortDay(dayOf(boleto.emissao!))],
+        [174, 6, boleto.descontoValor ? shortDay(dayOf(boleto.descontoAte!)) : 0],
+        [180, 13, toCents(boleto.descontoValor)],
         [161, 13, Math.round((toCents(boleto.valor) * Number(boleto.jurosMesPercentual ?? 0)) / 100 / 30)],
         [219, 2, (boleto.pessoaCpfCnpj ?? "").replace(/\W/g, "").length > 11 ? 2 : 1],
         [221, 14, (boleto.pessoaCpfCnpj ?? "").replace(/\W/g, "").padStart(14, "0")],
@@ -156,6 +158,8 @@ export function readRemittance(content: string):
         nossoNumero: string;
         isEnd: boolean;
         value: Cents;
+        /** Let off until that day. */
+        discount: { until: Day; value: Cents };
         document: string;
         name: string;
       }[];
@@ -175,6 +179,7 @@ export function readRemittance(content: string):
         nossoNumero: text.slice(70, 82),
         isEnd: Number(text.slice(108, 110)) === END,
         value: Number(text.slice(126, 139)),
+        discount: { until: readDay(text.slice(173, 179)), value: Number(text.slice(179, 192)) },
         document: text.slice(220, 234),
         name: text.slice(234, 274).trim(),
       })),

@@ -17,11 +17,13 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
+import { fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { returned, written } from "./bankFiles.ts";
 import { isClaimed } from "./shared/charges.ts";
+import { whyOutdated } from "./shared/validity.ts";
 import { debtOn } from "../titles/shared/debt.ts";
 import { bookPayment, keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
 
@@ -142,6 +144,37 @@ it("prints and sends the boletos that can be paid, with the wallet's own terms",
   ]);
   const wallets = ana.records(CarteiraSchema);
   wallets.update(carteira.id, { ...wallets.get(carteira.id), inativa: true });
+});
+
+it("a boleto lets off what its debt does for early payment, and the bank takes the rest", async () => {
+  const due = addDays(today(), 10);
+  const [early, late] = ["antes", "depois"].map((key) => {
+    const own = title(key);
+    const terms = { descontoDiaPercentual: 5, descontoDiasAteVencimento: 5, vencimento: startOf(due) };
+    return keepTitle(ana, { ...own, ...terms }, own);
+  });
+  const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", {
+    contaIds: [early!.id, late!.id],
+  });
+  const value = toCents(early!.valor);
+  const off = percentOf(value, 5);
+  expect(boletoList[0]).toMatchObject({
+    valor: fromCents(value),
+    descontoValor: fromCents(off),
+    descontoAte: startOf(addDays(due, -5)),
+  });
+  const { remessa } = await post<{ remessa: RemessaJson }>("/boletos/remessas", {});
+  const answer = await post<{ conteudo: string }>("/public/banco/remessa", {
+    conteudo: remessa.conteudo,
+    pagos: [boletoList[0]!.nossoNumero],
+  });
+  expect(await post("/boletos/retorno", { conteudo: answer.conteudo })).toMatchObject({ pagos: 1, problemas: [] });
+  const paid = titles(ana).get(early!.id!);
+  expect([paid.situacao, toCents(paid.pagamentos![0]!.valor)]).toEqual(["QUITADO", value - off]);
+  // Another agreement needs another boleto.
+  const other = titles(ana).get(late!.id!);
+  expect(whyOutdated(boletoList[1]!, other)).toBe("");
+  expect(whyOutdated(boletoList[1]!, { ...other, descontoDiaPercentual: 10 })).toContain("desconto");
 });
 
 it("asks for what is still owed, and takes no other company's file for its own", async () => {

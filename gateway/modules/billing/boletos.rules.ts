@@ -31,7 +31,7 @@ import { findMovement } from "../cash/shared/movements.ts";
 import { GROUP_DAYS, isCollected, lines as statementLines } from "../cash/shared/statementLines.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale, SALE } from "../orders/shared/saleTitles.ts";
-import { debtOn, isBooked, paidInReais } from "../titles/shared/debt.ts";
+import { debtOn, isBooked, paidInReais, withoutDiscount } from "../titles/shared/debt.ts";
 import { send } from "../messages/shared/sending.ts";
 import { billingMail } from "../people/shared/contacts.ts";
 import { payerNow } from "../people/shared/corrections.ts";
@@ -47,8 +47,8 @@ import {
   type Payment,
 } from "../titles/shared/titles.ts";
 import { readRemittance, readReturn, remittance, returned, written, type ReturnLine } from "./bankFiles.ts";
-import { boletoFile, printBoletos } from "./shared/slips.ts";
-import { isRight, openStates as open, whyOutdated } from "./shared/validity.ts";
+import { boletoFile, discountText, printBoletos } from "./shared/slips.ts";
+import { discountOf, isRight, openStates as open, whyOutdated } from "./shared/validity.ts";
 
 const boletos = (context: Context) => context.records(BoletoSchema);
 const wallets = (context: Context) => context.records(CarteiraSchema);
@@ -206,7 +206,8 @@ function forTitle(context: Context, wallet: CarteiraJson, title: ContasJson): Bo
     origem: "CONTAS_RECEBER",
     contaId: title.id,
     ...payerNow(context, title),
-    valor: fromCents(toPay(title, day)),
+    valor: fromCents(toPay(withoutDiscount(title), day)),
+    ...discountOf(title, today()),
     ...(isForeign(title.tipoMoeda) && { cotacaoMoeda: title.cotacaoMoeda }),
     vencimento: startOf(day),
     ...terms,
@@ -314,8 +315,8 @@ rule(BoletoService.method.enviar, async ({ ids = [], email = "" }, context) => {
     }
     const file = await boletoFile(context, own);
     const lines = own.map(
-      ({ valor, vencimento, linhaDigitavel }) =>
-        `<p>${formataDinheiro(valor)}, vence em ${dayText(dayOf(vencimento!))}<br>${linhaDigitavel}</p>`,
+      (boleto) =>
+        `<p>${formataDinheiro(boleto.valor)}, vence em ${dayText(dayOf(boleto.vencimento!))}. ${discountText(boleto)}<br>${boleto.linhaDigitavel}</p>`,
     );
     context.transaction(() => {
       send(
@@ -398,14 +399,16 @@ rule(BoletoService.method.listRemessas, ({ carteiraId }, context) => ({
 // --- From the bank: a file that is read twice changes nothing
 
 /**
- * The part of a late payment that settles the title. The bank's interest, rounded by the day, may differ from ours. 0 if the
- * payment does not settle the whole debt.
+ * The part of a payment that settles the title by the bank's reckoning: its interest, rounded by the day, may differ from ours,
+ * and it lets a discount off on the working day after the last one too. 0 if the payment does not settle the whole debt.
  */
-function paidLate(boleto: BoletoJson, title: ContasJson, day: Day, paid: Cents): Cents {
+function paidAsAsked(boleto: BoletoJson, title: ContasJson, day: Day, paid: Cents): Cents {
   const due = dayOf(boleto.vencimento!);
-  if (boleto.cotacaoMoeda || day <= due || !isRight(boleto, title)) return 0;
-  const { total, daysLate } = debtOn(title, day);
+  if (boleto.cotacaoMoeda || !isRight(boleto, title)) return 0;
   const value = toCents(boleto.valor);
+  if (boleto.descontoValor && paid === value - toCents(boleto.descontoValor)) return paid;
+  if (day <= due) return 0;
+  const { total, daysLate } = debtOn(title, day);
   if (paid < value || paid < total - daysLate) return 0;
   const interest = (Number(boleto.jurosMesPercentual ?? 0) * daysBetween(due, day)) / 30;
   const asked = Math.max(total, value + percentOf(value, Number(boleto.multaPercentual ?? 0) + interest));
@@ -521,11 +524,11 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
     .filter(({ situacao }) => situacao === "PENDENTE")
     .toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!));
   const [debt] = debts;
-  const late = debt && debt === title && !typed ? paidLate(boleto, debt, day, paid) : 0;
-  if (late) bookPayment(context, debt!.id!, { ...payment, valor: fromCents(late), isWhole: true });
-  let left = paid - typed - late;
+  const whole = debt && debt === title && !typed ? paidAsAsked(boleto, debt, day, paid) : 0;
+  if (whole) bookPayment(context, debt!.id!, { ...payment, valor: fromCents(whole), isWhole: true });
+  let left = paid - typed - whole;
   let missing = 0;
-  for (const [index, { id = "" }] of (late ? [] : debts).entries()) {
+  for (const [index, { id = "" }] of (whole ? [] : debts).entries()) {
     const debt = debtOn(titles(context).get(id), day).total;
     const owed = exchange(debt, rate, 1);
     const part = Math.min(left, owed);
@@ -639,6 +642,7 @@ interface BankBoleto {
   reason: string;
   /** The day of its payment. */
   paidOn?: Day;
+  paid?: Cents;
 }
 
 /** Simulates the bank: answers a return file for the remittance, with boletos paid since. */
@@ -649,7 +653,7 @@ path(
     const sent = readRemittance(String(conteudo ?? ""));
     if (!sent) throw invalid("Este arquivo não é uma remessa de cobrança.");
     const paid = new Set((pagos as unknown[]).map((number) => String(Number(number))));
-    const lines = sent.boletos.map(({ boletoId, nossoNumero, isEnd, value, document, name }): ReturnLine => {
+    const lines = sent.boletos.map(({ boletoId, nossoNumero, isEnd, value, discount, document, name }): ReturnLine => {
       const key = `${sent.bank}-${boletoId || nossoNumero}-${value}`;
       const known = store.get(KNOWN, "", key)?.data as unknown as BankBoleto | undefined;
       const isGood = /[1-9]/.test(document);
@@ -663,7 +667,12 @@ path(
       const isPaid = !isEnd && paid.has(String(Number(nossoNumero)));
       const next: BankBoleto =
         before.state === "registered" && (isEnd || isPaid)
-          ? { ...before, ...(isEnd ? { state: "ended" } : { state: "paid", paidOn: today() }) }
+          ? {
+              ...before,
+              ...(isEnd
+                ? { state: "ended" }
+                : { state: "paid", paidOn: today(), paid: value - (today() <= discount.until ? discount.value : 0) }),
+            }
           : before;
       store.put(KNOWN, "", { id: key, data: { ...next } });
       return {
@@ -671,7 +680,7 @@ path(
         nossoNumero,
         occurrence: { registered: "02", rejected: "03", paid: "06", ended: "09" }[next.state],
         day: next.paidOn ?? today(),
-        paid: next.paidOn ? value : 0,
+        paid: next.paid ?? 0,
         reason: next.reason,
       };
     });

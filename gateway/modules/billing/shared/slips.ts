@@ -3,12 +3,20 @@ import type { BoletoJson } from "#schema/boleto/boleto_pb.js";
 import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import type { ResponseJson } from "#schema/report/report_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { dayOf, dayText } from "../../../../src/core/money/days.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import type { MailFile } from "../../../core/outbox.ts";
 import { makeReportFile, reportAnswer } from "../../reports/shared/files.ts";
 import { reportOrg } from "../../reports/shared/sources.ts";
 
 const percent = (value: number) => `${value.toLocaleString("pt-BR")}%`;
+
+/** What is to be paid until when, if something is let off for early payment. */
+export const discountText = ({ valor, descontoValor, descontoAte }: BoletoJson): string =>
+  descontoValor
+    ? `Até ${dayText(dayOf(descontoAte!))}, com desconto: ${formataDinheiro(fromCents(toCents(valor) - toCents(descontoValor)))}.`
+    : "";
 
 function slip(context: Context, boleto: BoletoJson) {
   const { name, cpfCnpj } = reportOrg(context);
@@ -22,7 +30,9 @@ function slip(context: Context, boleto: BoletoJson) {
     ...boleto,
     empresa: name,
     empresaCnpj: cpfCnpj,
-    instrucoes: late.length ? `Após o vencimento: ${late.join(" e ")}.` : "",
+    instrucoes: [discountText(boleto), late.length && `Após o vencimento: ${late.join(" e ")}.`]
+      .filter(Boolean)
+      .join(" "),
     instrucoesCarteira: context.records(CarteiraSchema).find(carteiraId)?.instrucoes ?? "",
   };
 }

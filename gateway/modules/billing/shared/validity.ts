@@ -2,16 +2,36 @@
 import { BoletoSchema, type BoletoJson, type BoletoSituacaoJson } from "#schema/boleto/boleto_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { exchange } from "../../../../src/core/money/currencies.ts";
-import { dayOf } from "../../../../src/core/money/days.ts";
-import { toCents } from "../../../../src/core/money/money.ts";
+import { dayOf, startOf } from "../../../../src/core/money/days.ts";
+import type { Day } from "../../../../src/core/money/dueDates.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { debtOn } from "../../titles/shared/debt.ts";
+import { debtOn, lastDiscountDay, withoutDiscount } from "../../titles/shared/debt.ts";
 
 export const openStates: BoletoSituacaoJson[] = ["EMITIDO", "REMESSA_GERADA", "REGISTRADO"];
 
+/** The title's discount for early payment, as a boleto that is issued on that day bears it. */
+export function discountOf(
+  title: ContasJson,
+  issued: Day,
+  { cotacaoMoeda }: Pick<BoletoJson, "cotacaoMoeda"> = title,
+): Pick<BoletoJson, "descontoValor" | "descontoAte"> {
+  const until = lastDiscountDay(title);
+  const discount = until >= issued ? exchange(debtOn(title, until).discount, cotacaoMoeda || 1, 1) : 0;
+  return discount ? { descontoValor: fromCents(discount), descontoAte: startOf(until) } : {};
+}
+
 /** Whether the boleto's amount is still what the title owes on that day; after a partial payment it is too high. */
 export const isRight = ({ valor, vencimento, cotacaoMoeda }: BoletoJson, title: ContasJson): boolean =>
-  toCents(valor) === exchange(debtOn(title, dayOf(vencimento!)).total, cotacaoMoeda || 1, 1);
+  toCents(valor) === exchange(debtOn(withoutDiscount(title), dayOf(vencimento!)).total, cotacaoMoeda || 1, 1);
+
+function hasDiscount(boleto: BoletoJson, title: ContasJson): boolean {
+  const { descontoValor, descontoAte } = discountOf(title, dayOf(boleto.emissao!), boleto);
+  return (
+    toCents(boleto.descontoValor) === toCents(descontoValor) &&
+    (!descontoAte || dayOf(boleto.descontoAte!) === dayOf(descontoAte))
+  );
+}
 
 /** Why an issued boleto no longer matches its title; empty if it does. */
 export function whyOutdated(boleto: BoletoJson, title: ContasJson): string {
@@ -22,7 +42,8 @@ export function whyOutdated(boleto: BoletoJson, title: ContasJson): string {
   // If the title was overdue when the boleto was issued, the boleto was due on that day.
   if (dayOf(vencimento!) !== [dayOf(title.vencimento!), dayOf(emissao!)].sort()[1])
     return "O vencimento da conta mudou: emita outro boleto";
-  return isRight(boleto, title) ? "" : "O valor da conta mudou: emita outro boleto";
+  if (!isRight(boleto, title)) return "O valor da conta mudou: emita outro boleto";
+  return hasDiscount(boleto, title) ? "" : "O desconto da conta mudou: emita outro boleto";
 }
 
 /** The titles whose boletos, online or of a wallet, a change has made worthless: somebody has to send others. */

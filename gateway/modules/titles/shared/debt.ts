@@ -111,6 +111,17 @@ export function debtOn(title: ContasJson, day: Day = today()): Debt {
   return debt;
 }
 
+/** The last day on which the title's discount for early payment holds. */
+export const lastDiscountDay = (title: ContasJson): Day =>
+  addDays(dueDay(title, today()), -Number(title.descontoDiasAteVencimento ?? 0));
+
+/** The title as if nothing were let off for early payment. */
+export const withoutDiscount = ({
+  descontoDiaPercentual: _1,
+  descontoDiaValor: _2,
+  ...title
+}: ContasJson): ContasJson => title;
+
 /** The debt if somebody else, such as the bank, has calculated the `total`. */
 export function debtOf(total: Cents, { open, fine, ...debt }: Debt): Debt {
   const charges = Math.max(0, total - open);
