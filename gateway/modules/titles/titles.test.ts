@@ -11,6 +11,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { owedLater } from "../../../src/modules/titles/shared/principal.ts";
 import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { Context } from "../../core/context.ts";
@@ -266,6 +267,16 @@ it("renegotiates a debt as it stands now: what was paid meanwhile is not owed ag
       valorAberto,
     ]),
   ).toEqual([...parts.map(() => ["CANCELADO", 0]), ["PENDENTE", 80]]);
+});
+
+it("lets nothing off for early payment of a debt that is put off", async () => {
+  const person = newPerson("Olívia");
+  const { id } = await create({ pessoaId: person.id, valor: 100, descontoDiaPercentual: 10 });
+  expect((await reread(id)).divida).toBe(90);
+  expect(owedLater(await reread(id))).toBe(100);
+  await send("/contas/mescla", { ids: [id], parcelas: 2, vencimento: startOf(today()), divida: 100 });
+  const parts = titles(admin).list({ match: { pessoaId: person.id, situacao: "PENDENTE" } });
+  expect(parts.map(({ valor }) => valor)).toEqual([50, 50]);
 });
 
 it("shows and changes only the kinds that the user may", async () => {

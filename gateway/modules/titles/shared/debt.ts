@@ -14,20 +14,13 @@ import {
   toCents,
   type Cents,
 } from "../../../../src/core/money/money.ts";
+import { isBooked, principalLeft, principalOf } from "../../../../src/modules/titles/shared/principal.ts";
 
-export const isBooked = ({ situacao }: PagamentoJson): boolean => situacao !== "CANCELADO";
+export { isBooked, principalLeft, principalOf };
 
 /** Whether the "payment" is a reduction without money, such as for returned goods. */
 export const isReturn = ({ valor, valorDesconto }: PagamentoJson): boolean =>
   !toCents(valor) && toCents(valorDesconto) > 0;
-
-/** How much a payment reduces the title's amount: without fine and interest, but with the discount. */
-export const principalOf = ({ valor, valorMulta, valorJuros, valorDesconto }: PagamentoJson): Cents =>
-  toCents(valor) - toCents(valorMulta) - toCents(valorJuros) + toCents(valorDesconto);
-
-/** The open part of the title's own amount, even if another title has replaced it. */
-export const principalLeft = ({ valor, pagamentos = [] }: ContasJson): Cents =>
-  toCents(valor) - pagamentos.filter(isBooked).reduce((sum, payment) => sum + principalOf(payment), 0);
 
 export interface Debt {
   /** The open part of the title's own amount. */

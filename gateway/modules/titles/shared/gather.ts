@@ -9,7 +9,7 @@ import { isOperators } from "../../../../src/modules/titles/shared/titleSources.
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { debtOn, principalLeft, settled } from "./debt.ts";
+import { debtOn, principalLeft, settled, withoutDiscount } from "./debt.ts";
 import { followSale } from "./receivables.ts";
 import { RENEGOTIATION } from "./successors.ts";
 import { describe, keepTitle, titleLabel, titles } from "./titles.ts";
@@ -37,7 +37,9 @@ function demandAlike(list: readonly ContasJson[]): void {
     throw invalid("As contas devem ser todas na mesma moeda.");
 }
 
-const debtOf = (list: readonly ContasJson[]) => list.reduce((sum, title) => sum + debtOn(title).total, 0);
+/** Without what is let off for early payment: what takes the place of these titles is paid later. */
+const debtOf = (list: readonly ContasJson[]) =>
+  list.reduce((sum, title) => sum + debtOn(withoutDiscount(title)).total, 0);
 
 /** The discount for early payment, if all titles have the same one. */
 function earlyDiscount(list: readonly ContasJson[]): ContasJson | undefined {
@@ -183,8 +185,6 @@ export function gatherTitles(
   demandOpen(list);
   demandAlike(list);
   const { dueDay, ...own } = further;
-  const offer = earlyDiscount(list);
-  const letOff = offer ? list.reduce((sum, title) => sum + debtOn(title).discount, 0) : 0;
   // No part is late before its own day: what has run already is in the amount.
   const latest = list
     .map(({ vencimento }) => (vencimento ? dayOf(vencimento) : today()))
@@ -193,11 +193,11 @@ export function gatherTitles(
   return context.transaction(() => {
     const gathered = keepTitle(context, {
       ...inherited(list),
-      ...offer,
+      ...earlyDiscount(list),
       ...own,
       descricao: describe(own.descricao ?? ""),
       numero: titles(context).nextNumber("numero"),
-      valor: fromCents(debtOf(list) + letOff),
+      valor: fromCents(debtOf(list)),
       vencimento: startOf(dueDay ?? (latest < today() ? today() : latest)),
     });
     replaceTitles(context, list, gathered.id!);
