@@ -2,6 +2,7 @@
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
@@ -29,7 +30,8 @@ const REDUCTION = "contrato-";
 export const noted = defineEvent({
   key: "vendas.contrato.notas_a_cancelar",
   name: "Notas de contratos cancelados",
-  description: "Um contrato que você cancelou, suspendeu ou acertou tem notas de períodos que não foram prestados",
+  description:
+    "As notas de um contrato que você cancelou, suspendeu ou acertou cobram mais ou menos do que foi prestado",
   group: "vendas",
 });
 
@@ -44,6 +46,15 @@ function tellNotes(context: Context, order: PedidoJson): void {
   notify(context, { event: noted, title: `Saldo devolvido: ${title} a substituir`, body, actionUrl: "/nfse" }, [
     user.id!,
   ]);
+}
+
+/** What is collected beside the cycles stands on no note of theirs. */
+function tellMissingNote(context: Context, order: PedidoJson, { numero, valor }: ContasJson): void {
+  const { user } = context.caller;
+  const notes = cyclesOf(context, order).flatMap(sentNotes);
+  if (!user || !notes.length) return;
+  const body = `${formataDinheiro(valor)} (conta nº ${numero}) não estão na ${notes.at(-1)}, nem estarão na do próximo ciclo. Emita uma nota deste valor.`;
+  notify(context, { event: noted, title: "Saldo cobrado: falta a nota", body, actionUrl: "/nfse" }, [user.id!]);
 }
 
 const balanceOf = ({ cycles }: Contract): Cents => cycles.findLast(({ orderId }) => orderId)?.left ?? 0;
@@ -98,6 +109,7 @@ rule(PedidoService.method.settleContractBalance, ({ id = "" }, context) =>
       ],
     );
     if (left < 0) tellNotes(context, order);
+    else tellMissingNote(context, order, title!);
     return { pedido: orders(context).get(id), contaId: title!.id };
   }),
 );

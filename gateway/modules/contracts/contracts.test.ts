@@ -1040,6 +1040,21 @@ it("who gives back what was not served hears of the note that still charges it",
   expect(told).toContainEqual(expect.stringMatching(/^Saldo devolvido: há uma nota a substituir: NFS-e 17 \(/));
 });
 
+it("who collects a difference beside the cycles hears that no note bears it", async () => {
+  at("2027-03-10");
+  const running = await march();
+  await pay(running);
+  const note = { nfseId: "27", nfseNumero: "27", nfseSituacao: "AUTORIZADA" };
+  changeOrder(ana, running.id!, (stored) => ({ ...stored, ...note }));
+  at("2027-03-24");
+  await changeTo(running, line(620));
+  await post(running, "contract-balance");
+  const told = inboxOf(ana, ana.caller.user!.id!).map(({ title, body }) => `${title}: ${body}`);
+  expect(told).toContainEqual(
+    expect.stringMatching(/^Saldo cobrado: falta a nota: R\$\s170,00 .+ não estão na NFS-e 27,/),
+  );
+});
+
 it("who suspends a contract hears of the note by which a coming month is still charged", async () => {
   at("2027-03-10");
   const running = await march();
