@@ -59,16 +59,20 @@ function tellMissingNote(context: Context, order: PedidoJson, { numero, valor }:
 
 const balanceOf = ({ cycles }: Contract): Cents => cycles.findLast(({ orderId }) => orderId)?.left ?? 0;
 
-/** Takes a credit off what the customer still owes for the contract, the earliest due first. Answers the lowered titles. */
+/**
+ * Takes a credit off what the customer still owes for the contract, and answers the lowered titles. While it goes on, the next
+ * one due is the first; once it has ended the last one, so that the days that were served are paid now, and not in a year.
+ */
 function lowerDebts(context: Context, order: PedidoJson, credit: Cents, reason: string): ContasJson[] {
   const debts = withSuccessors(
     context,
     cyclesOf(context, order).flatMap((cycle) => debtsOfSale(context, cycle)),
   );
   let left = credit;
+  const direction = order.contract?.status === "CONTRACT_STATUS_ACTIVE" ? 1 : -1;
   return debts
     .filter(({ situacao }) => situacao === "PENDENTE")
-    .toSorted((a, b) => (a.vencimento ?? "").localeCompare(b.vencimento ?? ""))
+    .toSorted((a, b) => direction * (a.vencimento ?? "").localeCompare(b.vencimento ?? ""))
     .flatMap((title) => {
       const amount = Math.min(left, toCents(title.valorAberto));
       if (amount <= 0) return [];

@@ -930,6 +930,30 @@ it("takes a credit off what the customer still owes, and gives nothing back of w
   expect(open()).toEqual([]);
 });
 
+it("a credit lowers the next instalment while the contract goes on, and the last ones once it has ended", async () => {
+  const settled = async (name: string, ends: boolean) => {
+    at("2027-03-10");
+    const pessoa = { id: ana.records(PersonSchema).create({ name }).id, nome: name };
+    const cycle = await make({}, { servicos: [line(310)], pessoa });
+    const parcelas = ["2027-03-20", "2027-04-20"].map((day, index) => ({
+      ...{ id: `${cycle.id}-${index}`, numero: index + 1, valor: 155, vencimento: startOf(day) },
+    }));
+    const payments = [{ formaPagamentoId: "credit", valorPago: 310, numeroParcelas: 2, parcelas }];
+    await shop.call(ana, "POST", `/pedidos/${cycle.id}/payments`, { payments });
+    at("2027-03-15");
+    if (ends) await suspend(cycle, "SUSPENDED");
+    else await changeTo(cycle, line(155));
+    await post(cycle, "contract-balance");
+    return ana
+      .records(ContasSchema)
+      .list({ match: { pessoaId: pessoa.id }, orderBy: [{ fieldName: "vencimento" }] })
+      .map(({ valorAberto }) => valorAberto ?? 0);
+  };
+  // 26 of 31 days are left: of half the price, or of all.
+  expect(await settled("Goes on", false)).toEqual([25, 155]);
+  expect(await settled("Ends", true)).toEqual([50, 0]);
+});
+
 it("charges the month that runs as soon as a contract goes on, and no month that was paid again", async () => {
   at("2027-03-10");
   const [long, short] = [await march(), await march()];
