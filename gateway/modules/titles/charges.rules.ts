@@ -10,7 +10,7 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
-import { fromCents, sum } from "../../../src/core/money/money.ts";
+import { fromCents } from "../../../src/core/money/money.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
 import { isOperators } from "../../../src/modules/titles/shared/titleSources.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
@@ -42,7 +42,7 @@ import {
   pixOf,
   withCheckout,
 } from "./checkout.ts";
-import { debtOn, paidInReais } from "./shared/debt.ts";
+import { debtOn, earlyOffer, paidInReais, withoutDiscount } from "./shared/debt.ts";
 import { readTitle } from "./rights.ts";
 import { canBePaid, lateCharges, titleLabel, titles, toPay } from "./shared/titles.ts";
 import { drawInterleaved } from "./shared/interleaved.ts";
@@ -137,6 +137,15 @@ function parcelOf(
   return { title, name: typed?.nome || title.pessoaNome || "", to: to?.trim() ?? "" };
 }
 
+/** What is asked for, and what is let off until when. */
+function askedText(list: readonly ContasJson[]): string {
+  const now = list.reduce((total, title) => total + toPay(title), 0);
+  const later = list.reduce((total, title) => total + toPay(withoutDiscount(title)), 0);
+  const [until] = list.flatMap((title) => earlyOffer(title)?.until ?? []).sort();
+  const text = formataDinheiro(fromCents(later));
+  return until ? `${text} (${formataDinheiro(fromCents(now))} até ${dayText(until)})` : text;
+}
+
 rule(CobrancaService.method.sendPaymentLink, (request, context) => {
   const {
     ids = [],
@@ -217,7 +226,7 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
         "cliente.nome": person,
         "empresa.nome": companyName(org),
         "empresa.telefone": org?.telefone ?? "",
-        "cobranca.valor": formataDinheiro(sum(letter.map((part) => part.charge.value))),
+        "cobranca.valor": askedText(letter.map((part) => part.ready)),
         "cobranca.vencimento": dayText(dayOf(dueDate)),
         "cobranca.link": letter.length > 1 ? jointLink(context, charge.id) : ready.checkoutUrl!,
       };
@@ -265,6 +274,7 @@ path(
     const { context, title } = charge;
     const org = context.orgs.find(context.orgId);
     const debt = debtOn(title);
+    const offer = earlyOffer(title);
     const facts = {
       empresa: companyName(org),
       descricao: title.descricao ?? "",
@@ -272,6 +282,9 @@ path(
       situacao: title.baixadoSistema && title.situacao === "QUITADO" ? "SUBSTITUIDO" : (title.situacao ?? ""),
       vencimento: dayText(dayOf(title.vencimento!)),
       valor: formataDinheiro(fromCents(debt.total), title.tipoMoeda),
+      depois: offer
+        ? `com desconto, até ${dayText(offer.until)}; depois, ${formataDinheiro(fromCents(offer.later), title.tipoMoeda)}`
+        : "",
       encargos:
         debt.fine + debt.interest > 0 ? formataDinheiro(fromCents(debt.fine + debt.interest), title.tipoMoeda) : "",
     };
@@ -343,7 +356,7 @@ definePage(PAY_PATH, () =>
         add("p", facts.emReais || facts.valor, "value");
         if (facts.emReais) add("p", facts.valor + ", pela cotação de hoje", "muted");
         if (facts.aviso) return void add("p", facts.aviso);
-        add("p", "Vencimento: " + facts.vencimento + (facts.encargos ? " · inclui " + facts.encargos + " de multa e juros" : ""), "muted");
+        add("p", "Vencimento: " + facts.vencimento + (facts.encargos ? " · inclui " + facts.encargos + " de multa e juros" : "") + (facts.depois && " · " + facts.depois), "muted");
         if (facts.pix) { add("div", "", "qr").innerHTML = facts.pixSvg; copy("Pix copia e cola", facts.pix); }
         if (facts.linha) { copy("Linha digitável do boleto", facts.linha); add("div", "", "bars").innerHTML = facts.barrasSvg; }
         const link = add("a", "Pagar no banco de demonstração"); link.href = facts.banco;

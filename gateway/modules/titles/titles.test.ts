@@ -10,10 +10,11 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
-import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { owedLater } from "../../../src/modules/titles/shared/principal.ts";
 import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
+import { mailsTo } from "../../core/outbox.ts";
 import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { moneyFaults } from "../../checkMoney.ts";
@@ -337,6 +338,23 @@ it("sends each customer his own charges, and settles what he pays at his bank", 
   await send("/contas/mescla", { ids: [contasList[0].id], parcelas: 2, vencimento: startOf(today()) });
   const old = /conta=(\w+)/.exec(contasList[0].checkoutUrl!)![1];
   expect(await call(new Context(store), "GET", `/public/cobranca/${old}`)).toMatchObject({ situacao: "SUBSTITUIDO" });
+});
+
+it("whoever may pay less now reads until when, and what it costs then", async () => {
+  const person = newPerson("Dora", "dora@x.example");
+  const vencimento = startOf(addDays(today(), 10));
+  const terms = { descontoDiaPercentual: 10, descontoDiasAteVencimento: 5 };
+  const { id } = await create({ pessoaId: person.id, pessoaNome: "Dora", valor: 100, vencimento, ...terms });
+  const { contasList } = await send<{ contasList: ContasJson[] }>("/contas/send-payment-link", {
+    ...{ ids: [id], channel: "email" },
+  });
+  const until = dayText(addDays(today(), 5));
+  expect(mailsTo(store, "dora@x.example")[0]!.subject).toContain(`R$ 100,00 (R$ 90,00 até ${until})`);
+  const key = /conta=(\w+)/.exec(contasList[0].checkoutUrl!)![1];
+  expect(await call(new Context(store), "GET", `/public/cobranca/${key}`)).toMatchObject({
+    valor: "R$ 90,00",
+    depois: `com desconto, até ${until}; depois, R$ 100,00`,
+  });
 });
 
 it("makes one boleto, and a new one after the amount has changed", async () => {

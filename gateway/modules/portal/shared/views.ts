@@ -19,7 +19,7 @@ import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { sum, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import { cycleView } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { CARD, cardFacts, photoOf } from "../../../../src/modules/membershipcards/shared/cards.ts";
 import { objectOf } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -29,7 +29,7 @@ import { brandOf } from "../../identity/shared/brand.ts";
 import { offeredItems } from "../../orders/shared/offered.ts";
 import { counterOn } from "../../integrations/shared/counters.ts";
 import { checkoutPage } from "../../store/shared/checkoutPage.ts";
-import { inReais, isBooked, paidInReais, settled } from "../../titles/shared/debt.ts";
+import { earlyOffer, inReais, isBooked, paidInReais, settled } from "../../titles/shared/debt.ts";
 
 export function companyView(context: Context, settings: PortalSettingsJson): PortalCompanyJson {
   const org = context.orgs.get(context.orgId);
@@ -212,6 +212,7 @@ export function titleView(title: ContasJson): PortalTitleJson {
   } = settled(title);
   const isExchanged = isForeign(title.tipoMoeda);
   // A boleto that is past its due date no longer has the right amount.
+  const offer = earlyOffer(title);
   const hasBoleto = Boolean(boletoVencimento) && dayOf(boletoVencimento!) >= today();
   return {
     id,
@@ -225,6 +226,7 @@ export function titleView(title: ContasJson): PortalTitleJson {
     situacao,
     vencida: Boolean(vencimento) && dayOf(vencimento!) < today(),
     boletoLinhaDigitavel: hasBoleto ? boletoLinhaDigitavel : "",
+    ...(offer && { descontoAte: startOf(offer.until), valorDepois: inReais(title, fromCents(offer.later)) }),
   };
 }
 

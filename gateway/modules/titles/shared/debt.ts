@@ -115,6 +115,12 @@ export const withoutDiscount = ({
   ...title
 }: ContasJson): ContasJson => title;
 
+/** While something is let off for early payment: until when, and what is owed afterwards. */
+export function earlyOffer(title: ContasJson, day: Day = today()): { until: Day; later: Cents } | undefined {
+  const { open, discount } = debtOn(title, day);
+  return discount ? { until: lastDiscountDay(title), later: open } : undefined;
+}
+
 /** The debt if somebody else, such as the bank, has calculated the `total`. */
 export function debtOf(total: Cents, { open, fine, ...debt }: Debt): Debt {
   const charges = Math.max(0, total - open);
