@@ -694,6 +694,18 @@ it("cash that the cashier takes lies in her drawer, whatever account or day her 
   );
 });
 
+it("the cashier takes the payment of a repair, and leaves its price as it was agreed", async () => {
+  const ines = makeCashier("ines");
+  const servicos = [{ servicoNome: "Conserto", quantidade: 1, valorUnitario: 100 }];
+  const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { tipo: "os", servicos } });
+  const path = `/pedidos/${pedido.id}`;
+  const itemId = pedido.servicos![0]!.id;
+  const cheaper = { service: { valorUnitario: 60 } };
+  expect(await outcome(shop.call(ines, "PUT", `${path}/servicos/${itemId}`, cheaper))).toMatch(/permissão/);
+  await post(ines, `${path}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 100 }] });
+  expect(orders(boss).get(pedido.id!).situacao).toBe("FECHADO");
+});
+
 it("nor does a Pix go to another account than its method says", async () => {
   const dalva = makeCashier("dalva");
   const pix = boss.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true });

@@ -59,8 +59,8 @@ const groups = {
     permissions: grant(
       ...selling,
       "cadastros.pessoa: consulta cria",
-      // A repair is paid at the counter like a sale.
-      "vendas.os: consulta altera",
+      // A repair is paid at the counter, as it was agreed.
+      "vendas.os: consulta",
       "vendas.pdv: consulta",
       "vendas.otica: consulta",
       "vendas.mesa: consulta cria altera",

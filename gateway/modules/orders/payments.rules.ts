@@ -43,7 +43,16 @@ import { returnInstead } from "../policies/shared/returns.ts";
 import { letterOf } from "../titles/shared/creditLetters.ts";
 import { methodAt } from "../titles/shared/titles.ts";
 import { demandUnbooked, ownPaymentId, paymentOf } from "../titles/shared/paymentIds.ts";
-import { changeOrder, demandOpen, findLine, money, readOrder, settled, withEvent } from "./shared/orders.ts";
+import {
+  changeOrder,
+  demandOpen,
+  findLine,
+  money,
+  readOrder,
+  readToReceive,
+  settled,
+  withEvent,
+} from "./shared/orders.ts";
 import { agreeByCharge, demandRefundOf, demandRelease } from "./releases.ts";
 import { cancelledPayment, cancelOrder } from "./shared/cancel.ts";
 import { joinSales } from "./shared/joining.ts";
@@ -369,9 +378,9 @@ rule(
     if (!sent.length) throw invalid("Informe ao menos um pagamento.", "payments");
     const payments = sent.map((payment) => ({ ...payment, id: payment.id || newId() }));
     return record(context, onlyCheck, () => {
-      const pedido = changeOrder(context, parentId, (order) =>
-        withPayments(context, order, payments, skipFinancialPostings),
-      );
+      readToReceive(context, parentId);
+      const take = (order: PedidoJson) => withPayments(context, order, payments, skipFinancialPostings);
+      const pedido = changeOrder(context, parentId, take, { right: null });
       const stored = payments.map(({ id }) => paymentOf(pedido, id));
       const [given, kept] = [payments, stored].map((list) => toCents(sum(list.map((payment) => payment?.valorPago))));
       return {
@@ -395,7 +404,7 @@ rule(
       throw invalid("O lançamento sem efetivação financeira só vale para um documento por vez.");
     if (!payments.length) throw invalid("Informe ao menos um pagamento.", "payments");
     return record(context, onlyCheck, () => {
-      const found = [...new Set(parentIds)].map((id) => readOrder(context, id, "altera"));
+      const found = [...new Set(parentIds)].map((id) => readToReceive(context, id));
       const [first] = found;
       if (!first) throw invalid("Escolha os documentos que serão pagos.", "parentIds");
       const known = found.flatMap(({ pagamentos = [] }) =>
@@ -445,7 +454,9 @@ rule(
           return [{ ...entry.payment, id, valorPago: fromCents(cents), valorTipoMoeda: fromCents(foreign) }];
         });
         return parts.length
-          ? changeOrder(context, order.id!, (stored) => withPayments(context, stored, parts, false, false))
+          ? changeOrder(context, order.id!, (stored) => withPayments(context, stored, parts, false, false), {
+              right: null,
+            })
           : order;
       });
       return { pedidos: paid, troco: fromCents(purse.reduce((sum, { cents }) => sum + cents, 0)) };

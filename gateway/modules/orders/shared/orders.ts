@@ -85,6 +85,13 @@ export function readOrder(context: Context, id: string, right: DocumentRight = "
   return order;
 }
 
+/** A document to be paid: whoever works at the till receives for all that he may see, also where others agree on it. */
+export function readToReceive(context: Context, id: string): PedidoJson {
+  const order = readOrder(context, id);
+  if (!context.can("vendas.pdv.consulta")) demandRight(context, order, "altera");
+  return order;
+}
+
 /** The document into which this one was converted or merged, for old links to it. */
 export function successorOf(context: Context, order: PedidoJson): PedidoJson {
   const isMerged = order.situacao === "USADO EM MESCLAGEM";
