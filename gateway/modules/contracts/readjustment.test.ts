@@ -242,3 +242,9 @@ it("raises what costs cents and their fractions, as a copy does, by no more than
   expect(risen(copies, { percentual: 5 }, 0).valorUnitario).toBe(0.0473);
   expect(risen(copies, { valorFixo: 10 }, 10_00).valorUnitario).toBe(0.046);
 });
+
+it("who pays a tenth less goes on doing so: his price rises by the percentage that was told", () => {
+  const line = { servicoId: "curso", valorUnitario: 350, quantidade: 1, descontoValor: 35 };
+  expect(risen(line, { percentual: 6 }, 0)).toMatchObject({ valorUnitario: 371, descontoValor: 37.1 });
+  expect(risen(line, { valorFixo: 10 }, 10_00)).toMatchObject({ valorUnitario: 360, descontoValor: 35 });
+});

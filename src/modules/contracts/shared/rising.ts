@@ -1,7 +1,16 @@
 /** What a readjustment makes of a contract's prices. */
 import type { ContractRiseJson } from "#schema/pedido/contract_facts_pb.js";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
-import { fromCents, lineTotal, priceDecimals, round, share, toCents, type Cents } from "../../../core/money/money.ts";
+import {
+  fromCents,
+  lineTotal,
+  priceDecimals,
+  proportion,
+  round,
+  share,
+  toCents,
+  type Cents,
+} from "../../../core/money/money.ts";
 
 export type Line = PedidoProdutoJson | PedidoServicoJson;
 export type Rise = Pick<ContractRiseJson, "percentual" | "valorFixo" | "itens" | "alvo" | "arredondamento">;
@@ -41,5 +50,10 @@ export function risen<L extends Line>(line: L, rise: Rise, part: Cents): L {
     ? fromCents(part) / Number(line.quantidade || 1)
     : (price * Number(rise.itens?.[item] ?? rise.percentual ?? 0)) / 100;
   const raised = round(price + more, priceDecimals(price));
-  return raised > price ? { ...line, valorUnitario: Math.max(price, rounded(raised, rise.arredondamento)) } : line;
+  if (raised <= price) return line;
+  const valorUnitario = Math.max(price, rounded(raised, rise.arredondamento));
+  if (rise.valorFixo || !line.descontoValor) return { ...line, valorUnitario };
+  // The discount is a part of the price: whoever pays a tenth less goes on doing so, and pays no higher percentage.
+  const descontoValor = fromCents(proportion(toCents(line.descontoValor), valorUnitario, price));
+  return { ...line, valorUnitario, descontoValor };
 }
