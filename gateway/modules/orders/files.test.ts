@@ -166,3 +166,14 @@ it("takes contracts with their terms: what runs goes on, and what was over stays
     { number: "A-1", status: "CONTRACT_STATUS_INACTIVE" },
   ]);
 });
+
+it("takes services for what they are, also from lists that don't tell the kinds of lines", async () => {
+  const list = (column: string, numero: number) =>
+    take(`Número;Cliente;${column};Valor\n${numero};Rita Prado;Curso de inglês;350`, { tipo: "TIPO_CONTRACT" });
+  expect([await list("Serviço", 951), await list("Descrição", 952)]).toMatchObject([{ success: 1 }, { success: 1 }]);
+  const taken = [951, 952].map((numero) => orders(fresh).first({ match: { tipo: "TIPO_CONTRACT", numero } })!);
+  expect(taken.map(({ produtos, servicos }) => [produtos?.length ?? 0, servicos?.map(({ total }) => total)])).toEqual([
+    [0, [350]],
+    [0, [350]],
+  ]);
+});

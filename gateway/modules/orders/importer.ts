@@ -503,12 +503,36 @@ function withPayments(context: Context, base: PedidoJson, file: PedidoJson, opti
 const MOST_LINES = 500;
 const states = new Set(["PENDENTE", "FECHADO", "CANCELADO", "USADO EM MESCLAGEM"]);
 
+/** What the register knows as a service is one, also where the file does not say so. */
+function withServices(context: Context, file: PedidoJson): PedidoJson {
+  const isIn = (
+    schema: typeof ProdutoSchema | typeof ServicoSchema,
+    code: string,
+    { codigo, nome }: PedidoProdutoJson,
+  ) =>
+    Boolean(codigo && context.records(schema).exists({ match: { [code]: codigo } })) ||
+    Boolean(nome && context.records(schema).exists({ match: { nome } }));
+  const isService = (line: PedidoProdutoJson) =>
+    !line.produtoId && !isIn(ProdutoSchema, "codigoProduto", line) && isIn(ServicoSchema, "codigo", line);
+  const found = (file.produtos ?? []).filter(isService);
+  if (!found.length) return file;
+  const services = found.map(({ codigo, nome, un, quantidade, valorUnitario, descontoValor, acrescimoValor }) => ({
+    ...{ codigo, servicoNome: nome, un, quantidade, valorUnitario, descontoValor, acrescimoValor },
+  }));
+  return {
+    ...file,
+    produtos: file.produtos!.filter((line) => !found.includes(line)),
+    servicos: [...(file.servicos ?? []), ...services],
+  };
+}
+
 export function importOrder(
   context: Context,
-  file: PedidoJson,
+  brought: PedidoJson,
   options: ImportOptions,
   post: Post,
 ): "created" | "updated" | "unchanged" {
+  const file = withServices(context, brought);
   const { tipo } = options;
   // In a state of its own making, an order would be paid without being sold.
   if (file.situacao && !states.has(file.situacao)) throw invalid(`Não existe a situação "${file.situacao}".`);

@@ -177,7 +177,7 @@ export const fileColumns: TableColumn<FileLine>[] = [
     "Descrição",
     ({ item }) => item.nome,
     (line, value) => ((line.item ??= {}).nome = value),
-    { aliases: ["Produto", "Serviço", "Item"] },
+    { aliases: ["Produto", "Item"] },
   ),
   text(
     "un",
@@ -192,6 +192,17 @@ export const fileColumns: TableColumn<FileLine>[] = [
   number("itemAcrescimo", "Acréscimo", "acrescimoValor"),
   number("total", "Total", "total", 2, { aliases: ["Valor"] }),
 ];
+
+/** Lists of other systems call their column so, and have none that tells the kinds of lines. */
+const serviceColumn = text(
+  "servico",
+  "Serviço",
+  () => undefined,
+  (line, value) => {
+    (line.item ??= {}).nome = value;
+    line.kind ??= "Serviço";
+  },
+);
 
 const termsOf = (line: FileLine) => (orderOf(line).contract ??= {});
 const day = (
@@ -316,7 +327,7 @@ function fromTable(text: string, isContract: boolean): TableLine<PedidoJson>[] {
   const found = new Map<number | string, TableLine<PedidoJson>>();
   for (const { line, record, problems } of readTable(
     text,
-    [...fileColumns, ...(isContract ? contractColumns : [])],
+    [...fileColumns, serviceColumn, ...(isContract ? contractColumns : [])],
     "data",
   )) {
     const key = record.order?.numero ?? `line ${line}`;
