@@ -28,6 +28,7 @@ import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
 import { newConfig } from "../src/core/config/model.ts";
 import { formataDinheiro } from "../src/core/format/numbers.ts";
 import { dayOf, today } from "../src/core/money/days.ts";
+import { addDays } from "../src/core/money/dueDates.ts";
 import { memberOf } from "./core/access/companies.ts";
 import { Context } from "./core/context.ts";
 import type { Refusal } from "./core/errors.ts";
@@ -1694,4 +1695,18 @@ it("goods are called and measured as the register has them, so that whoever load
   const cut = { produtoId: glass, comprimento: 3, largura: 2 };
   expect(await outcome(sell({ ...cut, quantidade: 0.1 }))).toMatch("dão 6 m², e a quantidade é 0,1");
   expect(await sell({ ...cut, quantidade: 6 })).toMatchObject({ valorTotal: 1920 });
+});
+
+it("a voucher's company owes its money on its usual day, whatever day the till names", async () => {
+  const { id: formaPagamentoId } = boss.records(PaymentMethodSchema).create({
+    nome: "Vale alimentação",
+    tipoPagamento: "VALE ALIMENTACAO",
+    lancarContasReceber: true,
+    disponivelVenda: true,
+    adquirenteDiasRecebimentoTotal: 30,
+  });
+  const parcelas = [{ numero: 1, vencimento: `${addDays(today(), 300)}T12:00:00Z` }];
+  await sellFor({ produtos: [{ produtoId: "coffee", quantidade: 1 }] }, undefined, { formaPagamentoId, parcelas });
+  const title = boss.records(ContasSchema).first({ orderBy: [{ fieldName: "createdAt", direction: "DESC" }] });
+  expect(dayOf(title!.vencimento!)).toBe(addDays(today(), 30));
 });

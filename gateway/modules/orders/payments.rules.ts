@@ -31,7 +31,12 @@ import {
   owedCents,
 } from "../../../src/modules/orders/shared/totals.ts";
 import { feePercent, instalmentsOf } from "../../../src/modules/titles/shared/instalments.ts";
-import { givesChange, isChargedAtCounter, isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import {
+  givesChange,
+  isChargedAtCounter,
+  isOnCredit,
+  isPassedOn,
+} from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -140,12 +145,15 @@ const notFromPages = {
 const MOST_DAYS_LATER = 366;
 const USUAL_INSTALMENTS = 12;
 
+const mayMoveDays = (context: Context): boolean =>
+  !context.caller.user || context.can("financeiro.contas_receber.altera");
+
 function demandNearDays(
   context: Context,
   parts: readonly PagamentoParcelaJson[],
   usual: readonly PagamentoParcelaJson[],
 ): void {
-  if (!context.caller.user || context.can("financeiro.contas_receber.altera")) return;
+  if (mayMoveDays(context)) return;
   const last = addDays(dayOf(usual.at(-1)!.vencimento!), MOST_DAYS_LATER);
   const late = parts.map(({ vencimento }) => dayOf(vencimento!)).find((day) => day > last);
   if (late)
@@ -177,9 +185,11 @@ function storedPayment(
   const now = new Date().toISOString();
   const use = { personId: order.pessoa?.id, isPlanned: situacao === "LANCADO", isFromPage: !isPaid };
   const id = sent.id ? ownPaymentId(context, SALE, order, sent.id, use) : newId();
-  const due = (sent.parcelas ?? []).flatMap(({ vencimento }) => vencimento ?? []);
+  const sentDays = (sent.parcelas ?? []).flatMap(({ vencimento }) => vencimento ?? []);
+  // Customers agree on their days. When a card, a voucher or a wallet pays follows from its method.
+  const due = isPaid || mayMoveDays(context) || !isPassedOn(method.tipoPagamento) ? sentDays : [];
   const [count, most] = [
-    Math.max(Number(sent.numeroParcelas || 1), due.length),
+    Math.max(Number(sent.numeroParcelas || 1), sentDays.length),
     isPaid ? MOST_INSTALMENTS : mostInstalments(method),
   ];
   if (count > most)
@@ -187,7 +197,7 @@ function storedPayment(
   const named = isPaid || mayNameAccounts(context) ? sent : { ...sent, caixaId: "", caixaNome: "" };
   const received = exchanged(context, named, method, paid, isPaid);
   const begin = isPaid ? today() : termsBegin(order, method);
-  const plan = instalmentsOf(paid, Number(sent.numeroParcelas || 1), begin, method, due);
+  const plan = instalmentsOf(paid, count, begin, method, due);
   // A method that names no instalments takes any number of them.
   const usual = Math.min(plan.length, method.parcelas?.length || USUAL_INSTALMENTS);
   demandNearDays(context, plan, instalmentsOf(paid, usual, begin, method));
