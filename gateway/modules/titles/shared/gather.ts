@@ -32,7 +32,9 @@ function demandAlike(list: readonly ContasJson[]): void {
   const differs = (member: keyof ContasJson) => list.some((title) => (title[member] || "") !== (first[member] || ""));
   if (differs("tipo")) throw invalid("Escolha só contas a pagar ou só contas a receber.");
   if (differs("pessoaId") || (!first.pessoaId && differs("pessoaNome")))
-    throw invalid("As contas devem ser todas da mesma pessoa.");
+    throw invalid(
+      "As contas devem ser todas da mesma pessoa. Se uma só responde por todas, como a empresa pelos funcionários, escolha-a antes em cada conta.",
+    );
   if (list.some(({ tipoMoeda }) => !isSameCurrency(tipoMoeda, first.tipoMoeda)))
     throw invalid("As contas devem ser todas na mesma moeda.");
 }
