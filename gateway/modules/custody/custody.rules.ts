@@ -28,6 +28,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { firstIdOf } from "../contracts/shared/cycles.ts";
+import { followRented } from "../contracts/shared/contract.ts";
 import { beforeRenewing } from "../contracts/shared/renewal.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
 import { makeNote } from "../nfe/shared/notes.ts";
@@ -379,6 +380,14 @@ const end = (
 ): CustodiaJson =>
   custodies(context).update(custody.id!, { ...custody, ...more, status, encerradaEm: new Date().toISOString() });
 
+/** Charges the rented pieces that the customer has by now. */
+function told(context: Context, custody: CustodiaJson): CustodiaJson {
+  const { contratoId = "", itemId = "" } = custody;
+  const held = custodies(context).list({ match: { itemId, status: ACTIVE } });
+  if (itemId) followRented(context, contratoId, itemId, sum(held.map(({ quantidade = 1 }) => quantidade)));
+  return custody;
+}
+
 const words: Partial<Record<CustodiaStatusJson, string>> = {
   CUSTODIA_STATUS_DEVOLVIDA: "já foi devolvido",
   CUSTODIA_STATUS_PERDIDA: "já consta como perdido",
@@ -467,12 +476,11 @@ rule(method.devolver, ({ id = "", obs = "", condicaoDevolucao = "", quantidade }
       throw invalid("Informe a condição do equipamento na devolução.", "condicaoDevolucao");
     const returned = apart(context, custody, quantidade);
     bringBack(context, returned);
-    return {
-      custodia: end(context, returned, "CUSTODIA_STATUS_DEVOLVIDA", {
-        condicaoDevolucao,
-        obs: obs.trim() || custody.obs,
-      }),
-    };
+    const ended = end(context, returned, "CUSTODIA_STATUS_DEVOLVIDA", {
+      condicaoDevolucao,
+      obs: obs.trim() || custody.obs,
+    });
+    return { custodia: told(context, ended) };
   }),
 );
 
@@ -514,10 +522,11 @@ function writeOff(
         isLost ? "SERIAL_STATUS_LOST" : "SERIAL_STATUS_DAMAGED",
         holderOf(custody),
       );
-    return end(context, custody, status, {
+    const ended = end(context, custody, status, {
       motivoBaixa: motivo.trim(),
       ...(title && { valorCobradoReposicao: fromCents(cents), contasReceberId: title.id }),
     });
+    return told(context, ended);
   });
 }
 rule(method.marcarPerdido, (request, context) => ({ custodia: writeOff(context, request, "CUSTODIA_STATUS_PERDIDA") }));
@@ -607,9 +616,13 @@ rule(method.reativar, ({ id = "", motivo = "" }, context) =>
     } = custody;
     // With a valid return note the piece has come back, and leaves with a new note.
     const shipment = returned ? { nfRemessaId: "", nfRemessaChave: "" } : {};
-    return {
-      custodia: custodies(context).update(id, { ...rest, ...shipment, status: ACTIVE, motivoBaixa: motivo.trim() }),
-    };
+    const active = custodies(context).update(id, {
+      ...rest,
+      ...shipment,
+      status: ACTIVE,
+      motivoBaixa: motivo.trim(),
+    });
+    return { custodia: told(context, active) };
   }),
 );
 

@@ -101,8 +101,15 @@ it("a rented machine leaves stock once, however many months are charged, and is 
   expect([march.valorTotal, april.valorTotal, stock()]).toEqual([900, 900, -2]);
   const [one] = ana.records(CustodiaSchema).list({ match: { produtoId: "betoneira" } });
   await post(`/custodias/${one!.id}/devolver`, { condicaoDevolucao: "Boa" });
+  // April was there already, and has not begun; March stays as it was agreed on.
+  const costs = async ({ id }: PedidoJson) =>
+    (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${id}`)).pedido.valorTotal;
+  expect([await costs(march), await costs(april), stock()]).toEqual([900, 450, -1]);
   const { pedido: may } = await post<{ pedido: PedidoJson }>(`/pedidos/${april.id}/clone`);
-  expect([may.valorTotal, stock()]).toEqual([450, -1]);
+  expect(may.valorTotal).toBe(450);
+  // It was another one.
+  await post(`/custodias/${one!.id}/reativar`, { motivo: "Engano" });
+  expect([await costs(april), await costs(may), stock()]).toEqual([900, 900, -2]);
 });
 
 it("takes back or writes off some of the pieces that share a record", async () => {

@@ -19,7 +19,7 @@ import { isCovered, isEffective, paidCents, paidOfTotal } from "../../../../src/
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { readMessage } from "../../../core/protoJson.ts";
-import { changeOrder, lessThanPaid, readOrder } from "../../orders/shared/orders.ts";
+import { changeOrder, lessThanPaid, orders, readOrder } from "../../orders/shared/orders.ts";
 import { withCycle } from "../cycleDocument.ts";
 import { isSameLine, linesOf, newFacts, priceOf, rhythmOf, withLines, type Since } from "../facts.ts";
 import { cyclesOf, firstIdOf } from "./cycles.ts";
@@ -312,4 +312,28 @@ export function laidOut(context: Context, sent: PedidoJson, before: PedidoJson |
 export function sinceOf({ rhythms = [] }: ContractFactsJson, cycles: readonly Cycle[]): Since {
   const waiting = cycles.find(({ number, start }) => start > today() && rhythms.some(({ cycle }) => cycle === number));
   return waiting?.number ? { cycle: waiting.number } : { from: today() };
+}
+
+/**
+ * So many rented pieces are with the customer by now, since one came back, was lost, or is there after all. Months that are there already and have
+ * not begun charge these; the one that runs stays as it was agreed on.
+ */
+export function followRented(context: Context, firstId: string, pieceId: string, quantidade: number): void {
+  const isPiece = ({ line }: Cycle["lines"][number]) =>
+    isProduct(line) && Boolean(line.locacao) && (line.pedidoProdutoId || line.id) === pieceId;
+  const documents = orders(context).list({ match: { tipo: CONTRACT, "contract.firstId": firstId } });
+  const rented = documents.find((order) => linesOf(order).some(isPiece));
+  if (!rented) return;
+  settleContract(context, rented, (contract) =>
+    contract.cycles.reduce((facts, { number, state, orderId, start }) => {
+      if (!number || state !== "open" || !orderId || start <= today()) return facts;
+      const [before, own] = [contract.cycles[number - 1]?.orderId, orderId].map((id) =>
+        linesOf(contract.orders.find((order) => order.id === id) ?? {}),
+      ) as [Cycle["lines"], Cycle["lines"]];
+      const known = own.find(isPiece) ?? before.find(isPiece);
+      if (!known) return facts;
+      const kept = quantidade ? [{ ...known, line: { ...known.line, quantidade } }] : [];
+      return withLines(facts, own, [...own.filter((one) => !isPiece(one)), ...kept], number, { cycle: number });
+    }, contract.facts),
+  );
 }
