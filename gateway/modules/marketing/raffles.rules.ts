@@ -51,13 +51,15 @@ function earn(context: Context, order: PedidoJson): PedidoJson {
         orderBy: [{ fieldName: "numero" }],
         limit: count,
       });
+      let numero = 0;
       return Array.from({ length: count }, (_, place) => {
         const known = former[place];
         if (known) {
           coupons(context).update(known.id!, { ...known, pessoaNome: order.pessoa?.nome, anuladoEm: undefined });
           return { id, cupomId: known.id };
         }
-        const numero = coupons(context).nextNumber("numero", { sorteioId: id });
+        // Those of one sale follow each other: to draw each number takes longer than to store its coupon.
+        numero = numero ? numero + 1 : coupons(context).nextNumber("numero", { sorteioId: id });
         const cupomId = newId();
         coupons(context).create(
           {
