@@ -1678,6 +1678,14 @@ it("who has paid hears that the goods go to another address", async () => {
   const named = { pessoa: { nome: "João", endEndereco: "Rua do João" } };
   await post(salesman, `/pedidos/${other.id}`, { pedido: named, updateMask: { paths: ["pessoa"] } }, "PUT");
   expect(inboxOf(boss, "loja.admin").map(({ body }) => body)).toContainEqual(expect.stringContaining("Rua do João"));
+  const { pedido: third } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", {
+    pedido: { produtos: taken.produtos },
+  });
+  await post(boss, `/pedidos/${third.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
+  const friend = { pessoa: { id: nadia.id, nome: "Nádia" } };
+  await post(salesman, `/pedidos/${third.id}`, { pedido: friend, updateMask: { paths: ["pessoa"] } }, "PUT");
+  const { dataHoraEntrega, dataHoraFechamento } = orders(boss).get(third.id!);
+  expect(dataHoraEntrega).toBe(dataHoraFechamento);
 });
 
 it("goods are called and measured as the register has them, so that whoever loads them takes the right ones", async () => {

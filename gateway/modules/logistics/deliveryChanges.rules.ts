@@ -66,6 +66,10 @@ function isBroughtAfterwards(context: Context, order: PedidoJson, before: Pedido
   );
 }
 
+/** Whether a sale at the counter gets its customer only now. */
+const isNamedAfterwards = (order: PedidoJson, before: PedidoJson): boolean =>
+  before.situacao === "FECHADO" && !before.pessoa?.nome && Boolean(order.pessoa?.nome) && !isBrought(order);
+
 const addressee = ({ delivery, pessoa }: PedidoJson): string => JSON.stringify([delivery?.address, pessoa]);
 
 joinSales("deliveryChanges", {
@@ -78,7 +82,14 @@ joinSales("deliveryChanges", {
       return withEvent(context, order, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", `Entrega pedida depois da venda: ${place}`);
     }
     if (addressee(order) === addressee(before)) return order;
-    // A sale at the counter that gets its customer's name goes nowhere. A typed time of delivery proves nothing.
+    if (isNamedAfterwards(order, before)) {
+      // Who was nobody's name took his goods along, so no truck brings them to the friend whose name stands there now.
+      if (!order.acompanhamento?.id) return { dataHoraEntrega: order.dataHoraFechamento, ...order };
+      const place = placeIn(factsNow(context, order));
+      if (place) tellMoved(context, order, undefined, place, false);
+      return order;
+    }
+    // Nor does another customer's name send it anywhere. A typed time of delivery proves nothing.
     if (order.pessoa?.id !== before.pessoa?.id && !isBrought(order) && !isBrought(before)) return order;
     const [place, was] = [order, before].map((one) => placeIn(factsNow(context, one)));
     if (!was || place === was) return order;

@@ -679,7 +679,7 @@ const DAY_OF_DELIVERY = 24 * 3_600_000;
  * his goods knows it, and so does a customer who says himself that he has them.
  */
 const isNewsToCustomer = (order: PedidoJson, before: PedidoJson): boolean =>
-  Boolean(order.dataHoraEntrega && !before.dataHoraEntrega) &&
+  Boolean(order.dataHoraEntrega && !before.dataHoraEntrega && before.pessoa?.nome) &&
   Date.now() - Date.parse(order.dataHoraEntrega!) < DAY_OF_DELIVERY &&
   order.confirmationReceipt?.dateTime === before.confirmationReceipt?.dateTime &&
   keptOf(order) === keptOf(before) &&

@@ -29,7 +29,7 @@ const service = SorteioService.method;
 const coupons = (context: Context) => context.records(CupomSchema);
 
 /** Most coupons of one sale in all raffles together: somebody prints and hands them out while others wait. */
-const MOST_COUPONS = 300;
+const MOST_COUPONS = 100;
 
 const runs = ({ inicio = "", fim = "" }: SorteioJson, day: string) =>
   (!inicio || inicio <= day) && (!fim || fim >= day);

@@ -70,11 +70,16 @@ const isGone = (order: PedidoJson): boolean => {
 const endOf = ({ returnedAt, endDate }: RentCarJson): string => returnedAt || endDate || "";
 
 /** From when on what was ordered at a moment should be paid: until its delivery it is in the house. */
-function dueFrom({ previsaoEntrega = "", primeiraEntrega, tipo, rentCar }: PedidoJson, ordered: string): string {
+function dueFrom(
+  { previsaoEntrega = "", primeiraEntrega, tipo, rentCar, pessoa }: PedidoJson,
+  ordered: string,
+): string {
   if (rentCar && endOf(rentCar) > ordered) return endOf(rentCar);
   if (primeiraEntrega) return primeiraEntrega > ordered ? primeiraEntrega : ordered;
   const after = (days: number) => startOf(addDays(dayOf(ordered), days));
   const [earliest, latest] = [tipo === "os" ? after(REPAIR_DAYS) : ordered, after(MOST_DAYS)];
+  // Nobody has ordered it for later.
+  if (!pessoa?.nome) return earliest;
   return previsaoEntrega > latest ? latest : previsaoEntrega > earliest ? previsaoEntrega : earliest;
 }
 

@@ -40,11 +40,11 @@ it("whoever releases refunds reads once of each old order that nobody has paid, 
   const bruno = shop.as("bruno");
   await sell(bruno);
   await sell(boss);
-  // A first real makes no difference, and what is to be delivered later waits for that day.
+  // A first real makes no difference, and what a customer has ordered for later waits for that day.
   const begun = await sell(bruno);
   const payments = [{ formaPagamentoId: "cash", valorPago: 1 }];
   await shop.call(bruno, "POST", `/pedidos/${begun}/payments`, { payments });
-  await sell(bruno, { previsaoEntrega: "2027-04-20T15:00:00Z" });
+  await sell(bruno, { previsaoEntrega: "2027-04-20T15:00:00Z", pessoa: { nome: "Rita" } });
   // So does a repair, for a month.
   await sell(bruno, { tipo: "os" });
   const told = () =>
@@ -99,7 +99,11 @@ it("an order gets no younger by an item that is entered anew, nor by a day to wh
   const product = { id: "one", produtoId: "grinder", quantidade: 3 };
   at(0);
   const enter = async () =>
-    (await shop.call<{ pedido: PedidoJson }>(bruno, "POST", "/pedidos", { pedido: { produtos: [product] } })).pedido.id;
+    (
+      await shop.call<{ pedido: PedidoJson }>(bruno, "POST", "/pedidos", {
+        pedido: { produtos: [product], pessoa: { nome: "Rita" } },
+      })
+    ).pedido.id;
   const [renewed, promised] = [await enter(), await enter()];
   const promise = (previsaoEntrega: string | null) =>
     shop.call(bruno, "PUT", `/pedidos/${promised}`, {
@@ -147,7 +151,11 @@ it("an order is told of again once it has grown, and so is what somebody adds to
   at(0);
   const product = { id: "one", produtoId: "grinder", quantidade: 1 };
   const enter = async (who: Context) =>
-    (await shop.call<{ pedido: PedidoJson }>(who, "POST", "/pedidos", { pedido: { produtos: [product] } })).pedido.id;
+    (
+      await shop.call<{ pedido: PedidoJson }>(who, "POST", "/pedidos", {
+        pedido: { produtos: [product], pessoa: { nome: "Rita" } },
+      })
+    ).pedido.id;
   const [own, hers] = [await enter(shop.as("bruno")), await enter(boss)];
   const told = () => inboxOf(boss, "loja.admin").at(-1)!.body;
   at(9);
