@@ -75,7 +75,7 @@ describe("sales orders", () => {
     ];
     await newOrder(ana);
     await add(ana, "café da casa");
-    const number = (await ana.locator(".order-facts strong").innerText()).replace(/\D/g, "");
+    const number = (await ana.getByRole("heading", { name: /\d$/ }).innerText()).replace(/\D/g, "");
     await rui.getByLabel("Buscar na lista").fill(number);
     await rui.getByText(number, { exact: true }).first().click();
     await rui.getByRole("tab", { name: "Observações" }).click();
