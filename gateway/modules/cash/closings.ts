@@ -235,17 +235,16 @@ function counterpartOf(context: Context, closing: FechamentoCaixaJson): Fechamen
     );
 }
 
-/** Turns of other drawers that were opened with just the cash that this count lacks, one of them or all of a day: it was their change. */
+/** Turns of other drawers that were opened meanwhile with just the cash that this count lacks, one of them or all of a day: it was their change. */
 function openedWith(context: Context, closing: FechamentoCaixaJson): TurnoCaixaJson[] {
   const [missing, drawer] = [-cashFound(closing), drawerOf(turns(context).get(closing.turnoId!))];
   if (missing <= 0) return [];
-  const until = new Date(Date.parse(closing.dataHoraFinal!) + DAY).toISOString();
   const opened = turns(context)
     .list({
       conditions: [
         { fieldName: "trocoNovo", operator: "NOT_NULL" },
         { fieldName: "inicio", operator: "GTE", value: closing.dataHoraInicial },
-        { fieldName: "inicio", operator: "LTE", value: until },
+        { fieldName: "inicio", operator: "LTE", value: closing.dataHoraFinal },
       ],
     })
     .filter((turn) => drawerOf(turn) !== drawer);
