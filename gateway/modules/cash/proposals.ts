@@ -62,6 +62,13 @@ export function isFullyNamed(text: string, person: string): boolean {
   return own.length > 0 && own.filter((word) => words.has(word)).length >= Math.min(2, own.length);
 }
 
+/** For each text the people whom it names fully. Most of thousands of people are in none. */
+export function fullyNamedIn(texts: readonly string[], people: Iterable<string>): string[][] {
+  const words = new Set(texts.flatMap(wordsOf));
+  const found = [...new Set(people)].filter((person) => wordsOf(person).some((word) => words.has(word)));
+  return texts.map((text) => found.filter((person) => isFullyNamed(text, person)));
+}
+
 /** By which of the ways that banks name the money came. */
 function toldWays(text: string): string[] {
   const words = fold(text);

@@ -21,6 +21,7 @@ import { decodeText } from "../../../src/core/format/encoding.ts";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isSameCurrency, storedAs } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
+import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { neutralSources } from "../../../src/modules/cash/shared/movementSources.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
@@ -37,11 +38,13 @@ import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
+import { debtOn, lastDiscountDay } from "../titles/shared/debt.ts";
 import { bookPayment, cancelPayment, methodOf, ownDebt, titles, toPay } from "../titles/shared/titles.ts";
 import { choose, groupsFor, type Piece } from "./groups.ts";
 import { priceOfLetter } from "../titles/shared/soldLetters.ts";
 import {
   candidatesFor,
+  fullyNamedIn,
   isFullyNamed,
   namesOf,
   propose,
@@ -390,7 +393,7 @@ function* counterparts(
   for (let start = 0; start < all.length; start += AMOUNTS) {
     const amounts = all.slice(start, start + AMOUNTS);
     yield* movementsOf(context, caixaId, amounts, around(near.movement));
-    yield* openTitlesOf(context, caixaId, amounts, around(near.title));
+    yield* openTitlesOf(context, caixaId, amounts, around(near.title), dayOf(new Date(first)));
   }
 }
 
@@ -414,6 +417,20 @@ function payersOf(context: Context, open: readonly ExtratoLancamentoJson[]): Map
     const owed = orders(context).parts(["divida", "pessoa"], { match: { situacao: "PENDENTE", divida: amounts } });
     for (const { divida, pessoa } of owed) note(toCents(divida), pessoa?.nome);
   }
+  // Whoever owes other amounts pays several at once, or a part, and not what somebody else owes.
+  const debtors = [
+    ...titles(context)
+      .countValues({ fieldName: "pessoaNome" }, { match: { situacao: "PENDENTE" } })
+      .keys(),
+    ...orders(context)
+      .countValues({ fieldName: "pessoa.nome" }, { match: { situacao: "PENDENTE", tipo: CONTRACT } })
+      .keys(),
+  ];
+  const senders = fullyNamedIn(
+    open.map(({ descricao = "" }) => descricao),
+    debtors,
+  );
+  open.forEach(({ valor }, place) => senders[place]!.forEach((person) => note(toCents(valor), person)));
   return people;
 }
 
@@ -447,6 +464,7 @@ function* openTitlesOf(
   caixaId: string,
   amounts: readonly Cents[],
   period: FilterConditionJson[],
+  since: Day,
 ): Generator<Counterpart> {
   // Only titles in the account's currency, since the bank does not tell the exchange rate.
   const currency = storedAs(accountOf(context, caixaId).tipoMoeda);
@@ -454,14 +472,21 @@ function* openTitlesOf(
   const found = titles(context).iterate({
     match: { situacao: "PENDENTE", tipoMoeda: currency },
     conditions: period.map((condition) => ({ ...condition, fieldName: "vencimento" })),
-    orConditions: ["divida", "valorAberto"].map((fieldName) => ({ fieldName, operator: "IN", value }) as const),
+    orConditions: [
+      ...["divida", "valorAberto"].map((fieldName) => ({ fieldName, operator: "IN", value }) as const),
+      ...["descontoDiaPercentual", "descontoDiaValor"].map(
+        (fieldName) => ({ fieldName, operator: "GT", value: "0" }) as const,
+      ),
+    ],
   });
   for (const title of found) {
     const { id = "", vencimento, pessoaNome: person = "" } = title;
     const sign = title.tipo === "pag" ? -1 : 1;
-    // Who has paid before his payment is read here owes no fine, and others leave it out.
-    const amount = [title.divida, title.valorAberto]
-      .map((asked) => toCents(asked) * sign)
+    // Who has paid before his payment is read here owes no fine, and others leave it out. He may have paid less in time.
+    const until = lastDiscountDay(title);
+    const early = until < since ? 0 : debtOn(title, until).total;
+    const amount = [toCents(title.divida), toCents(title.valorAberto), early]
+      .map((asked) => asked * sign)
       .find((cents) => cents && amounts.includes(cents));
     if (!amount || title.faturaId) continue;
     yield {
@@ -1062,6 +1087,7 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
         ["GTE", new Date(Date.parse(line.data!) - days * DAY)],
         ["LTE", new Date(Date.parse(line.data!) + days * DAY)],
       ),
+      dayOf(line.data!),
     );
   const due = [...titlesWithin(NEAR.title)];
   const payers = payersOf(context, [line]).get(toCents(valor)) ?? [];

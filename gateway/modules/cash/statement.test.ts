@@ -11,11 +11,11 @@ import type {
 } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { dayOf } from "../../../src/core/money/days.ts";
+import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
-import { cancelPayment, makeTitles, titles } from "../titles/shared/titles.ts";
+import { cancelPayment, keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
 import { readStatements } from "./statementFile.ts";
@@ -305,6 +305,32 @@ it("matches the money of somebody whom the line names in full with nobody else's
   expect((await send(own)).conciliados).toBe("2");
   await post("ignorar", { lancamentoIds: (await list("PENDENTE")).map(({ id }) => id), motivo: "Teste" });
   titles(ana).remove(title!.id!);
+});
+
+it("pays nobody's debt with the money of whom owes something else, and knows what could be let off on the line's day", async () => {
+  const owe = (key: string, pessoaNome: string, valor: number, days: number) =>
+    makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: key }, [
+      { key, pessoaNome, descricao: "Curso", valor, vencimento: startOf(ago(days)) },
+    ])[0]!;
+  const [foreign, own, early] = [
+    owe("c1", "Rosa Melo", 431, 0),
+    owe("c2", "Tekno Sul Ltda", 175, 0),
+    owe("c3", "Ivo", 200, -1),
+  ];
+  // 10 % less until four days ago.
+  keepTitle(ana, { ...early, descontoDiaPercentual: 10, descontoDiasAteVencimento: 5 }, early);
+  await send(
+    ofx([
+      [0, "431.00", "TED RECEBIDA TEKNO SUL LTDA", "t1"],
+      [4, "180.00", "PIX RECEBIDO IVO", "t2"],
+    ]),
+  );
+  const found = (await suggest()).filter(({ contaId }) => [foreign.id, own.id, early.id].includes(contaId));
+  expect(found.map(({ contaId, valor }) => [contaId, valor])).toEqual([[early.id, 180]]);
+  await accept(found[0]!);
+  expect(titles(ana).get(early.id!).situacao).toBe("QUITADO");
+  await post("ignorar", { lancamentoIds: (await list("PENDENTE")).map(({ id }) => id), motivo: "Teste" });
+  for (const { id } of [foreign, own]) titles(ana).remove(id!);
 });
 
 it("tells that other titles have the amount of a line as well", async () => {
