@@ -952,6 +952,31 @@ function openSaleOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: st
   return found.find(({ pessoa }) => (pessoaId ? pessoa!.id === pessoaId : isSender(pessoa!.nome))) ?? found[0];
 }
 
+/**
+ * The months of several contracts that the line pays together, such as those of two children: of the customer whom it or the user names, the earliest
+ * due first.
+ */
+function openMonthsOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): PedidoJson[] {
+  const { valor = 0, descricao = "" } = line;
+  if (valor <= 0) return [];
+  const match = { situacao: "PENDENTE", tipo: CONTRACT };
+  const names = pessoaId
+    ? []
+    : fullyNamedIn([descricao], orders(context).countValues({ fieldName: "pessoa.nome" }, { match }).keys())[0]!;
+  if (!pessoaId && names.length !== 1) return [];
+  const all = orders(context)
+    .list({ match: { ...match, ...(pessoaId ? { "pessoa.id": pessoaId } : { "pessoa.nome": names }) }, limit: 100 })
+    .filter((order) => order.pessoa?.id && owedCents(order) > 0)
+    .toSorted((a, b) => (a.contract?.dueDate ?? "").localeCompare(b.contract?.dueDate ?? ""));
+  let left = toCents(valor);
+  const paid = all.filter((order) => {
+    if (left <= 0) return false;
+    left -= owedCents(order);
+    return true;
+  });
+  return left ? [] : paid;
+}
+
 /** Receives the line's money for the sale; answers the movement. */
 function receiveFor(
   context: Context,
@@ -1110,6 +1135,17 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
           ? `, sem ${formataDinheiro(fromCents(forgiven))} de multa e juros, que deixam de ser cobrados.`
           : "."),
       agree: () => match(context, { lancamentoId, movimentoCaixaId: receiveFor(context, sale, line) }),
+    };
+  const months = openMonthsOf(context, line, pessoaId);
+  if (months.length)
+    return {
+      question: `${amount} faltam em ${months.map(documentLabel).join(" e ")}, de ${months[0]!.pessoa!.nome}.`,
+      agree() {
+        const movimentoCaixaIds = months.map((order, place) =>
+          receiveFor(context, order, { ...line, id: `${lancamentoId}-${place}`, valor: fromCents(owedCents(order)) }),
+        );
+        match(context, { lancamentoId, movimentoCaixaIds });
+      },
     };
   const back = openAround(context, line).find(
     (other) =>

@@ -10,6 +10,8 @@ import type {
   SugestaoJson,
 } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import type { Context } from "../../core/context.ts";
@@ -331,6 +333,33 @@ it("pays nobody's debt with the money of whom owes something else, and knows wha
   expect(titles(ana).get(early.id!).situacao).toBe("QUITADO");
   await post("ignorar", { lancamentoIds: (await list("PENDENTE")).map(({ id }) => id), motivo: "Teste" });
   for (const { id } of [foreign, own]) titles(ana).remove(id!);
+});
+
+it("one transfer pays the month of two children", async () => {
+  const name = "Nina Faria";
+  ana.records(PaymentMethodSchema).create({ nome: "Pix no banco", tipoPagamento: "PIX", caixaId: bank });
+  const pessoa = { id: ana.records(PersonSchema).create({ name }).id, nome: name };
+  const made = [];
+  for (const valorUnitario of [351, 281])
+    made.push(
+      await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+        pedido: {
+          ...{ tipo: "TIPO_CONTRACT", pessoa, servicos: [{ servicoNome: "Curso", quantidade: 1, valorUnitario }] },
+          contract: { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1 },
+        },
+      }),
+    );
+  await send(ofx([[0, "632.00", "PIX RECEBIDO NINA FARIA", "k1"]]));
+  const line = (await list("PENDENTE")).find(({ valor }) => valor === 632)!;
+  const launch = (more: object = {}) => outcome(post("lancar", { lancamentoId: line.id, descricao: "Curso", ...more }));
+  expect(await launch()).toMatch(/R\$.632,00 faltam em Contrato Nº \d+ e Contrato Nº \d+, de Nina Faria/);
+  expect(await launch({ mesmoDinheiro: "SIM" })).toBe("done");
+  for (const { pedido } of made)
+    expect(ana.records(PedidoSchema).get(pedido.id!)).toMatchObject({
+      situacao: "FECHADO",
+      valorTotalPago: pedido.valorTotal,
+    });
+  expect((await list("CONCILIADO")).find(({ id }) => id === line.id)!.movimentoCaixaIds).toHaveLength(2);
 });
 
 it("tells that other titles have the amount of a line as well", async () => {
