@@ -2,6 +2,7 @@
 import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { ImpostoIbsCbsJson } from "#schema/nfe/reform_pb.js";
 import type { NfeJson, NfeLocalJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
+import type { OrigemCombustivelJson } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
@@ -198,10 +199,13 @@ function deferredIcms(icms: Icms) {
   };
 }
 
+/** Fuels, whose ICMS is paid once for the whole chain. */
+const isTaxedOnce = (cst = ""): boolean => ["02", "15", "53", "61"].includes(cst);
+
 function icms({ icms: tax = {} }: ImpostosJson, isSimples: boolean): XmlObject {
   const { origem: orig = "0", cst = isSimples ? "102" : "00" } = tax;
   if (cst.length === 3) return simplesIcms(tax, orig, cst);
-  if (["02", "15", "53", "61"].includes(cst)) return fuelIcms(tax, orig, cst);
+  if (isTaxedOnce(cst)) return fuelIcms(tax, orig, cst);
   const { own, fcp, st, withheld } = icmsParts(tax);
   const relief = tax.desoneracaoValor
     ? { vICMSDeson: money(tax.desoneracaoValor), motDesICMS: tax.desoneracaoMotivo || "9" }
@@ -402,6 +406,16 @@ function totaliser({
   };
 }
 
+/** From which states a fuel comes: the issuer's own, unless its purchase says otherwise. */
+const origins = ({ origensCombustivel = [] }: NfeProdutoJson, own: string) =>
+  (origensCombustivel.length ? origensCombustivel : [{ uf: own, percentual: 100 }]).map(
+    ({ importado, uf, percentual }: OrigemCombustivelJson) => ({
+      indImport: importado ? "1" : "0",
+      cUFOrig: uf,
+      pOrig: rate(percentual),
+    }),
+  );
+
 interface ItemTerms {
   /** The note has the groups of IBS and CBS. */
   isReformed: boolean;
@@ -411,6 +425,8 @@ interface ItemTerms {
   uf: string;
   /** Day of issue. */
   date: Day;
+  /** The issuer's state, if the goods are sold on: then a fuel says from where it comes. */
+  soldOnFrom?: string;
 }
 
 /** What an item adds to the total that the new taxes have a place in. They come on top of the price, and were only shown in the trial year. */
@@ -423,7 +439,7 @@ function partOfTotal({ impostos = {}, ...item }: NfeProdutoJson, date: Day): num
 }
 
 function item(produto: NfeProdutoJson, index: number, terms: ItemTerms): Xml {
-  const { isConsumerNote, isSimples, uf, date } = terms;
+  const { isConsumerNote, isSimples, uf, date, soldOnFrom } = terms;
   const { impostos = {}, total = 0 } = produto;
   const un = text(produto.un, 6) ?? "UN";
   const taxable = text(produto.unTrib, 6) ?? un;
@@ -479,6 +495,7 @@ function item(produto: NfeProdutoJson, index: number, terms: ItemTerms): Xml {
                 fuelsOn(date).find(({ codigo }) => codigo === produto.codigoAnp)?.percentualBiodiesel,
                 rate,
               ),
+              origComb: soldOnFrom && isTaxedOnce(impostos.icms?.cst) ? origins(produto, soldOnFrom) : undefined,
             }
           : undefined,
     },
@@ -757,6 +774,7 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
         uf: destinationOf(note) || issuer.uf,
         date: dayOf(note.dataHoraEmissao!),
         isReformed: isReformed(taxes),
+        soldOnFrom: !isConsumerNote && note.pessoa?.revenda ? note.chave?.slice(0, 2) : undefined,
       }),
     ),
     total: totals(note, taxes),

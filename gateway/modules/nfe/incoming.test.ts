@@ -281,7 +281,8 @@ it("goods that go back are no longer owed to their supplier, and he owes what wa
 
 it("returnable bottles that go back were never charged, so as much is owed as before", async () => {
   const composicaoGlp = { petroleo: 60, gasNacional: 30, gasImportado: 10 };
-  const made = { codigoAnp: "210203001", composicaoGlp };
+  const origensCombustivel = [{ importado: false, uf: "33", percentual: 100 }];
+  const made = { codigoAnp: "210203001", composicaoGlp, origensCombustivel };
   const gas = { codigo: "G13", produtoNomeNfe: "Gás", un: "KG", quantidade: 40, valorUnitario: 82, ...made };
   const bottles = { codigo: "V13", produtoNomeNfe: "Vasilhame", un: "UN", quantidade: 40, valorUnitario: 120 };
   const { chave } = await sendNote([gas, { ...bottles, cfop: "5920" }], [3280]);

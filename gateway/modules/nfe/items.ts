@@ -36,6 +36,7 @@ function dataOf(product: ProdutoJson, variation?: ProdutoJson, category?: Catego
     pesoBruto: own.pesoBruto || product.pesoBruto,
     codigoAnp: product.codigoAnp,
     composicaoGlp: product.composicaoGlp,
+    origensCombustivel: product.origensCombustivel,
     cprodAnvisa: product.registroMs,
     impostos: { icms: { origem: dadosFiscais?.icmsOrigem || "0" } },
   };

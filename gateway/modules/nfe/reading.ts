@@ -105,12 +105,17 @@ function taxesOf(node: XmlRead): ImpostosJson {
   };
 }
 
-/** Whoever sells a fuel on names it in the same way, and says what bottled gas is made of. */
+/** Whoever sells a fuel on names it in the same way, says from where it comes, and what bottled gas is made of. */
 function fuelOf(fuel: XmlRead): NfeProdutoJson {
   const [petroleo, gasNacional, gasImportado] = ["pGLP", "pGNn", "pGNi"].map((name) => numberAt(fuel, name));
   const isWhole = round(petroleo + gasNacional + gasImportado, 4) === 100;
   return {
     codigoAnp: textAt(fuel, "cProdANP"),
+    origensCombustivel: allAt(fuel, "origComb").map((origin) => ({
+      importado: textAt(origin, "indImport") === "1",
+      uf: textAt(origin, "cUFOrig"),
+      percentual: numberAt(origin, "pOrig"),
+    })),
     ...(isWhole && { composicaoGlp: { petroleo, gasNacional, gasImportado } }),
   };
 }

@@ -125,6 +125,12 @@ it("bottled gas is taxed by its kilos, and not by its bottles", async () => {
   expect(note.produtos).toMatchObject([
     { quantidade: 6, unTrib: "KG", quantidadeTrib: 78, impostos: { icms: { monofasicoQuantidade: 78 } } },
   ]);
+  // Who buys it to sell it on has to know from where it comes.
+  const { nfe: toReseller } = await ask<{ nfe: NfeJson }>("POST", "/nfe", {
+    nfe: { pessoa: { ...note.pessoa, revenda: true }, produtos: [{ produtoId: id, quantidade: 1, valorUnitario: 90 }] },
+  });
+  const { nfe: sent } = await ask<{ nfe: NfeJson }>("POST", `/nfe/${toReseller.id}/emitir`);
+  expect(xmlOf(ana, sent)).toContain("<origComb><indImport>0</indImport><cUFOrig>31</cUFOrig>");
   // One of them comes back, as the fuel that it is.
   await ask("POST", `/pedidos/${sold.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 690 }] });
   const itens = [{ vendaItemId: sold.produtos![0]!.id, quantidade: 1 }];

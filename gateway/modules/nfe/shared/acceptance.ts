@@ -143,6 +143,7 @@ function register(context: Context, item: NfeProdutoJson, codigoBarra: string): 
     codigoCest: cest,
     codigoAnp,
     composicaoGlp,
+    origensCombustivel,
     categoriaId,
     categoriaNome,
     cprodAnvisa = "",
@@ -162,6 +163,7 @@ function register(context: Context, item: NfeProdutoJson, codigoBarra: string): 
     cest,
     codigoAnp,
     composicaoGlp,
+    origensCombustivel,
     categoriaId,
     categoriaNome,
     precoCusto,
@@ -190,6 +192,7 @@ function updateProduct(
     precoUltimaCompra: unitCost(item),
     situacao: "ATIVO",
     ...(item.composicaoGlp && { composicaoGlp: item.composicaoGlp }),
+    ...(item.origensCombustivel?.length && { origensCombustivel: item.origensCombustivel }),
     ...(withPrices && {
       precoCusto: Number(item.custo),
       margemLucro: item.margemLucro,

@@ -52,6 +52,7 @@ const refusals = {
   "855": "Somatorio percentuais de GLP derivado do petroleo, GLGNn e GLGNi diferente de 100",
   "856": "Campo valor de partida nao preenchido para produto GLP",
   "865": "Total dos pagamentos menor que o total da nota",
+  "909": "Obrigatoria a informacao do grupo de origem do combustivel",
 };
 type Code = keyof typeof refusals;
 
@@ -164,7 +165,7 @@ type Refusal = Refused<Code>;
 const refuse = (refused: Code, detail?: string): Refusal => ({ refused, detail });
 
 /** Error in an item, which the answer names by number. */
-function itemFault(item: XmlRead, index: number, crt: string, isExit: boolean): Refusal | undefined {
+function itemFault(item: XmlRead, index: number, crt: string, isExit: boolean, isSoldOn: boolean): Refusal | undefined {
   const place = `[nItem:${index + 1}]`;
   const cfop = textAt(item, "prod.CFOP");
   if (isExit && /^[123]/.test(cfop)) return refuse("518", place);
@@ -187,7 +188,9 @@ function itemFault(item: XmlRead, index: number, crt: string, isExit: boolean): 
   const isSimples = crt === "1" || crt === "4";
   // Fuels taxed once in the chain have no Simples code: all companies use the normal one.
   const cst = textAt(group, "CST");
-  if (isSimples && cst && !["02", "15", "53", "61"].includes(cst)) return refuse("590", place);
+  const isTaxedOnce = ["02", "15", "53", "61"].includes(cst);
+  if (isSimples && cst && !isTaxedOnce) return refuse("590", place);
+  if (isTaxedOnce && isSoldOn && !at(item, "prod.comb.origComb")) return refuse("909", place);
   if (!isSimples && textAt(group, "CSOSN")) return refuse("591", place);
   return textAt(group, "orig") ? undefined : refuse("225", place);
 }
@@ -265,7 +268,11 @@ function faultOf(store: Store, xml: string, note: XmlRead, key: string): Refusal
   if (missing && !allAt(note, "ide.NFref").length) return refuse(missing);
   const items = allAt(note, "det");
   if (!items.length || !textAt(note, "emit.IE") || !textAt(note, "ide.natOp")) return refuse("225");
-  const inItems = items.map((item, index) => itemFault(item, index, textAt(note, "emit.CRT"), isExit)).find(Boolean);
+  const inItems = items
+    .map((item, index) =>
+      itemFault(item, index, textAt(note, "emit.CRT"), isExit, textAt(note, "ide.indFinal") === "0"),
+    )
+    .find(Boolean);
   return partiesFault(note) ?? inItems ?? moneyFault(note);
 }
 
