@@ -5,7 +5,7 @@ import { VehicleSchema, type VehicleJson } from "#schema/produto/produto_pb.js";
 import { RentCarService, type ImportFailureJson } from "#schema/rentcar/rentcar_pb.js";
 
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
-import { isRateLine, rentedDays } from "../../../src/modules/rentals/shared/rates.ts";
+import { chargedDaysOf, isRateLine, rentedDays } from "../../../src/modules/rentals/shared/rates.ts";
 import { carName, carOf, noCar } from "../../../src/modules/rentals/shared/vehicle.ts";
 import type { Context } from "../../core/context.ts";
 import { NoAnswer } from "../../core/counterparts.ts";
@@ -76,6 +76,7 @@ const blockOf = (context: Context, one: HqReservation, vehicleId?: string): Rent
   ...carHere(context, one, vehicleId),
   reservationNumber: one.number,
   hqRentalId: one.id,
+  hqRentalCarId: one.car.id,
   startDate: one.start,
   endDate: one.end,
   pickupLocation: one.pickup,
@@ -123,32 +124,36 @@ const isSameRenter = ({ pessoa }: PedidoJson, { renter }: HqReservation) =>
   fold(pessoa?.nome ?? "") === fold(renter.name);
 
 /** Charges days by which the reservation got longer; what was charged before stays. */
-function withMoreDays(context: Context, order: PedidoJson, one: HqReservation): PedidoJson {
+function withMoreDays(context: Context, order: PedidoJson, one: HqReservation, charged: number): PedidoJson {
   const { rentCar, servicos = [] } = order;
   const until = rentedDays(one.start, one.end);
-  const days = until - Number(rentCar?.chargedDays ?? 0);
+  const days = until - charged;
   const cents = days * toCents(one.dailyRate);
-  if (!rentCar?.chargedDays || !servicos.some(({ id }) => isRateLine(id)) || cents <= 0) return order;
-  const car = [rentCar.vehicleMake, rentCar.vehicleModel].filter(Boolean).join(" ");
+  if (!servicos.some(({ id }) => isRateLine(id)) || cents <= 0) return order;
+  const car = [rentCar?.vehicleMake, rentCar?.vehicleModel].filter(Boolean).join(" ");
   const line = serviceLine(context, order, lineOfAdded(context, { days, until, cents, car }));
-  return { ...order, servicos: numbered([...servicos, line]), rentCar: { ...rentCar, chargedDays: until } };
+  // Whoever has exchanged the car may still charge the days by its own price.
+  const chargedDays = rentCar?.chargedDays ? until : 0;
+  return { ...order, servicos: numbered([...servicos, line]), rentCar: { ...rentCar, chargedDays } };
 }
 
 function follow(context: Context, id: string, one: HqReservation): PedidoJson {
   return changeOrder(context, id, (order) => {
     if (order.situacao === "CANCELADO") throw invalid("Foi cancelada aqui e não é mais atualizada.");
     if (order.rentCar?.returnedAt) throw invalid("O carro já foi devolvido aqui, e a locação não é mais atualizada.");
-    const { vehicleId, vehicleLicensePlate } = order.rentCar ?? {};
+    const { vehicleId, vehicleLicensePlate, hqRentalCarId } = order.rentCar ?? {};
     const { vehicleId: nextId, vehicleLicensePlate: nextPlate, ...rest } = blockOf(context, one, vehicleId);
     const isSameCar = (vehicleId ?? "") === (nextId ?? "") && (vehicleLicensePlate ?? "") === (nextPlate ?? "");
-    const news = isSameCar
-      ? Object.fromEntries(Object.entries(rest).filter(([name]) => !name.startsWith("vehicle")))
-      : { ...rest, vehicleId: nextId, vehicleLicensePlate: nextPlate };
+    // A car that was exchanged here stays, until the external system names another one itself.
+    const news =
+      isSameCar || hqRentalCarId === one.car.id
+        ? Object.fromEntries(Object.entries(rest).filter(([name]) => !name.startsWith("vehicle")))
+        : { ...rest, vehicleId: nextId, vehicleLicensePlate: nextPlate };
     const rentCar = { ...order.rentCar, ...news, lastSyncAt: new Date().toISOString() };
     const next = { ...order, rentCar, ...(!isSameRenter(order, one) && { pessoa: renterOf(one) }) };
     return withEvent(
       context,
-      withMoreDays(context, next, one),
+      withMoreDays(context, next, one, chargedDaysOf(order)),
       "PEDIDO_EVENT_TYPE_RENTAL_CHANGED",
       "Atualizada com o HQ Rental",
     );
@@ -168,7 +173,7 @@ function take(context: Context, one: HqReservation, isForced: boolean): PedidoJs
       valorUnitario: one.dailyRate,
       un: "UN",
     };
-    const { hqRentalId, reservationNumber, ...rentCar } = blockOf(context, one);
+    const { hqRentalId, hqRentalCarId, reservationNumber, ...rentCar } = blockOf(context, one);
     const made = newDocument(context, { tipo: TYPE, pessoa: renterOf(one), servicos: [line], rentCar }, undefined, {
       typed: false,
     });
@@ -181,6 +186,7 @@ function take(context: Context, one: HqReservation, isForced: boolean): PedidoJs
         rentCar: {
           ...order.rentCar,
           hqRentalId,
+          hqRentalCarId,
           reservationNumber,
           chargedDays: rentedDays(one.start, one.end),
           lastSyncAt: new Date().toISOString(),

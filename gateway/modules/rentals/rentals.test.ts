@@ -338,12 +338,19 @@ it("takes reservations over from the outside system, and lets them follow it wit
   expect([first!.valorTotal, first!.rentCar!.reservationNumber]).toEqual([found[0]!.valorTotal, "HQ-7301"]);
   await pay(first!.id, 200);
   await put(first!.id, { obs: "Quer cadeirinha" }, ["obs"]);
+  // The reserved car broke down, and the renter gets another one.
+  const { id: spare = "" } = ana.records(VehicleSchema).create({ model: "Ka", licensePlate: "HQX1A11", status: 1 });
+  await put(first!.id, { rentCar: { vehicleId: spare } }, ["rentCar.vehicleId"]);
   const again = (await bring(ids)).pedidoList!;
   expect(again.map(({ id }) => id)).toEqual([first!.id, second!.id]);
   expect(again[0]).toMatchObject({
+    valorTotal: first!.valorTotal! + first!.servicos![0]!.valorUnitario!,
     valorTotalPago: 200,
     obs: "Quer cadeirinha",
-    rentCar: { endDate: new Date(Date.parse(first!.rentCar!.endDate!) + 86_400_000).toISOString() },
+    rentCar: {
+      vehicleId: spare,
+      endDate: new Date(Date.parse(first!.rentCar!.endDate!) + 86_400_000).toISOString(),
+    },
   });
   await post(`/rentcar/${second!.id}/cancel`, { reason: "Desistiu" });
   expect(await bring(ids)).toMatchObject({
