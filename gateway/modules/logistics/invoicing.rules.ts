@@ -15,7 +15,7 @@ import { callRule, rule } from "../../core/rules.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { isOver } from "../orders/shared/stages.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { shipments } from "./shipments.ts";
+import { shipments, toCollect } from "./shipments.ts";
 
 const method = ShipmentService.method;
 
@@ -78,15 +78,15 @@ rule(method.settlementReport, async ({ id = "", detailed = false }, context) => 
   const data = eachSale(loaded).flatMap((one) => {
     const order = orders(context).find(saleOnTruck(one));
     if (!order || isOver(order)) return [];
-    const { numero, createdAt, pessoa, situacao, divida, valorTotal, produtos } = order;
-    // The driver answers for no money of goods that he has brought back.
+    const { numero, createdAt, pessoa, situacao, valorTotal, produtos } = order;
+    // The driver answers for no money of goods that he has brought back, or that are paid later, as agreed.
     const isBack = one.deliveryStatus === "RETURNED" || one.deliveryStatus === "DELIVERY_FAILED";
     return {
       numero,
       createdAt,
       pessoa: { nome: pessoa?.nome, endCidade: pessoa?.endCidade },
       situacao: isBack ? "NÃO ENTREGUE" : situacao,
-      divida: isBack ? 0 : divida,
+      divida: isBack ? 0 : toCollect(order),
       valorTotal: isBack ? 0 : valorTotal,
       ...(detailed && { produtos: produtos?.map(({ nome, quantidade, un }) => ({ nome, quantidade, un })) }),
     };

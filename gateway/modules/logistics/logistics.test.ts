@@ -135,6 +135,8 @@ it("sends the driver to where the customer lives by now, and tells him what to c
     ["Rua Velha, 7", 0],
     ["Rua da Mãe, 1", 30],
   ]);
+  const paper = await post<{ response: { data: string } }>(`/shipments/${truckId}/settlement`);
+  expect((JSON.parse(paper.response.data) as { data: PedidoJson[] }).data.map(({ divida }) => divida)).toEqual([0, 30]);
   // He phones while the driver is on his way.
   move("Rua do Cais");
   const { shipmentList = [] } = await post<{ shipmentList?: ShipmentJson[] }>("/shipments/mine");

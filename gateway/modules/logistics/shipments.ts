@@ -36,7 +36,7 @@ export function storeShipment(context: Context, shipment: ShipmentJson, { versio
 }
 
 /** What the driver has to collect: payments that were only entered are still to come, but for those on credit. */
-function toCollect({ divida, pagamentos = [] }: PedidoJson): number {
+export function toCollect({ divida, pagamentos = [] }: PedidoJson): number {
   const later = pagamentos.filter((payment) => payment.situacao === "LANCADO" && isOnCredit(payment.tipoPagamento));
   return fromCents(Math.max(0, toCents(divida) - toCents(sum(later.map(({ valorPago }) => valorPago)))));
 }
