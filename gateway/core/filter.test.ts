@@ -172,6 +172,8 @@ describe.each<[string, Find]>([
       ],
       ["an empty field", "12", { fieldName: "address", operator: "NULL" }],
       ["an empty list", "1", { fieldName: "access", operator: "NOT_NULL" }],
+      ["anything in a list", "1", { fieldName: "devices[*].name", operator: "NOT_NULL" }],
+      ["nothing in a list", "23", { fieldName: "devices[*].name", operator: "NULL" }],
       ["a negated condition", "23", { fieldName: "name", operator: "CONTAINS", value: "jose", not: true }],
       // 31 May 00:00 and 1 June 00:00 in São Paulo.
       ["a whole day", "1", { ...joined, value: "2024-05-31" }],

@@ -1,7 +1,17 @@
 /** Compiles the filter of list requests to SQL. What SQL cannot express is tested by functions of filter.ts. */
-import type { DescField, DescMessage } from "@bufbuild/protobuf";
+import { ScalarType, type DescField, type DescMessage } from "@bufbuild/protobuf";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
-import { columnOf, hasTexts, lineOf, listIndex, quote, searchColumn, textsColumn, type Column } from "./columns.ts";
+import {
+  columnOf,
+  hasTexts,
+  lineOf,
+  listIndex,
+  literal,
+  quote,
+  searchColumn,
+  textsColumn,
+  type Column,
+} from "./columns.ts";
 import {
   checkSize,
   conditionTest,
@@ -57,7 +67,9 @@ class Compiler {
     const path = findPath(this.desc, condition);
     const column = columnOf(path);
     const bound = this.values.length;
-    const sql = column ? this.native(column, condition, path.field) : this.amongTexts(path, condition);
+    const sql = column
+      ? this.native(column, condition, path.field)
+      : (this.amongTexts(path, condition) ?? this.filled(path, condition));
     if (!sql) this.values.length = bound;
     return sql && condition.not ? `(${sql}) IS NOT TRUE` : sql;
   }
@@ -152,6 +164,16 @@ class Compiler {
       return `instr(${textsColumn(this.desc, path)}, ${this.bind(operator === "CONTAINS" ? line : `\n${line}\n`)}) > 0`;
     });
     return `(${terms.join(" OR ")})`;
+  }
+
+  /** Whether anything in a list has a text, such as the id that each line of an order has. */
+  private filled({ field, first, steps }: Path, { operator }: FilterConditionJson): string | undefined {
+    const isNull = operator === "NULL";
+    if (!isNull && operator !== "NOT_NULL") return undefined;
+    const isText = field.fieldKind === "scalar" && field.scalar === ScalarType.STRING;
+    if (first.fieldKind !== "list" || steps.length !== 2 || !isText) return undefined;
+    const [list, member] = steps.map((step) => literal(`$.${step}`));
+    return `${isNull ? "NOT " : ""}EXISTS (SELECT 1 FROM json_each(data, ${list}) WHERE value ->> ${member} <> '')`;
   }
 
   /** Narrows days and times stored as text to the right days, give or take one for the time zone. */
