@@ -485,24 +485,23 @@ function* openTitlesOf(
     // Who has paid before his payment is read here owes no fine, and others leave it out. He may have paid less in time.
     const until = lastDiscountDay(title);
     const early = until < since ? 0 : debtOn(title, until).total;
-    const amount = [toCents(title.divida), toCents(title.valorAberto), early]
-      .map((asked) => asked * sign)
-      .find((cents) => cents && amounts.includes(cents));
-    if (!amount || title.faturaId) continue;
-    yield {
-      kind: "title",
-      id,
-      amount,
-      day: dayNumber(vencimento),
-      person,
-      proposal: {
-        contaId: id,
-        formaPagamentoId: title.formaPagamentoPadrao?.formaPagamentoId,
-        descricao: `Conta nº ${title.numero}: ${title.descricao}${person && ` (${person})`}`,
-        data: vencimento,
-        valor: fromCents(amount),
-      },
-    };
+    const asked = new Set([title.divida, title.valorAberto, fromCents(early)].map((value) => toCents(value) * sign));
+    for (const amount of title.faturaId ? [] : asked)
+      if (amount && amounts.includes(amount))
+        yield {
+          kind: "title",
+          id,
+          amount,
+          day: dayNumber(vencimento),
+          person,
+          proposal: {
+            contaId: id,
+            formaPagamentoId: title.formaPagamentoPadrao?.formaPagamentoId,
+            descricao: `Conta nº ${title.numero}: ${title.descricao}${person && ` (${person})`}`,
+            data: vencimento,
+            valor: fromCents(amount),
+          },
+        };
   }
 }
 

@@ -325,6 +325,7 @@ it("pays nobody's debt with the money of whom owes something else, and knows wha
     ofx([
       [0, "431.00", "TED RECEBIDA TEKNO SUL LTDA", "t1"],
       [4, "180.00", "PIX RECEBIDO IVO", "t2"],
+      [0, "200.00", "PIX RECEBIDO", "t3"],
     ]),
   );
   const found = (await suggest()).filter(({ contaId }) => [foreign.id, own.id, early.id].includes(contaId));
