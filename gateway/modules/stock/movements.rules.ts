@@ -8,6 +8,7 @@ import {
   type StockMovementJson,
 } from "#schema/stockmovement/stock_movement_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
+import { quantityText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
@@ -28,7 +29,9 @@ import { keepLastPrice, recallLastPrices } from "../products/shared/change.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { followDeliveries } from "../nfe/shared/stock.ts";
 import { makeTitles, takeBackTitles, titlesOf } from "../titles/shared/titles.ts";
+import { countWith, keepCounted } from "./shared/countedBefore.ts";
 import { refuseKit } from "./shared/kits.ts";
+import { stockLocation } from "./shared/locations.ts";
 import { movementOf, moveStock, reverseStock, type StockDocument, type StockLine } from "./shared/moveStock.ts";
 import { returnEntered } from "./shared/returnEntered.ts";
 import { ownCode } from "../products/shared/find.ts";
@@ -240,6 +243,12 @@ function withPayables(context: Context, movement: StockMovementJson): StockMovem
   return { ...movement, parcelas: parcelas.map((parcela, index) => ({ ...parcela, contaPagarId: titles[index]?.id })) };
 }
 
+/** Reverses what the document has moved; what a count has found stays. */
+function takeBack(context: Context, movement: StockMovementJson, lineIds?: readonly string[]): void {
+  const back = reverseStock(context, documentOf(movement), lineIds);
+  if (movement.contagemId) keepCounted(context, movement.contagemId, back);
+}
+
 /** Locks the document, and creates its payables. */
 function begin(context: Context, movement: StockMovementJson): void {
   demandPending(movement);
@@ -271,7 +280,34 @@ function move(context: Context, movement: StockMovementJson, item: ItemJson): vo
     batch,
     quantidade: isEntry ? quantidade : -quantidade,
   };
-  moveStock(context, documentOf(movement), [{ ...line, ...(isEntry && { custoUnitario: valorUnitario }) }]);
+  const moved = moveStock(context, documentOf(movement), [
+    { ...line, ...(isEntry && { custoUnitario: valorUnitario }) },
+  ]);
+  if (movement.contagemId) keepCounted(context, movement.contagemId, moved);
+}
+
+/** What was delivered or thrown away in the morning is typed in the evening, when a count has found or missed it already. */
+function countBefore(
+  context: Context,
+  { type, produtos = [] }: StockMovementJson,
+  countedBefore?: boolean,
+): string | undefined {
+  if (countedBefore === false) return undefined;
+  const { id: estoqueId } = stockLocation(context);
+  for (const item of produtos) {
+    const { produtoId, variationProductId, produtoNome, quantidade, batch } = item;
+    const count = countWith(context, {
+      ...{ estoqueId, quantidade, tipo: type === "OUTPUT" ? "SAIDA" : "ENTRADA", produtoId: productIdOf(item) },
+      produtoPaiId: variationProductId ? produtoId : undefined,
+      lotes: batch?.id ? [{ id: batch.id, quantidade }] : [],
+    });
+    if (!count) continue;
+    if (countedBefore) return count.id;
+    const goods = `${quantityText(quantidade)} ${item.un || "un"} de ${produtoNome}`;
+    const question = type === "OUTPUT" ? `já não achou estes ${goods}?` : `já contou estes ${goods}?`;
+    throw new Refusal(409, "JA_CONTADO", `Quem fez o ajuste de estoque nº ${count.numero} ${question}`);
+  }
+  return undefined;
 }
 
 /**
@@ -302,8 +338,7 @@ const bookDocument = inPieces(
       const [what, lineId] = JSON.parse(step) as Step;
       const movement = movements(context).get(movementId);
       if (what === "begin") return begin(context, movement);
-      if (movement.situacao !== "FINALIZADA")
-        return void (what === "end" && reverseStock(context, documentOf(movement), [lineId!]));
+      if (movement.situacao !== "FINALIZADA") return void (what === "end" && takeBack(context, movement, [lineId!]));
       const { produtos = [], type } = movement;
       if (what === "check")
         return produtos.every(({ id = "" }) => movementOf(context, documentOf(movement), id))
@@ -322,7 +357,7 @@ const inTurn = <Result>(context: Context, work: () => Result | Promise<Result>):
     return work();
   });
 
-rule(StockMovementService.method.finaliza, async ({ movementId = "" }, context) =>
+rule(StockMovementService.method.finaliza, async ({ movementId = "", countedBefore }, context) =>
   inTurn(context, async () => {
     const movement = movements(context).get(movementId);
     const isOver = ({ situacao }: StockMovementJson) => situacao === "FINALIZADA";
@@ -330,6 +365,9 @@ rule(StockMovementService.method.finaliza, async ({ movementId = "" }, context) 
       demandOwnWork(context, StockMovementSchema, movementId, isOver, "Esta movimentação já foi finalizada");
       return { stockMovement: movement };
     }
+    const contagemId = countBefore(context, movement, countedBefore);
+    if (contagemId !== movement.contagemId)
+      movements(context).update(movementId, { ...movement, contagemId }, { version: false });
     const lines = (movement.produtos ?? []).map(({ id }) => id!);
     const steps: Step[] = [
       ["begin"],
@@ -357,7 +395,8 @@ function cancel(context: Context, movement: StockMovementJson, motivo: string): 
     if (note?.situacao === "ACEITA")
       throw invalid(`A nota ${note.numero} foi aceita com as mercadorias desta entrada. Desfaça antes o aceite dela.`);
     takeBackTitles(context, { origem: ORIGIN, origemId: id }, motivo);
-    returnEntered(context, documentOf(movement), `${labelOf(movement)} não pode ser cancelada`);
+    if (movement.contagemId) takeBack(context, movement);
+    else returnEntered(context, documentOf(movement), `${labelOf(movement)} não pode ser cancelada`);
     if (movement.type !== "OUTPUT")
       recallLastPrices(
         context,

@@ -250,3 +250,32 @@ it("goods that were entered by hand come in no second time with their note, nor 
   await shop.call(ana, "POST", `/nfe-entrada/${note.id}/desfazer-aceite`, {});
   expect([stock("mel"), payables(id).length]).toEqual([before, owed]);
 });
+
+it("what a count has found or missed before it was typed changes the stock once", async () => {
+  for (const [id, quantidade] of Object.entries({ farinha: 40, pao: 10 })) {
+    ana.records(ProdutoSchema).create({ nome: id, un: "KG" }, id);
+    moveStock(ana, { origem: "MANUAL", origemId: id }, [{ lineId: "1", produtoId: id, quantidade }]);
+  }
+  const { ajusteEstoque: count } = await shop.call<{ ajusteEstoque: { id: string } }>(ana, "POST", "/ajuste-estoque", {
+    ajusteEstoque: { motivo: "Balanço" },
+  });
+  // Four sacks had been delivered, and 3 kg of old bread thrown away.
+  for (const [produtoId, quantidade] of [
+    ["farinha", 140],
+    ["pao", 7],
+  ])
+    await shop.call(ana, "POST", "/ajuste-estoque/produto", { ajusteId: count.id, produto: { produtoId, quantidade } });
+  await shop.call(ana, "POST", "/ajuste-estoque/finaliza", { ajusteId: count.id });
+  for (const [type, produtoId, quantidade] of [
+    [0, "farinha", 100],
+    [1, "pao", 3],
+  ] as const) {
+    const { id: movementId = "" } = await ask("", { stockMovement: { type, motivo: "Manhã" } });
+    await ask("/add-produto", { movementId, item: { id: "1", produtoId, quantidade, valorUnitario: 4 } });
+    expect(await outcome(ask("/finaliza", { movementId }))).toContain("ajuste de estoque nº");
+    await ask("/finaliza", { movementId, countedBefore: true });
+    expect([stock("farinha"), stock("pao")]).toEqual([140, 7]);
+    await ask("/cancela", { movementId, motivo: "Engano" });
+    expect([stock("farinha"), stock("pao")]).toEqual([140, 7]);
+  }
+});

@@ -18,6 +18,7 @@ import { hasErrorCode, logged } from "@/core/services/errors";
 import { newUuid } from "@/core/services/records";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { partyOf } from "@/modules/people/shared/party";
+import { askingForCount } from "./shared/countedBefore";
 import { movementFields } from "./shared/documentFields";
 
 /** States by the numbers that the server takes. */
@@ -282,7 +283,8 @@ export class StockMovement extends BaseCrudService<StockMovementJson> {
 
   /** Resolves once the goods have moved and the payables stand. Asked again, it answers the same document. */
   async finalizaMovimento(id: string): Promise<{ record: StockMovementJson }> {
-    return this.brought(id, "FINALIZADA", this.call(calls.finaliza, { movementId: id }));
+    const work = askingForCount((counted) => this.call(calls.finaliza, { movementId: id, ...counted }));
+    return this.brought(id, "FINALIZADA", work);
   }
 
   async cancelaMovimento(id: string, motivo: string): Promise<{ record: StockMovementJson }> {

@@ -19,7 +19,7 @@ const lineIn = (context: Context, count: AjusteEstoqueJson, goods: LineJson): Li
   return line && isCounted(line) && !line.contadoDepois ? line : undefined;
 };
 
-/** How many more than expected a count has found, less what was explained since. */
+/** How many more than expected a count has found, or below 0 how many fewer, without what was explained since. */
 function foundBy(context: Context, count: AjusteEstoqueJson, goods: LineJson): number {
   const line = lineIn(context, count, goods);
   if (!line || isOpen(count)) return line?.diferenca ?? 0;
@@ -30,9 +30,9 @@ function foundBy(context: Context, count: AjusteEstoqueJson, goods: LineJson): n
   return bookedOf(context, goods, booked);
 }
 
-/** The count of the last day that has found the greater part of these incoming goods, before anybody had reported them. */
+/** The count of the last day that has found the greater part of these goods, or missed it, before anybody had reported them. */
 export function countWith(context: Context, movement: MovimentoEstoqueJson): AjusteEstoqueJson | undefined {
-  const { estoqueId, quantidade = 0 } = movement;
+  const { estoqueId } = movement;
   const value = new Date(Date.now() - HOURS_BACK * 3_600_000).toISOString();
   const counts = context.records(AjusteEstoqueSchema);
   const done = { match: { estoqueId, situacao: "SITUACAO_FINALIZADO" }, limit: 0 } as const;
@@ -40,10 +40,11 @@ export function countWith(context: Context, movement: MovimentoEstoqueJson): Aju
     ...counts.list({ match: { estoqueId, situacao: "SITUACAO_PENDENTE" } }),
     ...counts.list({ ...done, conditions: [{ fieldName: "finalizadoEm", operator: "GT", value }] }),
   ].find((count) =>
-    goodsOf(context, movement).some(
-      (goods) =>
-        (lineIn(context, count, goods)?.contadoEm ?? "") > value && foundBy(context, count, goods) * 2 > quantidade,
-    ),
+    goodsOf(context, movement).some((goods) => {
+      if ((lineIn(context, count, goods)?.contadoEm ?? "") <= value) return false;
+      const moved = bookedOf(context, goods, [movement]);
+      return Math.sign(moved) * foundBy(context, count, goods) * 2 > Math.abs(moved);
+    }),
   );
 }
 

@@ -18,8 +18,8 @@ import { toNumber } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import { type AnyRecord, BaseService, type FindFilter, type ListParams } from "@/core/services/BaseService";
 import type { OnceKey } from "@/core/services/once";
+import { askingForCount } from "@/modules/stock/shared/countedBefore";
 import { suggestAllocations } from "./allocation";
-import { askingForCount } from "./countedBefore";
 import { orderFields, orderStatuses, PENDING } from "./orderFields";
 
 /** With what the list shows beside it. */

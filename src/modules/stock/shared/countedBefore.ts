@@ -1,7 +1,7 @@
 import { $confirm } from "@/core/dialogs";
 import { errorRecord, getErrorMessage, hasErrorCode } from "@/core/services/errors";
 
-/** Reports what was made. Where a stock count seems to have found it already, whoever made it says whether that is so. */
+/** Reports what was made, delivered or lost. Where a stock count seems to have found that already, whoever reports it says so. */
 export async function askingForCount<Answer>(
   report: (counted?: { countedBefore: boolean }) => Promise<Answer>,
 ): Promise<Answer> {
@@ -10,8 +10,8 @@ export async function askingForCount<Answer>(
   } catch (failure) {
     if (!hasErrorCode(failure, "JA_CONTADO")) throw failure;
     const answer = await $confirm(getErrorMessage(failure), "Já contado?", {
-      confirmButtonText: "Sim, já contou",
-      extraButtonText: "Não, são outros",
+      confirmButtonText: "Sim, está na contagem",
+      extraButtonText: "Não, veio depois",
       cancelButtonText: "Voltar",
       type: "warning",
     }).catch(() => "cancel");
