@@ -8,6 +8,7 @@ import {
   type CustodiaStatusJson,
   type MarcarPerdidoRequestJson,
 } from "#schema/custodia/custodia_pb.js";
+import type { ImpostosJson } from "#schema/nfe/item_pb.js";
 import type { NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -31,6 +32,7 @@ import { firstIdOf } from "../contracts/shared/cycles.ts";
 import { followRented } from "../contracts/shared/contract.ts";
 import { beforeRenewing } from "../contracts/shared/renewal.ts";
 import { issueNote } from "../nfe/shared/emission.ts";
+import { issuerOf } from "../nfe/shared/issuer.ts";
 import { makeNote } from "../nfe/shared/notes.ts";
 import { followNotes } from "../nfe/shared/orders.ts";
 import { orders, readOrder } from "../orders/shared/orders.ts";
@@ -707,6 +709,13 @@ rule(method.atualizaNfRemessaContrato, ({ contratoId, nfRemessaId = "", nfRemess
 
 const ORIGIN = "custodia:";
 const originOf = (id: string) => `${ORIGIN}${id}`;
+/** Equipment that is lent or rented out is not sold: neither its way to the customer nor the way back is taxed. */
+const withoutSale = (context: Context): ImpostosJson => ({
+  manual: true,
+  icms: { cst: issuerOf(context).regime === "NORMAL" ? "41" : "400" },
+  ibsCbs: { cClassTrib: "410999" },
+});
+
 const isOutside = (context: Context, { endUf }: NfePessoaJson) =>
   Boolean(endUf) && endUf !== context.orgs.find(context.orgId)?.endUf;
 
@@ -757,6 +766,7 @@ rule(method.emitirNfRemessa, ({ contratoId = "" }, context) => {
         ),
         valorUnitario: group[0]!.valorReposicao,
         cfop: isOutside(context, pessoa) ? "6908" : "5908",
+        impostos: withoutSale(context),
       })),
     });
     for (const custody of list) custodies(context).update(custody.id!, { ...custody, nfRemessaId: note.id });
@@ -793,6 +803,7 @@ async function noteOf(context: Context, id: string, only: boolean, kind: "return
           quantidade: custody.quantidade || 1,
           valorUnitario: custody.valorReposicao || custody.valorCobradoReposicao,
           cfop: isOutside(context, pessoa) ? outside : inside,
+          ...(kind === "return" && { impostos: withoutSale(context) }),
         },
       ],
     });

@@ -269,7 +269,10 @@ it("made by hand, it can be lost, comes back, and has a note for each of them", 
   expect((await term()).texto).not.toContain("contrato nº");
   await at("devolver", { condicaoDevolucao: "Boa" });
   const { nfRetornoId: back } = (await at("nf-retorno", { apenasGerar: true })).custodia;
-  expect(ana.records(NfeSchema).get(back!).produtos![0]!.cfop).toBe("2909");
+  // Nothing was sold: no ICMS, IBS or CBS.
+  const [item] = ana.records(NfeSchema).get(back!).produtos!;
+  const { icms, ibsCbs } = item!.impostos!;
+  expect([item!.cfop, icms!.cst, icms!.valor, ibsCbs!.cbs?.valor]).toEqual(["2909", "41", undefined, undefined]);
   const pieces = ana.records(CustodiaSchema);
   pieces.update(id, { ...pieces.get(id), nfRemessaId: "remessa", nfRetornoChave: "3127" });
   expect((await at("reativar", { motivo: "Voltou" })).custodia.nfRemessaId).toBeFalsy();
