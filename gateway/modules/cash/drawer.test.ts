@@ -190,6 +190,20 @@ const own: Example[] = [
     stands: [140, 0, 0, 0, [-60, 0, 60, 0]],
   })),
   {
+    name: "misses nothing in drawers whose cash was carried away together",
+    steps: async ({ sell, open, count, accept, transfer, inSafe, inSales }) => {
+      sell("lia", 60);
+      sell("rui", 80);
+      for (const one of [await count("lia", 60), await count("rui", 80)]) await accept(one, "stays");
+      await transfer("ana", 140);
+      await open("lia", 0);
+      sell("lia", 10);
+      const { diferenca, faltouNaAbertura } = await count("lia", 10);
+      return [inSafe(), inSales(), diferenca, faltouNaAbertura ?? 0];
+    },
+    stands: [140, 10, 0, 0],
+  },
+  {
     name: "misses no cash with which colleagues have opened their drawers",
     steps: async ({ people, sell, open, count, accept, inSafe, inSales, closing }) => {
       sell("ana", 60);

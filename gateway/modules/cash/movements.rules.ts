@@ -177,17 +177,19 @@ rule(method.transferencia, ({ caixaOrigemId = "", caixaDestinoId = "", tipoPagam
   const isExit = accountOf(context, caixaOrigemId).nome === SALES_ACCOUNT;
   // What an account still holds can leave it after it was switched off.
   demandActive(accountOf(context, caixaDestinoId), "caixaDestinoId");
-  transferMoney(context, {
-    from: caixaOrigemId,
-    to: caixaDestinoId,
-    source: "TRANSFERENCIA",
-    sourceId: id,
-    items: items.map((item) => {
-      const amount = toCents(item.valor);
-      const place = isCash(item.tipoPagamento) ? transferPlace(context, isExit ? -amount : amount) : { turnoId: "" };
-      return { tipoPagamento: item.tipoPagamento, amount, ...place };
+  context.transaction(() =>
+    transferMoney(context, {
+      from: caixaOrigemId,
+      to: caixaDestinoId,
+      source: "TRANSFERENCIA",
+      sourceId: id,
+      items: items.map((item) => {
+        const amount = toCents(item.valor);
+        const place = isCash(item.tipoPagamento) ? transferPlace(context, isExit ? -amount : amount) : { turnoId: "" };
+        return { tipoPagamento: item.tipoPagamento, amount, ...place };
+      }),
     }),
-  });
+  );
   return { id };
 });
 

@@ -221,6 +221,30 @@ export function payingPlace(context: Context, amount: Cents, wanted = context.ca
   return drawerPlace(context, drawer);
 }
 
+/** If just all cash of the closed drawers is carried away, each of them is empty: it lies in none from then on. */
+function emptyClosed(context: Context, amount: Cents): boolean {
+  const open = new Set(
+    turns(context)
+      .list({ match: { aberto: true } })
+      .map(drawerOf),
+  );
+  const closed = usableDrawers(context)
+    .filter((gaveta) => !open.has(gaveta))
+    .map((gaveta) => ({ gaveta, cents: mustHold(context, gaveta) }))
+    .filter(({ cents }) => cents);
+  const all = total(closed.map(({ cents }) => cents)) + total(looseBy(context).values());
+  if (closed.length < 2 || all !== amount) return false;
+  for (const { gaveta, cents } of closed)
+    carry(
+      context,
+      cents,
+      { gaveta, turnoId: "" },
+      { gaveta: "", turnoId: "" },
+      { sourceId: "", descricao: "Dinheiro de todas as gavetas, levado junto" },
+    );
+  return true;
+}
+
 /**
  * Where cash goes or comes from that the office moves between accounts. It takes cash in no drawer first, and of a turn no more
  * than its drawer holds.
@@ -231,7 +255,7 @@ export function transferPlace(context: Context, amount: Cents): Place {
     if (own) return { turnoId: own.id!, gaveta: drawerOf(own) };
     return { turnoId: "", gaveta: hasOwnTills(context) ? "" : SHARED_DRAWER };
   }
-  if (looseCash(context) >= -amount) return { turnoId: "", gaveta: "" };
+  if (looseCash(context) >= -amount || emptyClosed(context, -amount)) return { turnoId: "", gaveta: "" };
   return payingPlace(context, -amount, own && drawerOf(own));
 }
 
