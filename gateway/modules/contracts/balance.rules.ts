@@ -19,7 +19,7 @@ import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { isBooked } from "../titles/shared/debt.ts";
 import { followSale } from "../titles/shared/receivables.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
-import { cancelTitle, lowerPayable, makeTitles, titlesOf } from "../titles/shared/titles.ts";
+import { cancelTitle, lowerPayable, makeTitles, raisePayable, titles, titlesOf } from "../titles/shared/titles.ts";
 import { contractOf, readContract, settleContract, type Contract } from "./shared/contract.ts";
 import { cyclesOf, firstIdOf } from "./shared/cycles.ts";
 
@@ -121,10 +121,19 @@ rule(PedidoService.method.settleContractBalance, ({ id = "" }, context) =>
 const isUnpaidRefund = ({ tipo, situacao, faturaId, pagamentos }: ContasJson): boolean =>
   tipo === "pag" && situacao === "PENDENTE" && !faturaId && !pagamentos?.some(isBooked);
 
-/** Cancels unpaid refunds when a contract is reactivated: the credit pays for its next cycles again. */
-export function keepCredit(context: Context, firstId: string, since: string): void {
+/**
+ * When a contract goes on after all, unpaid refunds are cancelled, and the instalments that its credit had lowered are owed again:
+ * the credit was for days that will be served.
+ */
+export function keepCredit(context: Context, order: PedidoJson, since: string): void {
+  const reason = "O contrato foi reativado";
+  const firstId = firstIdOf(order);
   for (const title of titlesOf(context, SOURCE, firstId))
-    if (isUnpaidRefund(title) && title.createdAt! >= since) cancelTitle(context, title, "O contrato foi reativado");
+    if (isUnpaidRefund(title) && title.createdAt! >= since) cancelTitle(context, title, reason);
+  for (const { titleId = "" } of contractOf(context, order).facts.settled ?? [])
+    for (const payment of titles(context).find(titleId)?.pagamentos ?? [])
+      if (payment.id!.startsWith(`${REDUCTION}${firstId}:`) && isBooked(payment) && payment.createdAt! >= since)
+        raisePayable(context, titleId, payment.id!, reason);
 }
 
 /** A refund that nobody has paid yet ends when what it was to give back was never paid after all. */

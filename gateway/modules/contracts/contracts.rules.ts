@@ -35,7 +35,7 @@ import { withoutDueDate, withoutStop, withStop } from "./facts.ts";
 import { chargeLate, lateChargesOf } from "./late.ts";
 import { readjustByPlan } from "./readjustment.rules.ts";
 import { followDocument, isBeingMade, isNearDue, laidOut, readContract, settleContract } from "./shared/contract.ts";
-import { cyclesOf, firstIdOf, isLatest, withoutNext } from "./shared/cycles.ts";
+import { cyclesOf, isLatest, withoutNext } from "./shared/cycles.ts";
 import { takenOver } from "./shared/merged.ts";
 import { renew } from "./shared/renewal.ts";
 
@@ -221,8 +221,7 @@ rule(
         );
       });
       if (status !== "CONTRACT_STATUS_ACTIVE") tellNotes(context, order, status);
-      if (status === "CONTRACT_STATUS_ACTIVE")
-        keepCredit(context, firstIdOf(order), last.contract?.statusChangedAt ?? "");
+      if (status === "CONTRACT_STATUS_ACTIVE") keepCredit(context, order, last.contract?.statusChangedAt ?? "");
     });
     if (status === "CONTRACT_STATUS_ACTIVE") await resume(context, id);
     return { pedido: orders(context).get(id) };

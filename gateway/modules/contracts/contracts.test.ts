@@ -944,14 +944,19 @@ it("a credit lowers the next instalment while the contract goes on, and the last
     if (ends) await suspend(cycle, "SUSPENDED");
     else await changeTo(cycle, line(155));
     await post(cycle, "contract-balance");
-    return ana
-      .records(ContasSchema)
-      .list({ match: { pessoaId: pessoa.id }, orderBy: [{ fieldName: "vencimento" }] })
-      .map(({ valorAberto }) => valorAberto ?? 0);
+    const open = () =>
+      ana
+        .records(ContasSchema)
+        .list({ match: { pessoaId: pessoa.id }, orderBy: [{ fieldName: "vencimento" }] })
+        .map(({ valorAberto }) => valorAberto ?? 0);
+    return { cycle, open };
   };
   // 26 of 31 days are left: of half the price, or of all.
-  expect(await settled("Goes on", false)).toEqual([25, 155]);
-  expect(await settled("Ends", true)).toEqual([50, 0]);
+  expect((await settled("Goes on", false)).open()).toEqual([25, 155]);
+  const ended = await settled("Ends", true);
+  expect(ended.open()).toEqual([50, 0]);
+  await suspend(ended.cycle, "ACTIVE");
+  expect([ended.open(), now(ended.cycle).contract!.balance ?? 0]).toEqual([[155, 155], 0]);
 });
 
 it("charges the month that runs as soon as a contract goes on, and no month that was paid again", async () => {
