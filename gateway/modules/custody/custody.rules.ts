@@ -709,7 +709,7 @@ rule(method.atualizaNfRemessaContrato, ({ contratoId, nfRemessaId = "", nfRemess
 
 const ORIGIN = "custodia:";
 const originOf = (id: string) => `${ORIGIN}${id}`;
-/** Equipment that is lent or rented out is not sold: neither its way to the customer nor the way back is taxed. */
+/** Equipment that is lent or rented out is not sold, also where the customer replaces its value: no such note is taxed. */
 const withoutSale = (context: Context): ImpostosJson => ({
   manual: true,
   icms: { cst: issuerOf(context).regime === "NORMAL" ? "41" : "400" },
@@ -803,7 +803,7 @@ async function noteOf(context: Context, id: string, only: boolean, kind: "return
           quantidade: custody.quantidade || 1,
           valorUnitario: custody.valorReposicao || custody.valorCobradoReposicao,
           cfop: isOutside(context, pessoa) ? outside : inside,
-          ...(kind === "return" && { impostos: withoutSale(context) }),
+          impostos: withoutSale(context),
         },
       ],
     });
