@@ -1,5 +1,6 @@
 /** Nobody gives himself or others money that he may not give, whichever way he writes it: form, new record, file or call. */
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { ApprovalJson } from "#schema/approval/approval_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
@@ -36,6 +37,7 @@ import { guardedMoney } from "./core/guards.ts";
 import { inboxOf } from "./core/notifications.ts";
 import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
+import { defaultPipelines } from "./modules/orders/shared/defaultPipelines.ts";
 import { orders } from "./modules/orders/shared/orders.ts";
 import { authorOf, provenAddress } from "./modules/people/shared/contacts.ts";
 import { creditCashback } from "./modules/titles/shared/cashback.ts";
@@ -1678,14 +1680,21 @@ it("who has paid hears that the goods go to another address", async () => {
   const named = { pessoa: { nome: "João", endEndereco: "Rua do João" } };
   await post(salesman, `/pedidos/${other.id}`, { pedido: named, updateMask: { paths: ["pessoa"] } }, "PUT");
   expect(inboxOf(boss, "loja.admin").map(({ body }) => body)).toContainEqual(expect.stringContaining("Rua do João"));
-  const { pedido: third } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", {
-    pedido: { produtos: taken.produtos },
-  });
-  await post(boss, `/pedidos/${third.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
-  const friend = { pessoa: { id: nadia.id, nome: "Nádia" } };
-  await post(salesman, `/pedidos/${third.id}`, { pedido: friend, updateMask: { paths: ["pessoa"] } }, "PUT");
-  const { dataHoraEntrega, dataHoraFechamento } = orders(boss).get(third.id!);
-  expect(dataHoraEntrega).toBe(dataHoraFechamento);
+  // Whoever asks for his name at the till afterwards has his goods, with stages and without: that calls nobody.
+  const calls = inboxOf(boss, "loja.admin").length;
+  const friend = { pessoa: { id: nadia.id, nome: "Nádia", endEndereco: "Rua da Nádia" } };
+  const pipelines = boss.records(AcompanhamentoSchema);
+  for (const pipeline of [undefined, defaultPipelines.find(({ type }) => type === "ORDER")]) {
+    if (pipeline) pipelines.create(pipeline, pipeline.id);
+    const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { produtos: taken.produtos } });
+    expect(Boolean(pedido.acompanhamento?.id)).toBe(Boolean(pipeline));
+    await post(boss, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
+    await post(salesman, `/pedidos/${pedido.id}`, { pedido: friend, updateMask: { paths: ["pessoa"] } }, "PUT");
+    const { dataHoraEntrega, dataHoraFechamento } = orders(boss).get(pedido.id!);
+    expect(dataHoraEntrega).toBe(dataHoraFechamento);
+    if (pipeline) pipelines.remove(pipeline.id!);
+  }
+  expect(inboxOf(boss, "loja.admin")).toHaveLength(calls);
 });
 
 it("goods are called and measured as the register has them, so that whoever loads them takes the right ones", async () => {

@@ -13,6 +13,7 @@ import { defineEvent } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { orders, withEvent } from "../orders/shared/orders.ts";
+import { firstStage } from "../orders/shared/stages.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
 import { trucksOf } from "../stock/shared/whereabouts.ts";
 import { factsNow, factsOf } from "./shipments.ts";
@@ -55,7 +56,9 @@ const isBrought = ({ delivery, previsaoEntrega }: PedidoJson): boolean =>
  * a second time.
  */
 function isBroughtAfterwards(context: Context, order: PedidoJson, before: PedidoJson): boolean {
-  const isAwaitedAgain = isBrought(order) && Boolean(before.dataHoraEntrega && !order.dataHoraEntrega);
+  const wasTakenAlong = before.dataHoraEntrega === before.dataHoraFechamento;
+  const isAwaitedAgain =
+    Boolean(before.dataHoraEntrega && !order.dataHoraEntrega) && (isBrought(order) || wasTakenAlong);
   const isNewlyBrought = isBrought(order) && !isBrought(before);
   const [now, was] = [order, before].map(({ pessoa }) => pessoa);
   const hasTypedAddress = Boolean(now?.endEndereco && !was?.endEndereco && now.id === was?.id);
@@ -83,8 +86,11 @@ joinSales("deliveryChanges", {
     }
     if (addressee(order) === addressee(before)) return order;
     if (isNamedAfterwards(order, before)) {
-      // Who was nobody's name took his goods along, so no truck brings them to the friend whose name stands there now.
-      if (!order.acompanhamento?.id) return { dataHoraEntrega: order.dataHoraFechamento, ...order };
+      // Who was nobody's name took his goods along, so no truck brings them to the friend whose name stands there now. In a
+      // further stage somebody has put them aside.
+      const stage = order.acompanhamento?.id;
+      if (!stage || (order.tipo === "ped" && stage === firstStage(context, order.tipo)?.id))
+        return { dataHoraEntrega: order.dataHoraFechamento, ...order };
       const place = placeIn(factsNow(context, order));
       if (place) tellMoved(context, order, undefined, place, false);
       return order;
