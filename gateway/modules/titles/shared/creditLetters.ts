@@ -213,7 +213,7 @@ export function demandUnspent(context: Context, id: string): void {
   const letter = context.records(CartaCreditoSchema).find(id);
   if (letter && letter.situacao !== "CANCELADA" && toCents(letter.saldo) < toCents(letter.valor))
     throw invalid(
-      `A carta de crédito nº ${letter.numero} já foi usada, e o que foi pago por ela fica. Cancele antes o pagamento que a usou.`,
+      `A carta de crédito nº ${letter.numero} já foi usada, e o que foi pago por ela fica. Para devolver o resto, cancele antes o pagamento que a usou, exclua a carta e receba esse valor de outra forma.`,
     );
 }
 
