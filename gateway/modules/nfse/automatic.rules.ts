@@ -3,6 +3,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
+import { periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
@@ -44,16 +45,18 @@ export function isDue(order: PedidoJson, day: Day = today()): boolean {
     diasAntes = 0,
     diaDoMes = 0,
   } = dfe?.emissaoAutomatica ?? {};
+  // The system makes cycles some days before they begin.
+  const made = dayOf(createdAt ?? new Date());
+  const begin = [made, periodOf(order)?.start ?? made].sort()[1]!;
   switch (momento) {
     case "MOMENTO_EMISSAO_PAGAMENTO":
       return situacao === "FECHADO";
     case "MOMENTO_EMISSAO_CRIACAO":
-      return true;
+      return day >= begin;
     case "MOMENTO_EMISSAO_DIAS_ANTES":
       return Boolean(contract?.dueDate) && day >= addDays(dayOf(contract!.dueDate!), -diasAntes);
     case "MOMENTO_EMISSAO_DIA_DO_MES": {
       // The first such day since the cycle began.
-      const begin = dayOf(createdAt ?? new Date());
       const first = dayInMonth(begin, diaDoMes || 1);
       return day >= (first >= begin ? first : dayInMonth(addDays(`${begin.slice(0, 7)}-28`, 5), diaDoMes || 1));
     }
@@ -88,7 +91,7 @@ everyDay((context) => {
     {
       fieldName: "dfe.emissaoAutomatica.momento",
       operator: "IN" as const,
-      value: "'MOMENTO_EMISSAO_DIAS_ANTES','MOMENTO_EMISSAO_DIA_DO_MES'",
+      value: "'MOMENTO_EMISSAO_CRIACAO','MOMENTO_EMISSAO_DIAS_ANTES','MOMENTO_EMISSAO_DIA_DO_MES'",
     },
   ];
   for (const order of orders(context).iterate({

@@ -1205,6 +1205,14 @@ describe("by themselves", () => {
     expect(isDue(cycle(terms), day)).toBe(due),
   );
 
+  it("the month's note waits for its month, though the cycle was made before", () => {
+    const contract = { previousDueDate: "2027-01-04T03:00:00Z", recurrenceDueDate: "2027-02-04T03:00:00Z" };
+    const days = (terms: EmissaoAutomaticaJson) =>
+      ["2026-12-25", "2027-01-03", "2027-01-04", "2027-01-25"].filter((day) => isDue(cycle(terms, { contract }), day));
+    expect(days({ momento: "MOMENTO_EMISSAO_DIA_DO_MES", diaDoMes: 25 })).toEqual(["2027-01-25"]);
+    expect(days({ momento: "MOMENTO_EMISSAO_CRIACAO" })).toEqual(["2027-01-04", "2027-01-25"]);
+  });
+
   it("a recurring sale notes its services once, and the page's other notes stay", async () => {
     const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
       pedido: {
