@@ -16,7 +16,7 @@ import { orders, withEvent } from "../orders/shared/orders.ts";
 import { firstStage } from "../orders/shared/stages.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
 import { trucksOf } from "../stock/shared/whereabouts.ts";
-import { factsNow, factsOf } from "./shipments.ts";
+import { factsNow, factsOf, soldUnnamed } from "./shipments.ts";
 
 const RIGHT = "vendas.pedido.estorno";
 
@@ -89,11 +89,9 @@ joinSales("deliveryChanges", {
       // Who was nobody's name took his goods along, so no truck brings them to the friend whose name stands there now. In a
       // further stage somebody has put them aside.
       const stage = order.acompanhamento?.id;
-      if (!stage || (order.tipo === "ped" && stage === firstStage(context, order.tipo)?.id))
-        return { dataHoraEntrega: order.dataHoraFechamento, ...order };
-      const place = placeIn(factsNow(context, order));
-      if (place) tellMoved(context, order, undefined, place, false);
-      return order;
+      return !stage || (order.tipo === "ped" && stage === firstStage(context, order.tipo)?.id)
+        ? { dataHoraEntrega: order.dataHoraFechamento, ...order }
+        : withEvent(context, order, "PEDIDO_EVENT_TYPE_UNSPECIFIED", "Cliente informado depois da venda", soldUnnamed);
     }
     // Nor does another customer's name send it anywhere. A typed time of delivery proves nothing.
     if (order.pessoa?.id !== before.pessoa?.id && !isBrought(order) && !isBrought(before)) return order;

@@ -1,5 +1,6 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { IntegrationSchema, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
@@ -313,6 +314,24 @@ it("moves orders to the road and back in their stages, and a confirmed receipt t
   expect(stages()).toEqual(["Entregue", start]);
   await post(`/pedidos/${bad.id}/confirma-recebimento`);
   expect(stages()).toEqual(["Entregue", "Entregue"]);
+});
+
+it("brings nothing that somebody without a name has bought, until that is asked for", async () => {
+  const cash = { nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true } as const;
+  const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).create(cash);
+  const produtos = [{ produtoId: "pote", quantidade: 1, valorUnitario: 10 }];
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", produtos } });
+  const payments = [{ formaPagamentoId, valorPago: 10 }];
+  await post(`/pedidos/${pedido.id}/payments`, { payments });
+  const change = (body: PedidoJson) =>
+    shop.call(ana, "PUT", `/pedidos/${pedido.id}`, { pedido: body, updateMask: { paths: Object.keys(body) } });
+  await post(`/pedidos/${pedido.id}/acompanhamento`, { acompanhamentoId: "ped-pronto" });
+  const rita = ana.records(PersonSchema).create({ name: "Rita Souza" });
+  await change({ pessoa: { id: rita.id, nome: rita.name } });
+  const { id } = await truck();
+  expect(await outcome(load(id, pedido, 1))).toContain("sem nome");
+  await change({ previsaoEntrega: new Date().toISOString() });
+  expect(await outcome(load(id, pedido, 1))).toBe("done");
 });
 
 it("of two trucks, the one that comes back takes the order off the road, and off its end", async () => {

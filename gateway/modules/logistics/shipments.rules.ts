@@ -40,6 +40,7 @@ import {
   factsNow,
   factsOf,
   intoRoad,
+  isWithoutAddressee,
   shipments,
   storeShipment,
   trackingEvent,
@@ -65,6 +66,8 @@ function obstacle(order: PedidoJson): string {
   if (isOver(order))
     return `${documentLabel(order)} foi ${order.situacao === "CANCELADO" ? "cancelado" : "mesclado em outro"} e não pode sair.`;
   if (order.dataHoraEntrega) return `${documentLabel(order)} já foi entregue.`;
+  if (isWithoutAddressee(order))
+    return `${documentLabel(order)} foi vendido no balcão, sem nome. Se ainda falta entregar, informe no pedido para quando e onde.`;
   if (order.liberacaoNecessaria || order.liberacaoPendente)
     return `${documentLabel(order)} tem desconto ou preço que ainda precisa de liberação.`;
   return "";

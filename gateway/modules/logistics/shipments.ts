@@ -62,6 +62,15 @@ export function factsOf(order: PedidoJson): ShipmentOrderJson {
   };
 }
 
+/** Details of the event by which a sale at the counter got its customer afterwards. */
+export const soldUnnamed = { vendidoSemNome: true };
+
+/** Whether nobody had a name to whom a truck could bring it, nor has asked for that since. */
+export const isWithoutAddressee = ({ events = [], delivery, previsaoEntrega }: PedidoJson): boolean =>
+  !delivery?.address?.address &&
+  !previsaoEntrega &&
+  events.some(({ details }) => details === JSON.stringify(soldUnnamed));
+
 /** The same for a truck that is yet to go there: the customer may have moved since he ordered. */
 export const factsNow = (context: Context, order: PedidoJson): ShipmentOrderJson =>
   factsOf({ ...order, pessoa: customerNow(context, order.pessoa) });

@@ -29,6 +29,8 @@ const event = defineEvent({
 const DAYS = 7;
 /** No order is promised for later than this: anybody can write a day into it. */
 const MOST_DAYS = 90;
+/** Nor by somebody who is only a typed name. */
+const FEW_DAYS = 30;
 const TOLD = "gateway.OpenSales";
 
 interface Told {
@@ -77,7 +79,8 @@ function dueFrom(
   if (rentCar && endOf(rentCar) > ordered) return endOf(rentCar);
   if (primeiraEntrega) return primeiraEntrega > ordered ? primeiraEntrega : ordered;
   const after = (days: number) => startOf(addDays(dayOf(ordered), days));
-  const [earliest, latest] = [tipo === "os" ? after(REPAIR_DAYS) : ordered, after(MOST_DAYS)];
+  const earliest = tipo === "os" ? after(REPAIR_DAYS) : ordered;
+  const latest = after(pessoa?.id ? MOST_DAYS : FEW_DAYS);
   // Nobody has ordered it for later.
   if (!pessoa?.nome) return earliest;
   return previsaoEntrega > latest ? latest : previsaoEntrega > earliest ? previsaoEntrega : earliest;

@@ -2,6 +2,7 @@ import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, VehicleSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
@@ -20,6 +21,7 @@ beforeAll(async () => {
   boss.records(ProdutoSchema).create({ nome: "Moedor", un: "UN", valorUnitario: 689, situacao: "ATIVO" }, "grinder");
   const cash = { nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true } as const;
   boss.records(PaymentMethodSchema).create(cash, "cash");
+  boss.records(PersonSchema).create({ name: "Rita" }, "rita");
   const orgs = { loja: memberOf("loja", "sales") };
   const bruno = { name: "Bruno", email: "bruno@x.example", username: "bruno", defaultOrgId: "loja", orgs };
   shop.system.users.create(bruno, "bruno");
@@ -44,7 +46,7 @@ it("whoever releases refunds reads once of each old order that nobody has paid, 
   const begun = await sell(bruno);
   const payments = [{ formaPagamentoId: "cash", valorPago: 1 }];
   await shop.call(bruno, "POST", `/pedidos/${begun}/payments`, { payments });
-  await sell(bruno, { previsaoEntrega: "2027-04-20T15:00:00Z", pessoa: { nome: "Rita" } });
+  await sell(bruno, { previsaoEntrega: "2027-04-20T15:00:00Z", pessoa: { id: "rita", nome: "Rita" } });
   // So does a repair, for a month.
   await sell(bruno, { tipo: "os" });
   const told = () =>
