@@ -5,6 +5,7 @@ import {
   type AjusteEstoqueJson,
   type ProdutoJson as LineJson,
 } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
@@ -228,11 +229,21 @@ rule(AjusteEstoqueService.method.list, (request, context, generic) => {
   };
 });
 
-rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto = {}, revisao }, context) =>
+/** The line with the batch of this number, where it lies there already. */
+function withKnownBatch(context: Context, { estoqueId }: AjusteEstoqueJson, line: LineJson): LineJson {
+  const { id, batchNumber } = line.batch ?? {};
+  if (id || !batchNumber) return line;
+  const match = { productId: productIdOf(line), stockId: estoqueId, batchNumber };
+  const known = context.records(BatchSchema).first({ match });
+  return known ? { ...line, batch: { ...line.batch, id: known.id } } : line;
+}
+
+rule(AjusteEstoqueService.method.addProduto, ({ ajusteId = "", produto: sent = {}, revisao }, context) =>
   changeLines(
     context,
     ajusteId,
     (adjustment) => {
+      const produto = withKnownBatch(context, adjustment, sent);
       const id = produto.id || newId();
       const stored = lineOfGoods(context, adjustment, produto);
       // This count was added already, by a call whose answer was lost.

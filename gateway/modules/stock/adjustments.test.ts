@@ -645,3 +645,18 @@ it("asks for paid orders too while their goods wait for a truck or for their buy
   await ask("/finaliza", { ajusteId });
   expect(stock("galao")).toBe(13);
 });
+
+it("two new batches that a count brings by their numbers stay two", async () => {
+  product("ravioli", 0, { hasBatchControl: true });
+  for (const first of [2, 4]) {
+    const { id: ajusteId = "" } = await ask("", { ajusteEstoque: { motivo: "Lotes novos" } });
+    for (const [batchNumber, quantidade] of Object.entries({ RA: first, RB: 3 }))
+      await ask("/produto", { ajusteId, produto: { produtoId: "ravioli", quantidade, batch: { batchNumber } } });
+    await ask("/finaliza", { ajusteId });
+    const batches = ana.records(BatchSchema).list({ match: { productId: "ravioli" } });
+    expect(batches.map(({ batchNumber, quantity }) => [batchNumber, quantity]).toSorted()).toEqual([
+      ["RA", first],
+      ["RB", 3],
+    ]);
+  }
+});

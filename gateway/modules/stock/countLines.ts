@@ -15,9 +15,9 @@ const recordId = ({ id }: AjusteEstoqueJson, lineId = "") => `${id}/${lineId}`;
 
 export const isCounted = ({ quantidade }: LineJson) => quantidade !== undefined && quantidade !== null;
 
-/** Key of the counted goods; lines with the same key are about the same ones. */
+/** Key of the counted goods; lines with the same key are about the same ones. A batch that the count brings has its number alone. */
 export const goodsOf = ({ produtoId, variationProductId, batch }: LineJson) =>
-  [produtoId, variationProductId, batch?.id].join("/");
+  [produtoId, variationProductId, batch?.id || batch?.batchNumber].join("/");
 const keyOf = ({ id }: AjusteEstoqueJson, line: LineJson) => `${id}/${goodsOf(line)}`;
 
 /** The lines in the order of entry; with `since`, only those changed after that revision. */

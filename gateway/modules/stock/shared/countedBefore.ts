@@ -3,6 +3,7 @@
  * noon. The count has found both as differences, which must not come a second time.
  */
 import { AjusteEstoqueSchema, type AjusteEstoqueJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
+import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import type { ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
@@ -15,7 +16,11 @@ const HOURS_BACK = 24;
 const isOpen = ({ situacao }: AjusteEstoqueJson) => situacao !== "SITUACAO_FINALIZADO";
 
 const lineIn = (context: Context, count: AjusteEstoqueJson, goods: LineJson): LineJson | undefined => {
-  const line = lineOfGoods(context, count, goods);
+  // The count may have brought the batch itself.
+  const { batchNumber } = context.records(BatchSchema).find(goods.batch?.id ?? "") ?? {};
+  const line =
+    lineOfGoods(context, count, goods) ??
+    (batchNumber ? lineOfGoods(context, count, { ...goods, batch: { batchNumber } }) : undefined);
   return line && isCounted(line) && !line.contadoDepois ? line : undefined;
 };
 
