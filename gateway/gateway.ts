@@ -79,9 +79,9 @@ export async function startGateway({
   };
   try {
     const data = (store = new Store(dataFolder, noteCommit));
+    await Promise.all([data.demandWhole(), collect("rules")]);
     data.renewAllIndexes();
     readers = new Readers(data, { origin: address, from: threadsFrom });
-    await collect("rules");
     // Load this after the modules, since routes are made from their rules.
     const { findRoute } = await import("./core/routes.ts");
     const signIn = await setUp(data, firstUser);

@@ -181,12 +181,12 @@ describe("the file", () => {
     expect(statSync(file(store.folder)).size).toBe(size - 8192);
   });
 
-  it("that is damaged within is refused, though it was closed in order", () => {
+  it("that is damaged within is refused, though it was closed in order", async () => {
     for (let id = 0; id < 100; id++) put(String(id), "x".repeat(1000));
     store.close();
     const bytes = readFileSync(file(store.folder));
     writeFileSync(file(store.folder), bytes.fill(0x55, bytes.length - 40_960, bytes.length - 32_768));
-    expect(() => new Store(store.folder)).toThrow("damaged");
+    await expect(start(store.folder).demandWhole()).rejects.toThrow("damaged");
   });
 
   it("that another program holds for a moment is waited for", async () => {

@@ -3,10 +3,12 @@
  * change is written to the file first.
  */
 import type { DescMessage } from "@bufbuild/protobuf";
+import { once } from "node:events";
 import { existsSync, mkdirSync, statfsSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { DatabaseSync, type SQLOutputValue, type StatementSync } from "node:sqlite";
 import { isDeepStrictEqual } from "node:util";
+import { Worker } from "node:worker_threads";
 import { columnOf, indexesOf, quote, readTexts, twinRefusal } from "./columns.ts";
 import { StartFailure, storageFault } from "./errors.ts";
 import { countValues, findPath, fold, searchText, type Match, type Path, type Query } from "./filter.ts";
@@ -209,11 +211,23 @@ export class Store {
       }
     };
     const isWhole = Number(read("page_count")) * Number(read("page_size")) <= statSync(file).size || hasCrashed;
-    if (!isWhole || read("quick_check(1)") !== "ok") {
-      throw new StartFailure(`The data file ${file} is damaged. It was left as it is.`);
-    }
+    if (!isWhole || (hasCrashed && read("quick_check(1)") !== "ok")) throw damaged(file);
     if (read("user_version") !== FORMAT)
       throw new StartFailure(`The data file ${file} comes from another version. It was left as it is.`);
+  }
+
+  /**
+   * Refuses a file that is damaged somewhere within. To read all of a large one takes seconds, so a thread does it; nothing
+   * should be written until then.
+   */
+  async demandWhole(): Promise<void> {
+    const file = join(this.folder, "orbiva.db");
+    const thread = new Worker(new URL("./wholeThread.ts", import.meta.url), {
+      workerData: file,
+      execArgv: ["--disable-warning=ExperimentalWarning"],
+    });
+    const [answer] = await once(thread, "message").catch((error: unknown) => [error]);
+    if (answer !== "ok") throw damaged(file);
   }
 
   run(sql: string): StatementSync {
@@ -900,8 +914,10 @@ function freeze<T>(value: T): T {
 const entry = (id: string, data: JsonObject, deletedAt?: string, deletedBy?: string): Entry =>
   freeze(deletedAt ? { id, data, deletedAt, deletedBy } : { id, data });
 
+const damaged = (file: string) => new StartFailure(`The data file ${file} is damaged. It was left as it is.`);
+
 function describeFailure(error: Error & { errcode?: number }, file: string, folder: string): string {
   if (/locked|busy/i.test(error.message)) return `Another Orbiva is already running with the data folder ${folder}.`;
-  if (/not a database|malformed/i.test(error.message)) return `The data file ${file} is damaged. It was left as it is.`;
+  if (/not a database|malformed/i.test(error.message)) return damaged(file).message;
   return `The data folder ${folder} cannot be written (${error.message}).`;
 }
