@@ -11,8 +11,9 @@ import {
   type ShipmentOrderJson,
   type UpdateOrderDeliveryStatusRequestJson,
 } from "#schema/shipment/shipment_pb.js";
+import { fromCents, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
+import { hasLeft, rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import { demandPatience, noteFailure } from "../../core/access/attempts.ts";
 import { openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
@@ -52,10 +53,54 @@ const personIds = (context: Context): string[] => {
 const isOwn = (context: Context, { driverPersonId, carrierPersonId }: ShipmentJson): boolean =>
   personIds(context).some((id) => id === driverPersonId || id === carrierPersonId);
 
+const isBack = ({ deliveryStatus }: ShipmentOrderJson) =>
+  deliveryStatus === "RETURNED" || deliveryStatus === "DELIVERY_FAILED";
+
+/**
+ * What this driver asks for at the door. Where several trucks bring an order, each asks for the goods that it has, or the customer
+ * would be asked for all of it each time; what is paid already covers those that came first.
+ */
+function askedBy(context: Context, { id }: ShipmentJson, { orderId = "", mergedInto, toCollect }: ShipmentOrderJson) {
+  const order = toCollect && !mergedInto ? orders(context).find(orderId) : undefined;
+  if (!order) return toCollect;
+  const { produtos = [], valorTotal } = order;
+  // A note may have added taxes to the price.
+  const whole = Math.max(toCents(valorTotal), toCents(toCollect));
+  const trips = trucksOf(context, [orderId])
+    .filter(hasLeft)
+    .toSorted(
+      (a, b) => (a.dispatchedAt ?? "").localeCompare(b.dispatchedAt ?? "") || Number(a.number) - Number(b.number),
+    )
+    .filter(({ orders: loaded = [] }) => loaded.some((one) => one.orderId === orderId && !isBack(one)));
+  const worthUntil = (count: number): Cents => {
+    const items = trips
+      .slice(0, count)
+      .flatMap(({ orders: loaded = [] }) => loaded.filter((one) => one.orderId === orderId))
+      .flatMap((one) => one.items ?? []);
+    const brought = produtos.map((line) => {
+      const own = items.filter(({ orderItemId }) => orderItemId === line.id);
+      return { line, quantity: own.reduce((sum, { quantity = 0 }) => sum + quantity, 0) };
+    });
+    // With the last goods comes all else, such as freight.
+    if (brought.every(({ line, quantity }) => quantity >= Number(line.quantidade))) return whole;
+    return brought.reduce(
+      (cents, { line, quantity }) => cents + proportion(toCents(line.valorTotal), quantity, Number(line.quantidade)),
+      0,
+    );
+  };
+  const paid = whole - toCents(toCollect);
+  const place = trips.findIndex((one) => one.id === id);
+  if (place < 0) return toCollect;
+  return fromCents(Math.max(0, worthUntil(place + 1) - paid) - Math.max(0, worthUntil(place) - paid));
+}
+
 /** The shipment as the driver sees it, without the customer's confirmation codes. */
-const forDriver = (shipment: ShipmentJson): ShipmentJson => ({
+const forDriver = (context: Context, shipment: ShipmentJson): ShipmentJson => ({
   ...shipment,
-  orders: shipment.orders?.map(({ trackingCode: _code, noticeFailure: _failure, ...order }) => order),
+  orders: shipment.orders?.map(({ trackingCode: _code, noticeFailure: _failure, ...order }) => ({
+    ...order,
+    toCollect: askedBy(context, shipment, order),
+  })),
 });
 
 rule(method.myShipments, ({ dispatchStatuses = [], pageSize = 0, pageToken = "" }, context) => {
@@ -72,7 +117,7 @@ rule(method.myShipments, ({ dispatchStatuses = [], pageSize = 0, pageToken = "" 
   const from = Math.max(0, Number(pageToken) || 0);
   const size = Math.min(pageSize || 50, 200);
   return {
-    shipmentList: all.slice(from, from + size).map((one) => forDriver(withPresentFacts(context, one))),
+    shipmentList: all.slice(from, from + size).map((one) => forDriver(context, withPresentFacts(context, one))),
     nextPageToken: all.length > from + size ? String(from + size) : "",
   };
 });
@@ -264,7 +309,7 @@ export function recordDelivery(
     if (!isOffice && !isOwn(context, shipment)) throw forbidden("Este carregamento não é seu.");
     const own = shipment.orders?.find((one) => one.orderId === orderId);
     if (!own) throw invalid("Este pedido não está mais no carregamento.", "orderId");
-    const answer = (stored: ShipmentJson) => ({ shipment: isOffice ? stored : forDriver(stored) });
+    const answer = (stored: ShipmentJson) => ({ shipment: isOffice ? stored : forDriver(context, stored) });
     // Recorded already, perhaps by somebody else: change nothing.
     if (isDelivered && own.deliveryStatus === "DELIVERED") return answer(shipment);
     demandRecordable(context, shipment, own, isOffice);

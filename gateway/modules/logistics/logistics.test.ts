@@ -144,6 +144,27 @@ it("sends the driver to where the customer lives by now, and tells him what to c
   expect(stops(shipmentList.find((one) => one.id === truckId)!)[0]).toEqual(["Rua do Cais, 7", 0]);
 });
 
+it("lets each of two drivers ask for the goods that he brings, and no customer pay twice", async () => {
+  const order = await sell(10);
+  const asked = async () => {
+    const { shipmentList = [] } = await post<{ shipmentList?: ShipmentJson[] }>("/shipments/mine");
+    return trucks.map(({ id }) => shipmentList.find((one) => one.id === id)?.orders?.[0]?.toCollect);
+  };
+  const trucks = [await truck(), await truck()];
+  for (const [index, { id }] of trucks.entries()) {
+    await load(id, order, index ? 7 : 3);
+    await post(`/shipments/${id}/check`);
+    await post(`/shipments/${id}/start`);
+  }
+  expect(await asked()).toEqual([30, 70]);
+  await post(`/shipments/${trucks[0]!.id}/delivery`, {
+    orderId: order.id,
+    newStatus: "DELIVERED",
+    recipientName: "Rita",
+  });
+  expect((await asked())[1]).toBe(70);
+});
+
 it("loads no more than is finished of what is made for the order", async () => {
   const order = await sell(20);
   const demand = { saleOrderId: order.id, saleOrderItemId: order.produtos![0]!.id, quantity: 20, fulfilledQuantity: 9 };
