@@ -45,6 +45,9 @@ async function invoice(context: Context, one: ShipmentOrderJson): Promise<Invoic
   if (missing > 0) return { ...result, pendingPayment: true, balance: fromCents(missing) };
   if (one.deliveryStatus === "DELIVERY_FAILED" || one.deliveryStatus === "RETURNED")
     return { ...result, message: "O pedido não foi entregue: o pagamento lançado continua a efetivar." };
+  // The driver has asked for the goods that he brought alone.
+  if (one.deliveryStatus === "DELIVERED" && !order.dataHoraEntrega && toCollect(order) > 0)
+    return { ...result, message: "Falta entregar uma parte: o pagamento lançado continua a efetivar." };
   try {
     const { pedido } = await callRule(PedidoService.method.effectuatePayments, { parentId: orderId }, context);
     return pedido?.situacao === "FECHADO"

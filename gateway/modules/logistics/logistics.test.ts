@@ -163,6 +163,10 @@ it("lets each of two drivers ask for the goods that he brings, and no customer p
     recipientName: "Rita",
   });
   expect((await asked())[1]).toBe(70);
+  const planned = { id: "door", situacao: "LANCADO", tipoPagamento: "DINHEIRO", valorPago: 100 };
+  changeOrder(ana, order.id!, (sold) => ({ ...sold, pagamentos: [planned] }));
+  const { results } = await post<InvoiceOrdersResponseJson>(`/shipments/${trucks[0]!.id}/invoice`);
+  expect(results).toMatchObject([{ success: false, message: expect.stringContaining("Falta entregar uma parte") }]);
 });
 
 it("loads no more than is finished of what is made for the order", async () => {
