@@ -175,6 +175,12 @@ it("a boleto lets off what its debt does for early payment, and the bank takes t
   const other = titles(ana).get(late!.id!);
   expect(whyOutdated(boletoList[1]!, other)).toBe("");
   expect(whyOutdated(boletoList[1]!, { ...other, descontoDiaPercentual: 10 })).toContain("desconto");
+  // One that asks for the amount of its due date, and names no discount, can still be paid.
+  const { descontoValor: _1, descontoAte: _2, ...plain } = boletoList[1]!;
+  expect(whyOutdated(plain, other)).toBe("");
+  expect(
+    whyOutdated({ ...plain, valor: fromCents(value - off) }, { ...other, descontoDiasAteVencimento: undefined }),
+  ).toBe("");
 });
 
 it("asks for what is still owed, and takes no other company's file for its own", async () => {

@@ -21,16 +21,17 @@ export function discountOf(
   return discount ? { descontoValor: fromCents(discount), descontoAte: startOf(until) } : {};
 }
 
-/** Whether the boleto's amount is still what the title owes on that day; after a partial payment it is too high. */
-export const isRight = ({ valor, vencimento, cotacaoMoeda }: BoletoJson, title: ContasJson): boolean =>
-  toCents(valor) === exchange(debtOn(withoutDiscount(title), dayOf(vencimento!)).total, cotacaoMoeda || 1, 1);
+/**
+ * Whether the boleto's amount is still what the title owes on that day; after a partial payment it is too high. One that bears no
+ * discount itself asks for what is owed on its due date.
+ */
+export const isRight = ({ valor, vencimento, cotacaoMoeda, descontoValor }: BoletoJson, title: ContasJson): boolean =>
+  toCents(valor) ===
+  exchange(debtOn(descontoValor ? withoutDiscount(title) : title, dayOf(vencimento!)).total, cotacaoMoeda || 1, 1);
 
 function hasDiscount(boleto: BoletoJson, title: ContasJson): boolean {
   const { descontoValor, descontoAte } = discountOf(title, dayOf(boleto.emissao!), boleto);
-  return (
-    toCents(boleto.descontoValor) === toCents(descontoValor) &&
-    (!descontoAte || dayOf(boleto.descontoAte!) === dayOf(descontoAte))
-  );
+  return toCents(boleto.descontoValor) === toCents(descontoValor) && dayOf(boleto.descontoAte!) === dayOf(descontoAte!);
 }
 
 /** Why an issued boleto no longer matches its title; empty if it does. */
@@ -43,7 +44,7 @@ export function whyOutdated(boleto: BoletoJson, title: ContasJson): string {
   if (dayOf(vencimento!) !== [dayOf(title.vencimento!), dayOf(emissao!)].sort()[1])
     return "O vencimento da conta mudou: emita outro boleto";
   if (!isRight(boleto, title)) return "O valor da conta mudou: emita outro boleto";
-  return hasDiscount(boleto, title) ? "" : "O desconto da conta mudou: emita outro boleto";
+  return !boleto.descontoValor || hasDiscount(boleto, title) ? "" : "O desconto da conta mudou: emita outro boleto";
 }
 
 /** The titles whose boletos, online or of a wallet, a change has made worthless: somebody has to send others. */
