@@ -45,11 +45,15 @@ const openInvoices = (context: Context, plan: BillingPlanJson): ContasJson[] =>
 /** What sellers still owe of documents whose invoice by this plan was cancelled: the next one takes them again. */
 function* setFree(context: Context, plan: BillingPlanJson): Generator<Billable> {
   const match = { tipo: "rec", situacao: "CANCELADO", origem: INVOICE, origemId: plan.id };
-  for (const { reuniuIds = [], pessoaId: sellerId = "" } of plan.id ? titles(context).list({ match }) : [])
-    for (const title of titles(context).list({ match: { id: reuniuIds } })) {
-      const found = fromTitle(context, title);
-      if (found?.pessoaId === sellerId) yield { ...found, vendedorId: sellerId, isTitle: true };
-    }
+  const cancelled = plan.id ? titles(context).list({ match }) : [];
+  // Several invoices may have gathered the same document, one after the other.
+  const sellers = new Map(
+    cancelled.flatMap(({ reuniuIds = [], pessoaId = "" }) => reuniuIds.map((id) => [id, pessoaId])),
+  );
+  for (const [id, vendedorId] of sellers) {
+    const found = fromTitle(context, titles(context).find(id) ?? {});
+    if (found?.pessoaId === vendedorId) yield { ...found, vendedorId, isTitle: true };
+  }
 }
 
 /** Whether the plan that made this invoice also sends its reminders; then no other plan charges it. */

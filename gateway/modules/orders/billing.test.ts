@@ -362,6 +362,10 @@ it("charges a reseller anew for what an invoice had gathered that was cancelled 
   expect((await runPlan(ana, billingPlan, "2031-09-20")).sent).toBe(1);
   expect([all, owed().map(([, valor]) => valor)]).toEqual([200, [100]]);
   expect((await runPlan(ana, billingPlan, "2031-09-20")).sent).toBe(0);
+  // Nor is it charged twice when that invoice is cancelled, too.
+  await post("/contas/cancelar", { id: owed()[0]![0], motivo: "Outro vencimento" });
+  expect((await runPlan(ana, billingPlan, "2031-09-20")).sent).toBe(1);
+  expect(owed().map(([, valor]) => valor)).toEqual([100]);
 });
 
 it("makes one receivable in the reseller's name of his customers' titles", async () => {
