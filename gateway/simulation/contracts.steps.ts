@@ -10,6 +10,8 @@ import { COMPANY, customers, perTown, type Customer, type Town } from "./town.ts
 
 /** Cents for a month. A day of it is worth whole cents, whether it has 28 or 31. */
 const PRICE = 28 * 31 * 35;
+/** What a rented jar costs of it. */
+const RENT = 28 * 31 * 5;
 const nameOf = ({ customer, start }: Contract) => `${customer}'s contract of ${start}`;
 
 /** Prices rise by 10 % each year, once somebody has agreed. */
@@ -19,24 +21,30 @@ const plan = perTown((town) =>
   }),
 );
 
-export const beginContract = step<{ customer: Customer; daysAgo: number; isOld: boolean }>({
+export const beginContract = step<{ customer: Customer; daysAgo: number; isOld: boolean; rent: number }>({
   weight: 2,
   draw: (choice) => {
     const daysAgo = choice.one([0, 20]);
     // Not every month has a 29th.
     if (dayAfter(dayOf(new Date()), -daysAgo).slice(8) > "28") throw new NotNow();
-    return { customer: choice.one(Object.keys(customers) as Customer[]), daysAgo, isOld: choice.one([false, true]) };
+    return {
+      customer: choice.one(Object.keys(customers) as Customer[]),
+      daysAgo,
+      isOld: choice.one([false, true]),
+      rent: choice.one([0, RENT]),
+    };
   },
-  says: ({ customer, daysAgo, isOld }) =>
-    `Ana enters a contract with ${customer}: care for ${reais(PRICE)} a month, ${daysAgo ? `since ${daysAgo} days ago` : "from today on"}${isOld ? ", and for a year before on paper" : ""}.`,
-  take: async ({ customer, daysAgo, isOld }, town) => {
+  says: ({ customer, daysAgo, isOld, rent }) =>
+    `Ana enters a contract with ${customer}: care${rent ? " and a rented jar" : ""} for ${reais(PRICE)} a month, ${daysAgo ? `since ${daysAgo} days ago` : "from today on"}${isOld ? ", and for a year before on paper" : ""}.`,
+  take: async ({ customer, daysAgo, isOld, rent }, town) => {
     const start = dayAfter(dayOf(new Date()), -daysAgo);
     const { readjustmentPlan } = await plan(town);
     const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", {
       pedido: {
         tipo: "TIPO_CONTRACT",
         pessoa: { id: customers[customer].id, nome: customer },
-        servicos: [{ servicoId: "care", quantidade: 1, valorUnitario: PRICE / 100 }],
+        servicos: [{ servicoId: "care", quantidade: 1, valorUnitario: (PRICE - rent) / 100 }],
+        produtos: rent ? [{ produtoId: "pote", quantidade: 1, valorUnitario: rent / 100, locacao: true }] : [],
         contract: {
           type: "CONTRACT_TYPE_PRE_PAID",
           recurrenceType: "MONTHLY",
@@ -46,15 +54,19 @@ export const beginContract = step<{ customer: Customer; daysAgo: number; isOld: 
         },
       },
     });
-    contracts(town).push({
+    const contract: Contract = {
       id: pedido.id!,
       customer,
       start,
       prices: [{ since: start, price: PRICE }],
       paid: [],
       stops: [],
+      rent,
       isOld,
-    });
+    };
+    contracts(town).push(contract);
+    // It stays with him, however many months are charged.
+    if (rent) town.paper.carry("shop", customer, "pote", 1, contract);
   },
 });
 
@@ -97,7 +109,7 @@ export const changePrice = step<{ contract: Contract; price: number }>({
     const months = await monthsOf(town, contract);
     const running = months.findLast((_, place) => beginOf(contract, place) <= today)!;
     await town.call("Ana", "POST", `/pedidos/${running.id}/contract-services`, {
-      services: [{ servicoId: "care", quantidade: 1, valorUnitario: price / 100 }],
+      services: [{ servicoId: "care", quantidade: 1, valorUnitario: (price - contract.rent) / 100 }],
     });
     contract.prices.push({ since: today, price });
   },

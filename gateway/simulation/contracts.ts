@@ -16,6 +16,8 @@ export interface Contract {
   paid: number[];
   /** Days on which nobody serves; the last ones may go on. */
   stops: { from: Day; until?: Day }[];
+  /** Cents of each month's price that are for a rented jar. */
+  rent: number;
   isOver?: boolean;
   /** Whether its year is over, and its price has not risen yet. */
   isOld?: boolean;
