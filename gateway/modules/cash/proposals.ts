@@ -55,18 +55,26 @@ export function sendersOf(text: string, people: ReadonlyMap<string, string[]>): 
 }
 
 const FORMS = ["LTDA", "EIRELI", "EPP", "MEI"];
-/** Whether the text has two words of the name, or its only one. */
-export function isFullyNamed(text: string, person: string): boolean {
-  const own = wordsOf(person).filter((word) => !FORMS.includes(word));
-  const words = new Set(wordsOf(text));
-  return own.length > 0 && own.filter((word) => words.has(word)).length >= Math.min(2, own.length);
-}
 
-/** For each text the people whom it names fully. Most of thousands of people are in none. */
+/** For each text the people whom it names fully: with two words of the name, or its only one. */
 export function fullyNamedIn(texts: readonly string[], people: Iterable<string>): string[][] {
-  const words = new Set(texts.flatMap(wordsOf));
-  const found = [...new Set(people)].filter((person) => wordsOf(person).some((word) => words.has(word)));
-  return texts.map((text) => found.filter((person) => isFullyNamed(text, person)));
+  const names = new Map(
+    [...new Set(people)].map((person) => [person, wordsOf(person).filter((word) => !FORMS.includes(word))]),
+  );
+  // Looked up by their words: there may be thousands of people, and hundreds of texts.
+  const bearers = new Map<string, string[]>();
+  for (const [person, own] of names)
+    for (const word of own) {
+      const known = bearers.get(word);
+      if (known) known.push(person);
+      else bearers.set(word, [person]);
+    }
+  return texts.map((text) => {
+    const counts = new Map<string, number>();
+    for (const person of wordsOf(text).flatMap((word) => bearers.get(word) ?? []))
+      counts.set(person, (counts.get(person) ?? 0) + 1);
+    return [...counts.keys()].filter((person) => counts.get(person)! >= Math.min(2, names.get(person)!.length));
+  });
 }
 
 /** By which of the ways that banks name the money came. */

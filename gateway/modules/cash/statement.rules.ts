@@ -45,7 +45,6 @@ import { priceOfLetter } from "../titles/shared/soldLetters.ts";
 import {
   candidatesFor,
   fullyNamedIn,
-  isFullyNamed,
   namesOf,
   propose,
   sendersOf,
@@ -967,6 +966,8 @@ function openMonthsOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: 
     .list({ match: { ...match, ...(pessoaId ? { "pessoa.id": pessoaId } : { "pessoa.nome": names }) }, limit: 100 })
     .filter((order) => order.pessoa?.id && owedCents(order) > 0)
     .toSorted((a, b) => (a.contract?.dueDate ?? "").localeCompare(b.contract?.dueDate ?? ""));
+  // Two customers may have the same name.
+  if (new Set(all.map(({ pessoa }) => pessoa!.id)).size > 1) return [];
   let left = toCents(valor);
   const paid = all.filter((order) => {
     if (left <= 0) return false;
@@ -1045,7 +1046,7 @@ function debtsBehind(context: Context, line: ExtratoLancamentoJson, pessoaId?: s
   };
   const named = () => {
     const all = titles(context).countValues({ fieldName: "pessoaNome" }, query).keys();
-    return [...all].filter((person) => isFullyNamed(descricao, person));
+    return fullyNamedIn([descricao], all)[0]!;
   };
   const who = pessoaId ? { pessoaId } : { pessoaNome: named() };
   if (who.pessoaNome && who.pessoaNome.length !== 1) return [];
