@@ -86,6 +86,10 @@ joinSales("serviceNotes", {
   changed: (context, order) => remember(context, order),
 });
 
+/** Whoever was refused the note of a month has issued it elsewhere by then, or wants none. */
+const isOfPast = (order: PedidoJson): boolean =>
+  order.dfe?.emissaoAutomatica?.momento === "MOMENTO_EMISSAO_CRIACAO" && isDue(order, addDays(today(), -7));
+
 everyDay((context) => {
   const conditions = [
     {
@@ -98,7 +102,7 @@ everyDay((context) => {
     match: { tipo: "TIPO_CONTRACT", situacao: ["PENDENTE", "FECHADO"] },
     conditions,
   }))
-    remember(context, order);
+    if (!isOfPast(order)) remember(context, order);
 });
 
 /** Tells users who may issue the note why it was not issued automatically. */

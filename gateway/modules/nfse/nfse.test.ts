@@ -38,6 +38,7 @@ import { orders } from "../orders/shared/orders.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
 import { bookPayment, titles, titlesOf } from "../titles/shared/titles.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
+import { workOfDay } from "../../core/starting.ts";
 import { isDue, issueDue } from "./automatic.rules.ts";
 import { cancelNote, settleCancellations } from "./shared/cancellation.ts";
 import { settleNotes } from "./shared/emission.ts";
@@ -1271,6 +1272,31 @@ describe("by themselves", () => {
     expect(await issued(next)).toEqual(["SITUACAO_AUTORIZADA", "2027-01-01"]);
     expect(await issued(unpaid)).toEqual([undefined, undefined]);
     vi.unstubAllEnvs();
+    vi.setSystemTime(moment);
+  });
+
+  it("a month gets its note as it begins, and no month of long ago does", async () => {
+    const moment = new Date();
+    const made = [];
+    for (const day of ["2026-10-02", "2026-12-20"]) {
+      vi.setSystemTime(new Date(`${day}T15:00:00Z`));
+      const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+        pedido: {
+          tipo: "TIPO_CONTRACT",
+          pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address },
+          contract: { recurrenceType: "YEARLY", recurrenceIncrement: 1 },
+          dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_CRIACAO" } },
+          servicos: [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 150 }],
+        },
+      });
+      companies.store.remove("gateway.NfseDue", "", pedido.id!);
+      made.push(pedido.id!);
+    }
+    vi.setSystemTime(new Date("2026-12-21T15:00:00Z"));
+    await workOfDay(companies.store);
+    await issueDue(companies.store);
+    const orders = await Promise.all(made.map((id) => ask<{ pedido: PedidoJson }>("GET", `/pedidos/${id}`)));
+    expect(orders.map(({ pedido }) => pedido.nfseSituacao || "")).toEqual(["", "AUTORIZADA"]);
     vi.setSystemTime(moment);
   });
 });
