@@ -185,13 +185,14 @@ it("starts a customer from nothing", async () => {
   });
 });
 
-it("gives the sale to the customer's seller, unless another one was named", async () => {
+it("gives the sale to the customer's seller, unless another one was named or it is closed", async () => {
   const person = { id: "p", name: "Mercado", cliente: { vendedorId: "rita", vendedorNome: "Rita" } };
-  for (const [before, after] of [
-    ["", "rita"],
-    ["jonas", "jonas"],
+  for (const [before, after, situacao] of [
+    ["", "rita", "PENDENTE"],
+    ["jonas", "jonas", "PENDENTE"],
+    ["", "", "FECHADO"],
   ]) {
-    open({ vendedor: { id: before } });
+    open({ vendedor: { id: before }, situacao });
     answers = [() => Promise.reject(new Error("lost"))];
     await expect(service.setPessoa(person)).rejects.toThrow("lost");
     expect(service.record.vendedor?.id).toBe(after);

@@ -474,9 +474,11 @@ export class PedidoService extends BaseCrudService<PedidoJson> {
 
   async setPessoa(person: PersonJson): Promise<void> {
     this.record.pessoa = customerOf(person);
-    // Who looks after the customer has the sale, unless somebody else was named.
+    // Who looks after the customer has the sale, unless somebody else was named or it is closed already.
     const { vendedorId, vendedorNome } = person.cliente ?? {};
-    if (vendedorId && !this.record.vendedor?.id) this.record.vendedor = { id: vendedorId, nome: vendedorNome ?? "" };
+    const { situacao, vendedor } = this.record;
+    if (vendedorId && !vendedor?.id && situacao !== "FECHADO")
+      this.record.vendedor = { id: vendedorId, nome: vendedorNome ?? "" };
     await this.saveHeader();
   }
 
