@@ -7,6 +7,7 @@ import {
   type ImprimirCustodiaResponseJson,
 } from "#schema/custodia/custodia_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -110,6 +111,28 @@ it("a rented machine leaves stock once, however many months are charged, and is 
   // It was another one.
   await post(`/custodias/${one!.id}/reativar`, { motivo: "Engano" });
   expect([await costs(april), await costs(may), stock()]).toEqual([900, 900, -2]);
+});
+
+it("what was paid ahead for a rented machine that came back before its month lowers the next one", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Andaime", un: "UN", valorUnitario: 900, situacao: "ATIVO" }, "andaime");
+  const { pedido: march } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: {
+      tipo: "TIPO_CONTRACT",
+      pessoa: { id: "cafe", nome: "Café da Esquina" },
+      produtos: [{ produtoId: "andaime", quantidade: 3, valorUnitario: 100, locacao: true }],
+      contract: {},
+    },
+  });
+  const { pedido: april } = await post<{ pedido: PedidoJson }>(`/pedidos/${march.id}/clone`);
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true }, "rent-pix");
+  for (const { id } of [march, april])
+    await post(`/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "rent-pix", valorPago: 300 }] });
+  const [one] = ana.records(CustodiaSchema).list({ match: { produtoId: "andaime" } });
+  await post(`/custodias/${one!.id}/devolver`, { condicaoDevolucao: "Boa" });
+  const { pedido: may } = await post<{ pedido: PedidoJson }>(`/pedidos/${april.id}/clone`);
+  expect(may.valorTotal).toBe(100);
+  await post(`/custodias/${one!.id}/reativar`, { motivo: "Engano" });
+  expect((await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${may.id}`)).pedido.valorTotal).toBe(300);
 });
 
 it("takes back or writes off some of the pieces that share a record", async () => {

@@ -325,15 +325,12 @@ export function followRented(context: Context, firstId: string, pieceId: string,
   const rented = documents.find((order) => linesOf(order).some(isPiece));
   if (!rented) return;
   settleContract(context, rented, (contract) =>
-    contract.cycles.reduce((facts, { number, state, orderId, start }) => {
-      if (!number || state !== "open" || !orderId || start <= today()) return facts;
-      const [before, own] = [contract.cycles[number - 1]?.orderId, orderId].map((id) =>
-        linesOf(contract.orders.find((order) => order.id === id) ?? {}),
-      ) as [Cycle["lines"], Cycle["lines"]];
-      const known = own.find(isPiece) ?? before.find(isPiece);
+    contract.cycles.reduce((facts, { number, state, orderId, start, lines }) => {
+      if (!number || state === "cancelled" || !orderId || start <= today()) return facts;
+      const known = lines.find(isPiece) ?? contract.cycles[number - 1]!.lines.find(isPiece);
       if (!known) return facts;
       const kept = quantidade ? [{ ...known, line: { ...known.line, quantidade } }] : [];
-      return withLines(facts, own, [...own.filter((one) => !isPiece(one)), ...kept], number, { cycle: number });
+      return withLines(facts, lines, [...lines.filter((one) => !isPiece(one)), ...kept], number, { cycle: number });
     }, contract.facts),
   );
 }
