@@ -1,5 +1,5 @@
 /** Production and sales: open demands, and pieces that were made but have not left yet. */
-import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
+import type { ItemComposicaoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProductionOrderService } from "#schema/productionorder/productionorder_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -36,11 +36,13 @@ rule(ProductionOrderService.method.openDemands, ({ productId, saleOrderId }, con
       .list({ match: { composto: true, composicaoFixa: true } })
       .map((product) => [product.id!, product]),
   );
+  const hasMade = (parts: readonly ItemComposicaoJson[] = []): boolean =>
+    parts.some(({ produtoId, itemId, composicao }) => products.has(produtoId || itemId || "") || hasMade(composicao));
+  const isMadeHere = (line: PedidoProdutoJson) => products.has(productIdOf(line)) || hasMade(line.composicao);
   const sales = saleOrderId ? [context.records(PedidoSchema).get(saleOrderId)] : waitingSales(context);
   const demands = [];
   for (const sale of sales) {
     // Return early: most sales have no products that are made here.
-    const isMadeHere = (line: PedidoProdutoJson) => products.has(productIdOf(line)) || line.composicao?.length;
     if (!isWaiting(sale) || !sale.produtos?.some(isMadeHere)) continue;
     if (!saleOrderId && isServed(sale)) continue;
     for (const demand of openDemandsOf(context, sale)) {
