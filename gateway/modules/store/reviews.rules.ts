@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from "node:util";
 /** Product reviews by customers, which are published after the staff has approved them. */
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -11,6 +10,7 @@ import {
 } from "#schema/review/review_pb.js";
 import { StoreService, type StoreReviewJson } from "#schema/ecommerce/store_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { isDeepStrictEqual } from "node:util";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
