@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { FrentistaSchema } from "#schema/frentista/frentista_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { fuelLitres } from "../../../src/modules/forecourt/shared/fuel.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 
@@ -81,4 +82,12 @@ it("a plate is one vehicle, however it is typed", async () => {
   expect(
     await outcome(post("/posto/veiculos/create", { veiculo: { placa: "ABC 1D23", pessoaId: customer } })),
   ).toContain("Placa");
+});
+
+it("engine oil counts for no limit of a fleet's fuel", () => {
+  const produtos = [
+    { codigoAnp: "820101034", quantidade: 40 },
+    { codigoAnp: "620501001", quantidade: 2 },
+  ];
+  expect(fuelLitres({ produtos })).toBe(40);
 });
