@@ -1026,10 +1026,10 @@ function keepForSender(context: Context, line: ExtratoLancamentoJson, { pessoaId
 function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson): number {
   const wallets = context.records(CarteiraSchema).list({ match: { contaCaixaId: caixaId } });
   if (valor <= 0 || !wallets.length) return 0;
-  return context.records(BoletoSchema).count({
+  const open = context.records(BoletoSchema).parts(["valor", "descontoValor"], {
     match: { carteiraId: wallets.map(({ id }) => id!), situacao: ["REMESSA_GERADA", "REGISTRADO"] },
-    conditions: [{ fieldName: "valor", operator: "LTE", value: String(valor) }],
   });
+  return [...open].filter((one) => toCents(one.valor) - toCents(one.descontoValor) <= toCents(valor)).length;
 }
 
 /**

@@ -22,7 +22,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { returned, written } from "../billing/bankFiles.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import { renewDebts } from "../titles/daily.rules.ts";
-import { makeTitles, titles } from "../titles/shared/titles.ts";
+import { keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { findMovement, postFee, postMovement, reverseMovement } from "./shared/movements.ts";
 
@@ -147,6 +147,14 @@ it("money of boletos is there once, whether the statement is read first or the b
   expect(await post("/boletos/retorno", { nome: "y.ret", conteudo: file })).toMatchObject({
     problemas: [expect.stringContaining("88,00 pagos a mais")],
   });
+  // Paid on the last day of its discount, and credited on the next one.
+  const [early] = makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: newId() }, [due(2600)]);
+  const offered = keepTitle(ana, { ...early!, descontoDiaValor: 100 }, early!);
+  await post("/boletos/gerar", { carteiraId: carteira.id, contaIds: [offered.id] });
+  await post("/boletos/remessas", { carteiraId: carteira.id });
+  keepTitle(ana, { ...offered, descontoDiasAteVencimento: 1 }, offered);
+  await bank.says([0, 2500, "LIQUIDACAO COBRANCA"]);
+  expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id)).toContain("parecem ser de boletos");
 });
 
 it("one transfer pays several invoices of whom it names, the earliest first, and gives them back when it was another's", async () => {
