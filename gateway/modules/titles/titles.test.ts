@@ -26,6 +26,7 @@ import { continueRecurring, nextDue, renewDebts, settleAutomatically } from "./d
 import { closeAgreements } from "./agreements.rules.ts";
 import { lastPeriod, sendConsumption } from "./consumption.rules.ts";
 import { receiptData } from "./receipts.ts";
+import { debtOn } from "./shared/debt.ts";
 import { keepTitle, makeTitles, titles } from "./shared/titles.ts";
 
 // What a call does is known once the rules are there.
@@ -278,6 +279,23 @@ it("lets nothing off for early payment of a debt that is put off", async () => {
   await send("/contas/mescla", { ids: [id], parcelas: 2, vencimento: startOf(today()), divida: 100 });
   const parts = titles(admin).list({ match: { pessoaId: person.id, situacao: "PENDENTE" } });
   expect(parts.map(({ valor }) => valor)).toEqual([50, 50]);
+});
+
+it("merged debts let off as much for early payment as each of them did, and overdue ones nothing", async () => {
+  const vencimento = startOf(addDays(today(), 10));
+  const merge = async (...list: ContasJson[]) => {
+    const person = newPerson("Otto");
+    const made = [];
+    for (const one of list) made.push(await create({ pessoaId: person.id, valor: 100, vencimento, ...one }));
+    await send("/contas/mescla", { ids: made.map(({ id }) => id) });
+    const [merged] = titles(admin).list({ match: { pessoaId: person.id, situacao: "PENDENTE" } });
+    return [0, 5, 6].map((days) => debtOn(merged!, addDays(today(), days)).total);
+  };
+  const half = { descontoDiaPercentual: 10, descontoDiasAteVencimento: 5 };
+  expect(await merge(half, half)).toEqual([180_00, 180_00, 200_00]);
+  expect(await merge(half, { descontoDiaValor: 20 })).toEqual([170_00, 170_00, 200_00]);
+  const late = { ...half, vencimento: startOf(addDays(today(), -1)) };
+  expect((await merge(late, late))[0]).toBe(200_00);
 });
 
 it("shows and changes only the kinds that the user may", async () => {

@@ -3,13 +3,13 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
-import { type Day, dueDates } from "../../../../src/core/money/dueDates.ts";
+import { daysBetween, type Day, dueDates } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, split, type Cents } from "../../../../src/core/money/money.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
-import { debtOn, principalLeft, settled, withoutDiscount } from "./debt.ts";
+import { debtOn, earlyOffer, principalLeft, settled, withoutDiscount } from "./debt.ts";
 import { followSale } from "./receivables.ts";
 import { RENEGOTIATION } from "./successors.ts";
 import { describe, keepTitle, titleLabel, titles } from "./titles.ts";
@@ -43,16 +43,22 @@ function demandAlike(list: readonly ContasJson[]): void {
 const debtOf = (list: readonly ContasJson[]) =>
   list.reduce((sum, title) => sum + debtOn(withoutDiscount(title)).total, 0);
 
-/** The discount for early payment, if all titles have the same one. */
-function earlyDiscount(list: readonly ContasJson[]): ContasJson | undefined {
+/** The discount for early payment: the one that all titles have, or else what they let off now, until the first of their days. */
+function earlyDiscount(list: readonly ContasJson[], due: Day): ContasJson {
   const [{ descontoDiaPercentual, descontoDiasAteVencimento }] = list;
+  const days = list.flatMap((title) => earlyOffer(title)?.until ?? []).sort();
+  if (!days.length) return {};
   const isSame = list.every(
     (title) =>
       !title.descontoDiaValor &&
       title.descontoDiaPercentual === descontoDiaPercentual &&
       title.descontoDiasAteVencimento === descontoDiasAteVencimento,
   );
-  return isSame && descontoDiaPercentual ? { descontoDiaPercentual, descontoDiasAteVencimento } : undefined;
+  if (isSame && days.length === list.length) return { descontoDiaPercentual, descontoDiasAteVencimento };
+  return {
+    descontoDiaValor: fromCents(list.reduce((sum, title) => sum + debtOn(title).discount, 0)),
+    descontoDiasAteVencimento: daysBetween(days[0]!, due),
+  };
 }
 
 /** The share for a second chart account, as the weighted average of all titles. */
@@ -192,15 +198,16 @@ export function gatherTitles(
     .map(({ vencimento }) => (vencimento ? dayOf(vencimento) : today()))
     .sort()
     .at(-1)!;
+  const due = dueDay ?? (latest < today() ? today() : latest);
   return context.transaction(() => {
     const gathered = keepTitle(context, {
       ...inherited(list),
-      ...earlyDiscount(list),
+      ...earlyDiscount(list, due),
       ...own,
       descricao: describe(own.descricao ?? ""),
       numero: titles(context).nextNumber("numero"),
       valor: fromCents(debtOf(list)),
-      vencimento: startOf(dueDay ?? (latest < today() ? today() : latest)),
+      vencimento: startOf(due),
     });
     replaceTitles(context, list, gathered.id!);
     return settled(titles(context).get(gathered.id!));
