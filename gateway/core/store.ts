@@ -184,20 +184,28 @@ export class Store {
     this.db.function("fold", { deterministic: true }, (text) => (text === null ? null : fold(String(text)) || null));
     // A change that leaves these texts as they are, such as one of a balance, asks for them twice: before and after.
     const texts = new Map<string, string>();
-    this.db.function("search", { deterministic: true }, (signature, data) => {
-      const key = `${signature}${data}`;
+    const remembered = (signature: unknown, json: unknown, work: () => string): string => {
+      const key = `${String(signature)}${String(json)}`;
       let text = texts.get(key);
       if (text === undefined) {
-        const kind = String(signature).split("(", 1)[0]!;
-        text = searchText(messages.get(kind)!, JSON.parse(String(data)));
+        text = work();
         if (texts.size >= MOST_TEXTS) texts.clear();
         if (key.length < 1000) texts.set(key, text);
       }
       return text;
-    });
+    };
+    this.db.function("search", { deterministic: true }, (signature, data) =>
+      remembered(signature, data, () => {
+        const kind = String(signature).split("(", 1)[0]!;
+        return searchText(messages.get(kind)!, JSON.parse(String(data)));
+      }),
+    );
     this.db.function("lines", { deterministic: true }, (signature, json) => {
-      const [kind, fieldName] = String(signature).split(" ") as [string, string];
-      return json === null ? null : readTexts(messages.get(kind)!, fieldName, String(json));
+      if (json === null) return null;
+      return remembered(signature, json, () => {
+        const [kind, fieldName] = String(signature).split(" ") as [string, string];
+        return readTexts(messages.get(kind)!, fieldName, String(json));
+      });
     });
     this.db.function("ask", (question, json) => this.questions[Number(question)]!(json as string | null));
   }

@@ -584,7 +584,7 @@ function takeBack(context: Context, movement: MovimentoEstoqueJson): MovimentoEs
     estornoDeId: id,
     motivo: `Estorno${movement.motivo ? `: ${movement.motivo}` : ""}`,
   });
-  context.records(MovimentoEstoqueSchema).update(id, { ...movement, estornadoPorId: back.id });
+  context.records(MovimentoEstoqueSchema).update(id, { ...movement, estornadoPorId: back.id }, { version: false });
   if (isEntry) {
     averageAnew(context, movement);
     emptyBatches(context, back);
