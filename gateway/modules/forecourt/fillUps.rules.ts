@@ -8,7 +8,7 @@ import { FrentistaSchema } from "#schema/frentista/frentista_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { TanqueSchema } from "#schema/tanque/tanque_pb.js";
-import { formataDinheiro, formataNumero } from "../../../src/core/format/numbers.ts";
+import { formataNumero, unitPriceText } from "../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, toCents } from "../../../src/core/money/money.ts";
 import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
@@ -253,7 +253,7 @@ function typed(context: Context, abastecimento: AbastecimentoJson): Abasteciment
   const precoUnitario = Number(abastecimento.precoUnitario) || nozzlePrice(nozzle);
   if (!pricesAt(context, nozzle).includes(precoUnitario) && !context.can("posto.abastecimento.corrige"))
     throw invalid(
-      `O litro do bico ${numBico} custa ${formataDinheiro(nozzlePrice(nozzle))}. Outro preço registra quem pode corrigir abastecimentos.`,
+      `O litro do bico ${numBico} custa ${unitPriceText(nozzlePrice(nozzle))}. Outro preço registra quem pode corrigir abastecimentos.`,
       "precoUnitario",
     );
   context.transaction(() =>
