@@ -11,7 +11,7 @@ export async function askingForCount<Answer>(
     if (!hasErrorCode(failure, "JA_CONTADO")) throw failure;
     const answer = await $confirm(getErrorMessage(failure), "Já contado?", {
       confirmButtonText: "Sim, está na contagem",
-      extraButtonText: "Não, veio depois",
+      extraButtonText: "Não, foi depois",
       cancelButtonText: "Voltar",
       type: "warning",
     }).catch(() => "cancel");
