@@ -15,6 +15,7 @@ import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { offPrices } from "../orders/offPrices.ts";
 import { changeOrder } from "../orders/shared/orders.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { titles } from "../titles/shared/titles.ts";
@@ -100,6 +101,8 @@ it("a rented machine leaves stock once, however many months are charged, and is 
   });
   const { pedido: april } = await post<{ pedido: PedidoJson }>(`/pedidos/${march.id}/clone`);
   expect([march.valorTotal, april.valorTotal, stock()]).toEqual([900, 900, -2]);
+  // Nobody has given away what it would cost to buy.
+  expect(offPrices(ana, march)).toBe(0);
   const [one] = ana.records(CustodiaSchema).list({ match: { produtoId: "betoneira" } });
   await post(`/custodias/${one!.id}/devolver`, { condicaoDevolucao: "Boa" });
   // April was there already, and has not begun; March stays as it was agreed on.

@@ -8,6 +8,7 @@ import type { PedidoAlteracaoJson, PedidoJson } from "#schema/pedido/pedido_pb.j
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { lineTotal, percentOf, round, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { hasCustody } from "../../../src/modules/orders/shared/lent.ts";
 import {
   limitsOfOrder,
   releasedLines,
@@ -32,26 +33,29 @@ import { isUnusual } from "./unusualPurchases.ts";
 const missingIn = <Line>(lines: readonly Line[] | undefined, missing: (line: Line) => Cents): Cents =>
   (lines ?? []).reduce((sum, line) => sum + Math.max(0, missing(line)), 0);
 
-/** What is missing to the goods of a sale. What is lent has no price, and fuel that of its pump. */
+/** What is missing to the goods of a sale. What a custody follows comes back, whatever its rent, and fuel has the price of its pump. */
 const missingToGoods = (
   context: Context,
-  { produtos }: PedidoJson,
+  order: PedidoJson,
   missing: (line: PedidoProdutoJson, product: ProdutoJson) => Cents,
-): Cents =>
-  missingIn(produtos, (line) => {
+): Cents => {
+  const comesBack = hasCustody(order);
+  return missingIn(order.produtos, (line) => {
     const product =
-      line.comodato || isPumped(line) ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
+      comesBack(line) || isPumped(line) ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
     return product ? missing(line, product) : 0;
   });
+};
 
 /** What went off typed prices, without what somebody has released. */
 export function letOff(order: PedidoJson): Cents {
   if (!order.limites?.userId) return 0;
   const { linhas = [], geralValor } = termsOf(order);
   const released = order.liberacao?.userId ? releasedLines(order) : new Set();
+  const rented = new Set(order.produtos?.filter(hasCustody(order)).map(({ id }) => id));
   const offAll = Math.max(0, toCents(geralValor) - toCents(order.liberacao?.geralValor));
   const offLines = missingIn(
-    linhas.filter(({ id }) => !released.has(id)),
+    linhas.filter(({ id }) => !released.has(id) && !rented.has(id)),
     ({ quantidade, valorUnitario, valorUnitarioOriginal, descontoValor }) =>
       toCents(descontoValor) +
       Math.max(0, lineTotal(valorUnitarioOriginal, quantidade) - lineTotal(valorUnitario, quantidade)),
