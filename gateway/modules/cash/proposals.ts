@@ -83,23 +83,30 @@ function toldWays(text: string): string[] {
   return [...(words.includes("PIX") ? ["PIX"] : []), ...(/COBRANCA|BOLETO/.test(words) ? ["BOLETO"] : [])];
 }
 
-function confidenceOf(line: OpenLine, { kind, id, day, person, way }: Counterpart): number {
+const isItsWay = ({ text }: OpenLine, { way }: Counterpart): boolean =>
+  Boolean(way) && (toldWays(text).includes(way!) || fold(text).includes(fold(way!)));
+
+/** Whether the bank calls the money otherwise than it was booked. Who has paid his boleto and sends a Pix as well has paid twice. */
+const isOtherWay = (line: OpenLine, counterpart: Counterpart): boolean =>
+  line.amount > 0 &&
+  ["PIX", "BOLETO"].includes(counterpart.way!) &&
+  toldWays(line.text).length > 0 &&
+  !isItsWay(line, counterpart);
+
+function confidenceOf(line: OpenLine, counterpart: Counterpart): number {
+  const { kind, id, day, person } = counterpart;
   if (kind === "movement" && line.before === id) return 1;
   const apart = Math.abs(line.day - day);
   const [name = ""] = fold(person).split(" ");
   const isNamed = name.length > 2 && fold(line.text).includes(name);
-  const told = toldWays(line.text);
-  const isItsWay = Boolean(way) && (told.includes(way!) || fold(line.text).includes(fold(way!)));
-  // Who has paid his boleto and sends a Pix as well has paid twice.
-  const isOtherWay = line.amount > 0 && !isItsWay && told.length > 0 && ["PIX", "BOLETO"].includes(way!);
   const start = kind === "movement" ? 0.96 : 0.86;
   return Math.max(
     0.1,
     Math.round(
       (start +
         (isNamed ? 0.09 : 0) +
-        (isItsWay ? 0.02 : 0) -
-        (isOtherWay ? 0.2 : 0) -
+        (isItsWay(line, counterpart) ? 0.02 : 0) -
+        (isOtherWay(line, counterpart) ? 0.2 : 0) -
         apart * (kind === "movement" ? 0.03 : 0.01)) *
         100,
     ) / 100,
@@ -124,6 +131,7 @@ export function propose(
 ): SugestaoJson[] {
   const byAmount = Map.groupBy(counterparts, ({ amount }) => amount);
   const equal = Map.groupBy(lines, ({ amount }) => amount);
+  const ways = new Map([...equal].map(([amount, own]) => [amount, new Set(own.flatMap(({ text }) => toldWays(text)))]));
   const names = new Map(
     [...equal.keys()].map((amount) => {
       const own = (byAmount.get(amount) ?? []).map(({ person }) => person);
@@ -134,7 +142,10 @@ export function propose(
     const own = byAmount.get(line.amount) ?? [];
     const isSender = sendersOf(line.text, names.get(line.amount)!);
     const fitting = own.filter(({ id, person }) => line.before === id || isSender(person));
-    const found = candidatesFor(line, new Map([[line.amount, fitting]]));
+    // Where no other line is called as the money was booked, this one may be it, and pays no open debt as well.
+    const isBooked = fitting.some((one) => isOtherWay(line, one) && !ways.get(line.amount)!.has(one.way!));
+    const likely = isBooked ? fitting.filter(({ kind }) => kind === "movement") : fitting;
+    const found = candidatesFor(line, new Map([[line.amount, likely]]));
     // Number of other titles that would fit, so that the user knows of them.
     const others = found.length - equal.get(line.amount)!.length;
     return found

@@ -278,6 +278,28 @@ it("finds the money of a boleto in the bank's line about it, and leaves that of 
   await post("ignorar", { lancamentoIds: [left[0]!.id], motivo: "Devolvido" });
 });
 
+it("pays no second rent with the money of the first one, which the bank calls otherwise", async () => {
+  const key = "rent";
+  const rent = { pessoaNome: "Edifício Boreal", descricao: "Aluguel" };
+  postMovement(ana, {
+    ...rent,
+    tipoPagamento: "PIX",
+    account: bank,
+    amount: 1370_00,
+    source: "MANUAL",
+    sourceId: key,
+    key,
+  });
+  const [next] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: key }, [
+    { ...rent, key, valor: 1370, vencimento: startOf(ago(0)) },
+  ]);
+  await send(ofx([[0, "1370.00", "COBRANCA DE EDIFICIO BOREAL", "boreal"]]));
+  const [found] = (await suggest()).filter(({ valor }) => valor === 1370);
+  expect([found!.contaId || "", Boolean(found!.movimentoCaixaId)]).toEqual(["", true]);
+  await accept(found!);
+  titles(ana).remove(next!.id!);
+});
+
 it("matches the money of somebody whom the line names in full with nobody else's, though many pay the same fee on the same day", async () => {
   for (const pessoaNome of ["Gabi Nunes", "Maria Lima"])
     postMovement(ana, {
