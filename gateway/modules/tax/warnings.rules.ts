@@ -1,7 +1,9 @@
 /** Warns users some days before the company can no longer issue notes, such as because its certificate expires, or issues wrong ones. */
+import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { NfseSchema } from "#schema/nfse/nfse_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
@@ -35,6 +37,16 @@ interface Stop {
   actionUrl?: string;
 }
 
+/** Whether anything that the company sells is taxed so. Profiles that nothing uses are there as well. */
+function sells(context: Context, ...classificacaoTributaria: string[]): boolean {
+  const profiles = context.records(TributacaoSchema).list({ match: { classificacaoTributaria } });
+  const tributacaoId = profiles.map(({ id }) => id!);
+  return (
+    tributacaoId.includes(issuerOf(context).config.dfe?.tributacaoId ?? "") ||
+    [ProdutoSchema, CategoriaSchema].some((schema) => context.records(schema).exists({ match: { tributacaoId } }))
+  );
+}
+
 function stopsOf(context: Context, day: Day): Record<string, Stop> {
   const { regime, config } = issuerOf(context);
   const { validade } = config.dfe?.certificado ?? {};
@@ -50,9 +62,7 @@ function stopsOf(context: Context, day: Day): Record<string, Stop> {
         : "Renove e instale o novo antes disso para não parar de emitir notas.",
     actionUrl: "/configuracoes?aba=fiscal",
   };
-  const profiles = context.records(TributacaoSchema);
-  const hasFuels = profiles.exists({ match: { classificacaoTributaria: [FUEL, FUEL_PAID] } });
-  const withoutIcms = hasFuels ? firstDayWithoutFuelIcms(day) : undefined;
+  const withoutIcms = sells(context, FUEL, FUEL_PAID) ? firstDayWithoutFuelIcms(day) : undefined;
   const always = {
     certificate,
     ...(withoutIcms && {
@@ -66,8 +76,7 @@ function stopsOf(context: Context, day: Day): Record<string, Stop> {
   };
   if (regimeOf(regime) !== "NORMAL") return always;
   const withoutCbs = firstDayWithoutCbs(day);
-  const sellsFuel = profiles.exists({ match: { classificacaoTributaria: FUEL } });
-  const withoutFuel = sellsFuel ? firstDayWithoutFuel(day) : undefined;
+  const withoutFuel = sells(context, FUEL) ? firstDayWithoutFuel(day) : undefined;
   return {
     ...always,
     ...(withoutCbs && {
