@@ -15,7 +15,9 @@ export const withoutNext = (order: PedidoJson): PedidoJson => ({
 /** All cycles of the contract, the first one first. */
 export const cyclesOf = (context: Context, order: PedidoJson): PedidoJson[] =>
   orders(context)
-    .list({ match: { tipo: CONTRACT, "contract.firstId": firstIdOf(order) } })
+    // Asked for the type as well, SQLite may look through all contracts instead.
+    .list({ match: { "contract.firstId": firstIdOf(order) } })
+    .filter(({ tipo }) => tipo === CONTRACT)
     .sort(
       (a, b) =>
         (a.contract?.renewalNumber ?? 0) - (b.contract?.renewalNumber ?? 0) || Number(a.numero) - Number(b.numero),
