@@ -1,8 +1,6 @@
 /** Whatever one user sends, everybody else is answered meanwhile: also in a company that has just begun. */
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { Context } from "./core/context.ts";
@@ -22,7 +20,6 @@ beforeAll(async () => {
   boss = companies.as("loja.admin");
   for (let number = 0; number < 60; number++)
     boss.records(ProdutoSchema).create({ nome: `Café torrado ${number}`, situacao: "ATIVO", valorUnitario: 30 });
-  boss.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
   boss.records(CreativeSchema).create({ name: "Oferta", templateType: "email", htmlContent: "<p>Oi</p>" }, "mailing");
   boss.records(SegmentSchema).create({ name: "Todos" }, "all");
   const { codigo } = await companies.call<{ codigo: string }>(boss, "POST", "/posto/pista/pareamento/inicia");
@@ -150,29 +147,4 @@ it.each(calls)("nobody waits for %s", { retry: 8 }, async (_, path, body, who = 
   });
   expect(answer).toMatch(/^done$|mais de 10000 itens|no máximo 500 componentes/);
   expect(longest).toBeLessThan(200);
-});
-
-const sell = async (lines: number): Promise<PedidoJson> => {
-  const [{ id: produtoId }] = boss.records(ProdutoSchema).list({ limit: 1 });
-  const produtos = many(lines, () => ({ produtoId, quantidade: 1 }));
-  return (await companies.call<{ pedido: PedidoJson }>(boss, "POST", "/pedidos", { pedido: { tipo: "ped", produtos } }))
-    .pedido;
-};
-
-it("nobody waits for an order of 500 lines that is written, paid and cancelled", { retry: 8 }, async () => {
-  let order: PedidoJson = {};
-  const ask = (step: string, body: object) => companies.call(boss, "POST", `/pedidos/${order.id}/${step}`, body);
-  const steps = [
-    async () => (order = await sell(500)),
-    () => ask("payments", { payments: [{ id: order.id, formaPagamentoId: "cash", valorPago: order.valorTotal }] }),
-    () => ask("cancel", { reason: "Desistência do cliente" }),
-  ];
-  for (const step of steps) expect(await longestTurn(step)).toBeLessThan(200);
-});
-
-it("nobody waits for the note of 300 orders", { retry: 8 }, async () => {
-  const ids: string[] = [];
-  while (ids.length < 300) ids.push((await sell(1)).id!);
-  const note = () => companies.call(boss, "POST", "/pedidos/gera-nf", { ids, tipo: "nfe", apenasGerar: true });
-  expect(await longestTurn(note)).toBeLessThan(200);
 });

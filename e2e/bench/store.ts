@@ -321,6 +321,14 @@ try {
       await call("POST", "/descontos", { desconto: { nome: `Regra ${rule}`, descontoPercentual: rule / 10, itens } });
     }
     const item = () => ({ product: { produtoId: "coffee", quantidade: 1 }, productId: newId() });
+    const coffee = () => ({ produtoId: "coffee", quantidade: 1 });
+    const billed: string[] = [];
+    while (billed.length < 300) {
+      const { pedido } = await call<{ pedido: PedidoJson }>("POST", "/pedidos", {
+        pedido: { tipo: "ped", produtos: [coffee()] },
+      });
+      billed.push(pedido.id!);
+    }
     const scan = () => ({ ajusteId: "count", produto: { produtoId: "coffee", quantidade: 1 }, revisao: 1 });
     const visit = await call<{ token: string }>("POST", "/portal/login", {
       org_id: ORG,
@@ -465,6 +473,22 @@ try {
         "while somebody changes all their prices",
         ...(await besides(
           () => callLong("/altera_preco", { tipoPrecoAlterar: "avista", percentual: 5 }),
+          () => call("POST", "/ajuste-estoque/produto", scan()),
+        )),
+        "200 ms",
+      ],
+      [
+        "while somebody writes an order of 500 items",
+        ...(await besides(
+          () => callLong("/pedidos", { pedido: { tipo: "ped", produtos: Array.from({ length: 500 }, coffee) } }),
+          () => call("POST", "/ajuste-estoque/produto", scan()),
+        )),
+        "200 ms",
+      ],
+      [
+        `while somebody makes one note of ${billed.length} orders`,
+        ...(await besides(
+          () => callLong("/pedidos/gera-nf", { ids: billed, tipo: "nfe", apenasGerar: true }),
           () => call("POST", "/ajuste-estoque/produto", scan()),
         )),
         "200 ms",

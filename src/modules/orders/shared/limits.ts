@@ -5,6 +5,7 @@ import type { LiberacaoJson, LinhaLiberadaJson, PedidoJson } from "#schema/pedid
 import type { VendedorJson } from "#schema/person/person_pb.js";
 import { fromCents, lineTotal, round, toCents, type Cents } from "../../../core/money/money.ts";
 import { productIdOf } from "../../products/shared/productIdOf.ts";
+import { isLent } from "./lent.ts";
 import { isPumped } from "./pumped.ts";
 import { sellersDiscount } from "./totals.ts";
 
@@ -104,7 +105,8 @@ export function variacaoDePreco({
 
 /** By how many percent the price lies outside what is allowed; 0 inside. */
 export function desvioDePreco(line: PedidoProdutoJson, { abaixo, acima }: PriceLimits): number {
-  if (line.comodato) return 0;
+  // A rent is no price of the table.
+  if (isLent(line)) return 0;
   const deviation = variacaoDePreco(line);
   const limit = deviation > 0 ? acima : abaixo;
   return limit > 0 && Math.abs(deviation) > limit ? deviation : 0;
@@ -126,8 +128,12 @@ const largestOf = (a: Excess, b: Excess): Excess => ({
 const beyond = (percent: number, limit: number): number => (limit > 0 && percent > limit ? percent : 0);
 
 /** What a line costs less than by the table. */
-const belowTable = ({ valorUnitario, valorUnitarioOriginal, quantidade, comodato }: SoldLine): Cents =>
-  comodato ? 0 : Math.max(0, lineTotal(valorUnitarioOriginal, quantidade) - lineTotal(valorUnitario, quantidade));
+const belowTable = (line: SoldLine): Cents => {
+  const { valorUnitario, valorUnitarioOriginal, quantidade } = line;
+  return isLent(line)
+    ? 0
+    : Math.max(0, lineTotal(valorUnitarioOriginal, quantidade) - lineTotal(valorUnitario, quantidade));
+};
 
 /** A lower price and a discount on it, each within its limit, take off more together than either may: the percentage then. */
 function stacked(discount: Cents, below: Cents, subtotal: Cents, { desconto, abaixo }: PriceLimits): number {
