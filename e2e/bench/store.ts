@@ -257,6 +257,8 @@ async function time(work: (round: number) => Promise<unknown>): Promise<string[]
 async function besides(long: () => Promise<unknown>, work: () => Promise<unknown>): Promise<string[]> {
   let isOver = false;
   const other = long().finally(() => (isOver = true));
+  // Its fault is thrown below, once the calls beside it are answered.
+  other.catch(() => undefined);
   const times: number[] = [];
   while (!isOver) {
     const started = performance.now();

@@ -21,6 +21,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
+import { referenceTo } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import type { Context } from "../../core/context.ts";
@@ -106,6 +107,12 @@ async function noteOf(...sales: PedidoJson[]): Promise<NfeJson> {
   const { pedido } = await ask("POST", "/pedidos/gera-nf", { ids: sales.map(({ id }) => id), tipo: "nfe" });
   return (await ask<{ nfe: NfeJson }>("GET", `/nfe/${pedido.nfeId}`)).nfe;
 }
+
+it("one note is for as many sales as there are", () => {
+  const sales = Array.from({ length: 300 }, (_, index) => ({ tipo: "ped", numero: 200_000 + index }));
+  expect(referenceTo(sales).length).toBeLessThan(5000);
+  expect(referenceTo(sales)).toMatch(/^Ref\. Pedido Nº 200000, .* e mais 200$/);
+});
 
 it("bottled gas is taxed by its kilos, and not by its bottles", async () => {
   settings({});

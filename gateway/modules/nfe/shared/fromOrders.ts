@@ -15,7 +15,7 @@ import { carrierOf } from "../../../../src/modules/nfe/shared/carrier.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { unitsText } from "../../../../src/modules/nfe/shared/units.ts";
-import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentType, referenceTo } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { byCustomer, noteOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { asCharged, isEffective } from "../../../../src/modules/orders/shared/totals.ts";
@@ -470,7 +470,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
         pedido: purchase.orderNumber,
         contrato: purchase.contractNumber,
       },
-      obs: `Ref. ${sales.map((order) => documentLabel(order)).join(", ")}`,
+      obs: referenceTo(sales),
       origens: sales.map(({ id }) => orderOrigin(id!)),
       // The sale moves the goods, at the latest when the note is authorised.
       estoquePeloPedido: true,

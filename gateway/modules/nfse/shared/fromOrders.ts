@@ -6,7 +6,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { fromCents, lineTotal, round, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentType, referenceTo } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { serviceNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { asCharged } from "../../../../src/modules/orders/shared/totals.ts";
@@ -243,7 +243,7 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
         tomador,
         semTomador: !tomador?.nome,
         informacoesComplementares: { numeroPedido: purchaseOf(sales)?.orderNumber },
-        obs: `Ref. ${sales.map((order) => documentLabel(order)).join(", ")}`,
+        obs: referenceTo(sales),
         origens: sales.map(({ id }) => orderOrigin(id!)),
       }),
     );

@@ -192,3 +192,11 @@ export const objectOf = ({
 /** What everybody must read who holds a paper or link of the document: nobody can claim goods or money with it. */
 export const voidText = (situacao = ""): string =>
   situacao === "CANCELADO" || situacao === "USADO EM MESCLAGEM" ? situacao : "";
+
+/** So many sales are named on their note. The text of hundreds would be refused. */
+const MOST_NAMED = 100;
+export function referenceTo(sales: readonly { tipo?: string; numero?: number }[]): string {
+  const named = sales.slice(0, MOST_NAMED).map((order) => documentLabel(order));
+  const rest = sales.length - named.length;
+  return `Ref. ${named.join(", ")}${rest ? ` e mais ${rest}` : ""}`;
+}
