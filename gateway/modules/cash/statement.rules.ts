@@ -27,7 +27,7 @@ import { neutralSources } from "../../../src/modules/cash/shared/movementSources
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { openCharges, owedCents } from "../../../src/modules/orders/shared/totals.ts";
-import { isCard } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { isCard, isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
@@ -481,6 +481,8 @@ function* openTitlesOf(
   for (const title of found) {
     const { id = "", vencimento, pessoaNome: person = "" } = title;
     const sign = title.tipo === "pag" ? -1 : 1;
+    // Banks name card companies and marketplaces otherwise than the company does.
+    const isKnownByName = !isPassedOn(title.tipoPagamento);
     // Who has paid before his payment is read here owes no fine, and others leave it out. He may have paid less in time.
     const until = lastDiscountDay(title);
     const early = until < since ? 0 : debtOn(title, until).total;
@@ -492,7 +494,7 @@ function* openTitlesOf(
           id,
           amount,
           day: dayNumber(vencimento),
-          person,
+          person: isKnownByName ? person : "",
           proposal: {
             contaId: id,
             formaPagamentoId: title.formaPagamentoPadrao?.formaPagamentoId,
