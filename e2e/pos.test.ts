@@ -112,6 +112,8 @@ describe("point of sale", () => {
     await page.keyboard.type("1004");
     await page.keyboard.press("Enter");
     await page.getByText("1 item", { exact: true }).waitFor();
+    // What the page loads after its first screen is there.
+    await page.waitForLoadState("networkidle");
     // The payment is stored, and then the line breaks.
     await page.route("**/pedidos/gera-nf", async (route) => {
       await page.context().setOffline(true);
