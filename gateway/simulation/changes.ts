@@ -42,7 +42,7 @@ export class Changes {
 
   /** Fails if anything has changed. */
   demandNone(after: string): void {
-    const mayLeaveDraft = after.includes("/gera-nf ");
+    const mayLeaveDraft = /\/(gera-nf|emitir) /.test(after);
     const changed = this.kinds();
     // Cases keep their versions, which stand in one table with those of all records.
     const hasCase = changed.includes("supportcenter.case.Case");
