@@ -90,7 +90,7 @@ joinSales("deliveryChanges", {
       // further stage somebody has put them aside.
       const stage = order.acompanhamento?.id;
       return !stage || (order.tipo === "ped" && stage === firstStage(context, order.tipo)?.id)
-        ? { dataHoraEntrega: order.dataHoraFechamento, ...order }
+        ? { ...order, dataHoraEntrega: order.dataHoraEntrega ?? order.dataHoraFechamento }
         : withEvent(context, order, "PEDIDO_EVENT_TYPE_UNSPECIFIED", "Cliente informado depois da venda", soldUnnamed);
     }
     // Nor does another customer's name send it anywhere. A typed time of delivery proves nothing.

@@ -10,8 +10,8 @@ import {
 } from "#schema/pedido/pedido_pb.js";
 import type { ImportRequestJson } from "#schema/pedido/tools_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
@@ -153,6 +153,28 @@ const withOwnCommission = <L extends Line>(context: Context, line: L, stored?: L
 const withOwnDiscount = <L extends Line>(context: Context, order: PedidoJson, line: L, stored?: L): L =>
   keepsPrices(context, order) ? line : { ...line, descontoRegras: stored?.descontoRegras };
 
+/** The product of the register that a line of a file means. */
+function knownProduct(context: Context, { produtoId, codigo, nome }: PedidoProdutoJson): ProdutoJson | undefined {
+  const products = context.records(ProdutoSchema);
+  return (
+    (produtoId ? products.find(produtoId) : undefined) ??
+    (codigo ? products.first({ match: { codigoProduto: codigo } }) : undefined) ??
+    (nome ? products.first({ match: { nome } }) : undefined)
+  );
+}
+
+function knownService(
+  context: Context,
+  { servicoId, codigo, servicoNome: nome }: PedidoServicoJson,
+): ServicoJson | undefined {
+  const services = context.records(ServicoSchema);
+  return (
+    (servicoId ? services.find(servicoId) : undefined) ??
+    (codigo ? services.first({ match: { codigo } }) : undefined) ??
+    (nome ? services.first({ match: { nome } }) : undefined)
+  );
+}
+
 function productFor(
   context: Context,
   order: PedidoJson,
@@ -163,10 +185,7 @@ function productFor(
   const products = context.records(ProdutoSchema);
   const { codigo = "", nome = "" } = line;
   const price = { un: line.un, valorUnitario: line.valorUnitario };
-  let product =
-    (line.produtoId ? products.find(line.produtoId) : undefined) ??
-    (codigo ? products.first({ match: { codigoProduto: codigo } }) : undefined) ??
-    (nome ? products.first({ match: { nome } }) : undefined);
+  let product = knownProduct(context, line);
   if (!product && options.importProduto && nome) {
     context.demand("estoque.produto.cria");
     product = products.create({ nome, codigoProduto: codigo, situacao: "ATIVO", ...price });
@@ -220,15 +239,13 @@ function serviceFor(
   options: ImportOptions,
   stored?: PedidoServicoJson,
 ): PedidoServicoJson {
-  const services = context.records(ServicoSchema);
   const { codigo = "", servicoNome: nome = "" } = line;
-  let service =
-    (line.servicoId ? services.find(line.servicoId) : undefined) ??
-    (codigo ? services.first({ match: { codigo } }) : undefined) ??
-    (nome ? services.first({ match: { nome } }) : undefined);
+  let service = knownService(context, line);
   if (!service && options.importServico && nome) {
     context.demand("cadastros.servico.cria");
-    service = services.create({ nome, codigo, situacao: "ATIVO", un: line.un, valorUnitario: line.valorUnitario });
+    service = context
+      .records(ServicoSchema)
+      .create({ nome, codigo, situacao: "ATIVO", un: line.un, valorUnitario: line.valorUnitario });
   }
   const settled = serviceLine(
     context,
@@ -505,15 +522,10 @@ const states = new Set(["PENDENTE", "FECHADO", "CANCELADO", "USADO EM MESCLAGEM"
 
 /** What the register knows as a service is one, also where the file does not say so. */
 function withServices(context: Context, file: PedidoJson): PedidoJson {
-  const isIn = (
-    schema: typeof ProdutoSchema | typeof ServicoSchema,
-    code: string,
-    { codigo, nome }: PedidoProdutoJson,
-  ) =>
-    Boolean(codigo && context.records(schema).exists({ match: { [code]: codigo } })) ||
-    Boolean(nome && context.records(schema).exists({ match: { nome } }));
   const isService = (line: PedidoProdutoJson) =>
-    !line.produtoId && !isIn(ProdutoSchema, "codigoProduto", line) && isIn(ServicoSchema, "codigo", line);
+    !line.produtoId &&
+    !knownProduct(context, line) &&
+    Boolean(knownService(context, { codigo: line.codigo, servicoNome: line.nome }));
   const found = (file.produtos ?? []).filter(isService);
   if (!found.length) return file;
   const services = found.map(({ codigo, nome, un, quantidade, valorUnitario, descontoValor, acrescimoValor }) => ({
@@ -532,13 +544,13 @@ export function importOrder(
   options: ImportOptions,
   post: Post,
 ): "created" | "updated" | "unchanged" {
+  const sent = [...(brought.produtos ?? []), ...(brought.servicos ?? [])];
+  if (sent.length > MOST_LINES) throw invalid(`Tem ${sent.length} itens. Um documento leva no máximo ${MOST_LINES}.`);
   const file = withServices(context, brought);
   const { tipo } = options;
   // In a state of its own making, an order would be paid without being sold.
   if (file.situacao && !states.has(file.situacao)) throw invalid(`Não existe a situação "${file.situacao}".`);
-  const lines = [...(file.produtos ?? []), ...(file.servicos ?? [])];
-  if (lines.length > MOST_LINES) throw invalid(`Tem ${lines.length} itens. Um documento leva no máximo ${MOST_LINES}.`);
-  demandFewParts(lines, 500);
+  demandFewParts(sent, 500);
   const match = { tipo, numero: file.numero };
   const known = options.importPedido ? orders(context).first({ match }) : undefined;
   if (known && isAnother(known, file))
