@@ -341,6 +341,25 @@ it("takes the payment that was typed before the bank's file came for the same on
   expect((await read(0)).problemas).toHaveLength(2);
 });
 
+it("a payment that was typed later than the boleto was paid, or in full in spite of its discount, gives way to the bank's word", async () => {
+  const [late, early] = [title("typed-late"), title("typed-full")];
+  keepTitle(ana, { ...early, descontoDiaPercentual: 5, descontoDiasAteVencimento: 3 }, early);
+  const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [late.id, early.id] });
+  const day = today();
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 9 * 86_400_000 });
+  for (const { id = "" } of [late, early]) bookPayment(ana, id, { tipoPagamento: "BOLETO", valor: 100 });
+  const lines = boletoList.map(({ id, nossoNumero }, index) => ({
+    ...{ boletoId: id!, nossoNumero: nossoNumero!, occurrence: "06", day, paid: index ? 95_00 : 100_00, reason: "" },
+  }));
+  const conteudo = written(returned(boletoList[0]!.banco!, lines, today()));
+  const { problemas } = await post<LerRetornoResponseJson>("/boletos/retorno", { nome: "x.ret", conteudo });
+  vi.useRealTimers();
+  const booked = [late, early].map(({ id: sourceId }) =>
+    ana.records(MovimentoCaixaSchema).sum("valor", { match: { sourceId } }),
+  );
+  expect([problemas, booked, titles(ana).get(early.id!).situacao]).toEqual([[], [100, 95], "QUITADO"]);
+});
+
 it("books all that the bank says was paid: at a notary's office, in part, twice, and each payment once", async () => {
   const [late, part, twice] = [title("protested"), title("less"), title("double-pay")];
   const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", {

@@ -39,6 +39,7 @@ import { sellLetter } from "../titles/shared/soldLetters.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
 import {
   bookPayment,
+  cancelPayment,
   keepTitle,
   makeTitles,
   titleLabel,
@@ -461,22 +462,34 @@ function isOnStatement(context: Context, debts: readonly ContasJson[], day: Day,
 }
 
 /**
- * How much of a boleto's money is booked already, because somebody typed that it was paid, or it was planned so. A payment that is
- * found whole is the bank's from then on, and stands for no other boleto.
+ * How much of a boleto's money is booked already, because somebody typed since that it was paid, or it was planned so. Payments of
+ * just this amount are the bank's from then on, and stand for no other boleto. If the bank tells another one, such as less a
+ * discount, that counts in their place.
  */
-function takeTyped(context: Context, debts: readonly ContasJson[], day: Day, paid: Cents): Cents {
+function takeTyped(context: Context, { emissao = "" }: BoletoJson, debts: readonly ContasJson[], paid: Cents): Cents {
   let found = 0;
-  for (const title of debts)
-    for (const payment of title.pagamentos ?? []) {
-      const isTyped = payment.situacao === "LANCADO" || (isBooked(payment) && payment.id?.startsWith("auto-"));
-      const isNear = Math.abs(daysBetween(day, dayOf(payment.dataHora!))) <= GROUP_DAYS;
-      if (found >= paid || !isTyped || !isNear || payment.tipoPagamento !== "BOLETO") continue;
-      found += toCents(paidInReais(title, payment));
-      if (found > paid) continue;
-      const { pagamentos = [], ...stored } = titles(context).get(title.id!);
-      const taken = pagamentos.map((one) => (one.id === payment.id ? { ...one, situacao: "EFETIVADO" } : one));
-      keepTitle(context, { ...stored, pagamentos: taken }, { ...stored, pagamentos });
+  const typed = debts.flatMap((title) =>
+    (title.pagamentos ?? []).flatMap((payment) => {
+      const { id = "", situacao, tipoPagamento, createdAt = "", dataHora = "" } = payment;
+      const isTyped = situacao === "LANCADO" || (isBooked(payment) && id.startsWith("auto-"));
+      const isSince = createdAt >= emissao && dayOf(dataHora) >= dayOf(emissao);
+      if (found >= paid || !isTyped || !isSince || tipoPagamento !== "BOLETO") return [];
+      const cents = toCents(paidInReais(title, payment));
+      found += cents;
+      return { title, id, cents };
+    }),
+  );
+  const isSame = found === paid;
+  for (const { title, id, cents } of typed) {
+    if (!isSame && !title.faturaId) {
+      cancelPayment(context, title.id!, id, "O banco informou outro valor");
+      found -= cents;
+      continue;
     }
+    const stored = titles(context).get(title.id!);
+    const pagamentos = stored.pagamentos!.map((one) => (one.id === id ? { ...one, situacao: "EFETIVADO" } : one));
+    keepTitle(context, { ...stored, pagamentos }, stored);
+  }
   return Math.min(found, paid);
 }
 
@@ -517,14 +530,14 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
   // If the title was merged, invoiced or renegotiated since, the payment counts for its successor.
   const all = title ? withSuccessors(context, [title, ...owedInstead(context, title)]) : [];
   if (!former && isOnStatement(context, all, day, paid)) return "";
-  const typed = former ? 0 : takeTyped(context, all, day, paid);
-  // Interest may have been rounded otherwise.
-  if (typed && paid - typed <= Math.max(0, daysBetween(dayOf(boleto.vencimento!), day))) return "";
+  const typed = former ? 0 : takeTyped(context, boleto, all, paid);
+  if (typed === paid) return "";
   const debts = all
+    .map(({ id }) => titles(context).get(id!))
     .filter(({ situacao }) => situacao === "PENDENTE")
     .toSorted((a, b) => a.vencimento!.localeCompare(b.vencimento!));
   const [debt] = debts;
-  const whole = debt && debt === title && !typed ? paidAsAsked(boleto, debt, day, paid) : 0;
+  const whole = debt && debt.id === title?.id && !typed ? paidAsAsked(boleto, debt, day, paid) : 0;
   if (whole) bookPayment(context, debt!.id!, { ...payment, valor: fromCents(whole), isWhole: true });
   let left = paid - typed - whole;
   let missing = 0;
