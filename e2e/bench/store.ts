@@ -38,6 +38,8 @@ const OWN = 2000;
 const CUSTOMER = { name: "Rita Campos", email: "rita.campos@cliente.example" };
 /** Holders of a benefit agreement. */
 const HOLDERS = 5000;
+/** Orders of one note. */
+const BILLED = 300;
 /** Number of the order with 500 items. */
 const LARGE = ORDERS + 1;
 const ORG = "serra-azul";
@@ -269,6 +271,13 @@ async function besides(long: () => Promise<unknown>, work: () => Promise<unknown
   return [`${times[0]!.toFixed(0)} ms`, `${Math.max(...times).toFixed(0)} ms`];
 }
 
+/** The longest wait beside a long call: beside the first one after a start, whose code isn't compiled yet, and beside a later one. */
+async function besidesEach(long: (round: number) => Promise<unknown>, work: () => Promise<unknown>): Promise<string[]> {
+  const longest: string[] = [];
+  for (let round = 0; round < 4; round++) longest.push((await besides(() => long(round), work))[1]!);
+  return [longest[0]!, longest.at(-1)!];
+}
+
 /** Resident memory, where the system tells it. */
 function memoryOf(pid: number): string {
   try {
@@ -325,7 +334,7 @@ try {
     const item = () => ({ product: { produtoId: "coffee", quantidade: 1 }, productId: newId() });
     const coffee = () => ({ produtoId: "coffee", quantidade: 1 });
     const billed: string[] = [];
-    while (billed.length < 300) {
+    while (billed.length < 4 * BILLED) {
       const { pedido } = await call<{ pedido: PedidoJson }>("POST", "/pedidos", {
         pedido: { tipo: "ped", produtos: [coffee()] },
       });
@@ -480,17 +489,22 @@ try {
         "200 ms",
       ],
       [
-        "while somebody writes an order of 500 items",
-        ...(await besides(
+        "while somebody writes an order of 500 items, beside the first and a later one",
+        ...(await besidesEach(
           () => callLong("/pedidos", { pedido: { tipo: "ped", produtos: Array.from({ length: 500 }, coffee) } }),
           () => call("POST", "/ajuste-estoque/produto", scan()),
         )),
         "200 ms",
       ],
       [
-        `while somebody makes one note of ${billed.length} orders`,
-        ...(await besides(
-          () => callLong("/pedidos/gera-nf", { ids: billed, tipo: "nfe", apenasGerar: true }),
+        `while somebody makes one note of ${BILLED} orders, the same`,
+        ...(await besidesEach(
+          (round) =>
+            callLong("/pedidos/gera-nf", {
+              ids: billed.slice(round * BILLED, (round + 1) * BILLED),
+              tipo: "nfe",
+              apenasGerar: true,
+            }),
           () => call("POST", "/ajuste-estoque/produto", scan()),
         )),
         "200 ms",

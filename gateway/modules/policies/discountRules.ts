@@ -93,6 +93,16 @@ export function isInTime(rule: Rule, at: Date): boolean {
   );
 }
 
+/** The same, for the lines of a sale: hundreds may have come at one moment. */
+function timesOf(rule: Rule): (at: Date) => boolean {
+  const known = new Map<number, boolean>();
+  return (at) => {
+    const answer = known.get(+at) ?? isInTime(rule, at);
+    known.set(+at, answer);
+    return answer;
+  };
+}
+
 export const isActive = ({ situacao = "SITUACAO_DESCONTO_ATIVO" }: DescontoJson): boolean =>
   situacao === "SITUACAO_DESCONTO_ATIVO";
 export const isCoupon = ({ tipo }: DescontoJson): boolean => tipo === "TIPO_DESCONTO_CUPOM";
@@ -101,7 +111,7 @@ export const isCoupon = ({ tipo }: DescontoJson): boolean => tipo === "TIPO_DESC
 export function holds(rule: DescontoJson, sale: Sale): boolean {
   const { tipoGrupo, grupoId, valorVendaMaiorQue, tabelasPreco = [], canais = [] } = rule;
   const times = sale.pieces.length ? sale.pieces.map(({ at = sale.at }) => at) : [sale.at];
-  if (!times.some((at) => isInTime(rule, at))) return false;
+  if (!times.some(timesOf(rule))) return false;
   if (tipoGrupo === "TIPO_GRUPO_PESSOAS" && grupoId !== sale.groupId) return false;
   if (sale.value < toCents(valorVendaMaiorQue)) return false;
   if (tabelasPreco.length && !sale.priceTables?.some((table) => tabelasPreco.includes(table))) return false;
@@ -128,11 +138,12 @@ function reducedPieces(rule: DescontoJson, pieces: readonly Piece[]): Reduced[] 
   const { itens = [], todosOsItens, cumulativo } = rule;
   const exceptions = itens.filter(({ excecao }) => excecao);
   const entries = todosOsItens ? [] : itens.filter(({ excecao }) => !excecao);
+  const isTimely = timesOf(rule);
   const allowed = pieces.filter(
     (piece) =>
       piece.gross > 0 &&
       (cumulativo || !piece.own) &&
-      (!piece.at || isInTime(rule, piece.at)) &&
+      (!piece.at || isTimely(piece.at)) &&
       !exceptions.some((entry) => matches(entry, piece)),
   );
   if (todosOsItens) return allowed.map((piece) => ({ piece }));
