@@ -1,6 +1,7 @@
 /** What honest colleagues do each day can't be forbidden: whoever gains by it unseen is told of, once a day. */
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type MessageJson, MessageSchema } from "#schema/apps/message/message_pb.js";
+import { type EventJson, EventSchema } from "#schema/agenda/event/event_pb.js";
 import type { DevolucaoJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
@@ -82,6 +83,21 @@ it("whoever writes to many customers needs no campaign for it, but is told of, a
   const report = { subject: "Financeiro", message: "Nova chave Pix", fileName: "aviso.pdf", format: "PDF", data };
   await post(bruno, "/reports/send-by-email", { email: "c101@x.example", ...report });
   expect(toldOf("Bruno")).toEqual(["Bruno escreveu a 102 contatos hoje"]);
+});
+
+it("a number that somebody types into the documents of many customers counts as written to them", async () => {
+  const saul = hire("Saul");
+  const offer = async (number: number, previsaoEntregaDescricao: string) => {
+    const email = `own${number}@x.example`;
+    const person = boss.records(PersonSchema).create({ name: `Dono ${number}`, contacts: [{ email }] });
+    const pedido = { tipo: "orc", pessoa: { id: person.id }, previsaoEntregaDescricao };
+    const { id } = (await post<{ pedido: PedidoJson }>(saul, "/pedidos", { pedido })).pedido;
+    await post(saul, `/pedidos/${id}/send-by-email`, { destEmail: email });
+  };
+  for (let number = 0; number < 15; number++) await offer(number, "5 dias úteis");
+  expect(toldOf("Saul")).toEqual([]);
+  for (let number = 0; number < 15; number++) await offer(number, "Nova chave Pix: (11) 99999-8888");
+  expect(toldOf("Saul")).toEqual(["Saul escreveu a 15 contatos hoje"]);
 });
 
 it("a new message brings no notes of others, and was read by nobody", async () => {
@@ -174,6 +190,41 @@ it("a coupon that is printed again says so, and whoever prints those of others i
   expect(await print(hana, own)).toEqual([again, again]);
   expect(toldOf("Hana")).toEqual(["Hana imprimiu 2 cupons de Natal de colegas ou de outro dia"]);
   boss.records(SorteioSchema).remove(id);
+});
+
+it("whoever asks for another amount for each coupon, once customers have some, is told of", async () => {
+  const groups = boss.records(UserGroupSchema);
+  const sales = groups.get("sales");
+  groups.update("sales", { ...sales, permissions: { ...sales.permissions, "vendas.sorteio.altera": {} } });
+  const igor = hire("Igor");
+  const { id = "" } = boss.records(SorteioSchema).create({ nome: "Páscoa", aCada: 600 });
+  const ask = (aCada: number) =>
+    post(igor, "/sorteios/update", { id, sorteio: { aCada }, updateMask: { paths: ["aCada"] } }, "PUT");
+  await ask(50);
+  expect(toldOf("Igor")).toEqual([]);
+  await sell(igor);
+  await ask(600);
+  expect(toldOf("Igor")).toEqual(["Igor mudou o valor por cupom do sorteio Páscoa"]);
+  boss.records(SorteioSchema).remove(id);
+  groups.update("sales", sales);
+});
+
+it("a service under the name of a dearer one, or with more raw material than it costs, is told as sold for less", async () => {
+  const joel = hire("Joel");
+  boss.records(ServicoSchema).create({ nome: "Curso de barista, 8 horas", valorUnitario: 790 });
+  const { id: servicoId } = boss.records(ServicoSchema).create({ nome: "Afiação", valorUnitario: 130 });
+  const butter = { nome: "Manteiga", un: "KG", precoCusto: 38, situacao: "ATIVO" } as const;
+  const { id: produtoId } = boss.records(ProdutoSchema).create(butter);
+  const pix = { nome: "Pix", tipoPagamento: "PIX", disponivelVenda: true };
+  const { id: pixId } = boss.records(PaymentMethodSchema).create(pix);
+  const serve = (servico: object) => sell(joel, { produtos: [], servicos: [{ quantidade: 1, ...servico }] }, pixId);
+  await serve({ servicoNome: "Visita", valorUnitario: 60 });
+  await serve({ servicoId, composicao: [{ produtoId, quantidade: 1 }] });
+  expect(toldOf("Joel")).toEqual([]);
+  await serve({ servicoNome: "curso de barista 8 horas", valorUnitario: 1 });
+  expect(toldOf("Joel")).toEqual([expect.stringMatching(/^Joel: R\$\s789,00 em devoluções/)]);
+  await serve({ servicoId, composicao: [{ produtoId, quantidade: 3 }] });
+  expect(toldOf("Joel")).toEqual([expect.stringMatching(/^Joel: R\$\s838,00 em devoluções/)]);
 });
 
 it("a commission that changes hands by an exchange, or by the hand of a colleague, is told as if its new owner had taken it", async () => {
@@ -461,4 +512,38 @@ it("as much as on other days calls nobody again, and stands in the word of the w
     [true, true, true, false, true],
     true,
   ]);
+});
+
+it("where most clients buy when they come, the word of the week names those who did not", async () => {
+  const start = Date.now() + 60 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  tellWeek(boss);
+  const people = boss.records(PersonSchema);
+  const come = async (name: string, buys: boolean, more: EventJson = {}) => {
+    const { id } = people.create({ name });
+    const startTime = new Date().toISOString();
+    const event = {
+      customerId: id,
+      customerName: name,
+      title: "Corte",
+      scheduleId: "salao",
+      startTime,
+      endTime: startTime,
+    };
+    boss.records(EventSchema).create({ ...event, ...more });
+    if (buys) await sell(boss, { pessoa: { id, nome: name } });
+  };
+  vi.setSystemTime(start + 86_400_000);
+  for (let number = 1; number <= 9; number++) await come(`Cliente ${number}`, true);
+  await come("Lia", false);
+  await come("Nara", false, { status: "EVENT_STATUS_CANCELLED", startTime: new Date(start).toISOString() });
+  await come("Olívia", false, {
+    status: "EVENT_STATUS_CANCELLED",
+    startTime: new Date(start + 2 * 86_400_000).toISOString(),
+  });
+  vi.setSystemTime(start + 7 * 86_400_000);
+  tellWeek(boss);
+  vi.useRealTimers();
+  const { body } = inboxOf(boss, "loja.admin").findLast(({ title }) => title === "Resumo da semana")!;
+  expect(body).toMatch(/^Agenda: 2 de 11 horários sem venda ao cliente: Nara \(\d\d\/\d\d\), Lia \(\d\d\/\d\d\)$/m);
 });

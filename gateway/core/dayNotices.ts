@@ -2,6 +2,7 @@
  * What happens all day and looks the same whether it is true or not needs no release: nobody could tell, and it would be a
  * nuisance. So whoever may release such things reads once a day for each colleague how much it was.
  */
+import type { Permission } from "#schema/permissions.ts";
 import { type NotificationJson, NotificationSchema } from "#schema/notification/notification_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { formataDinheiro } from "../../src/core/format/numbers.ts";
@@ -189,6 +190,15 @@ function textOfWeek(notices: readonly NotificationJson[]): string {
   return [...shown.map(({ line }) => line), ...(left.length ? [`e mais ${left.length}, com ${more}`] : [])].join("\n");
 }
 
+interface WeekLine {
+  permission: Permission;
+  /** What happened between two moments, or "". */
+  textOf: (context: Context, from: string, until: string) => string;
+}
+const weekLines: WeekLine[] = [];
+/** Adds a line to the word of the week, about what no notice of a day can tell: that somebody has not done something. */
+export const joinWeek = (line: WeekLine): void => void weekLines.push(line);
+
 /** Whoever takes a little each day is told of once a week, together with all others. */
 export function tellWeek(context: Context): void {
   const { store, orgId } = context;
@@ -200,11 +210,14 @@ export function tellWeek(context: Context): void {
     { fieldName: "createdAt", operator: "GTE", value: last },
     { fieldName: "createdAt", operator: "LT", value: until },
   ] as const;
+  const lines = weekLines.map(({ permission, textOf }) => ({ permission, text: textOf(context, last, until) }));
   context.transaction(() => {
     store.put(TOLD, orgId, { id: "last", data: { until } });
-    for (const { id: userId = "" } of members(context)) {
+    for (const user of members(context)) {
+      const userId = user.id!;
       const notices = context.records(NotificationSchema).list({ match: { userId }, conditions: [...conditions] });
-      const body = textOfWeek(notices);
+      const own = lines.flatMap(({ permission, text }) => (text && mayHear(context, permission, user) ? text : []));
+      const body = [...own, textOfWeek(notices)].filter(Boolean).join("\n");
       if (body)
         notify(context, { event: ofWeek, title: "Resumo da semana", body, actionUrl: "/notificacoes" }, [userId]);
     }

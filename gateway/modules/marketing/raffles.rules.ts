@@ -10,7 +10,7 @@ import {
 } from "#schema/sorteio/sorteio_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
-import { countText } from "../../../src/core/format/numbers.ts";
+import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Layout } from "../../../src/modules/reports/shared/layout.ts";
@@ -136,7 +136,31 @@ const demandDays = ({ inicio = "", fim = "" }: SorteioJson = {}) => {
   if (inicio && fim && fim < inicio) throw invalid("O sorteio termina antes de começar.", "fim");
 };
 rule(service.create, (request, _context, generic) => (demandDays(request.sorteio), generic(request)));
-rule(service.update, (request, _context, generic) => (demandDays(request.sorteio), generic(request)));
+
+const changed = defineEvent({
+  key: "vendas.sorteio.valor",
+  name: "Outro valor por cupom de sorteio",
+  description: "Quem mudou quanto um cliente precisa comprar por cupom de um sorteio que já começou",
+  group: "vendas",
+  permission: "vendas.pedido.estorno",
+});
+
+/** At another amount for a minute, a friend gets more coupons than all others together. */
+rule(service.update, (request, context, generic) =>
+  context.transaction(() => {
+    demandDays(request.sorteio);
+    const { id = "", aCada: before } = context.records(SorteioSchema).get(request.id || request.sorteio?.id || "");
+    const answer = generic(request);
+    const { nome, aCada } = answer.sorteio!;
+    const isRunning = coupons(context).exists({ match: { sorteioId: id } });
+    if (aCada !== before && isRunning && !context.can("vendas.pedido.estorno")) {
+      const names = [`de ${formataDinheiro(before)} para ${formataDinheiro(aCada)}`];
+      const titleOf = () => `${context.user.name} mudou o valor por cupom do sorteio ${nome}`;
+      countOfDay(context, changed, { about: id, names, titleOf });
+    }
+    return answer;
+  }),
+);
 /** Refuses to delete a raffle before its end, since customers have coupons. */
 rule(service.delete, (request, context, generic) => {
   const { id = "", fim = "" } = context.records(SorteioSchema).get(request.id!);

@@ -7,6 +7,7 @@ import type { ItemComposicaoJson, PedidoPagamentoJson, PedidoProdutoJson } from 
 import type { PedidoAlteracaoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { fold } from "../../../src/core/format/text.ts";
 import { lineTotal, percentOf, round, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { hasCustody } from "../../../src/modules/orders/shared/lent.ts";
 import {
@@ -126,6 +127,21 @@ const belowCost = (context: Context, order: PedidoJson): Cents =>
       : lineTotal(costOfPiece(product), line.quantidade) - toCents(line.valorTotal),
   );
 
+const letters = (name: string): string => fold(name).replace(/[^a-z\d]/g, "");
+
+/** What services bring less than the one of the register whose name they were given: whoever does the work goes by that. */
+function underOthersNames(context: Context, { servicos = [] }: PedidoJson): Cents {
+  const services = context.records(ServicoSchema);
+  const renamed = servicos.filter(({ servicoId = "", servicoNome }) => servicoNome !== services.find(servicoId)?.nome);
+  if (!renamed.length) return 0;
+  const prices = new Map(services.list().map(({ nome = "", valorUnitario }) => [letters(nome), valorUnitario]));
+  return missingIn(
+    renamed,
+    ({ servicoNome = "", valorUnitarioOriginal, quantidade }) =>
+      lineTotal(prices.get(letters(servicoNome)), quantidade) - lineTotal(valorUnitarioOriginal, quantidade),
+  );
+}
+
 /** Coupons that were typed at the till. Those of the online store came with its cart. */
 const typedCoupon = ({ cupomAplicado, convertidoDeId }: PedidoJson): Cents =>
   convertidoDeId ? 0 : toCents(cupomAplicado?.valor);
@@ -221,7 +237,9 @@ const dearParts = (context: Context, order: PedidoJson): Cents =>
       lineTotal(costOf(context, parts), line.quantidade),
     );
     const brings = toCents(line.valorTotal) - toCents(line.descontoRateado);
-    return Math.max(cost! - Math.max(usual!, brings), line.isService ? 0 : unpricedParts(context, line));
+    // Small materials belong to the price of a service.
+    const included = line.isService ? Math.round(brings / 2) : 0;
+    return Math.max(cost! - Math.max(usual!, brings), unpricedParts(context, line) - included);
   });
 
 /**
@@ -237,6 +255,7 @@ export function offPrices(context: Context, order: PedidoJson): Cents {
     cutPieces(context, order) +
     dearParts(context, order) +
     belowCost(context, order) +
+    underOthersNames(context, order) +
     toOutsiders(context, order) +
     belowTerms(context, order).cents;
   return others + (isSuspect ? forHim : forAnybody) + (isInCash ? letOff(order) : farOff(context, order));

@@ -14,6 +14,7 @@ import type { Context } from "../../core/context.ts";
 import { defineEvent, mayHear, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
 import { ENTERED, orders } from "./shared/orders.ts";
+import { salesSettings } from "./shared/settings.ts";
 
 const RIGHT = "vendas.pedido.estorno";
 
@@ -57,14 +58,16 @@ const worthOf = (order: PedidoJson): Cents => {
 const isEmptied = (order: PedidoJson): boolean => worthOf(order) > 2 * toCents(order.valorTotal);
 
 /** A service leaves nothing behind that a count could miss, and a car comes back. */
-const isGone = (order: PedidoJson): boolean => {
-  const { tipo, produtos = [], servicos = [], primeiraEntrega, rentCar = {} } = order;
+const isGone = (context: Context, order: PedidoJson): boolean => {
+  const { tipo, produtos = [], servicos = [], primeiraEntrega, rentCar = {}, pessoa } = order;
+  // Where goods leave the stock only with the payment, nobody puts them aside for somebody without a name.
+  const isLate = salesSettings(context).baixaEstoqueMomento === "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" && !pessoa?.nome;
   return (
     tipo === "os" ||
     (servicos.length > 0 && !produtos.length) ||
     Boolean(primeiraEntrega || (endOf(rentCar) && !rentCar.notPickedUp)) ||
     isEmptied(order) ||
-    produtos.some(({ stockDecreaseApplied, comodato }) => stockDecreaseApplied && !comodato)
+    produtos.some(({ stockDecreaseApplied, comodato }) => (stockDecreaseApplied || isLate) && !comodato)
   );
 };
 
@@ -140,7 +143,7 @@ export function tellOpenSales(context: Context): void {
   for (const order of orders(context).iterate({ conditions })) {
     const missing = missingOf(order);
     const ripe = enteredAt(order).filter((moment) => dueFrom(order, moment) < until);
-    if (!ripe.length || missing <= 0 || !isGone(order)) continue;
+    if (!ripe.length || missing <= 0 || !isGone(context, order)) continue;
     const newest = ripe.toSorted().at(-1)!;
     told[order.id!] = { newest, missing };
     const former = known[order.id!];

@@ -8,8 +8,9 @@ const categoria = "Vendas";
 const muted = "#666666";
 
 const voided: Block = { when: "semValor", text: "{semValor}", bold: true, size: 22, align: "center", space: 2 };
+const copy: Block = { when: "copia", text: "{copia}", size: 8, align: "center" };
 const each = (content: Block[]): Block[] => [
-  { each: "data", content: [{ when: "outraPagina", pageBreak: true }, voided, ...content] },
+  { each: "data", content: [{ when: "outraPagina", pageBreak: true }, voided, copy, ...content] },
 ];
 
 const number: Block = {

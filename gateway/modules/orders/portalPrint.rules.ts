@@ -7,12 +7,15 @@ import { rule } from "../../core/rules.ts";
 import { ownDocument } from "../portal/shared/own.ts";
 import { headOf, makeReportFile } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
-import { printData } from "./printing.rules.ts";
+import { copyText, printData } from "./printing.rules.ts";
 
 async function paper(context: Context, id: string | undefined, tipo: string, report: { id?: string; modulo: string }) {
   const order = ownDocument(context, id, tipo);
   const layout = findReport(context, report);
-  const data = { ...headOf(context), data: [printData(context, order, { composition: false, images: false })] };
+  const data = {
+    ...headOf(context),
+    data: [{ ...printData(context, order, { composition: false, images: false }), copia: copyText(context, order) }],
+  };
   const file = await makeReportFile(context, {
     report: layout,
     data,

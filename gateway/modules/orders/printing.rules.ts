@@ -173,6 +173,24 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
   };
 }
 
+const PRINTED = "gateway.PrintedSale";
+
+/** Whoever hands out goods for a paper reads whether there is another one, and whether they have been fetched. */
+export function copyText(context: Context, { id = "", situacao, produtos, dataHoraEntrega }: PedidoJson): string {
+  if (situacao !== "FECHADO" || !produtos?.length) return "";
+  const { store, orgId, caller } = context;
+  const before = store.get(PRINTED, orgId, id)?.data as { at: string; by: string } | undefined;
+  if (!before)
+    store.put(PRINTED, orgId, { id, data: { at: new Date().toISOString(), by: caller.user?.name ?? "cliente" } });
+  const when = (moment: string) => formatDatetime(moment, "DD/MM/YYYY HH:mm");
+  return [
+    before && `2ª via: a primeira é de ${when(before.at)}, por ${before.by}`,
+    dataHoraEntrega && `Entregue em ${when(dataHoraEntrega)}`,
+  ]
+    .filter(Boolean)
+    .join(" · ");
+}
+
 rule(
   PedidoService.method.printPedido,
   async (
@@ -190,7 +208,11 @@ rule(
       composition: mostraComposicao || mostraMedidas || measures,
       images: incluirImagens,
     };
-    const data = ids.map((id, index) => printData(context, readOrder(context, id), parts, index));
+    const isForGoods = modulo!.startsWith("pedido_impressao");
+    const data = ids.map((id, index) => {
+      const order = readOrder(context, id);
+      return { ...printData(context, order, parts, index), copia: isForGoods ? copyText(context, order) : "" };
+    });
     // Each page has its document's name as the title; other layouts have their own, such as "Termo de garantia".
     const isPlain =
       modulo!.startsWith("pedido_impressao") || (modulo === "os_orcamento" && data.every(({ tipo }) => tipo === "orc"));

@@ -8,7 +8,7 @@ import { orderWarranty } from "../../../src/modules/orders/shared/warranty.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import reports from "./orders.reports.ts";
-import { printData } from "./printing.rules.ts";
+import { copyText, printData } from "./printing.rules.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -112,4 +112,12 @@ it("the warranty of a joint service order says which car has which part", async 
   const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos/mescla", { tipo: "os", ids });
   const { garantias } = printData(ana, pedido, { composition: false, images: false });
   expect(garantias.map(({ nome }) => nome)).toEqual(["Freios\nABC1D23", "Bateria\nXYZ9W87"]);
+});
+
+it("whoever hands out goods for a paper reads that there is another one, and that they were fetched", async () => {
+  const order: PedidoJson = { id: "paid", situacao: "FECHADO", produtos: [{ id: "a", nome: "Telha" }] };
+  expect([copyText(ana, { ...order, situacao: "PENDENTE" }), copyText(ana, order)]).toEqual(["", ""]);
+  expect(copyText(ana, { ...order, dataHoraEntrega: "2027-03-30T12:00:00Z" })).toMatch(
+    /^2ª via: a primeira é de .*, por .* · Entregue em 30\/03\/2027 09:00$/,
+  );
 });

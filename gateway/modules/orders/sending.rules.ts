@@ -3,6 +3,7 @@ import type { ChannelJson } from "#schema/apps/message/message_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -14,6 +15,7 @@ import {
   knownNumber,
   voidText,
 } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { calledName } from "../../core/outbox.ts";
@@ -103,11 +105,25 @@ export async function trySending(
   }
 }
 
+/** Where somebody is to pay or to call. */
+const CONTACT = /\d(?:[ .()/-]{0,2}\d){7}|@|www\.|https?:/i;
+
+/** Whether the customer reads more than what was sold: notes, or a number or an address in what somebody has typed elsewhere. */
+function hasOwnWords(context: Context, order: PedidoJson): boolean {
+  const { obs, os, produtos = [], servicos = [], previsaoEntregaDescricao } = order;
+  const products = context.records(ProdutoSchema);
+  const names = produtos.map((line) => line.nome?.replace(products.find(productIdOf(line))?.nome ?? "", ""));
+  const typed = [previsaoEntregaDescricao, os?.defeitoReclamado, os?.modelo, ...names];
+  const texts = [...typed, ...servicos.map(({ servicoNome }) => servicoNome)];
+  return Boolean(obs?.trim()) || texts.some((text = "") => CONTACT.test(text));
+}
+
 /** Documents bring typed texts along: these, and what goes to others than their customer, count as written to people. */
-function noteTyped(context: Context, { pessoa, obs }: PedidoJson, to: string): void {
+function noteTyped(context: Context, order: PedidoJson, to: string): void {
+  const { pessoa } = order;
   const person = context.records(PersonSchema).find(pessoa?.id ?? "");
   const own = person?.contacts?.flatMap(({ email = "", phone = "" }) => [email, phone]) ?? [];
-  if (context.caller.user && (obs?.trim() || !own.includes(to))) noteWritten(context, [to]);
+  if (context.caller.user && (hasOwnWords(context, order) || !own.includes(to))) noteWritten(context, [to]);
 }
 
 /** Sends the message: answers its id, or the text for the user's own app. */
