@@ -281,7 +281,7 @@ it("lets nothing off for early payment of a debt that is put off", async () => {
   expect(parts.map(({ valor }) => valor)).toEqual([50, 50]);
 });
 
-it("merged debts let off as much for early payment as each of them did, and overdue ones nothing", async () => {
+it("merged debts let off as much for early payment as each of them did, and cost as much when they are paid late", async () => {
   const vencimento = startOf(addDays(today(), 10));
   const merge = async (...list: ContasJson[]) => {
     const person = newPerson("Otto");
@@ -289,13 +289,13 @@ it("merged debts let off as much for early payment as each of them did, and over
     for (const one of list) made.push(await create({ pessoaId: person.id, valor: 100, vencimento, ...one }));
     await send("/contas/mescla", { ids: made.map(({ id }) => id) });
     const [merged] = titles(admin).list({ match: { pessoaId: person.id, situacao: "PENDENTE" } });
-    return [0, 5, 6].map((days) => debtOn(merged!, addDays(today(), days)).total);
+    return [0, 5, 6, 13].map((days) => debtOn(merged!, addDays(today(), days)).total);
   };
-  const half = { descontoDiaPercentual: 10, descontoDiasAteVencimento: 5 };
-  expect(await merge(half, half)).toEqual([180_00, 180_00, 200_00]);
-  expect(await merge(half, { descontoDiaValor: 20 })).toEqual([170_00, 170_00, 200_00]);
+  const half = { descontoDiaPercentual: 10, descontoDiasAteVencimento: 5, multaPercentual: 2, jurosDiaPercentual: 0.5 };
+  expect(await merge(half, half)).toEqual([180_00, 180_00, 200_00, 207_00]);
+  expect(await merge(half, { descontoDiaValor: 20 })).toEqual([170_00, 170_00, 200_00, 200_00]);
   const late = { ...half, vencimento: startOf(addDays(today(), -1)) };
-  expect((await merge(late, late))[0]).toBe(200_00);
+  expect((await merge(late, late))[0]).toBe(205_00);
 });
 
 it("shows and changes only the kinds that the user may", async () => {

@@ -8,6 +8,7 @@ import { fromCents, split, type Cents } from "../../../../src/core/money/money.t
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
+import { pick } from "../../../core/pick.ts";
 import { newId } from "../../../core/records.ts";
 import { debtOn, earlyOffer, principalLeft, settled, withoutDiscount } from "./debt.ts";
 import { followSale } from "./receivables.ts";
@@ -96,6 +97,18 @@ export const contentsOf = (list: readonly ContasJson[]): Pick<ContasJson, "descr
   ),
 });
 
+/** What it costs to pay late. */
+const lateTerms = [
+  "multaPercentual",
+  "multaDiaPercentual",
+  "multaDiaValor",
+  "multaDiasAposVencimento",
+  "jurosMesPercentual",
+  "jurosDiaPercentual",
+  "jurosDiaValor",
+  "jurosDiasAposVencimento",
+] as const satisfies (keyof ContasJson)[];
+
 /** Members that the new title takes over from the old ones, where they are all the same. */
 function inherited(list: readonly ContasJson[]): ContasJson {
   const [first] = list;
@@ -113,8 +126,7 @@ function inherited(list: readonly ContasJson[]): ContasJson {
       ...dividedLike(list),
     }),
     ...(same("centroCustoId") && { centroCustoId: first.centroCustoId, centroCustoNome: first.centroCustoNome }),
-    ...(same("multaPercentual") && { multaPercentual: first.multaPercentual }),
-    ...(same("jurosMesPercentual") && { jurosMesPercentual: first.jurosMesPercentual }),
+    ...pick(first, lateTerms.filter(same)),
     ...(same("tipoPagamento") && { tipoPagamento: first.tipoPagamento }),
     orgId: first.orgId,
     orgNome: first.orgNome,
