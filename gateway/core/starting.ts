@@ -1,4 +1,5 @@
 import { today } from "../../src/core/money/days.ts";
+import type { Day } from "../../src/core/money/dueDates.ts";
 import { Context } from "./context.ts";
 import type { Store } from "./store.ts";
 
@@ -37,11 +38,15 @@ const DAY_DONE = "gateway.TitlesDay";
 /** Registers work for each company's day, at the start and after midnight. What was interrupted is done again. */
 export const everyDay = (work: CompanyWork): void => void dayWorks.push(work);
 
+/** The last day whose work is done: the gateway may have been off since. */
+export const lastDayOfWork = ({ store, orgId }: Context): Day | undefined =>
+  store.get(DAY_DONE, "", orgId)?.data.day as Day | undefined;
+
 export const workOfDay = (store: Store): Promise<void> =>
   forEachCompany(store, async (context) => {
     // Work that midnight overtakes counts for the day on which it began; the new day gets its own.
     const day = today();
-    if (store.get(DAY_DONE, "", context.orgId)?.data.day === day) return;
+    if (lastDayOfWork(context) === day) return;
     for (const work of dayWorks) {
       try {
         await work(context);

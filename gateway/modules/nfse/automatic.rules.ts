@@ -10,7 +10,7 @@ import { Context } from "../../core/context.ts";
 import { quietly } from "../../core/dispatch.ts";
 import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
-import { everyDay, everyMinute } from "../../core/starting.ts";
+import { everyDay, everyMinute, lastDayOfWork } from "../../core/starting.ts";
 import type { Entry, Store } from "../../core/store.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -86,11 +86,14 @@ joinSales("serviceNotes", {
   changed: (context, order) => remember(context, order),
 });
 
-/** Whoever was refused the note of a month has issued it elsewhere by then, or wants none. */
-const isOfPast = (order: PedidoJson): boolean =>
-  order.dfe?.emissaoAutomatica?.momento === "MOMENTO_EMISSAO_CRIACAO" && isDue(order, addDays(today(), -7));
+/** Whoever was refused the note of a month has issued it elsewhere a week later, or wants none. */
+const isOfPast = (order: PedidoJson, before: Day): boolean =>
+  order.dfe?.emissaoAutomatica?.momento === "MOMENTO_EMISSAO_CRIACAO" && isDue(order, before);
 
 everyDay((context) => {
+  const weekAgo = addDays(today(), -7);
+  // Months that began while the gateway was off still get theirs.
+  const before = [lastDayOfWork(context) ?? weekAgo, weekAgo].sort()[0]!;
   const conditions = [
     {
       fieldName: "dfe.emissaoAutomatica.momento",
@@ -102,7 +105,7 @@ everyDay((context) => {
     match: { tipo: "TIPO_CONTRACT", situacao: ["PENDENTE", "FECHADO"] },
     conditions,
   }))
-    if (!isOfPast(order)) remember(context, order);
+    if (!isOfPast(order, before)) remember(context, order);
 });
 
 /** Tells users who may issue the note why it was not issued automatically. */

@@ -1275,10 +1275,10 @@ describe("by themselves", () => {
     vi.setSystemTime(moment);
   });
 
-  it("a month gets its note as it begins, and no month of long ago does", async () => {
+  it("a month gets its note as it begins, or once the gateway runs again, and no month of long ago does", async () => {
     const moment = new Date();
     const made = [];
-    for (const day of ["2026-10-02", "2026-12-20"]) {
+    for (const day of ["2026-10-02", "2026-11-25", "2026-12-20"]) {
       vi.setSystemTime(new Date(`${day}T15:00:00Z`));
       const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
         pedido: {
@@ -1292,11 +1292,12 @@ describe("by themselves", () => {
       companies.store.remove("gateway.NfseDue", "", pedido.id!);
       made.push(pedido.id!);
     }
+    companies.store.put("gateway.TitlesDay", "", { id: "oficina", data: { day: "2026-11-20" } });
     vi.setSystemTime(new Date("2026-12-21T15:00:00Z"));
     await workOfDay(companies.store);
     await issueDue(companies.store);
     const orders = await Promise.all(made.map((id) => ask<{ pedido: PedidoJson }>("GET", `/pedidos/${id}`)));
-    expect(orders.map(({ pedido }) => pedido.nfseSituacao || "")).toEqual(["", "AUTORIZADA"]);
+    expect(orders.map(({ pedido }) => pedido.nfseSituacao || "")).toEqual(["", "AUTORIZADA", "AUTORIZADA"]);
     vi.setSystemTime(moment);
   });
 });
