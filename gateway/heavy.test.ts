@@ -129,6 +129,11 @@ const calls: [what: string, path: string, body: () => object, who?: () => Contex
     () => ({ itens: many(10_000, (place) => ({ lancamentoId: `l${place}`, movimentoCaixaId: "m" })) }),
   ],
   [
+    "how often each value of a column occurs, asked again and again",
+    "/filters/facets",
+    () => ({ module: "produto", facetFields: many(9900, () => "nome") }),
+  ],
+  [
     "a list of 90,000 ids",
     "/tags/list",
     () => ({ ids: many(90_000, (place) => place.toString(16).padStart(24, "0")) }),
@@ -145,6 +150,6 @@ it.each(calls)("nobody waits for %s", { retry: 8 }, async (_, path, body, who = 
   const longest = await longestTurn(async () => {
     answer = await outcome(companies.call(who(), "POST", path, given));
   });
-  expect(answer).toMatch(/^done$|mais de 10000 itens|no máximo 500 componentes/);
+  expect(answer).toMatch(/^done$|mais de \d+ itens|no máximo 500 componentes/);
   expect(longest).toBeLessThan(200);
 });
