@@ -52,7 +52,8 @@ const MOST_REPORTS = MOST_THREADS - 1;
 /** Time limit of a report in seconds. */
 const MOST_SECONDS = 600;
 const IDLE = 30 * 60_000;
-const LARGE = 64 * 1024 * 1024;
+/** A company that has just begun has 46 MB. With 6 more, a list of all customers would hold up everybody for 0.2 s. */
+const LARGE = 52 * 1024 * 1024;
 
 const tooMuch = () =>
   new Refusal(413, "TOO_LARGE", "São dados demais para uma vez só. Escolha um período menor ou outro filtro.");
