@@ -68,7 +68,8 @@ function prepared(
       isOn(old) &&
       old.trigger?.days === days &&
       old.trigger?.type === type &&
-      old.stageId === entry.stageId;
+      old.stageId === entry.stageId &&
+      Boolean(old.runOnEveryEntry) === Boolean(entry.runOnEveryEntry);
     return { ...entry, id: entry.id || newId(), activeSince: isSame ? old.activeSince : now };
   });
   if (status === "active") {
@@ -160,13 +161,17 @@ let chain: string[] = [];
 const standsAt = ({ status, dealData }: MessageJson, { triggerType }: Task): string =>
   [status, dealData?.pipelineId, dealData?.stageId, triggerType === STUCK && dealData?.stageEnteredAt].join("|");
 
-const markOf = (entry: RuleJson, deal: MessageJson): string =>
-  `${entry.id}|${deal.id}${entry.runOnEveryEntry ? `|${deal.dealData?.stageEnteredAt}` : ""}`;
+/** The mark by which a rule acts once for a deal, and the one for each of the deal's stays in a stage. */
+const marksOf = (entry: RuleJson, deal: MessageJson): [string, string] => {
+  const once = `${entry.id}|${deal.id}`;
+  return [once, `${once}|${deal.dealData?.stageEnteredAt}`];
+};
 
 /** Leaves a task for a rule; call it in the transaction that moves the deal, or finds it waiting. */
 function leaveTask(context: Context, automation: PipelineAutomationJson, entry: RuleJson, deal: MessageJson): void {
   const { store, orgId } = context;
-  const mark = markOf(entry, deal);
+  const [once, stay] = marksOf(entry, deal);
+  const mark = entry.runOnEveryEntry ? stay : once;
   const known = store.get(MARK, orgId, mark)?.data as unknown as Mark | undefined;
   // Try a failed rule again once rule or deal have changed.
   const isOver =
@@ -185,7 +190,8 @@ function leaveTask(context: Context, automation: PipelineAutomationJson, entry: 
     dueAt: new Date().toISOString(),
     ...(known?.left && { left: known.left }),
   };
-  store.put(MARK, orgId, { id: mark, data: { at: task.dueAt } });
+  // The rule may be told later to act only once.
+  for (const id of new Set([once, mark])) store.put(MARK, orgId, { id, data: { at: task.dueAt } });
   store.put(TASK, orgId, { id: newId(), data: task as unknown as JsonObject });
 }
 

@@ -151,6 +151,29 @@ it("ends a chain of rules that send a deal to each other", async () => {
   expect([getDeal(ana, id).dealData!.stageId, (await runs()).length]).toEqual(["a", 2]);
 });
 
+it("repeats nothing for the deals in a stage when a rule is told to act on every entry, or no longer", async () => {
+  const letter = action("send_email", { subject: "Viu a proposta?", body: "Oi" });
+  const trigger = { type: "stuck_in_stage_days", days: 2 };
+  const { id, ...automation } = await save([
+    { trigger, actions: [letter] },
+    { stageId: "a", runOnEveryEntry: true, actions: [action("create_activity")] },
+  ]);
+  const waiting = deal();
+  const anHourLater = () => (findWaiting(ana), runTasks(ana));
+  later(2);
+  anHourLater();
+  const rules = automation.rules!.map((entry) => ({ ...entry, runOnEveryEntry: !entry.runOnEveryEntry }));
+  await call("PUT", `/crm/automations/${id}`, { pipelineAutomation: { ...automation, rules } });
+  anHourLater();
+  moveDeal(ana, waiting.id!, { stageId: "b" });
+  moveDeal(ana, waiting.id!, { stageId: "a" });
+  expect(mailsTo(ana.store, "bia@abre.example")).toHaveLength(1);
+  expect(ana.records(ActivitySchema).list()).toHaveLength(1);
+  later(2);
+  anHourLater();
+  expect(mailsTo(ana.store, "bia@abre.example")).toHaveLength(2);
+});
+
 it("leaves deals alone that had waited longer when the rule began", async () => {
   deal();
   later(10);
