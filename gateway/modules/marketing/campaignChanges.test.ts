@@ -16,6 +16,7 @@ import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { followUp } from "../messages/shared/sending.ts";
+import { setSubscription } from "../privacy/shared/subscriptions.ts";
 import { receive } from "../supportcenter/inbound.ts";
 import { startDue } from "./dispatch.ts";
 import { publishAllDue } from "./posts.ts";
@@ -220,6 +221,27 @@ it("reaches those of the register where they are now, and nobody who is inactive
   people.hide(person.id!);
   later(5);
   expect([got({ phone: "31988887002" }), (await read(id)).totalSent]).toEqual([0, 1]);
+});
+
+it("writes to nobody at his new address who has left by his former one", async () => {
+  const people = ana.records(PersonSchema);
+  const [duda, firm] = ["duda", "compras"].map((name) =>
+    people.create({ name, contacts: [{ name, email: `${name}@antigo.example` }] }),
+  );
+  setSubscription({ company: ana, email: "duda@antigo.example" }, false);
+  setSubscription({ company: ana, email: "compras@antigo.example" }, false);
+  people.update(duda!.id!, { ...duda, contacts: [{ name: "duda", email: "duda@novo.example" }] });
+  people.update(firm!.id!, { ...firm, contacts: [{ name: "Renata", email: "renata@novo.example" }] });
+  const contacts = [duda, firm].map((one) => ({
+    id: one!.id,
+    name: one!.name,
+    status: "active",
+    email: "x@antigo.example",
+  }));
+  const { id } = await make(contacts, byMail);
+  await call("POST", `campaigns/${id}/dispatch`);
+  const mails = ["duda", "renata"].map((name) => mailsTo(ana.store, `${name}@novo.example`).length);
+  expect(mails).toEqual([0, 1]);
 });
 
 it("a journey's e-mail waits until the WhatsApp before it has left, which waits for the morning", async () => {

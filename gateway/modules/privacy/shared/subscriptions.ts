@@ -80,6 +80,13 @@ export function setSubscription(
   });
 }
 
+/** Whoever has unsubscribed by one address stays so by the one that he has now. */
+export function keepRefusal(context: Context, former: string, address: string): void {
+  const refusal = refusalOf(context, former);
+  if (refusal && !refusalOf(context, address))
+    context.store.put(REFUSALS, context.orgId, { id: keyOf(address), data: refusal as unknown as JsonObject });
+}
+
 export function describe({ company, email }: Reader): SubscriptionJson {
   return {
     email: email.includes("@") ? email.replace(/(?<=^.{2}).*(?=@)/, "…") : `o número com final ${email.slice(-4)}`,
