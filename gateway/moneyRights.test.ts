@@ -1661,6 +1661,31 @@ it("who has paid hears that the goods go to another address", async () => {
     "Bruno mudou o endereço de 1 entrega paga hoje",
   );
 
+  // A guest of the online store is told where she has asked for it, whatever address stands in the order by now.
+  const paid = { formaPagamentoId: "cash", valorPago: 40, situacao: "EFETIVADO" as const };
+  const bought = orders(boss).create({
+    ...{
+      tipo: "ped",
+      numero: 9700,
+      situacao: "FECHADO",
+      deviceInfo: { appType: "APP_TYPE_STORE" },
+      pagamentos: [paid],
+    },
+    ...at("Rua da Hóspede"),
+    pessoa: { nome: "Lia", email: "lia@x.example", avulso: true },
+    servicos: [{ id: "wrap", servicoNome: "Embalagem", quantidade: 1, valorUnitario: 40, total: 40 }],
+  });
+  await post(
+    salesman,
+    `/pedidos/${bought.id}`,
+    { pedido: { pessoa: { nome: "Lia", email: "bruno@x.example" } }, updateMask: { paths: ["pessoa"] } },
+    "PUT",
+  );
+  await post(salesman, `/pedidos/${bought.id}`, body, "PUT");
+  expect(mailsTo(shop.store, "lia@x.example").map(({ text }) => text)).toContainEqual(
+    expect.stringMatching("vai para Rua do Bruno, 10"),
+  );
+
   // What she took along yesterday is brought to nobody today without her knowledge.
   const taken = { pessoa: { id: nadia.id, endEndereco: "" }, produtos: [{ produtoId: "coffee", quantidade: 1 }] };
   const { pedido: gone } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: taken });

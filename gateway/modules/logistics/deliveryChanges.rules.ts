@@ -5,7 +5,7 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
@@ -30,6 +30,10 @@ const unheard = defineEvent({
 
 const placeIn = ({ address, city }: ReturnType<typeof factsOf>): string => [address, city].filter(Boolean).join(", ");
 
+/** The e-mail address that the buyer has given in the online store, whatever stands in the order by now. */
+const typedInStore = (context: Context, order: PedidoJson): string | undefined =>
+  isFromStore(order) ? (orders(context).versions(order.id!).at(-1)?.data as PedidoJson)?.pessoa?.email : undefined;
+
 function tellMoved(
   context: Context,
   order: PedidoJson,
@@ -38,10 +42,11 @@ function tellMoved(
   isUsual = true,
 ): void {
   const where = place ? `vai para ${place}` : "não vai mais para o seu endereço";
-  const isTold = tellCustomer(context, personId, (company) => ({
+  const news = (company: string) => ({
     subject: `Outra entrega para a sua compra em ${company}`,
     text: `${documentLabel(order)} agora ${where}.`,
-  }));
+  });
+  const isTold = tellCustomer(context, personId, news, { guestMail: typedInStore(context, order) });
   if (isTold || context.can(RIGHT)) return;
   const titleOf = (count: number) =>
     `${context.user.name} mudou o endereço de ${countText(count, "entrega paga", "entregas pagas")} hoje`;

@@ -509,5 +509,23 @@ it("tells a customer once that he has his goods, whether the driver or the offic
   await noticesAtRest();
   const told = (documentId = "") => ana.records(MessageSchema).count({ match: { documentId } });
   expect([byDriver, onRoad, withoutTruck, atHome, fetched].map(told)).toEqual([1, 1, 1, 1, 0]);
+
+  // An address that somebody has typed for this sale alone doesn't keep it from the customer himself.
+  const { id: personId } = ana
+    .records(PersonSchema)
+    .create({ name: "Ciro Prado", contacts: [{ id: "1", email: "ciro@casa.example" }] });
+  const typed = await sell(1);
+  orders(ana).update(typed.id!, {
+    ...typed,
+    pessoa: { id: personId, nome: "Ciro Prado", email: "outro@x.example" },
+    delivery: { address: { address: "Rua do Sol" } },
+  });
+  await toStage(typed.id!, "ped-entregue");
+  await noticesAtRest();
+  const reached = ana.records(MessageSchema).list({ match: { documentId: typed.id } });
+  expect(reached.flatMap(({ participantIds }) => participantIds).sort()).toEqual([
+    "ciro@casa.example",
+    "outro@x.example",
+  ]);
   await shop.call(ana, "PUT", "/shipment-config", { config: {} });
 });

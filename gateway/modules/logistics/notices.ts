@@ -15,7 +15,7 @@ import { send, automaticWhatsApp } from "../messages/shared/sending.ts";
 import { documentToken } from "../orders/shared/documentLinks.ts";
 import { changeOrder, orders, withEvent } from "../orders/shared/orders.ts";
 import { isOver, storedStage } from "../orders/shared/stages.ts";
-import { addressNow } from "../people/shared/contacts.ts";
+import { newsAddresses } from "../people/shared/contacts.ts";
 import { configOf, tripsOf } from "./shipments.ts";
 
 type DeliveryStep = "DISPATCHED" | "DELIVERED" | "FAILED";
@@ -130,31 +130,33 @@ export function tellCustomer(
     : publicAddress(`/documento/${documentToken(context, order)}`);
   const due = expectedDelivery ? formatDatetime(expectedDelivery, "DD/MM/YYYY") : "a combinar";
   const values = valuesOf(context, order, link, due);
-  const failures = words.map(({ channel, subject, content, account, failure }) => {
+  const failures = words.flatMap(({ channel, subject, content, account, failure }) => {
     if (failure) return failure;
     const isMail = channel === "CHANNEL_EMAIL";
-    const { id, email, telefone } = order.pessoa ?? {};
-    const to = addressNow(context, id, isMail ? "email" : "phone", isMail ? email : telefone);
-    if (!to) return isMail ? "O cliente não tem e-mail." : "O cliente não tem telefone.";
-    try {
-      context.transaction(() =>
-        send(context, [
-          {
-            channel,
-            type: "MESSAGE_TYPE_NOTICE",
-            participantIds: [to],
-            title: fillVariables(subject, values),
-            content: fillVariables(content, values, isMail ? escapeHtml : undefined),
-            documentId: order.id,
-            ...account,
-          },
-        ]),
-      );
-      return "";
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
-      return error.message;
-    }
+    const addresses = newsAddresses(context, order.pessoa, isMail ? "email" : "phone");
+    if (!addresses.length) return isMail ? "O cliente não tem e-mail." : "O cliente não tem telefone.";
+    const sendTo = (to: string): string => {
+      try {
+        context.transaction(() =>
+          send(context, [
+            {
+              channel,
+              type: "MESSAGE_TYPE_NOTICE",
+              participantIds: [to],
+              title: fillVariables(subject, values),
+              content: fillVariables(content, values, isMail ? escapeHtml : undefined),
+              documentId: order.id,
+              ...account,
+            },
+          ]),
+        );
+        return "";
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        return error.message;
+      }
+    };
+    return addresses.map(sendTo);
   });
   return [...new Set(failures.filter(Boolean))].join(" ");
 }

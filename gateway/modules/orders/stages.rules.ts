@@ -14,7 +14,7 @@ import { defineEvent } from "../../core/notifications.ts";
 import { everyMinute, forEachCompany, whileRunning } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { automaticWhatsApp } from "../messages/shared/sending.ts";
-import { addressNow } from "../people/shared/contacts.ts";
+import { newsAddresses } from "../people/shared/contacts.ts";
 import { trySending } from "./sending.rules.ts";
 import { changeOrder, ENTERED, orders, withEvent } from "./shared/orders.ts";
 import { joinSales } from "./shared/joining.ts";
@@ -40,21 +40,22 @@ async function tellCustomer(
 ): Promise<void> {
   for (const name of channels) {
     const isMail = name === "CHANNEL_EMAIL";
-    const { id, email, telefone } = order.pessoa ?? {};
-    const to = addressNow(context, id, isMail ? "email" : "phone", isMail ? email : telefone).trim();
+    const addresses = newsAddresses(context, order.pessoa, isMail ? "email" : "phone");
     const channel = isMail ? "CHANNEL_EMAIL" : automaticWhatsApp(context);
     const { evento: eventType } = customerMessage(message);
-    const problem = to
-      ? await trySending(context, { order, channel, to, eventType }, "nenhuma conta de WhatsApp está conectada")
-      : `o cliente está sem ${isMail ? "e-mail" : "telefone"}`;
-    const [type, text] = problem
-      ? (["PEDIDO_EVENT_TYPE_NOTICE_FAILED", `O aviso da etapa não foi enviado: ${problem}`] as const)
-      : ([
-          "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER",
-          `Avisado da etapa por ${isMail ? "e-mail" : "WhatsApp"}: ${to}`,
-        ] as const);
-    const details = { canal: isMail ? "email" : "whatsapp", destino: to, ...mark };
-    changeOrder(context, order.id!, (stored) => withEvent(context, stored, type, text, details), { right: null });
+    for (const to of addresses.length ? addresses : [""]) {
+      const problem = to
+        ? await trySending(context, { order, channel, to, eventType }, "nenhuma conta de WhatsApp está conectada")
+        : `o cliente está sem ${isMail ? "e-mail" : "telefone"}`;
+      const [type, text] = problem
+        ? (["PEDIDO_EVENT_TYPE_NOTICE_FAILED", `O aviso da etapa não foi enviado: ${problem}`] as const)
+        : ([
+            "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER",
+            `Avisado da etapa por ${isMail ? "e-mail" : "WhatsApp"}: ${to}`,
+          ] as const);
+      const details = { canal: isMail ? "email" : "whatsapp", destino: to, ...mark };
+      changeOrder(context, order.id!, (stored) => withEvent(context, stored, type, text, details), { right: null });
+    }
   }
 }
 

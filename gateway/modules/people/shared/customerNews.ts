@@ -10,15 +10,23 @@ export interface News {
   text: string;
 }
 
-/** Answers whether there is an address that proves him. `days` as in `addressesOf`. */
+interface Ways {
+  /** As in `addressesOf`. */
+  days?: number;
+  /** What a guest of the online store has typed for himself. */
+  guestMail?: string;
+}
+
+/** Answers whether there is an address that is surely the customer's. */
 export function tellCustomer(
   context: Context,
   personId = "",
   newsOf: (company: string) => News,
-  days?: number,
+  { days, guestMail }: Ways = {},
 ): boolean {
   const person = personId ? context.records(PersonSchema).find(personId) : undefined;
-  const addresses = person ? addressesOf(context, person, days) : [];
+  const proven = person ? addressesOf(context, person, days) : [];
+  const addresses = guestMail && !proven.some(({ to }) => to === guestMail) ? [...proven, { to: guestMail }] : proven;
   const { subject, text } = newsOf(companyName(context.orgs.get(context.orgId)));
   const whole = `${shortGreeting(greetingName(person ?? {}))}. ${text} Se não foi você, avise a empresa agora.`;
   for (const address of addresses) context.afterwards(() => sendMail(context, { ...address, subject, text: whole }));

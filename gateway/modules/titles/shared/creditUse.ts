@@ -10,7 +10,7 @@ import { tellUnseenCredit } from "./firstCredit.ts";
 
 /** Nobody is told what he does himself. */
 const tell = (context: Context, personId: string, newsOf: (company: string) => News, days?: number): boolean =>
-  Boolean(context.caller.user) && tellCustomer(context, personId, newsOf, days);
+  Boolean(context.caller.user) && tellCustomer(context, personId, newsOf, { days });
 
 /** Answers whether he has an address. `credit` as he reads it: "do seu cashback". */
 export function tellCreditUsed(
