@@ -223,6 +223,15 @@ const waitingIn = (context: Context): Map<string, string> =>
       .flatMap(({ id = "", itens = [] }) => itens.filter(isWaiting).map(({ firstId = "" }) => [firstId, id] as const)),
   );
 
+/** Whether its next cycle costs more already: the one that did was taken back, and comes anew. */
+const isRaised = (context: Context, order: PedidoJson): boolean =>
+  Boolean(
+    context
+      .records(ContractFactsSchema)
+      .find(firstIdOf(order))
+      ?.rises?.some(({ cycle = 0 }) => cycle > (order.contract?.renewalNumber ?? 0)),
+  );
+
 function covers(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson, isLate: boolean): boolean {
   if (isLeftOut(plan, refOf(order))) return false;
   const isSuspended = order.contract?.status === "CONTRACT_STATUS_SUSPENDED";
@@ -246,7 +255,7 @@ function simulate(context: Context, plan: ReadjustmentPlanJson, { todos = false 
   for (const order of contracts) {
     const firstId = firstIdOf(order);
     if (!covers(context, plan, order, late.has(firstId))) continue;
-    if (waiting.has(firstId)) {
+    if (waiting.has(firstId) || isRaised(context, order)) {
       emOutroLote++;
       continue;
     }

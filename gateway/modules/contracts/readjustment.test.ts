@@ -186,6 +186,20 @@ it("approved late, raises the cycle that was made meanwhile, unless something wa
   expect([now(begun).valorTotal, (await renew(begun)).valorTotal]).toEqual([100, 105]);
 });
 
+it("raises a contract once, also if a pause takes back the cycle that costs more before it begins", async () => {
+  at("2027-03-01");
+  const plan = await makePlan({ name: "Férias", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 5 });
+  const order = await contract(plan.id!, 100);
+  await readjustByPlan(clock);
+  expect((await renew(order)).valorTotal).toBe(105);
+  const become = (status: string) => post(`/pedidos/${order.id}/contract-status`, { status, reason: "Férias" });
+  await become("CONTRACT_STATUS_SUSPENDED");
+  await become("CONTRACT_STATUS_ACTIVE");
+  await readjustByPlan(clock);
+  const april = await renew(ana.records(PedidoSchema).get(order.id!));
+  expect([april.valorTotal, (await renew(april)).valorTotal]).toEqual([105, 105]);
+});
+
 it("goes by the published months of an index, and by none that is missing", async () => {
   at("2027-03-10");
   const plan = await makePlan({ name: "Índice", tipo: "TIPO_REAJUSTE_INDICE", indice: "INDICE_IPCA", adicional: 2 });
