@@ -63,6 +63,13 @@ it("lets a discount settle the title, and no part of it when only a part is paid
   expect(debtOn(paid(early, 100, "2026-11-05"), "2026-11-10").open / 100).toBe(200);
 });
 
+it("lets off as much for two payments in time as for one", () => {
+  const early = title({ descontoDiaPercentual: 5, descontoDiasAteVencimento: 5 });
+  const part = paid(early, 100, "2026-11-05");
+  expect([debtOn(part, "2026-11-05").total, debtOn(part, "2026-11-06").total]).toEqual([185_00, 200_00]);
+  expect(settled(paid(part, 185, "2026-11-05"), "2026-11-20")).toMatchObject({ situacao: "QUITADO", totalPago: 285 });
+});
+
 it.each([
   ["2026-11-10", "Vence HOJE"],
   ["2026-11-11", "Atrasada 1 dia"],

@@ -98,7 +98,9 @@ export function debtOn(title: ContasJson, day: Day = today()): Debt {
     const from = addDays(due, Math.max(0, (title.jurosDiasAposVencimento || 1) - 1));
     debt.interest = Math.max(0, interestOf(title, openSince(amount, payments, from, day)) - paid("valorJuros"));
   } else if (day <= addDays(due, -Number(title.descontoDiasAteVencimento ?? 0))) {
-    debt.discount = Math.min(open, percentOf(open, title.descontoDiaPercentual) + toCents(title.descontoDiaValor));
+    // What was paid so far came in time as well, so whoever pays in two parts is let off as much as who pays at once.
+    const asked = payments.filter(isReturn).reduce((left, payment) => left - principalOf(payment), amount);
+    debt.discount = Math.min(open, percentOf(asked, title.descontoDiaPercentual) + toCents(title.descontoDiaValor));
   }
   debt.total = open - debt.discount + debt.fine + debt.interest;
   return debt;

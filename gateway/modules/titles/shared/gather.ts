@@ -52,6 +52,7 @@ function earlyDiscount(list: readonly ContasJson[], due: Day): ContasJson {
   const isSame = list.every(
     (title) =>
       !title.descontoDiaValor &&
+      !title.totalPago &&
       title.descontoDiaPercentual === descontoDiaPercentual &&
       title.descontoDiasAteVencimento === descontoDiasAteVencimento,
   );
