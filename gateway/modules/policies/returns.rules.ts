@@ -41,6 +41,7 @@ import { changedHands, orders, readOrder, storeOrder, tellPages } from "../order
 import { salesSettings } from "../orders/shared/settings.ts";
 import { partsBack } from "../orders/shared/stock.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
+import { foundEarlier, keepCounted } from "../stock/shared/countedBefore.ts";
 import { inParts } from "../stock/shared/kits.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { isBooked } from "../titles/shared/debt.ts";
@@ -355,6 +356,13 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
   });
 }
 
+/** Goods that lay in the shop when it was counted, and whose return is finished later, are not in stock twice. */
+function takeIn(context: Context, record: DevolucaoJson, countedBefore?: boolean): void {
+  const moved = moveStock(context, documentOf(record), stockOf(context, record));
+  const countId = foundEarlier(context, moved, "já contou o que voltou nesta devolução?", countedBefore);
+  if (countId) keepCounted(context, countId, moved);
+}
+
 const CASH = "vendas.devolucao.dinheiro";
 
 /**
@@ -582,7 +590,14 @@ function demandSeenValue(context: Context, record: DevolucaoJson, seen: number |
 rule(
   DevolucaoService.method.finaliza,
   (
-    { devolucaoId = "", gerarCartaCredito = false, devolverDinheiro = false, devolverComoPagou = false, valorVisto },
+    {
+      devolucaoId = "",
+      gerarCartaCredito = false,
+      devolverDinheiro = false,
+      devolverComoPagou = false,
+      valorVisto,
+      countedBefore,
+    },
     context,
   ) => {
     const told: string[] = [];
@@ -612,7 +627,7 @@ rule(
       const empty = record.produtos.find(({ quantidade }) => !(Number(quantidade) > 0));
       if (empty) throw invalid(`Informe a quantidade de "${empty.produtoNome}".`, "devolucao.produtos");
       demandSale(context, record);
-      moveStock(context, documentOf(record), stockOf(context, record));
+      takeIn(context, record, countedBefore);
       if (record.vendaId) {
         const left = leftOf(context, saleOf(context, record.vendaId));
         const gone = record.produtos.filter(

@@ -951,3 +951,24 @@ it("tells what the customer still owes of a sale on credit, without what his car
   bookPayment(ana, title.id!, { formaPagamentoId: "cash", valor: 12.5 });
   expect(await owed()).toBe(37.5);
 });
+
+it("what lay in the shop when it was counted is not in stock twice once its return is finished", async () => {
+  ana.records(ProdutoSchema).create({ nome: "Cadeira", un: "UN", valorUnitario: 210, situacao: "ATIVO" }, "cadeira");
+  moveStock(ana, { origem: "MANUAL", origemId: "cadeira" }, [{ lineId: "1", produtoId: "cadeira", quantidade: 13 }]);
+  const id = await sale([{ id: "l", produtoId: "cadeira", quantidade: 6 }]);
+  const wanted = { pedidoId: id, itens: [{ vendaItemId: "l", quantidade: 2 }] };
+  const { id: devolucaoId } = await back("/gera-from-pedido", wanted);
+  const { ajusteEstoque: count } = await post<{ ajusteEstoque: { id: string } }>("/ajuste-estoque", {
+    ajusteEstoque: { motivo: "Balanço" },
+  });
+  const counted = { produtoId: "cadeira", quantidade: 9 };
+  await post("/ajuste-estoque/produto", { ajusteId: count.id, produto: counted });
+  await post("/ajuste-estoque/finaliza", { ajusteId: count.id });
+  const finish = (answer: object) => back(`/${devolucaoId}/finaliza`, { devolverDinheiro: true, ...answer });
+  expect(await outcome(finish({}))).toContain("JA_CONTADO");
+  await finish({ countedBefore: true });
+  expect(stockOf("cadeira")).toBe(9);
+  // The customer keeps them after all: they leave the shop.
+  await back(`/${devolucaoId}/cancela`, { motivo: "Fica com elas" });
+  expect(stockOf("cadeira")).toBe(7);
+});

@@ -21,7 +21,7 @@ import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
-import { countWith, keepCounted } from "../stock/shared/countedBefore.ts";
+import { foundEarlier, keepCounted } from "../stock/shared/countedBefore.ts";
 import { movementOf, moveStock, recostStock, reverseStock, type StockDocument } from "../stock/shared/moveStock.ts";
 import { returnEntered } from "../stock/shared/returnEntered.ts";
 import { demandNotSent, followSale, moveSales, stillWanted } from "./demands.ts";
@@ -270,15 +270,12 @@ function besideCounts(
 ): ProductionOrderJson {
   const document = documentOf(order);
   const made = movementOf(context, document, entry.id!);
-  const count = made && countedBefore !== false ? countWith(context, made) : undefined;
-  if (!count) return order;
-  if (!countedBefore) {
-    const pieces = `${quantityText(entry.goodQuantity)} ${order.productUnit || "un"} de ${order.productName}`;
-    throw new Refusal(409, "JA_CONTADO", `Quem fez o ajuste de estoque nº ${count.numero} já contou estes ${pieces}?`);
-  }
+  const pieces = `${quantityText(entry.goodQuantity)} ${order.productUnit || "un"} de ${order.productName}`;
+  const countId = made && foundEarlier(context, [made], `já contou estes ${pieces}?`, countedBefore);
+  if (!countId) return order;
   const used = (order.inputs ?? []).flatMap(({ id }) => movementOf(context, document, `${entry.id}/${id}`) ?? []);
-  keepCounted(context, count.id!, [made!, ...used]);
-  const entries = order.entries!.map((one) => (one.id === entry.id ? { ...one, countId: count.id } : one));
+  keepCounted(context, countId, [made, ...used]);
+  const entries = order.entries!.map((one) => (one.id === entry.id ? { ...one, countId } : one));
   return { ...order, entries };
 }
 

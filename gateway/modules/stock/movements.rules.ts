@@ -1,5 +1,6 @@
 /** Manual entries and exits of stock: lines are added one by one; finalising moves the goods and creates the payables, once. */
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import {
   StockMovementSchema,
   StockMovementService,
@@ -29,7 +30,7 @@ import { keepLastPrice, recallLastPrices } from "../products/shared/change.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { followDeliveries } from "../nfe/shared/stock.ts";
 import { makeTitles, takeBackTitles, titlesOf } from "../titles/shared/titles.ts";
-import { countWith, keepCounted } from "./shared/countedBefore.ts";
+import { foundEarlier, keepCounted } from "./shared/countedBefore.ts";
 import { refuseKit } from "./shared/kits.ts";
 import { stockLocation } from "./shared/locations.ts";
 import { movementOf, moveStock, reverseStock, type StockDocument, type StockLine } from "./shared/moveStock.ts";
@@ -292,20 +293,18 @@ function countBefore(
   { type, produtos = [] }: StockMovementJson,
   countedBefore?: boolean,
 ): string | undefined {
-  if (countedBefore === false) return undefined;
   const { id: estoqueId } = stockLocation(context);
   for (const item of produtos) {
     const { produtoId, variationProductId, produtoNome, quantidade, batch } = item;
-    const count = countWith(context, {
+    const moved: MovimentoEstoqueJson = {
       ...{ estoqueId, quantidade, tipo: type === "OUTPUT" ? "SAIDA" : "ENTRADA", produtoId: productIdOf(item) },
       produtoPaiId: variationProductId ? produtoId : undefined,
       lotes: batch?.id ? [{ id: batch.id, quantidade }] : [],
-    });
-    if (!count) continue;
-    if (countedBefore) return count.id;
+    };
     const goods = `${quantityText(quantidade)} ${item.un || "un"} de ${produtoNome}`;
     const question = type === "OUTPUT" ? `já não achou estes ${goods}?` : `já contou estes ${goods}?`;
-    throw new Refusal(409, "JA_CONTADO", `Quem fez o ajuste de estoque nº ${count.numero} ${question}`);
+    const countId = foundEarlier(context, [moved], question, countedBefore);
+    if (countId) return countId;
   }
   return undefined;
 }

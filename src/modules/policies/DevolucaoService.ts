@@ -22,6 +22,7 @@ import { BaseService, type FindFilter, type ListParams, type ServiceOptions } fr
 import { errorRecord } from "@/core/services/errors";
 import type { OnceKey } from "@/core/services/once";
 import { partyOf } from "@/modules/people/shared/party";
+import { askingForCount } from "@/modules/stock/shared/countedBefore";
 
 export const returnFields = {
   [OF]: "devolucao.Devolucao",
@@ -280,13 +281,16 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
 
   /** Answers what has changed elsewhere, and what is left to do. */
   async finaliza(devolucaoId: string, refund: Refund): Promise<string[]> {
-    const { devolucao, avisos = [] } = await this.call(calls.finaliza, {
+    const request = {
       devolucaoId,
       gerarCartaCredito: refund === "letter",
       devolverDinheiro: refund === "cash",
       devolverComoPagou: refund === "asPaid",
       valorVisto: this.valorVisto,
-    });
+    };
+    const { devolucao, avisos = [] } = await askingForCount((counted) =>
+      this.call(calls.finaliza, { ...request, ...counted }),
+    );
     this.take(devolucao);
     return avisos;
   }

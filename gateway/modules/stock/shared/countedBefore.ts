@@ -8,6 +8,7 @@ import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movim
 import type { ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
+import { Refusal } from "../../../core/errors.ts";
 import { isCounted, lineOfGoods, saveLines } from "../countLines.ts";
 import { moveStock } from "./moveStock.ts";
 import { bookedOf, goodsOf } from "./openCounts.ts";
@@ -36,7 +37,7 @@ function foundBy(context: Context, count: AjusteEstoqueJson, goods: LineJson): n
 }
 
 /** The count of the last day that has found the greater part of these goods, or missed it, before anybody had reported them. */
-export function countWith(context: Context, movement: MovimentoEstoqueJson): AjusteEstoqueJson | undefined {
+function countWith(context: Context, movement: MovimentoEstoqueJson): AjusteEstoqueJson | undefined {
   const { estoqueId } = movement;
   const value = new Date(Date.now() - HOURS_BACK * 3_600_000).toISOString();
   const counts = context.records(AjusteEstoqueSchema);
@@ -51,6 +52,26 @@ export function countWith(context: Context, movement: MovimentoEstoqueJson): Aju
       return Math.sign(moved) * foundBy(context, count, goods) * 2 > Math.abs(moved);
     }),
   );
+}
+
+/**
+ * The count that has found these movements already, which only the user can tell: without an answer he is asked. `found` ends the question, such
+ * as "já contou estes 2 un de Cadeira?".
+ */
+export function foundEarlier(
+  context: Context,
+  movements: readonly MovimentoEstoqueJson[],
+  found: string,
+  countedBefore?: boolean,
+): string | undefined {
+  if (countedBefore === false) return undefined;
+  for (const movement of movements) {
+    const count = countWith(context, movement);
+    if (count && !countedBefore)
+      throw new Refusal(409, "JA_CONTADO", `Quem fez o ajuste de estoque nº ${count.numero} ${found}`);
+    if (count) return count.id;
+  }
+  return undefined;
 }
 
 /** Lets what a count has found stand, although these movements came after it. Undone ones are handed in as their reversals. */
