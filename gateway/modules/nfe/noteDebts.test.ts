@@ -119,14 +119,13 @@ class Buyer {
   cancelsNote = (id = this.notes.at(-1)!) =>
     tellOrders(ana, notes(ana).update(id, { ...notes(ana).get(id), situacao: "CANCELADA" }));
 
-  /** An NFS-e for all of his sales. */
-  served(valorRetido: number, replaced?: string): NfseJson {
+  /** An NFS-e for all of his sales, or for one line of each. */
+  served(valorRetido: number, replaced?: string, place?: number): NfseJson {
     const records = ana.records(NfseSchema);
     const servicos = this.sales.flatMap((id) =>
-      (orders(ana).get(id).servicos ?? []).map(({ id: vendaItemId, total }: PedidoServicoJson) => ({
-        vendaItemId,
-        total,
-      })),
+      (orders(ana).get(id).servicos ?? [])
+        .filter((_, index) => index === (place ?? index))
+        .map(({ id: vendaItemId, total }: PedidoServicoJson) => ({ vendaItemId, total })),
     );
     if (replaced) records.update(replaced, { ...records.get(replaced), situacao: "SITUACAO_SUBSTITUIDA" });
     const note = records.create({
@@ -291,6 +290,23 @@ it.each(examples)("%s", async (_, ...parts) => {
     // Whoever asks again changes nothing.
     expect([settleNoteDebts(ana, buyer.sale().id!), buyer.now()]).toEqual(["", now]);
   }
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
+it("what the first half's note withholds comes off the half that was put on credit", async () => {
+  const buyer = new Buyer();
+  await buyer.buys({}, 0, { servicos: [1, 2].map(() => ({ servicoId: "care", quantidade: 1, valorUnitario: 400 })) });
+  await buyer.pays(400, "fleet");
+  const { id } = buyer.served(80, undefined, 0);
+  expect([buyer.sale().divida, buyer.now()]).toEqual([400, [720, [320], 0]]);
+  buyer.served(80, undefined, 1);
+  expect([buyer.sale().divida, buyer.now()]).toEqual([320, [640, [320], 0]]);
+  buyer.cancelsService(id);
+  expect([buyer.sale().divida, buyer.now()]).toEqual([320, [720, [400], 0]]);
+  await buyer.takesBack();
+  expect(buyer.now()).toEqual([720, [], 0]);
+  buyer.served(80, undefined, 0);
+  expect(buyer.now()).toEqual([640, [], 0]);
   expect(moneyFaults(ana)).toEqual([]);
 });
 

@@ -22,6 +22,7 @@ import { isEffective, owedCents, paidCents, paidCharges } from "../../../../src/
 import { proximoFechamento } from "../../../../src/modules/titles/shared/agreements.ts";
 import { isPassedOn } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
+import { withLostBoleto } from "../../billing/shared/validity.ts";
 import { stepsOf } from "../../orders/shared/joining.ts";
 import { orders, withEvent } from "../../orders/shared/orders.ts";
 import { withFittingPlan } from "../../orders/shared/plannedPayments.ts";
@@ -194,33 +195,33 @@ function givenBack(context: Context, order: PedidoJson): Cents {
   });
 }
 
-/** What the note withholds from one of its sales. */
-function withheldFrom(context: Context, note: NfseJson, orderId: string): Cents {
-  const worthOf = (id: string): number => {
-    const sale = orders(context).find(id);
-    const own = new Set([...(sale?.servicos ?? []), ...(sale?.produtos ?? [])].map((line) => line.id));
-    return sum(
-      (note.servicos ?? [])
-        .filter(({ vendaItemId }) => sale && own.has(lineNamed(sale, vendaItemId)))
-        .map((item) => item.total),
-    );
-  };
-  return partOf(toCents(note.impostos?.valorRetido), note, orderId, worthOf);
+/** The price of a sale's services on the note. */
+function servedOn(context: Context, note: NfseJson, orderId: string): number {
+  const sale = orders(context).find(orderId);
+  const own = new Set([...(sale?.servicos ?? []), ...(sale?.produtos ?? [])].map((line) => line.id));
+  return sum(
+    (note.servicos ?? [])
+      .filter(({ vendaItemId }) => sale && own.has(lineNamed(sale, vendaItemId)))
+      .map((item) => item.total),
+  );
 }
+
+/** What the note withholds from one of its sales. */
+const withheldFrom = (context: Context, note: NfseJson, orderId: string): Cents =>
+  partOf(toCents(note.impostos?.valorRetido), note, orderId, (id) => servedOn(context, note, id));
 
 const serviceNotes = (context: Context) => context.records(NfseSchema);
 
-/** What the sale's valid notes change in what the customer owes. */
-function wantedFor(context: Context, order: PedidoJson): Cents {
-  const withheld = serviceNotesOn(order)
+const validServiceNotes = (context: Context, order: PedidoJson): NfseJson[] =>
+  serviceNotesOn(order)
     .flatMap(({ id }) => serviceNotes(context).find(id) ?? [])
     .filter((note) => isAuthorised(note) && !note.importada && isOfSale(note, order.id!));
-  return (
-    allAddedTo(context, order) +
-    givenBack(context, order) -
-    total(withheld, (note) => withheldFrom(context, note, order.id!))
-  );
-}
+
+/** What the sale's valid notes change in what the customer owes. */
+const wantedFor = (context: Context, order: PedidoJson): Cents =>
+  allAddedTo(context, order) +
+  givenBack(context, order) -
+  total(validServiceNotes(context, order), (note) => withheldFrom(context, note, order.id!));
 
 // --- Where it was asked for, or given
 
@@ -396,35 +397,63 @@ function giveLetter(context: Context, order: PedidoJson, amount: Cents, note?: N
   return livingLetter(context, order.id!);
 }
 
-/** Takes withheld taxes off the sale's open titles, or off those that took their place. */
-function lowerSold(context: Context, order: PedidoJson, note: NfseJson, amount: Cents): ContasJson[] {
+const listed = (titles: readonly ContasJson[]): string => {
+  const numbers = [...new Set(titles.map(({ numero }) => String(numero)))];
+  return `${numbers.length === 1 ? "conta" : "contas"} nº ${new Intl.ListFormat("pt-BR").format(numbers)}`;
+};
+
+/** Takes withheld taxes off the sale's open titles, or off those that took their place. Answers how much that was. */
+function lowerSold(context: Context, order: PedidoJson, note: NfseJson, amount: Cents): { off: Cents; told: string[] } {
   const id = reductionId(note, order.id!);
   const open = titlesFor(context, order).filter(
     ({ situacao, valorAberto, pagamentos = [] }) =>
       situacao === "PENDENTE" && toCents(valorAberto) > 0 && !pagamentos.some((payment) => payment.id === id),
   );
   const owed = total(open, ({ valorAberto }) => toCents(valorAberto));
+  const off = Math.max(0, Math.min(amount, owed));
   const shares = share(
-    Math.min(amount, owed),
+    off,
     open.map(({ valorAberto }) => valorAberto),
   );
-  return open.flatMap((title, place) => {
+  const lowered = open.flatMap((title, place) => {
     if (!shares[place]) return [];
     const reason = `Impostos retidos, NFS-e ${note.numero}`;
-    const lowered = lowerPayable(context, title.id!, { id, amount: shares[place], reason });
-    followSale(context, lowered);
-    return [lowered];
+    const kept = lowerPayable(context, title.id!, { id, amount: shares[place], reason });
+    followSale(context, kept);
+    return [kept];
   });
+  if (!off) return { off, told: [] };
+  const lost = withLostBoleto(context, open, lowered).length;
+  const advice = lost ? (lost === 1 ? " Gere o boleto de novo." : " Gere os boletos de novo.") : "";
+  const verb = lowered.length === 1 ? "saem da" : "saem das";
+  return { off, told: [`O cliente retém ${money(off)}, que ${verb} ${listed(lowered)}.${advice}`] };
+}
+
+/**
+ * What a note withholds from the part of an open sale that is charged already, such as the first half of a job. Notes are for what was charged
+ * first.
+ */
+function withheldFromCharged(context: Context, order: PedidoJson, note: NfseJson): Cents {
+  const others = validServiceNotes(context, order).filter(({ id }) => id !== note.id);
+  const before = total(others, (other) => toCents(servedOn(context, other, order.id!))) + toCents(order.valorNotas);
+  const served = toCents(servedOn(context, note, order.id!));
+  const charged = Math.min(served, Math.max(0, paidCents(order) - paidCharges(order) - before));
+  const known = reductionsFor(context, order).filter(({ id }) => id === reductionId(note, order.id!));
+  return proportion(withheldFrom(context, note, order.id!), charged, served) - total(known, ({ cents }) => cents);
+}
+
+/** Undoes what notes that are no longer valid took off the sale's titles. */
+function raiseSold(context: Context, order: PedidoJson): { back: Cents; told: string[] } {
+  const over = reductionsFor(context, order).filter((one) => !one.note || !isAuthorised(one.note));
+  const raised = over.map(({ title, id }) => raisePayable(context, title.id!, id, `${REASON} sem efeito`));
+  const back = total(over, ({ cents }) => cents);
+  return {
+    back,
+    told: back ? [`O cliente volta a dever ${money(back)}, que a nota retinha: ${listed(raised)}.`] : [],
+  };
 }
 
 // --- Settling
-
-const listed = (titles: readonly ContasJson[]): string => {
-  const numbers = [...new Set(titles.map(({ numero }) => String(numero)))];
-  return `${numbers.length === 1 ? "conta" : "contas"} nº ${new Intl.ListFormat("pt-BR").format(numbers)}`;
-};
-const newBoletos = (titles: readonly ContasJson[]): string =>
-  titles.length === 1 ? "Gere o boleto dela de novo." : "Gere os boletos delas de novo.";
 
 /** The customer owes more than he was asked for: his letter pays for it first, then he gets a title. */
 function askMore(context: Context, order: PedidoJson, more: Cents, note?: Note): { left: Cents; told: string[] } {
@@ -433,11 +462,9 @@ function askMore(context: Context, order: PedidoJson, more: Cents, note?: Note):
   const used = takeFromLetter(context, order.id!, more);
   if (used) told.push(`${money(used)} saem da carta de crédito nº ${letter!.numero}.`);
   let left = more - used;
-  const over = left ? reductionsFor(context, order).filter((one) => !one.note || !isAuthorised(one.note)) : [];
-  const raised = over.map(({ title, id }) => raisePayable(context, title.id!, id, `${REASON} sem efeito`));
-  const back = total(over, ({ cents }) => cents);
-  if (back) told.push(`O cliente volta a dever ${money(back)}, que a nota retinha: ${listed(raised)}.`);
-  left -= back;
+  const raised = left ? raiseSold(context, order) : { back: 0, told: [] };
+  told.push(...raised.told);
+  left -= raised.back;
   if (left <= 0) return { left, told };
   const title = askFor(context, order, left, note);
   const isAdded = note && !isOfServices(note) && isAuthorised(note);
@@ -456,14 +483,9 @@ function askLess(context: Context, order: PedidoJson, less: Cents, note?: Note):
     left -= off;
   }
   if (left && isOfServices(note) && isAuthorised(note)) {
-    const before = total(titlesFor(context, order), ({ valorAberto }) => toCents(valorAberto));
     const lowered = lowerSold(context, order, note, left);
-    const off = before - total(titlesFor(context, order), ({ valorAberto }) => toCents(valorAberto));
-    if (off)
-      told.push(
-        `O cliente retém ${money(off)}, que ${lowered.length === 1 ? "saem da" : "saem das"} ${listed(lowered)}. ${newBoletos(lowered)}`,
-      );
-    left -= off;
+    told.push(...lowered.told);
+    left -= lowered.off;
   }
   if (!left) return told;
   const letter = giveLetter(context, order, left, note);
@@ -498,11 +520,14 @@ function settleOpen(context: Context, order: PedidoJson, note?: Note): string[] 
   for (const title of ownTitles(context, id))
     if (!title.pagamentos?.some(isBooked)) lowerOwn(context, title, chargedWith(title));
   takeFromLetter(context, id);
+  const { told } = raiseSold(context, order);
+  if (isOfServices(note) && isAuthorised(note))
+    told.push(...lowerSold(context, order, note, withheldFromCharged(context, order, note)).told);
   const paid = paidCents(order) - paidCharges(order);
   const least = paid > 0 ? paid + toCents(valorAbatido) - toCents(valorTotal) : -Infinity;
   const valorNotas = Math.max(wantedFor(context, order) - besideSale(context, order), least);
   const change = valorNotas - toCents(order.valorNotas);
-  if (!change) return [];
+  if (!change) return told;
   const charges = (status: TransactionJson["status"], ids?: string[]) =>
     context.records(TransactionSchema).list({ match: { originId: id, status, ...(ids && { id: ids }) } });
   const asked = charges("TRANSACTION_STATUS_PENDING").map((charge) => charge.id!);
@@ -510,6 +535,7 @@ function settleOpen(context: Context, order: PedidoJson, note?: Note): string[] 
   const stored = storeTold(context, next, order);
   const ended = asked.length ? charges("TRANSACTION_STATUS_CANCELED", asked) : [];
   return [
+    ...told,
     openText(stored, change, note),
     ...(stored.situacao === "FECHADO" ? settleClosed(context, stored, note) : []),
     ...ended.map(({ value }) => `A cobrança de ${formataDinheiro(value)} não vale mais. Envie outra.`),
