@@ -18,7 +18,7 @@ import { classificationOf, FULLY_TAXED, missingCbs, PIS_COFINS_END } from "../..
 import type { Context } from "../../core/context.ts";
 import type { Issuer } from "../nfe/shared/issuer.ts";
 import { goneProfile, profileOf } from "../tax/shared/profiles.ts";
-import { ratesOn } from "../tax/shared/rates.ts";
+import { lacksCbs, ratesOn } from "../tax/shared/rates.ts";
 import { untaxedByReform } from "./property.ts";
 
 const total = (cents: readonly Cents[]): Cents => cents.reduce((sum, part) => sum + part, 0);
@@ -63,8 +63,7 @@ const showsReform = (note: NfseJson, { config }: Issuer): boolean =>
 /** Error if the year's CBS rate is unknown, but must be shown. */
 export function missingRates(note: NfseJson, regime = regimeOnNote(note)): string | undefined {
   const day = dayOfNote(note);
-  const rates = ratesOn(day);
-  return regime === "NORMAL" && rates && rates.cbs === undefined ? missingCbs(day) : undefined;
+  return regime === "NORMAL" && lacksCbs(day) ? missingCbs(day) : undefined;
 }
 
 /** ISS of each service, after deductions and the city's benefit. */

@@ -1,6 +1,6 @@
 import "../../core/zone.ts";
 import { unzipSync } from "fflate";
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
 import { MdfeSchema } from "#schema/mdfe/mdfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -20,7 +20,10 @@ const ask = <T = Answer>(verb: string, path: string, body?: object, org = "frota
 const be = (mode: "ok" | "silent" | "down") => switchCounterpart(companies.store, "cte", { mode, seconds: 0 });
 
 beforeAll(async () => void (companies = await makeCarriers()));
-beforeEach(() => be("ok"));
+beforeEach(() => {
+  be("ok");
+  vi.stubEnv("ORBIVA_CBS", "8,8");
+});
 afterAll(() => companies.close());
 
 const party = (nome: string, documento: string): ParteJson => ({
@@ -324,7 +327,28 @@ describe("a bill of lading", () => {
       valorPrestacao: 900,
       importado: true,
       icmsVIcms: 108,
+      tomador: { documento: "11444777000161" },
     });
+  });
+
+  it("names the one that it replaces also after it came in from its XML", async () => {
+    const { cte: original } = await ask("POST", `/cte/${(await ready()).id}/emitir`);
+    const { id } = await ready({ tipoCte: 4 });
+    await ask("POST", "/cte/documentos-referenciados", { cteId: id, documento: { chave: original.chave } });
+    const { cte } = await ask("POST", `/cte/${id}/emitir`);
+    companies.store.remove("cte.Cte", "frota", id!);
+    await ask("POST", "/cte/importa-xml", { xml: cte.xmlAutorizacao });
+    expect((await ask("GET", `/cte/${original.id}`)).cte.substituidoPor).toBe(cte.numero);
+  });
+
+  it("bears IBS and CBS of its price without ICMS, and their total", async () => {
+    const { cte } = await ask("POST", `/cte/${(await ready()).id}/emitir`);
+    const taxes = "cteProc.CTe.infCte.imp";
+    const told = ["IBSCBS.gIBSCBS.vBC", "IBSCBS.gIBSCBS.vIBS", "IBSCBS.gIBSCBS.gCBS.vCBS", "vTotDFe"];
+    const read = readXml(cte.xmlAutorizacao!);
+    expect(told.map((name) => textAt(read, `${taxes}.${name}`))).toEqual(["792.00", "0.80", "69.70", "970.50"]);
+    vi.stubEnv("ORBIVA_CBS", "");
+    expect(await outcome(ask("POST", `/cte/${(await ready()).id}/emitir`))).toContain("A alíquota da CBS em 2027");
   });
 
   it("prints and is found by its whole key", async () => {

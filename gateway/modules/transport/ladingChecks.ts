@@ -3,7 +3,9 @@ import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
 import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { registrationFault } from "../../../src/core/brazil/stateRegistration.ts";
 import { isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../src/core/format/text.ts";
+import { dayOf } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
+import { missingCbs } from "../../../src/modules/tax/shared/reform.ts";
 import {
   ANNULMENT,
   COMPLEMENT,
@@ -13,6 +15,7 @@ import {
 } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { ownRegistrationFault, type Issuer } from "../nfe/shared/issuer.ts";
 import { missingOf } from "../nfe/shared/anyDocument.ts";
+import { lacksCbs } from "../tax/shared/rates.ts";
 import { partyOfTaker } from "./ladingDocument.ts";
 
 const isDocument = (value?: string) => isValidCnpj(onlyCpfCnpj(value)) || isValidCpf(onlyCpfCnpj(value));
@@ -41,7 +44,8 @@ function partyFaults(name: string, party: ParteJson | undefined, isNeeded: boole
 const ROAD = 1;
 
 export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boolean, outsider?: ParteJson): string[] {
-  const { tomador = {}, documentosReferenciados = [] } = cte;
+  const { tomador = {}, documentosReferenciados = [], dataEmissao } = cte;
+  const day = dayOf(dataEmissao ?? new Date());
   const role = normalizaEnum(tomador.servico, optionsTomadorServico);
   const isOther = optionsTomadorServico.find(({ value }) => value === role)?.text === "Outros";
   const isComplement = cte.tipoCte === COMPLEMENT;
@@ -77,6 +81,7 @@ export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boole
     cte.tipoCte === ANNULMENT &&
       "A SEFAZ não recebe mais CT-e de anulação. Para corrigir o valor de um frete, emita um CT-e de substituição.",
     onlyNumber(cte.rntrc).length !== 8 && "O RNTRC da transportadora precisa ter 8 dígitos.",
+    issuer.regime === "NORMAL" && lacksCbs(day) && missingCbs(day),
     issuer.regime === "NORMAL" && !cte.icmsCst && "Escolha o CST do ICMS.",
     issuer.regime === "NORMAL" &&
       ["00", "20"].includes(cte.icmsCst ?? "") &&

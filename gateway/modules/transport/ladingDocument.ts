@@ -1,6 +1,9 @@
 /** Writes a bill of lading as XML in the official layout. */
 import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
+import { dayOf } from "../../../src/core/money/days.ts";
+import { fromCents, percentOf, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
+import { FULLY_TAXED, PIS_COFINS_END } from "../../../src/modules/tax/shared/reform.ts";
 import {
   COMPLEMENT,
   componentName,
@@ -16,6 +19,7 @@ import { localTime, writeXml, type XmlObject } from "../../core/xml.ts";
 import { crtOf, type Issuer } from "../nfe/shared/issuer.ts";
 import { documentElement, registrationOf } from "../nfe/shared/anyDocument.ts";
 import type { Signer } from "../settings/shared/certificate.ts";
+import { ratesOn } from "../tax/shared/rates.ts";
 import {
   digits,
   ENVIRONMENT,
@@ -105,6 +109,33 @@ function icms({ icmsCst = "", icmsVBc, icmsPIcms, icmsVIcms, icmsPRedBc }: CteJs
   return { ICMS00: { CST: "00", ...amounts } };
 }
 
+/** IBS and CBS, once they stand in the place of PIS and COFINS, and the total with them. ICMS is no part of their base. */
+function reform({ valorPrestacao, icmsVIcms, dataEmissao }: CteJson, { regime }: Issuer): XmlObject {
+  const day = dayOf(dataEmissao!);
+  const rates = regime === "NORMAL" && day >= PIS_COFINS_END ? ratesOn(day) : undefined;
+  if (!rates) return {};
+  const base = toCents(valorPrestacao) - toCents(icmsVIcms);
+  const [state, city, cbs] = [rates.ibsUf, rates.ibsMunicipio, rates.cbs].map((rate) => percentOf(base, rate));
+  const tax = (name: string, rate: Decimal, cents: Cents) => ({
+    [`p${name}`]: fixed(rate, 4),
+    [`v${name}`]: fixed(fromCents(cents)),
+  });
+  return {
+    IBSCBS: {
+      CST: FULLY_TAXED.slice(0, 3),
+      cClassTrib: FULLY_TAXED,
+      gIBSCBS: {
+        vBC: fixed(fromCents(base)),
+        gIBSUF: tax("IBSUF", rates.ibsUf, state!),
+        gIBSMun: tax("IBSMun", rates.ibsMunicipio, city!),
+        vIBS: fixed(fromCents(state! + city!)),
+        gCBS: tax("CBS", rates.cbs, cbs!),
+      },
+    },
+    vTotDFe: fixed(fromCents(toCents(valorPrestacao) + state! + city! + cbs!)),
+  };
+}
+
 const weights = ({ pesoTotal, quantidadeCarga }: CteJson): XmlObject[] => [
   ...(Number(pesoTotal) ? [{ cUnid: "01", tpMed: "PESO BRUTO", qCarga: fixed(pesoTotal, 4) }] : []),
   ...(Number(quantidadeCarga) ? [{ cUnid: "03", tpMed: "VOLUMES", qCarga: fixed(quantidadeCarga, 4) }] : []),
@@ -185,7 +216,7 @@ export function signedLading(cte: CteJson, issuer: Issuer, signer: Signer, outsi
             vComp: fixed(valor),
           })),
         },
-        imp: { ICMS: icms(cte, issuer), vTotTrib: optional(cte.valorTributos) },
+        imp: { ICMS: icms(cte, issuer), vTotTrib: optional(cte.valorTributos), ...reform(cte, issuer) },
         infCTeNorm:
           cte.tipoCte === COMPLEMENT
             ? undefined

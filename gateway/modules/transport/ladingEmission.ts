@@ -53,7 +53,7 @@ function start(context: Context, id: string, at = new Date().toISOString()): Cte
     return stored;
   const issuer = issuerOf(context);
   const signer = findSigner(context);
-  const cte = presentLading(context, stored, stored);
+  const cte = { ...presentLading(context, stored, stored), dataEmissao: at };
   const outsider = outsiderOf(context, cte);
   demandNone([
     ...ladingFaults(cte, issuer, Boolean(signer), outsider),
@@ -63,7 +63,7 @@ function start(context: Context, id: string, at = new Date().toISOString()): Cte
   const serie = Number(cte.serie) || 1;
   const numero = Number(cte.numero) || nextNumber(context, "cteConfig", serie);
   const chave = keyOf(issuer, { model: noteKinds.cte.model, series: serie, number: numero, at, before: stored.chave });
-  const ready: CteJson = { ...cte, serie, numero, chave, dataEmissao: at, situacao: STATE.pending };
+  const ready: CteJson = { ...cte, serie, numero, chave, situacao: STATE.pending };
   keepXml(context.store, context.orgId, "sent", chave, signedLading(ready, issuer, signer!, outsider));
   return keepLading(context, ready, { version: true });
 }

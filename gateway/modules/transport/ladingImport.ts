@@ -16,7 +16,7 @@ import { demandGenuine } from "../nfe/shared/genuine.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { keepXml } from "../nfe/shared/xmlFiles.ts";
 import { rememberLading } from "./ladingAuthority.ts";
-import { labelOf, ladings } from "./ladings.ts";
+import { labelOf, ladings, referenceOf, takerOf, tellBooked } from "./ladings.ts";
 
 const valueOf = (options: readonly NumberOption[], code: string): number =>
   options.find((option) => option.code === code)?.value ?? 1;
@@ -107,11 +107,13 @@ function freightAt(lading: XmlRead): CteJson {
       nome: textAt(row, "xNome"),
       valor: numberAt(row, "vComp"),
     })),
-    documentosReferenciados: allAt(lading, "infCTeNorm.infDoc.infNFe").map((row) => ({
-      id: newId(),
-      chave: textAt(row, "chave"),
-      modelo: textAt(row, "chave").slice(20, 22),
-    })),
+    documentosReferenciados: [
+      ...allAt(lading, "infCTeNorm.infDoc.infNFe").map((row) => textAt(row, "chave")),
+      textAt(lading, "infCTeNorm.infCteSub.chCte"),
+      ...allAt(lading, "infCteComp").map((row) => textAt(row, "chCTe")),
+    ]
+      .filter(Boolean)
+      .map((chave) => ({ id: newId(), ...referenceOf(chave) })),
   };
 }
 
@@ -131,10 +133,16 @@ export function importLading(context: Context, xml: string): CteJson {
   return context.transaction(() => {
     const known = ladings(context).first({ match: { chave } });
     if (known) throw invalid(`O ${labelOf(known)} já está no sistema.`, "xml");
-    const cte: CteJson = { chave, protocolo, situacao: STATE.authorised, importado: true, ...freightAt(lading) };
+    const freight = freightAt(lading);
+    const cte: CteJson = {
+      ...{ chave, protocolo, situacao: STATE.authorised, importado: true },
+      ...freight,
+      tomador: takerOf(freight),
+    };
     keepXml(context.store, context.orgId, "received", chave, xml);
     // Tell the simulated authority about the document, which another system has issued.
     rememberLading(context.store, chave, authorisedAt ?? cte.dataEmissao ?? new Date().toISOString());
+    tellBooked(context, {}, cte);
     return ladings(context).create(cte);
   });
 }

@@ -121,7 +121,7 @@ export function outsiderOf(context: Context, cte: CteJson): ParteJson | undefine
 }
 
 /** The payer with his name, which lists and print show; mostly one of the parties. */
-function takerOf(cte: CteJson): TomadorJson {
+export function takerOf(cte: CteJson): TomadorJson {
   const { servico = "TOMADOR_SERVICO_REMETENTE", ...own } = cte.tomador ?? {};
   const party = partyOfTaker(cte);
   return party
@@ -210,11 +210,14 @@ const bookedIn = ({ situacao, dataEmissao }: CteJson): string[] =>
     ? [dayOf(dataEmissao).slice(0, 7), String(situacao)]
     : [];
 
-/** Stores a bill of lading. What changes a month that the accountant has already is told. */
+/** What changes a month that the accountant has already is told. */
+export const tellBooked = (context: Context, before: CteJson, kept: CteJson): void =>
+  tellMoved(bookedIn(before), bookedIn(kept), (month) => tellMonth(context, month));
+
 export function keepLading(context: Context, cte: CteJson, { version = false } = {}): CteJson {
   const before = ladings(context).get(cte.id!);
   const kept = ladings(context).update(cte.id!, cte, { version });
-  tellMoved(bookedIn(before), bookedIn(kept), (month) => tellMonth(context, month));
+  tellBooked(context, before, kept);
   return kept;
 }
 

@@ -16,6 +16,7 @@ import { MAKER } from "../../core/access/companyState.ts";
 import { makeDice, type Dice } from "../../core/samples/dice.ts";
 import type { Sample } from "../../core/samples/samples.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
+import { lacksCbs } from "../tax/shared/rates.ts";
 import { issueSampleLading } from "./ladingEmission.ts";
 import { keepLading, makeLading, partyFrom } from "./ladings.ts";
 import { sampleConfig } from "./gnrePortal.ts";
@@ -301,8 +302,9 @@ function owedElsewhere(context: Context): void {
 const sample: Sample = (context, size) => {
   if (context.orgId === MAKER || context.orgs.get(context.orgId).ramoAtividade) return;
   const isFull = size === "full";
-  // Companies of the normal regime also carry freights for others, and pay ICMS on them.
-  if (isFull || issuerOf(context).regime === "NORMAL") forOthers(context, makeDice("fretes"), isFull ? 17 : 8);
+  // Companies of the normal regime also carry freights for others, and pay ICMS on them, once the year's CBS rate is known.
+  if (issuerOf(context).regime === "NORMAL" ? !lacksCbs(today()) : isFull)
+    forOthers(context, makeDice("fretes"), isFull ? 17 : 8);
   if (!isFull) return;
   onTheRoad(context);
   owedElsewhere(context);

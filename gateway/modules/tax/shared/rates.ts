@@ -31,16 +31,18 @@ export function ratesOn(day: Day): ReformRates | undefined {
   return cbs ? { ...rates, cbs } : rates;
 }
 
+/** Whether IBS and CBS are charged on this day, but nobody knows the CBS rate. */
+export function lacksCbs(day: Day): boolean {
+  const rates = ratesOn(day);
+  return rates !== undefined && rates.cbs === undefined;
+}
+
 /** The beginning of this year, or of the one that begins within a month. */
 const firstYear = (today: Day, isMeant: (first: Day) => boolean): Day | undefined =>
   [today, addDays(today, 30)].map((day) => `${day.slice(0, 4)}-01-01`).find(isMeant);
 
 /** The first day on which companies of the normal regime cannot issue notes because the year's CBS rate is unknown; looks a month ahead. */
-export const firstDayWithoutCbs = (today: Day): Day | undefined =>
-  firstYear(today, (day) => {
-    const rates = ratesOn(day);
-    return rates !== undefined && rates.cbs === undefined;
-  });
+export const firstDayWithoutCbs = (today: Day): Day | undefined => firstYear(today, lacksCbs);
 
 /** The same for fuels that are taxed by the unit: the first day of a year for which no fuel has its rates. */
 export const firstDayWithoutFuel = (today: Day): Day | undefined =>
