@@ -10,7 +10,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { type PedidoJson, PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { type PersonJson, PersonSchema } from "#schema/person/person_pb.js";
-import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ProdutoSchema, VehicleSchema } from "#schema/produto/produto_pb.js";
 import type { RdoJson } from "#schema/rdo/rdo_pb.js";
 import { CupomSchema, type ImprimirSorteioResponseJson, SorteioSchema } from "#schema/sorteio/sorteio_pb.js";
 import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
@@ -512,6 +512,32 @@ it("as much as on other days calls nobody again, and stands in the word of the w
     [true, true, true, false, true],
     true,
   ]);
+});
+
+it("a car that has driven on after its return was out for longer, and its days are told", async () => {
+  const start = Date.now() + 40 * 86_400_000;
+  const at = (day: number) => new Date(start + day * 86_400_000);
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  boss.records(VehicleSchema).create({ make: "Fiat", model: "Mobi", dailyRate: 150, status: 1 }, "mobi");
+  const groups = boss.records(UserGroupSchema);
+  const sales = groups.get("sales");
+  const rights = { "vendas.rentcar.consulta": {}, "vendas.rentcar.cria": {}, "vendas.rentcar.altera": {} };
+  groups.update("sales", { ...sales, permissions: { ...sales.permissions, ...rights } });
+  hire("Tadeu");
+  const rentCar = { vehicleId: "mobi", startDate: at(0).toISOString(), endDate: at(2).toISOString() };
+  const pedido = { tipo: "TIPO_RENT_CAR", rentCar };
+  const { id } = (await post<{ pedido: PedidoJson }>(shop.as("tadeu"), "/pedidos", { pedido })).pedido;
+  await post(shop.as("tadeu"), `/rentcar/${id}/rates`, {});
+  const returned = (day: number, finalOdometer: number) => {
+    vi.setSystemTime(at(day));
+    return post(shop.as("tadeu"), `/rentcar/${id}/complete`, { finalOdometer });
+  };
+  await returned(1.9, 300);
+  expect(toldOf("Tadeu")).toEqual([]);
+  await returned(4, 700);
+  vi.useRealTimers();
+  groups.update("sales", sales);
+  expect(toldOf("Tadeu")).toEqual([expect.stringMatching(/^Tadeu: R\$\s300,00 em devoluções/)]);
 });
 
 it("where most clients buy when they come, the word of the week names those who did not", async () => {

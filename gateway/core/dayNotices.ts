@@ -59,6 +59,8 @@ interface DayCount {
   isUsual?: boolean;
   /** So many are the first news of what is usual, in place of two. */
   callsFrom?: number;
+  /** So many stand in the word of the week, in place of two. */
+  leastOfWeek?: number;
 }
 
 /** Tells a user, or adds to what he was told of this today. `entry` makes the whole notice; the older it is, the lower it stands in the text. */
@@ -137,7 +139,7 @@ export function tellOfDay(
 export function countOfDay(
   context: Context,
   event: string,
-  { about, names, titleOf, isUsual, callsFrom = 2 }: DayCount,
+  { about, names, titleOf, isUsual, callsFrom = 2, leastOfWeek = 2 }: DayCount,
   userIds: readonly string[] = audienceOf(context, events.get(event)!).map((user) => user.id!),
 ): void {
   const { id = "", name = "" } = context.user;
@@ -149,7 +151,7 @@ export function countOfDay(
       title: titleOf(count),
       line: `Por ${name}: ${names.slice(0, MOST_NAMES).join(", ")}${names.length > MOST_NAMES ? " …" : ""}`,
       isNews,
-      data: { count, told: isNews ? count : told },
+      data: { count, told: isNews ? count : told, leastOfWeek },
     };
   };
   for (const userId of userIds) tellOrAdd(context, { event, of: `${id} ${about}`, entry }, userId);
@@ -168,11 +170,11 @@ const LITTLE = 20_00;
 /** What the notices of one kind, about one colleague, have of which nobody was called. */
 function restOfWeek(notices: readonly NotificationJson[]): { cents: Cents; line: string } {
   const total = (member: string) => notices.reduce((sum, { data }) => sum + Number(data?.[member] ?? 0), 0);
-  const { by, of } = notices[0]!.data!;
+  const { by, of, leastOfWeek } = notices[0]!.data!;
   const cents = total("quiet") - total("told");
   if (of) return { cents, line: cents < LITTLE ? "" : `${by}: ${formataDinheiro(fromCents(cents))} ${of}` };
   const days = notices.map(({ title, createdAt }) => `${dayText(dayOf(createdAt!))}: ${title?.replace(/ hoje$/, "")}`);
-  return { cents: 0, line: total("count") - total("told") < 2 ? "" : days.join("\n") };
+  return { cents: 0, line: total("count") - total("told") < Number(leastOfWeek ?? 2) ? "" : days.join("\n") };
 }
 
 /** The largest come first, and the rest is counted. */

@@ -142,7 +142,9 @@ function findSale(context: Context, fillUp: AbastecimentoJson): void {
  * Whether the fill-up was reported before, as far as it was not corrected or deleted since. The number alone is not enough,
  * since another agent or a new counter starts at 1 again.
  */
-function isKnown(context: Context, origemId: string, { numBico, volume, dataHora }: AbastecimentoJson): boolean {
+function isKnown(context: Context, origemId: string, sent: AbastecimentoJson): boolean {
+  const { numBico, volume, dataHora } = sent;
+  const isTest = ({ tipo }: AbastecimentoJson) => tipo === "TIPO_AFERICAO";
   const match = { origemId };
   const ids = [...fillUps(context).list({ match }), ...fillUps(context).hidden({ match })].map(({ id }) => id!);
   return ids.some((id) =>
@@ -153,6 +155,9 @@ function isKnown(context: Context, origemId: string, { numBico, volume, dataHora
         (known) =>
           known.numBico === numBico &&
           litres3(Number(known.volume) - Number(volume)) === 0 &&
+          // What is said to cost something else, or to be a test, is no report of the same.
+          (!toCents(sent.valorTotal) || Math.abs(toCents(known.valorTotal) - toCents(sent.valorTotal)) <= SOME_CENTS) &&
+          isTest(known) === isTest(sent) &&
           // Allow for a corrected clock of the station.
           Math.abs(Date.parse(known.dataHora!) - Date.parse(dataHora!)) < HOUR,
       ),
@@ -182,10 +187,10 @@ function take(context: Context, sent: AbastecimentoJson, marca: string): void {
   if (!(Number(sent.volume) > 0)) throw invalid("O abastecimento veio sem litros.");
   if (!sent.dataHora || Date.parse(sent.dataHora) > Date.now() + HOUR)
     throw invalid("O abastecimento veio sem data, ou com uma data que ainda não chegou.");
-  if (isKnown(context, origemId, sent)) return;
   const isTest = sent.tipo === "TIPO_AFERICAO";
   const valorTotal =
     Number(sent.valorTotal) > 0 ? sent.valorTotal : fromCents(lineTotal(sent.precoUnitario, sent.volume));
+  if (isKnown(context, origemId, { ...sent, valorTotal })) return;
   const {
     origemId: _,
     id: _id,
@@ -228,7 +233,8 @@ rule(AbastecimentoService.method.recebe, async ({ marca = "", abastecimentos = [
     const origemId = typeof named === "string" || typeof named === "number" ? String(named) : "";
     try {
       const fillUp = readMessage(AbastecimentoSchema, sent, "abastecimento") as AbastecimentoJson;
-      context.transaction(() => take(context, fillUp, marca));
+      // Only people type.
+      context.transaction(() => take(context, fillUp, marca === TYPED ? "" : marca));
       aceitos.push(origemId);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
@@ -238,10 +244,16 @@ rule(AbastecimentoService.method.recebe, async ({ marca = "", abastecimentos = [
   return { aceitos, recusas };
 });
 
-/** What a litre may cost there now, also where the pump has not got its new price yet. */
+const pricesIn = (nozzle: BicoJson): number[] =>
+  [nozzlePrice(nozzle), nozzle.precoAvista, nozzle.precoAprazo].flatMap((price) => Number(price) || []);
+
+/** What a litre may cost there now, also where the pump has not got its new price yet. It knows no lower one that the nozzle never had. */
 function pricesAt(context: Context, nozzle: BicoJson): number[] {
-  const live = agentOf(context)?.pista?.bicos?.find(({ numero }) => numero === nozzle.numero)?.preco;
-  return [nozzlePrice(nozzle), nozzle.precoAvista, nozzle.precoAprazo, live].map(Number);
+  const own = pricesIn(nozzle);
+  const live = Number(agentOf(context)?.pista?.bicos?.find(({ numero }) => numero === nozzle.numero)?.preco ?? 0);
+  const versions = context.records(BicoSchema).versions(nozzle.id!);
+  const former = versions.map(({ data }) => pricesIn(data)).find((prices) => String(prices) !== String(own)) ?? [];
+  return live >= Math.min(...own) || former.includes(live) ? [...own, live] : own;
 }
 
 /** Prepares a fill-up typed by hand. */

@@ -1178,3 +1178,26 @@ it("fuel that asks for no sale is told of, and who may not correct it types no p
   expect(notices[0]).toContain("31,000 L");
   expect(await stateOf(waiting)).toBe("SITUACAO_PENDENTE");
 });
+
+it("what somebody reports with the agent's token, to pay less, takes the place of no genuine report", async () => {
+  await post(agent, "/posto/pista/estado", { bicos: [{ numero: 1, preco: 0.01 }] });
+  const typed = { numBico: 1, volume: 100, precoUnitario: 0.01 };
+  expect(await outcome(post(station.as("caio"), "/posto/abastecimentos/registra", { abastecimento: typed }))).toContain(
+    "O litro",
+  );
+  const next = `f${fillUpNumber + 1}`;
+  const report = { origemId: next, numBico: 1, volume: 50, dataHora: new Date().toISOString() };
+  for (const forged of [{ tipo: "TIPO_AFERICAO", valorTotal: 294.95 }, { precoUnitario: 0.01 }])
+    await post(agent, "/posto/abastecimentos/recebe", {
+      marca: "Digitado",
+      abastecimentos: [{ ...report, ...forged }],
+    });
+  await pump(1, 50, 5.899, 294.95);
+  const { abastecimentoList = [] } = await post<{ abastecimentoList?: AbastecimentoJson[] }>(
+    ana,
+    "/posto/abastecimentos/pendentes",
+  );
+  expect(abastecimentoList.filter(({ origemId }) => origemId === next).map(({ valorTotal }) => valorTotal)).toEqual(
+    expect.arrayContaining([0.5, 294.95]),
+  );
+});

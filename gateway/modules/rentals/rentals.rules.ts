@@ -477,7 +477,9 @@ rule(method.completeReservation, (request, context) => {
     }
     const late = chargesLateDays && !rentCar.returnedAt ? uncharged(order, vehicle) : undefined;
     const charged = late?.cents ? withCharge(context, order, lateCharge(order, late)) : order;
-    if (!late && !rentCar.returnedAt) tellUncharged(context, order, vehicle);
+    // With more kilometres than it came back with, it was still out.
+    const wasOut = !rentCar.returnedAt || finalOdometer > Number(rentCar.finalOdometer ?? 0);
+    if (!late && wasOut) tellUncharged(context, order, vehicle);
     const returned = {
       ...charged.rentCar,
       notPickedUp: false,
