@@ -1,6 +1,5 @@
 /** Nobody gives himself or others money that he may not give, whichever way he writes it: form, new record, file or call. */
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import type { ApprovalJson } from "#schema/approval/approval_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
@@ -38,7 +37,6 @@ import { guardedMoney } from "./core/guards.ts";
 import { inboxOf } from "./core/notifications.ts";
 import { mailsTo } from "./core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
-import { noticesAtRest } from "./modules/logistics/notices.ts";
 import { defaultPipelines } from "./modules/orders/shared/defaultPipelines.ts";
 import { orders } from "./modules/orders/shared/orders.ts";
 import { authorOf, provenAddress } from "./modules/people/shared/contacts.ts";
@@ -1609,36 +1607,6 @@ it("a debt bears the name of the register, whatever the sale says", async () => 
     pessoaNome: "Rita Lima",
     pessoaCpfCnpj: "52998224725",
   });
-});
-
-it("a buyer hears of his goods at his own address, whatever stands in the sale by now", async () => {
-  const config = { notifyRecipient: true, notificationChannels: ["EMAIL"], notifyOnStatus: ["DELIVERED"] };
-  await post(boss, "/shipment-config", { config }, "PUT");
-  const contacts = [{ id: "1", email: "tereza@x.example" }];
-  const { id, name: nome } = boss.records(PersonSchema).create({ name: "Tereza", contacts });
-  const produtos = [{ produtoId: "coffee", quantidade: 1 }];
-  const delivery = { address: { address: "Rua da Aurora", number: "1" } };
-  const buy = async (pessoa: object) => {
-    const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { pessoa, delivery, produtos } });
-    await post(boss, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
-    return orders(boss).get(pedido.id!);
-  };
-  const change = (order: PedidoJson, pedido: object) =>
-    post(salesman, `/pedidos/${order.id}`, { pedido, updateMask: { paths: Object.keys(pedido) } }, "PUT");
-  const sold = await buy({ id, nome, email: "tereza@x.example" });
-  await change(sold, { pessoa: { ...sold.pessoa, email: "bruno@x.example" } });
-  await change(sold, { dataHoraEntrega: new Date().toISOString() });
-  await noticesAtRest();
-  const told = boss.records(MessageSchema).list({ match: { documentId: sold.id } });
-  expect(told.flatMap(({ participantIds }) => participantIds).sort()).toEqual(["bruno@x.example", "tereza@x.example"]);
-  // A guest of the online store is known by what he typed there alone.
-  const { id: _, ...paid } = await buy({ nome: "Visita", email: "visita@x.example" });
-  const ordered = orders(boss).create({ ...paid, deviceInfo: { appType: "APP_TYPE_STORE" } });
-  await change(ordered, { delivery: { address: { address: "Rua do Bruno", number: "7" } } });
-  expect(mailsTo(shop.store, "visita@x.example").map(({ text }) => text)).toContainEqual(
-    expect.stringMatching("vai para Rua do Bruno"),
-  );
-  await post(boss, "/shipment-config", { config: {} }, "PUT");
 });
 
 it("who has paid hears that the goods go to another address", async () => {

@@ -5,13 +5,14 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
-import { documentLabel, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { typedInStore } from "../orders/shared/newsOf.ts";
 import { orders, withEvent } from "../orders/shared/orders.ts";
 import { firstStage } from "../orders/shared/stages.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
@@ -30,10 +31,6 @@ const unheard = defineEvent({
 
 const placeIn = ({ address, city }: ReturnType<typeof factsOf>): string => [address, city].filter(Boolean).join(", ");
 
-/** The e-mail address that the buyer has given in the online store, whatever stands in the order by now. */
-const typedInStore = (context: Context, order: PedidoJson): string | undefined =>
-  isFromStore(order) ? (orders(context).versions(order.id!).at(-1)?.data as PedidoJson)?.pessoa?.email : undefined;
-
 function tellMoved(
   context: Context,
   order: PedidoJson,
@@ -46,11 +43,17 @@ function tellMoved(
     subject: `Outra entrega para a sua compra em ${company}`,
     text: `${documentLabel(order)} agora ${where}.`,
   });
-  const isTold = tellCustomer(context, personId, news, { guestMail: typedInStore(context, order) });
+  const isTold = tellCustomer(context, personId, news, { guestMail: typedInStore(context, order).email });
   if (isTold || context.can(RIGHT)) return;
   const titleOf = (count: number) =>
     `${context.user.name} mudou o endereço de ${countText(count, "entrega paga", "entregas pagas")} hoje`;
-  countOfDay(context, unheard, { about: "", names: [`${documentLabel(order)} ${where}`], titleOf, isUsual });
+  countOfDay(context, unheard, {
+    about: "",
+    names: [`${documentLabel(order)} ${where}`],
+    titleOf,
+    isUsual,
+    leastOfWeek: 1,
+  });
 }
 
 const isBrought = ({ delivery, previsaoEntrega }: PedidoJson): boolean =>

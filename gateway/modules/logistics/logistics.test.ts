@@ -514,18 +514,18 @@ it("tells a customer once that he has his goods, whether the driver or the offic
   const { id: personId } = ana
     .records(PersonSchema)
     .create({ name: "Ciro Prado", contacts: [{ id: "1", email: "ciro@casa.example" }] });
-  const typed = await sell(1);
-  orders(ana).update(typed.id!, {
-    ...typed,
-    pessoa: { id: personId, nome: "Ciro Prado", email: "outro@x.example" },
-    delivery: { address: { address: "Rua do Sol" } },
-  });
-  await toStage(typed.id!, "ped-entregue");
-  await noticesAtRest();
-  const reached = ana.records(MessageSchema).list({ match: { documentId: typed.id } });
-  expect(reached.flatMap(({ participantIds }) => participantIds).sort()).toEqual([
-    "ciro@casa.example",
-    "outro@x.example",
+  const reached = async (pessoa: PedidoJson["pessoa"]) => {
+    const typed = await sell(1);
+    const delivery = { address: { address: "Rua do Sol" } };
+    orders(ana).update(typed.id!, { ...typed, pessoa: { id: personId, nome: "Ciro Prado", ...pessoa }, delivery });
+    await toStage(typed.id!, "ped-entregue");
+    await noticesAtRest();
+    const messages = ana.records(MessageSchema).list({ match: { documentId: typed.id } });
+    return messages.flatMap(({ participantIds }) => participantIds).sort();
+  };
+  expect([await reached({ email: "outro@x.example" }), await reached({ email: "" })]).toEqual([
+    ["ciro@casa.example", "outro@x.example"],
+    ["ciro@casa.example"],
   ]);
   await shop.call(ana, "PUT", "/shipment-config", { config: {} });
 });

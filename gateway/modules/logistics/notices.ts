@@ -13,9 +13,9 @@ import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { approvedBy, templateFor } from "../messages/shared/chosenTemplate.ts";
 import { send, automaticWhatsApp } from "../messages/shared/sending.ts";
 import { documentToken } from "../orders/shared/documentLinks.ts";
+import { newsAddresses } from "../orders/shared/newsOf.ts";
 import { changeOrder, orders, withEvent } from "../orders/shared/orders.ts";
 import { isOver, storedStage } from "../orders/shared/stages.ts";
-import { newsAddresses } from "../people/shared/contacts.ts";
 import { configOf, tripsOf } from "./shipments.ts";
 
 type DeliveryStep = "DISPATCHED" | "DELIVERED" | "FAILED";
@@ -133,7 +133,7 @@ export function tellCustomer(
   const failures = words.flatMap(({ channel, subject, content, account, failure }) => {
     if (failure) return failure;
     const isMail = channel === "CHANNEL_EMAIL";
-    const addresses = newsAddresses(context, order.pessoa, isMail ? "email" : "phone");
+    const addresses = newsAddresses(context, order, isMail ? "email" : "phone");
     if (!addresses.length) return isMail ? "O cliente não tem e-mail." : "O cliente não tem telefone.";
     const sendTo = (to: string): string => {
       try {

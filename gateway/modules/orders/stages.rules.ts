@@ -14,8 +14,8 @@ import { defineEvent } from "../../core/notifications.ts";
 import { everyMinute, forEachCompany, whileRunning } from "../../core/starting.ts";
 import { localDay } from "../../core/zone.ts";
 import { automaticWhatsApp } from "../messages/shared/sending.ts";
-import { newsAddresses } from "../people/shared/contacts.ts";
 import { trySending } from "./sending.rules.ts";
+import { newsAddresses } from "./shared/newsOf.ts";
 import { changeOrder, ENTERED, orders, withEvent } from "./shared/orders.ts";
 import { joinSales } from "./shared/joining.ts";
 import { tellSeller } from "./seller.ts";
@@ -40,7 +40,7 @@ async function tellCustomer(
 ): Promise<void> {
   for (const name of channels) {
     const isMail = name === "CHANNEL_EMAIL";
-    const addresses = newsAddresses(context, order.pessoa, isMail ? "email" : "phone");
+    const addresses = newsAddresses(context, order, isMail ? "email" : "phone");
     const channel = isMail ? "CHANNEL_EMAIL" : automaticWhatsApp(context);
     const { evento: eventType } = customerMessage(message);
     for (const to of addresses.length ? addresses : [""]) {

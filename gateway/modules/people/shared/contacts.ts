@@ -2,7 +2,6 @@
  * E-mail addresses and phone numbers of people. Anybody can type somebody else's into a form, so only those entered by the staff or confirmed by
  * the owner identify a person.
  */
-import type { PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { Context, isPortalAuthor } from "../../../core/context.ts";
@@ -40,7 +39,7 @@ export const withOwnProofs = (contact: ContactJson, stored: ContactJson | undefi
 const bareOf = (address = "", member: "email" | "phone"): string =>
   address.toLowerCase().replace(member === "phone" ? /\D/g : /\s/g, "");
 
-const hasAddress = ({ contacts = [] }: PersonJson, member: "email" | "phone", address: string): boolean =>
+export const hasAddress = ({ contacts = [] }: PersonJson, member: "email" | "phone", address: string): boolean =>
   contacts.some((contact) => bareOf(contact[member], member) === bareOf(address, member));
 
 /**
@@ -53,21 +52,6 @@ export function addressNow(context: Context, personId = "", member: "email" | "p
   const has = (one: PersonJson) => hasAddress(one, member, address);
   if (!person || has(person) || !people.versions(personId).some(({ data }) => has(data as PersonJson))) return address;
   return person.contacts?.find((contact) => contact[member])?.[member] ?? "";
-}
-
-/**
- * Where a customer hears where his goods are: at the document's address, and at his own if that one was typed for the document
- * only. Whoever fetches the goods in his name could otherwise read "delivered" in his place.
- */
-export function newsAddresses(
-  context: Context,
-  { id = "", email = "", telefone = "" }: PedidoPessoaJson = {},
-  member: "email" | "phone",
-): string[] {
-  const address = addressNow(context, id, member, member === "email" ? email : telefone).trim();
-  const person = id ? context.records(PersonSchema).find(id) : undefined;
-  const own = person && address && !hasAddress(person, member, address) ? provenAddress(context, person, member) : "";
-  return [address, own].filter(Boolean);
 }
 
 /** For so long an address that the staff has typed proves nothing; its former owner was told, and may object. */
