@@ -96,14 +96,18 @@ function isOthers(
   });
 }
 
-/** Number of days after which a missed charge is dropped. */
+/** Number of days after which a missed charge is dropped, if the customer had another one before. */
 const LATEST = 7;
 
 /** The first day whose missed charges are still sent: while the system was off, or while a customer claimed to have paid. */
 function firstDays(context: Context, plan: BillingPlanJson, day: Day): (document: Pick<Billable, "id">) => Day {
   const { since = day } = (context.store.get(RUNS, context.orgId, plan.id ?? "")?.data ?? {}) as Partial<LastRun>;
+  const recent = [since, addDays(day, -LATEST)].sort()[1]!;
   const claims = unheldClaims(context, addDays(day, -LATEST - PATIENCE));
-  return ({ id }) => [since, claims.get(id) ?? day].sort()[0]!;
+  return (document) => {
+    const first = chargedDays(context, plan, document).length ? recent : since;
+    return [first, claims.get(document.id) ?? day].sort()[0]!;
+  };
 }
 
 interface Run {
@@ -481,6 +485,11 @@ export async function tickPlans(store: Store): Promise<void> {
   const day = dayOf(now);
   await forEachCompany(store, async (clock) => {
     const { orgId } = clock;
+    // What falls into the time in which somebody has switched a plan off is not missed.
+    const yesterday = addDays(day, -1);
+    for (const { id = "" } of plans(clock).list({ match: { situacao: "SITUACAO_INATIVO" } }))
+      if (String(store.get(RUNS, orgId, id)?.data.day ?? day) < yesterday)
+        store.put(RUNS, orgId, { id, data: { day: yesterday } });
     const hasTurn = ({ id = "", hora }: BillingPlanJson) => {
       const isTime = now.getHours() >= (hora || USUAL_HOUR);
       const { day: last, isOpen, since } = (store.get(RUNS, orgId, id)?.data ?? {}) as Partial<LastRun>;
@@ -489,8 +498,7 @@ export async function tickPlans(store: Store): Promise<void> {
       // `isOpen`: the last run was interrupted, and is continued.
       if (last === undefined || !isTime || (last >= day && !isOpen)) return false;
       const missed = isOpen ? (since ?? last) : last && addDays(last, 1);
-      const first = [missed || day, addDays(day, -LATEST)].sort()[1]!;
-      store.put(RUNS, orgId, { id, data: { day, isOpen: true, since: first } });
+      store.put(RUNS, orgId, { id, data: { day, isOpen: true, since: missed || day } });
       return true;
     };
     await runPlans(

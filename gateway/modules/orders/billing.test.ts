@@ -214,6 +214,19 @@ it("makes up for days without the system, and asks again who said that he had pa
   expect((await simulate(billingPlan, "2031-01-03")).semEnvio).toMatch(/^Rita Prado diz que já pagou/);
   expect([await turn("2031-01-03"), await turn("2031-01-06")]).toEqual([1, 1]);
   expect([await turn("2031-01-07"), await turn("2031-01-08")]).toEqual([2, 2]);
+  // After three weeks off nobody hears of the same month again, and who had heard nothing of his does.
+  const other = await contract("rita", "2031-01-10T12:00:00-03:00");
+  await turn("2031-01-29");
+  const others = ana.records(BillingSchema).count({ match: { originId: other.id } });
+  expect([charges().length, others]).toEqual([2, 1]);
+  // Switched off on purpose, a plan has missed nothing.
+  const third = await contract("rita", "2031-02-10T12:00:00-03:00");
+  const plan = ana.records(BillingPlanSchema).get(billingPlan.id!);
+  ana.records(BillingPlanSchema).update(plan.id!, { ...plan, situacao: "SITUACAO_INATIVO" });
+  await turn("2031-02-20");
+  ana.records(BillingPlanSchema).update(plan.id!, plan);
+  await turn("2031-02-20");
+  expect(ana.records(BillingSchema).count({ match: { originId: third.id } })).toBe(0);
   vi.useRealTimers();
 });
 
