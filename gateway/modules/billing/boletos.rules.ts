@@ -530,7 +530,7 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
   // If the title was merged, invoiced or renegotiated since, the payment counts for its successor.
   const all = title ? withSuccessors(context, [title, ...owedInstead(context, title)]) : [];
   if (!former && isOnStatement(context, all, day, paid)) return "";
-  const typed = former ? 0 : takeTyped(context, boleto, all, paid);
+  const typed = takeTyped(context, boleto, all, paid);
   if (typed === paid) return "";
   const debts = all
     .map(({ id }) => titles(context).get(id!))

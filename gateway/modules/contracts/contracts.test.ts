@@ -1100,6 +1100,29 @@ it("who suspends a contract hears of the note by which a coming month is still c
   );
 });
 
+it.each([0, 50])(
+  "a month that was never served costs nothing once its note is cancelled, with %d paid",
+  async (paid) => {
+    at("2027-03-10");
+    const month = await march();
+    const note = (nfseSituacao: string, valorNotas: number) =>
+      changeOrder(ana, month.id!, (stored) => ({
+        ...stored,
+        nfseId: "31",
+        nfseNumero: "31",
+        nfseSituacao,
+        valorNotas,
+      }));
+    note("AUTORIZADA", -9.3);
+    await post(month, "contract-status", { status: "CONTRACT_STATUS_SUSPENDED", reason: "Reforma" });
+    if (paid) await pay({ ...month, valorTotal: paid });
+    expect(now(month).divida).toBe(300.7 - paid);
+    note("CANCELADA", paid ? 0 : -9.3);
+    const { valorTotal = 0, contract } = now(month);
+    expect([valorTotal, contract!.balance ?? 0]).toEqual([paid, 0 - paid]);
+  },
+);
+
 it("keeps the services that a colleague has agreed on since the page was opened", async () => {
   at("2027-03-10");
   const { id = "" } = await march(310);

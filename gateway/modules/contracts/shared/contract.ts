@@ -299,7 +299,9 @@ export function laidOut(context: Context, sent: PedidoJson, before: PedidoJson |
   const unpaid = { ...order, situacao: "PENDENTE", pagamentos: order.pagamentos?.filter(({ id }) => known.has(id)) };
   const asked = isOpen ? unpaid : order;
   const cycles = cyclesFrom(next, [...others, asked], today());
-  demandPaid({ cycles, orders: [asked] });
+  // With its note gone a cycle costs what its days are worth, and what was paid beyond that is a credit.
+  const hasLostNote = stored && sentNotesOn(order).length < sentNotesOn(stored).length;
+  if (!hasLostNote) demandPaid({ cycles, orders: [asked] });
   if (next !== facts || !stored) keepFacts(context, next);
   return following(
     { facts: next, cycles },

@@ -263,7 +263,8 @@ export const lessThanPaid = (total: number, paid: number): Refusal =>
  */
 function checkOverpaid(order: PedidoJson, before: PedidoJson | undefined): void {
   const [paid, total] = [paidCents(order) - paidCharges(order), payableCents(order)];
-  if (paid <= total) return;
+  // What a note withholds may be more than what is asked for since.
+  if (paid <= Math.max(0, total)) return;
   const known = new Set(before?.pagamentos?.filter(isEffective).map(({ id }) => id));
   const payments = (order.pagamentos ?? []).filter(isEffective);
   const isBeingPaid = payments.some(({ id }) => !known.has(id));
