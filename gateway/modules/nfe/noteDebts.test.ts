@@ -310,6 +310,19 @@ it("what the first half's note withholds comes off the half that was put on cred
   expect(moneyFaults(ana)).toEqual([]);
 });
 
+it("after a note was replaced because of a wrong customer, the sale can follow it, and no other", async () => {
+  const buyer = new Buyer();
+  await buyer.buys({}, 300);
+  const { id = "" } = buyer.served(0);
+  const owner = { nome: "Hotel do Dono", cpfCnpj: "45723174000110" };
+  const moves = (pessoa: object) =>
+    outcome(ask("PUT", `/pedidos/${buyer.sale().id}`, { pedido: { pessoa }, updateMask: { paths: ["pessoa"] } }));
+  expect(await moves(owner)).toContain("O cliente não pode mais mudar");
+  ana.records(NfseSchema).update(id, { ...ana.records(NfseSchema).get(id), tomador: owner });
+  expect(await moves({ nome: "Outro", cpfCnpj: "52998224725" })).toContain("O cliente não pode mais mudar");
+  expect([await moves(owner), buyer.sale().pessoa?.nome]).toEqual(["done", owner.nome]);
+});
+
 it("relieved taxes come off what the note asks for", async () => {
   const buyer = new Buyer();
   await buyer.buys({ cheese: 2.5, pack: 3 });

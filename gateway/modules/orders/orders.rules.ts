@@ -18,7 +18,7 @@ import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
 import { headerChanges, newDocument, PRESCRIBE, withWholeDay } from "./shared/documents.ts";
 import { joinSales, stepsOf } from "./shared/joining.ts";
-import { sentNotes, validNotes } from "./shared/cancel.ts";
+import { notesAgainst, validNotes } from "./shared/cancel.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { withAgreedTerms, withCustomersPrices, withTablesPrices } from "./shared/lines.ts";
 import {
@@ -328,7 +328,7 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       if (!isSameSeller(stored, next)) demandNoPendingRelease(context, stored);
       if (asksAtEntry(context) && (differs(stored, next, amountMembers) || !isSameSeller(stored, next)))
         demandRelease(context, whole, stored);
-      const [note] = differs(stored, next, ["pessoa"]) ? sentNotes(stored) : [];
+      const [note] = differs(stored, next, ["pessoa"]) ? notesAgainst(context, stored, next.pessoa) : [];
       if (note)
         throw new Refusal(
           409,

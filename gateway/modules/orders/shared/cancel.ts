@@ -1,7 +1,10 @@
 /** Cancels a sale: returns its goods to stock and cancels its payments, in one transaction. */
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { CancelPedidoResponseJson } from "#schema/pedido/service_pb.js";
+import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { broughtPayments } from "../../../../src/modules/orders/shared/merge.ts";
 import { noteName, sentNotesOn, standingNotesOn, waitingText } from "../../../../src/modules/orders/shared/notes.ts";
@@ -21,6 +24,17 @@ export const validNotes = (order: PedidoJson): string[] => standingNotesOn(order
  * issued once the sale is gone.
  */
 export const sentNotes = (order: PedidoJson): string[] => sentNotesOn(order).map(noteName);
+
+/** Those that don't name the new customer already: whoever had a note with a wrong one replaced corrects the sale after it. */
+export const notesAgainst = (context: Context, order: PedidoJson, customer: PedidoJson["pessoa"]): string[] =>
+  sentNotesOn(order)
+    .filter(({ kind, id }) => {
+      const named =
+        kind === "nfse" ? context.records(NfseSchema).find(id)?.tomador : context.records(NfeSchema).find(id)?.pessoa;
+      const [noted, next, before] = [named, customer, order.pessoa].map((one) => onlyCpfCnpj(one?.cpfCnpj));
+      return !noted || noted !== next || noted === before;
+    })
+    .map(noteName);
 
 /** Refuses while the authority's answer on a note is awaited: there may be a note to cancel. */
 function demandAnswered(order: PedidoJson): void {
