@@ -26,7 +26,7 @@ import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/mon
 import { neutralSources } from "../../../src/modules/cash/shared/movementSources.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { openCharges, owedCents } from "../../../src/modules/orders/shared/totals.ts";
+import { isEffective, openCharges, owedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { isCard, isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -37,7 +37,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
-import { receivePayments } from "../orders/shared/receiving.ts";
+import { giveBackPayment, receivePayments } from "../orders/shared/receiving.ts";
 import { debtOn, lastDiscountDay } from "../titles/shared/debt.ts";
 import { bookPayment, cancelPayment, methodOf, ownDebt, titles, toPay } from "../titles/shared/titles.ts";
 import { choose, groupsFor, type Piece } from "./groups.ts";
@@ -765,6 +765,11 @@ function takeBackFormer(context: Context, line: ExtratoLancamentoJson, item: Con
       reverseMovement(context, former, reason, undefined, movement.competence);
     if (source === "TITULO" && sourceId !== contaId && key.startsWith(`extrato-${id}`))
       cancelPayment(context, sourceId, key, reason);
+    if (source === "PEDIDO" && key.startsWith(`extrato-${id}`))
+      changeOrder(context, sourceId, (order) => {
+        const payment = order.pagamentos?.find((one) => one.id === key);
+        return payment && isEffective(payment) ? giveBackPayment(context, order, payment, reason) : order;
+      });
     if (source === MOVED) for (const side of movedHere(context, sourceId)) reverseMovement(context, side.id!, reason);
   }
 }
@@ -916,6 +921,8 @@ function bringHere(context: Context, line: ExtratoLancamentoJson, twin: Moviment
   return sides.find(({ caixa }) => caixa === line.caixaId)!;
 }
 
+const listOf = (texts: readonly string[]): string => new Intl.ListFormat("pt-BR").format(texts);
+
 interface SameMoney {
   question: string;
   /** It came once more, and is the customer's. */
@@ -952,31 +959,78 @@ function openSaleOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: st
   return found.find(({ pessoa }) => (pessoaId ? pessoa!.id === pessoaId : isSender(pessoa!.nome))) ?? found[0];
 }
 
+/** What a customer owes for one invoice: a title, or a sale that waits for its money, such as a month of a contract. */
+interface Invoice {
+  title?: ContasJson;
+  sale?: PedidoJson;
+  label: string;
+  person?: string;
+  name?: string;
+  due: string;
+  owed: Cents;
+}
+
+/** Among so many invoices those are sought that come to a line's amount. */
+const MOST_INVOICES = 15;
+
+/** The first of these invoices that come to an amount. */
+function comingTo(amount: Cents, invoices: readonly Invoice[]): Invoice[] | undefined {
+  if (!amount) return [];
+  for (const [place, one] of invoices.entries()) {
+    const others = one.owed <= amount && comingTo(amount - one.owed, invoices.slice(place + 1));
+    if (others) return [one, ...others];
+  }
+  return undefined;
+}
+
 /**
- * The months of several contracts that the line pays together, such as those of two children: of the customer whom it or the user names, the earliest
- * due first.
+ * Several invoices that the line pays to the cent, such as a month of a contract and a repair: of the customer whom it or the user names, and the
+ * earliest due first.
  */
-function openMonthsOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): PedidoJson[] {
-  const { valor = 0, descricao = "" } = line;
+function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): Invoice[] {
+  const { caixaId, valor = 0, descricao = "", data = "" } = line;
   if (valor <= 0) return [];
-  const match = { situacao: "PENDENTE", tipo: CONTRACT };
+  const tipoMoeda = storedAs(accountOf(context, caixaId).tipoMoeda);
+  const ofSales = { match: { situacao: "PENDENTE" } };
+  const ofTitles = { match: { tipo: "rec", situacao: "PENDENTE", tipoMoeda }, conditions: [ownDebt] };
   const names = pessoaId
     ? []
-    : fullyNamedIn([descricao], orders(context).countValues({ fieldName: "pessoa.nome" }, { match }).keys())[0]!;
+    : fullyNamedIn(
+        [descricao],
+        [
+          ...orders(context).countValues({ fieldName: "pessoa.nome" }, ofSales).keys(),
+          ...titles(context).countValues({ fieldName: "pessoaNome" }, ofTitles).keys(),
+        ],
+      )[0]!;
   if (!pessoaId && names.length !== 1) return [];
-  const all = orders(context)
-    .list({ match: { ...match, ...(pessoaId ? { "pessoa.id": pessoaId } : { "pessoa.nome": names }) }, limit: 100 })
-    .filter((order) => order.pessoa?.id && owedCents(order) > 0)
-    .toSorted((a, b) => (a.contract?.dueDate ?? "").localeCompare(b.contract?.dueDate ?? ""));
+  const sales = orders(context)
+    .list({
+      match: { ...ofSales.match, ...(pessoaId ? { "pessoa.id": pessoaId } : { "pessoa.nome": names }) },
+      limit: 100,
+    })
+    .filter(({ tipo }) => !documentType(tipo).isOffer)
+    .map((sale): Invoice => {
+      const { pessoa = {}, contract, createdAt = "" } = sale;
+      const due = contract?.dueDate ?? createdAt;
+      return { sale, label: documentLabel(sale), person: pessoa.id, name: pessoa.nome, due, owed: owedCents(sale) };
+    });
+  const debts = titles(context)
+    .list({
+      ...ofTitles,
+      match: { ...ofTitles.match, ...(pessoaId ? { pessoaId } : { pessoaNome: names }) },
+      limit: 100,
+    })
+    .filter(({ faturaId }) => !faturaId)
+    .map((title): Invoice => {
+      const { numero, pessoaId: person, pessoaNome: name, vencimento: due = "" } = title;
+      return { title, label: `conta nº ${numero}`, person, name, due, owed: toPay(title, dayOf(data)) };
+    });
+  const all = [...sales, ...debts]
+    .filter(({ person, owed }) => person && owed > 0)
+    .toSorted((one, other) => one.due.localeCompare(other.due));
   // Two customers may have the same name.
-  if (new Set(all.map(({ pessoa }) => pessoa!.id)).size > 1) return [];
-  let left = toCents(valor);
-  const paid = all.filter((order) => {
-    if (left <= 0) return false;
-    left -= owedCents(order);
-    return true;
-  });
-  return left ? [] : paid;
+  if (new Set(all.map(({ person }) => person)).size > 1) return [];
+  return comingTo(toCents(valor), all.slice(0, MOST_INVOICES)) ?? [];
 }
 
 /** Receives the line's money for the sale; answers the movement. */
@@ -1059,6 +1113,19 @@ function debtsBehind(context: Context, line: ExtratoLancamentoJson, pessoaId?: s
   return owed >= Math.abs(toCents(valor)) ? found : [];
 }
 
+/** Pays a part of the title with the line's money; answers the movement. */
+function payFor(context: Context, { id = "" }: ContasJson, line: ExtratoLancamentoJson, amount: Cents): string {
+  const { payment } = bookPayment(context, id, {
+    id: `extrato-${line.id}-${newId()}`,
+    situacao: "EFETIVADO",
+    valor: fromCents(amount),
+    caixaId: line.caixaId,
+    tipoPagamento: "TRANSFERENCIA BANCARIA",
+    dataHora: line.data,
+  });
+  return payment.movimentoCaixaId!;
+}
+
 /** Pays these titles with the line's money, as far as it goes. */
 function payTogether(context: Context, line: ExtratoLancamentoJson, debts: readonly ContasJson[]): void {
   let left = Math.abs(toCents(line.valor));
@@ -1066,15 +1133,7 @@ function payTogether(context: Context, line: ExtratoLancamentoJson, debts: reado
   for (const title of debts) {
     const part = Math.min(left, toPay(title, dayOf(line.data!)));
     if (part <= 0) continue;
-    const { payment } = bookPayment(context, title.id!, {
-      id: `extrato-${line.id}-${newId()}`,
-      situacao: "EFETIVADO",
-      valor: fromCents(part),
-      caixaId: line.caixaId,
-      tipoPagamento: "TRANSFERENCIA BANCARIA",
-      dataHora: line.data,
-    });
-    movimentoCaixaIds.push(payment.movimentoCaixaId!);
+    movimentoCaixaIds.push(payFor(context, title, line, part));
     left -= part;
   }
   match(context, { lancamentoId: line.id, movimentoCaixaIds });
@@ -1138,13 +1197,15 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
           : "."),
       agree: () => match(context, { lancamentoId, movimentoCaixaId: receiveFor(context, sale, line) }),
     };
-  const months = openMonthsOf(context, line, pessoaId);
-  if (months.length)
+  const invoices = invoicesOf(context, line, pessoaId);
+  if (invoices.length)
     return {
-      question: `${amount} faltam em ${months.map(documentLabel).join(" e ")}, de ${months[0]!.pessoa!.nome}.`,
+      question: `${amount} faltam em ${listOf(invoices.map(({ label }) => label))}, de ${invoices[0]!.name}.`,
       agree() {
-        const movimentoCaixaIds = months.map((order, place) =>
-          receiveFor(context, order, { ...line, id: `${lancamentoId}-${place}`, valor: fromCents(owedCents(order)) }),
+        const movimentoCaixaIds = invoices.map(({ title, sale, owed }, place) =>
+          sale
+            ? receiveFor(context, sale, { ...line, id: `${lancamentoId}-${place}`, valor: fromCents(owed) })
+            : payFor(context, title!, line, owed),
         );
         match(context, { lancamentoId, movimentoCaixaIds });
       },

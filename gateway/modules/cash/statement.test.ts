@@ -358,7 +358,7 @@ it("pays nobody's debt with the money of whom owes something else, and knows wha
   for (const { id } of [foreign, own]) titles(ana).remove(id!);
 });
 
-it("one transfer pays the month of two children", async () => {
+it("one transfer pays the month of two children and what one of them has bought", async () => {
   const name = "Nina Faria";
   ana.records(PaymentMethodSchema).create({ nome: "Pix no banco", tipoPagamento: "PIX", caixaId: bank });
   const pessoa = { id: ana.records(PersonSchema).create({ name }).id, nome: name };
@@ -372,17 +372,33 @@ it("one transfer pays the month of two children", async () => {
         },
       }),
     );
-  await send(ofx([[0, "632.00", "PIX RECEBIDO NINA FARIA", "k1"]]));
-  const line = (await list("PENDENTE")).find(({ valor }) => valor === 632)!;
+  const vencimento = new Date(`${ago(1)}T00:00:00-03:00`).toISOString();
+  const [earlier, book] = makeTitles(
+    ana,
+    { tipo: "rec", origem: "ENTRADA", origemId: "k1" },
+    [75, 48].map((valor) => ({
+      ...{ key: String(valor), descricao: "Livro", valor, vencimento },
+      ...{ pessoaId: pessoa.id, pessoaNome: name },
+    })),
+  );
+  await send(ofx([[0, "680.00", "PIX RECEBIDO NINA FARIA", "k1"]]));
+  const line = (await list("PENDENTE")).find(({ valor }) => valor === 680)!;
   const launch = (more: object = {}) => outcome(post("lancar", { lancamentoId: line.id, descricao: "Curso", ...more }));
-  expect(await launch()).toMatch(/R\$.632,00 faltam em Contrato Nº \d+ e Contrato Nº \d+, de Nina Faria/);
+  expect(await launch()).toMatch(/R\$.680,00 faltam em conta nº \d+, Contrato Nº \d+ e Contrato Nº \d+, de Nina Faria/);
   expect(await launch({ mesmoDinheiro: "SIM" })).toBe("done");
   for (const { pedido } of made)
     expect(ana.records(PedidoSchema).get(pedido.id!)).toMatchObject({
       situacao: "FECHADO",
       valorTotalPago: pedido.valorTotal,
     });
-  expect((await list("CONCILIADO")).find(({ id }) => id === line.id)!.movimentoCaixaIds).toHaveLength(2);
+  expect([earlier, book].map(({ id }) => titles(ana).get(id!).situacao)).toEqual(["PENDENTE", "QUITADO"]);
+  expect((await list("CONCILIADO")).find(({ id }) => id === line.id)!.movimentoCaixaIds).toHaveLength(3);
+  await post("desconciliar", { lancamentoIds: [line.id] });
+  await post("ignorar", { lancamentoIds: [line.id], motivo: "Era de outra" });
+  expect([titles(ana).get(book!.id!).situacao, ana.records(PedidoSchema).get(made[0]!.pedido.id!).situacao]).toEqual([
+    "PENDENTE",
+    "PENDENTE",
+  ]);
 });
 
 it("tells that other titles have the amount of a line as well", async () => {
