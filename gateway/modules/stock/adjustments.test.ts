@@ -646,6 +646,27 @@ it("asks for paid orders too while their goods wait for a truck or for their buy
   expect(stock("galao")).toBe(13);
 });
 
+it("asks for a paid sofa whose truck is late, also where sales have no stages", async () => {
+  for (const { id } of ana.records(AcompanhamentoSchema).list()) ana.records(AcompanhamentoSchema).remove(id!);
+  product("sofa", 5);
+  ana.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
+  const send = <T>(path: string, body: object = {}) => shop.call<T>(ana, "POST", path, body);
+  const promised = {
+    previsaoEntrega: "2027-03-29T03:00:00Z",
+    produtos: [{ produtoId: "sofa", quantidade: 1, valorUnitario: 15 }],
+  };
+  const { pedido } = await send<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", ...promised } });
+  await send(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 15 }] });
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  await ask("/produto", { ajusteId, produto: { produtoId: "sofa", quantidade: 5 } });
+  await send("/shipments", { shipment: {} });
+  const { pedidos } = await send<PedidosEmAbertoResponseJson>("/ajuste-estoque/pedidos-em-aberto", { ajusteId });
+  expect(pedidos).toMatchObject([{ id: pedido.id, noLocal: true }]);
+  await ask("/pedidos", { ajusteId, pedidos: [pedido.id] });
+  await ask("/finaliza", { ajusteId });
+  expect(stock("sofa")).toBe(4);
+});
+
 it("two new batches that a count brings by their numbers stay two", async () => {
   product("ravioli", 0, { hasBatchControl: true });
   for (const first of [2, 4]) {

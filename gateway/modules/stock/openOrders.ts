@@ -28,6 +28,16 @@ const IN_THE_SHOP = ["MONTAGEM", "PRONTO_RETIRADA"];
 
 const momentOf = ({ contadoEm }: LineJson) => contadoEm ?? new Date().toISOString();
 
+const isPromised = ({ previsaoEntrega, delivery }: PedidoJson) => Boolean(previsaoEntrega || delivery?.deliveryMethod);
+
+/**
+ * When the goods of a sale went to the customer. Who delivers by truck says so of each delivery: what was promised may be late, and wait until then.
+ */
+function handedOver(context: Context): (order: PedidoJson) => string | undefined {
+  const byTruck = context.records(ShipmentSchema).exists({});
+  return (order) => (byTruck && !order.dataHoraEntrega && isPromised(order) ? undefined : handedOverAt(order));
+}
+
 /** What the order had taken from the location by then, as its movements say. */
 const movementsOf = (context: Context, estoqueId: string | undefined, { id }: PedidoJson): MovimentoEstoqueJson[] =>
   context
@@ -57,7 +67,7 @@ function heldFor(
 ): number {
   const [id, moment] = [productIdOf(line), momentOf(line)];
   const taken = movements.filter(({ produtoId, createdAt = "" }) => produtoId === id && createdAt <= moment);
-  if (!taken.length || (handedOverAt(order) ?? moment) < moment) return 0;
+  if (!taken.length || (handedOver(context)(order) ?? moment) < moment) return 0;
   if (order.produtos?.some((sold) => productIdOf(sold) === id && isPumped(sold))) return 0;
   const units = taken.reduce(
     (sum, { tipo, serial }) => sum + (tipo === "SAIDA" ? 1 : -1) * (serial?.ids?.length ?? 0),
@@ -95,8 +105,9 @@ export function heldAt(
 ): { of: Map<string, number>; count: number } {
   const of = new Map<string, number>();
   let count = 0;
+  const leftAt = handedOver(context);
   for (const order of mayBeThere(context, moment, moment)) {
-    if ((handedOverAt(order) ?? moment) < moment || wasNoted(context, order, moment)) continue;
+    if ((leftAt(order) ?? moment) < moment || wasNoted(context, order, moment)) continue;
     const taken = movementsOf(context, estoqueId, order).filter(({ createdAt = "" }) => createdAt <= moment);
     const products = Map.groupBy(taken, ({ produtoId = "" }) => produtoId);
     let isThere = false;
@@ -147,6 +158,7 @@ function* mayBeThere(
   const written = { fieldName: "createdAt", operator: "LTE" as const, value: until };
   const recently = new Date(Date.parse(until) - RECENTLY).toISOString();
   const seen = new Set<string>();
+  const leftAt = handedOver(context);
   const shipped = shippedSince(context, recently);
   for (const query of [
     { match: { situacao: "PENDENTE" }, conditions: [written] },
@@ -162,7 +174,7 @@ function* mayBeThere(
       if (seen.has(order.id!) || documentType(order.tipo).isOffer) continue;
       // What guests have at their table is eaten, though they pay later.
       if (order.consumptionControl?.number) continue;
-      if ((handedOverAt(order) ?? until) < since) continue;
+      if ((leftAt(order) ?? until) < since) continue;
       seen.add(order.id!);
       if (order.produtos?.some(({ stockDecreaseApplied }) => stockDecreaseApplied)) yield order;
     }
@@ -194,6 +206,8 @@ export function openOrdersOf(
     );
     if (!goods.length) continue;
     const isFound = goods.every(({ line, quantidade }) => surplus.get(line)! >= quantidade / 2);
+    // Many a promised sale was fetched long ago without a word.
+    if (!isFound && (handedOverAt(order) ?? since) < since) continue;
     if (isFound) for (const { line, quantidade } of goods) surplus.set(line, surplus.get(line)! - quantidade);
     found.push({
       id: order.id,
