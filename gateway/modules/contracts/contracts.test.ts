@@ -117,6 +117,21 @@ it("goes on with the customer as he is by now, and with what was typed for the c
   expect(now({ id: now(usual).contract!.recurrenceCreatedId }).pessoa).toMatchObject(rita);
 });
 
+it("pays nobody who has left for the cycles that come, and his colleague as before", async () => {
+  at("2027-03-10");
+  const people = ana.records(PersonSchema);
+  const [rui, bia] = ["Rui", "Bia"].map((name) => people.create({ name, vendedor: { comissao: 10 } }));
+  const line = { servicoId: "manutencao", quantidade: 1 };
+  const march = await make({}, { vendedor: { id: rui!.id }, servicos: [line, { ...line, vendedorId: bia!.id }] });
+  people.update(rui!.id!, { ...rui, status: "PERSON_STATUS_INACTIVE" });
+  const next = await renew(march);
+  expect([next.vendedor?.id ?? "", next.servicos!.map(({ comissaoValor = 0 }) => comissaoValor)]).toEqual([
+    "",
+    [0, 31],
+  ]);
+  expect(now(march).servicos!.map(({ comissaoValor }) => comissaoValor)).toEqual([31, 31]);
+});
+
 it("names the next cycle by its new number after a renumbering", async () => {
   at("2027-03-10");
   const march = await make();

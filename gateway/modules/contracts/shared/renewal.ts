@@ -10,7 +10,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { continueExample } from "../../../core/samples/examples.ts";
 import { customerNow } from "../../orders/shared/customerNow.ts";
-import { continuedDocument, copyOf } from "../../orders/shared/documents.ts";
+import { byThoseHere, continuedDocument, copyOf } from "../../orders/shared/documents.ts";
 import { changeOrder, orders, withEvent } from "../../orders/shared/orders.ts";
 import { salesSettings } from "../../orders/shared/settings.ts";
 import { withLinesOf } from "../cycleDocument.ts";
@@ -152,7 +152,7 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
       !contract.readjustmentApplied;
     const byCatalogue = useCurrentPrices ?? usual;
     const { source, terms } = nextOf(context, order);
-    const copy = copyOf(context, source, byCatalogue, { goesOn: true });
+    const copy = copyOf(context, byThoseHere(context, source), byCatalogue, { goesOn: true });
     // Those of other documents are for one cycle, unless the user chooses its values.
     const keepsDiscounts = order.tipo === CONTRACT || useCurrentPrices === false;
     const isOnce = !keepsDiscounts || contract.adjustmentsThisCycleOnly;

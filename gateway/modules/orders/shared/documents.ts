@@ -261,6 +261,25 @@ const ofOnePurchase = [
   "dataFimGarantia",
 ] as const satisfies (keyof PedidoJson)[];
 
+/** Who has left neither sells nor works for the next purchase, and earns nothing by it. */
+export function byThoseHere(context: Context, order: PedidoJson): PedidoJson {
+  const people = context.records(PersonSchema);
+  const isGone = (id = "") => {
+    const person = id ? people.find(id) : {};
+    return !person || person.status === "PERSON_STATUS_INACTIVE";
+  };
+  const seller = <L extends PedidoProdutoJson | PedidoServicoJson>(line: L): L =>
+    isGone(line.vendedorId) ? { ...line, vendedorId: "", vendedorNome: "" } : line;
+  const worker = (line: PedidoServicoJson): PedidoServicoJson =>
+    isGone(line.tecnicoId) ? { ...line, tecnicoId: "", tecnicoNome: "", comissionadoId: "" } : line;
+  return {
+    ...order,
+    ...(isGone(order.vendedor?.id) && { vendedor: undefined }),
+    produtos: order.produtos?.map(seller),
+    servicos: order.servicos?.map((line) => worker(seller(line))),
+  };
+}
+
 /**
  * The copied members. Number, stage, payments, notes and payment page are left out. With `goesOn`, for the same purchase, such as an order made
  * from its quote, members of the purchase are copied too.
@@ -271,7 +290,8 @@ export function copyOf(
   currentPrices: boolean,
   { goesOn = false } = {},
 ): PedidoJson {
-  const order = { ...stepsOf("copy", original).reduce((result, prepare) => prepare(context, result), original) };
+  const known = stepsOf("copy", original).reduce((result, prepare) => prepare(context, result), original);
+  const order = goesOn ? { ...known } : byThoseHere(context, known);
   if (!goesOn) for (const member of ofOnePurchase) delete order[member];
   const { maxInstallments, paymentMethods } = order.transactionsOnline ?? {};
   // Whether a line has a list price; otherwise its own price is kept.
@@ -292,15 +312,8 @@ export function copyOf(
       isPriced(line) && { valorUnitario: 0, precoManual: false }),
     ...(!goesOn && { dataFimGarantia: undefined }),
   });
-  // Who has left does no work for the next purchase, and earns nothing by it.
-  const isHere = (id = "") => goesOn || !id || context.records(PersonSchema).find(id) !== undefined;
-  const byThoseHere = (line: PedidoServicoJson): PedidoServicoJson => ({
-    ...line,
-    ...(!isHere(line.tecnicoId) && { tecnicoId: "", tecnicoNome: "", comissionadoId: "" }),
-  });
   return {
     ...order,
-    ...(!isHere(order.vendedor?.id) && { vendedor: undefined }),
     ...(!goesOn && order.pessoa && { pessoa: customerNow(context, order.pessoa) }),
     produtos: order.produtos?.map((line) =>
       own({
@@ -312,7 +325,7 @@ export function copyOf(
         skipStockDecrease: false,
       }),
     ),
-    servicos: order.servicos?.map((line) => own({ ...byThoseHere(line), id: newId() })),
+    servicos: order.servicos?.map((line) => own({ ...line, id: newId() })),
     otica: oticaParaOutroPedido(order.otica),
     transactionsOnline: order.transactionsOnline && { maxInstallments, paymentMethods },
     dataHoraEntrega: undefined,
