@@ -332,6 +332,7 @@ it("a carrier's freights stand in its month, and owe what they charge", async ()
     icmsPIcms: 12,
     icmsVBc: 1000,
     icmsVIcms: 120,
+    ufInicio: "MG",
     municipioInicioCodigo: 3106200,
     municipioFimCodigo: 3550308,
     tomador: { servico: "TOMADOR_SERVICO_REMETENTE", ...payer },
@@ -342,6 +343,8 @@ it("a carrier's freights stand in its month, and owe what they charge", async ()
   freights.create({ ...freight, numero: 9, icmsCst: "60" });
   freights.create({ ...freight, numero: 10, situacao: STATE.cancelled });
   freights.create({ ...freight, numero: 11, situacao: STATE.rejected });
+  // It brings refused goods home: the state in which it began gets its tax.
+  freights.create({ ...freight, numero: 12, ufInicio: "SP", municipioInicioCodigo: 3550308 });
   const { spedFiscal, avisos } = await generate(await create("2026-11"));
   const lines = (await textOf(spedFiscal)).split("\r\n").filter((line) => /^\|(0150|D1|E110)/.test(line));
   const place = "||||3106200|3550308|".slice(2);
@@ -352,9 +355,12 @@ it("a carrier's freights stand in its month, and owe what they charge", async ()
     `|D100|1|0|98765432000198|57|00|1||9|${chave}|30112026||0||1000,00|0,00|0|1000,00|0,00|0,00|0,00|${place}`,
     "|D190|060|6353|0,00|1000,00|0,00|0,00|0,00||",
     `|D100|1|0||57|02|1||10|${chave}|${"|".repeat(15)}`,
+    expect.stringContaining("|1000,00|0,00|0|1000,00|0,00|0,00|0,00|"),
+    "|D190|090|6353|0,00|1000,00|0,00|0,00|0,00||",
     expect.stringMatching(/^\|E110\|120,00\|/),
   ]);
   expect(avisos!.join()).not.toContain("sem movimento");
+  expect(avisos!.join()).toMatch(/em outro estado: 12 \(SP, R\$\s120,00\)/);
 });
 
 it("industries get their IPI book, and take off what they paid for materials", async () => {

@@ -102,6 +102,7 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
   }
   const freights = addFreights(context, file, during("dataEmissao"), {
     isSimples,
+    uf: issuer.uf,
     partner: (person) => books.partner(person),
   });
   books.debits += freights.debits;
@@ -136,6 +137,11 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
     ...(freights.substitutes.length
       ? [
           `CT-e de substituição neste mês: ${names(freights.substitutes.map(String))}. O ICMS dos CT-e substituídos também está no arquivo: o contador o estorna por um ajuste.`,
+        ]
+      : []),
+    ...(freights.elsewhere.length
+      ? [
+          `CT-e de transportes que começam em outro estado: ${names(freights.elsewhere)}. O ICMS deles é pago a esse estado por guia (GNRE) e não entra nesta apuração.`,
         ]
       : []),
     ...(sellsFuel

@@ -5,10 +5,12 @@ import type { NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { onlyNumber } from "../../../src/core/format/text.ts";
 import { noteKinds } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import {
+  foreignIcms,
   normalizaEnum,
   optionsTomadorServico,
   STATE,
@@ -43,13 +45,16 @@ function payerOf(context: Context, cte: CteJson): NfePessoaJson {
   return person ? recipientFrom(person) : { nome: tomador.nome, cpfCnpj: tomador.documento, ie: tomador.ie };
 }
 
-/** What the freight owes. Where the tax was withheld before, or there is none, the carrier owes nothing. */
-function taxOf({ valorPrestacao, icmsCst = "", icmsVBc, icmsVIcms, icmsPIcms }: CteJson, isSimples: boolean) {
+/** What the freight owes here. Where the tax was withheld before, is owed to another state, or there is none, this is nothing. */
+function taxOf(cte: CteJson, isSimples: boolean, uf: string) {
+  const { valorPrestacao, icmsCst = "", icmsVBc, icmsVIcms, icmsPIcms } = cte;
   const value = toCents(valorPrestacao);
-  const isTaxed = !isSimples && ["00", "20", "90"].includes(icmsCst) && toCents(icmsVIcms) > 0;
+  const elsewhere = isSimples ? "" : foreignIcms(cte, uf);
+  const isTaxed = !isSimples && !elsewhere && ["00", "20", "90"].includes(icmsCst) && toCents(icmsVIcms) > 0;
   return {
     value,
-    code: `0${isSimples ? "90" : icmsCst || "90"}`,
+    elsewhere,
+    code: `0${isSimples || elsewhere ? "90" : icmsCst || "90"}`,
     rate: isTaxed ? icmsPIcms : 0,
     base: isTaxed ? toCents(icmsVBc) : 0,
     tax: isTaxed ? toCents(icmsVIcms) : 0,
@@ -63,15 +68,17 @@ interface Freights {
   debits: Cents;
   /** Numbers of those that stand for an earlier one, whose tax is taken back by an adjustment. */
   substitutes: number[];
+  /** Those whose tax is owed to the state in which they began, as "10 (SP, R$ 90,00)". */
+  elsewhere: string[];
 }
 
 export function addFreights(
   context: Context,
   file: SpedFile,
   conditions: FilterConditionJson[],
-  { isSimples, partner }: { isSimples: boolean; partner: (person: NfePessoaJson) => string },
+  { isSimples, uf, partner }: { isSimples: boolean; uf: string; partner: (person: NfePessoaJson) => string },
 ): Freights {
-  const freights: Freights = { count: 0, debits: 0, substitutes: [] };
+  const freights: Freights = { count: 0, debits: 0, substitutes: [], elsewhere: [] };
   const match = { situacao: [STATE.authorised, STATE.cancelled] };
   for (const cte of context
     .records(CteSchema)
@@ -83,7 +90,7 @@ export function addFreights(
       file.add("D100", "1", "0", "", model, "02", serie, "", numero, chave, ...Array<string>(15).fill(""));
       continue;
     }
-    const { value, code, rate, base, tax, reduction, untaxed } = taxOf(cte, isSimples);
+    const { value, code, rate, base, tax, reduction, untaxed, elsewhere } = taxOf(cte, isSimples, uf);
     const payer = normalizaEnum(tomador?.servico, optionsTomadorServico);
     file.add(
       "D100",
@@ -124,6 +131,7 @@ export function addFreights(
       "",
     );
     freights.debits += tax;
+    if (elsewhere) freights.elsewhere.push(`${numero} (${elsewhere}, ${formataDinheiro(cte.icmsVIcms)})`);
     if (tipoCte === SUBSTITUTE) freights.substitutes.push(numero);
   }
   return freights;

@@ -341,6 +341,12 @@ describe("a bill of lading", () => {
     expect((await ask("GET", `/cte/${original.id}`)).cte.substituidoPor).toBe(cte.numero);
   });
 
+  it("owes its ICMS to the state in which it begins", async () => {
+    const { id } = await ready({ ufInicio: "SP", municipioInicioCodigo: 3550308, municipioInicioNome: "São Paulo" });
+    const { xmlAutorizacao } = (await ask("POST", `/cte/${id}/emitir`)).cte;
+    expect(xmlAutorizacao).toContain("<ICMSOutraUF><CST>90</CST><vBCOutraUF>900.00</vBCOutraUF>");
+  });
+
   it("bears IBS and CBS of its price without ICMS, and their total", async () => {
     const { cte } = await ask("POST", `/cte/${(await ready()).id}/emitir`);
     const taxes = "cteProc.CTe.infCte.imp";

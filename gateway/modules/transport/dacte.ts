@@ -4,6 +4,7 @@ import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
 import { formatCep, formatPhone } from "../../../src/core/format/text.ts";
 import {
+  foreignIcms,
   normalizaEnum,
   optionsModal,
   optionsTipoCte,
@@ -83,7 +84,7 @@ export function dacteData(context: Context, cte: CteJson) {
     base: money(cte.icmsVBc),
     aliquota: (isTaxed && cte.icmsPIcms) || 0,
     icms: money(cte.icmsVIcms),
-    cst: isTaxed ? (cte.icmsCst ?? "") : "SN",
+    cst: isTaxed ? (foreignIcms(cte, company.uf) ? "90" : (cte.icmsCst ?? "")) : "SN",
     documentos: (cte.documentosReferenciados ?? []).map((document) => ({ chave: document.chave })),
     rntrc: cte.rntrc ?? "",
     observacao: cte.observacao ?? "",

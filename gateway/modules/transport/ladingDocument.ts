@@ -7,6 +7,7 @@ import { FULLY_TAXED, PIS_COFINS_END } from "../../../src/modules/tax/shared/ref
 import {
   COMPLEMENT,
   componentName,
+  foreignIcms,
   normalizaEnum,
   optionsModal,
   optionsTipoCte,
@@ -96,8 +97,19 @@ const takerKind = (cte: CteJson): string => {
   return ie === "ISENTO" ? "2" : ie ? "1" : "9";
 };
 
-function icms({ icmsCst = "", icmsVBc, icmsPIcms, icmsVIcms, icmsPRedBc }: CteJson, issuer: Issuer): XmlObject {
+function icms(cte: CteJson, issuer: Issuer): XmlObject {
   if (issuer.regime !== "NORMAL") return { ICMSSN: { CST: "90", indSN: "1" } };
+  const { icmsCst = "", icmsVBc, icmsPIcms, icmsVIcms, icmsPRedBc } = cte;
+  if (foreignIcms(cte, issuer.uf))
+    return {
+      ICMSOutraUF: {
+        CST: "90",
+        pRedBCOutraUF: optional(icmsPRedBc),
+        vBCOutraUF: fixed(icmsVBc),
+        pICMSOutraUF: fixed(icmsPIcms),
+        vICMSOutraUF: fixed(icmsVIcms),
+      },
+    };
   const amounts = { vBC: fixed(icmsVBc), pICMS: fixed(icmsPIcms), vICMS: fixed(icmsVIcms) };
   if (icmsCst === "20") return { ICMS20: { CST: "20", pRedBC: fixed(icmsPRedBc), ...amounts } };
   if (["40", "41", "51"].includes(icmsCst)) return { ICMS45: { CST: icmsCst } };

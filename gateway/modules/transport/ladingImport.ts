@@ -57,6 +57,7 @@ export function authorisationAt(file: XmlRead, path: string): { protocolo: strin
 function freightAt(lading: XmlRead): CteJson {
   const role = textAt(lading, "ide.toma4.toma") || textAt(lading, "ide.toma3.toma");
   const tax = Object.values((at(lading, "imp.ICMS") ?? {}) as Record<string, XmlRead>)[0];
+  const taxAt = (name: string) => numberAt(tax, name) || numberAt(tax, `${name}OutraUF`);
   const taker = at(lading, "ide.toma4");
   return {
     ambiente: numberAt(lading, "ide.tpAmb"),
@@ -87,10 +88,10 @@ function freightAt(lading: XmlRead): CteJson {
     observacao: textAt(lading, "compl.xObs"),
     rntrc: textAt(lading, "infCTeNorm.infModal.rodo.RNTRC"),
     icmsCst: textAt(tax, "CST"),
-    icmsVBc: numberAt(tax, "vBC"),
-    icmsPIcms: numberAt(tax, "pICMS"),
-    icmsVIcms: numberAt(tax, "vICMS"),
-    icmsPRedBc: numberAt(tax, "pRedBC"),
+    icmsVBc: taxAt("vBC"),
+    icmsPIcms: taxAt("pICMS"),
+    icmsVIcms: taxAt("vICMS"),
+    icmsPRedBc: taxAt("pRedBC"),
     tomador: {
       servico: optionsTomadorServico.find(({ code }) => code === role)?.name ?? "TOMADOR_SERVICO_REMETENTE",
       nome: textAt(taker, "xNome"),

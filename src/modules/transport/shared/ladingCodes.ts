@@ -1,5 +1,5 @@
 /** Codes of bills of lading: how records write them, and what the official layout says. For client and gateway. */
-import type { TipoComponenteVprestJson, TomadorServicoJson } from "#schema/cte/cte_pb.js";
+import type { CteJson, TipoComponenteVprestJson, TomadorServicoJson } from "#schema/cte/cte_pb.js";
 
 export interface NumberOption {
   value: number;
@@ -81,6 +81,13 @@ export const componentName = (tipo: unknown, nome = ""): string => {
   const type = normalizaTipoComponente(tipo);
   return type === OTHER_COMPONENT ? nome : (optionsTipoComponente.find(({ value }) => value === type)?.text ?? nome);
 };
+
+const taxed = ["00", "20", "90"];
+/** The state that gets the ICMS where a taxed transport begins outside the company's own one; else "". */
+export const foreignIcms = (
+  { ufInicio = "", icmsCst = "" }: Pick<CteJson, "ufInicio" | "icmsCst">,
+  uf: string,
+): string => (ufInicio !== uf && taxed.includes(icmsCst) ? ufInicio : "");
 
 interface LadingState {
   key: string;
