@@ -6,7 +6,7 @@ import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import {
   CONTRACT,
   firstCycle,
@@ -28,6 +28,7 @@ import { everyDay } from "../../core/starting.ts";
 import { cancelOrder, sentNotes } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, demandRight, orders, withEvent } from "../orders/shared/orders.ts";
+import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { keepCredit, noted } from "./balance.rules.ts";
 import { closeGaps } from "./chain.rules.ts";
 import { adjustDueDate, changeServices } from "./changes.ts";
@@ -257,15 +258,22 @@ function tellNotes(context: Context, order: PedidoJson, status: Status): void {
 
 type Status = NonNullable<ContractJson["status"]>;
 
-/** Cancels open cycles that have not begun. One that was paid in part is left for people to settle. */
+/** Whether all that was "paid" for a cycle is still owed, such as by a boleto that was issued ahead. */
+function isOnlyOwed(context: Context, cycle: PedidoJson): boolean {
+  const debts = debtsOfSale(context, cycle);
+  const isUntouched = debts.every(({ situacao, totalPago }) => situacao === "PENDENTE" && !totalPago);
+  return isUntouched && toCents(sum(debts.map(({ valorAberto }) => valorAberto))) === paidCents(cycle);
+}
+
+/** Cancels cycles that have not begun and of which nothing was paid. One that was paid in part is left for people to settle. */
 function takeBackComing(context: Context, cycles: readonly PedidoJson[], status: Status, why: string): PedidoJson[] {
   const coming = cycles.filter(
     (cycle) =>
-      cycle.situacao === "PENDENTE" &&
-      !paidCents(cycle) &&
       (periodOf(cycle)?.start ?? "") > today() &&
       // When a contract is only suspended, a cycle with a fiscal note stays, and its days become a credit.
-      (status === "CONTRACT_STATUS_CANCELED" || !sentNotes(cycle).length),
+      (cycle.situacao === "PENDENTE"
+        ? !paidCents(cycle) && (status === "CONTRACT_STATUS_CANCELED" || !sentNotes(cycle).length)
+        : cycle.situacao === "FECHADO" && !sentNotes(cycle).length && isOnlyOwed(context, cycle)),
   );
   for (const cycle of coming.toReversed()) {
     const before = cycles.find(

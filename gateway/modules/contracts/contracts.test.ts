@@ -1049,6 +1049,25 @@ it("has a note of services over what was charged", async () => {
   expect(() => noted(free)).toThrow("cortesia");
 });
 
+it("who leaves or pauses owes no coming month whose boleto was issued ahead, but pays one that has begun", async () => {
+  at("2027-03-10");
+  const parcelas = [{ id: "1", numeroParcela: 1, dias: 5 }];
+  ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Boleto do mês", tipoPagamento: "BOLETO", lancarContasReceber: true, parcelas }, "mensal");
+  const bill = (order: PedidoJson) =>
+    post(order, "payments", { payments: [{ formaPagamentoId: "mensal", valorPago: order.valorTotal }] });
+  for (const status of ["CANCELED", "SUSPENDED"]) {
+    const running = await make({}, { pessoa: { id: "rita", nome: "Rita" } });
+    const april = await renew(running);
+    for (const month of [running, april]) await bill(month);
+    const debts = [running, april].flatMap((month) => debtsOfSale(ana, now(month)));
+    await post(running, "contract-status", { status: `CONTRACT_STATUS_${status}`, reason: "Mudou de escola" });
+    expect(debts.map(({ id }) => ana.records(ContasSchema).get(id!).situacao)).toEqual(["PENDENTE", "CANCELADO"]);
+    expect([now(running).situacao, now(april).situacao]).toEqual(["FECHADO", "CANCELADO"]);
+  }
+});
+
 it("names the notes of periods that never begin to whoever cancels the contract", async () => {
   at("2027-03-10");
   const running = await march();

@@ -3,7 +3,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
-import { periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
+import { isHalted, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
@@ -38,7 +38,14 @@ const isExempt = (context: Context, { pagamentos = [] }: PedidoJson): boolean =>
         context.records(PaymentMethodSchema).find(formaPagamentoId)?.naoEmiteNfseAutomatica,
     );
 
+/** The contract was stopped before this period began: whatever was paid for it goes back. */
+const isCalledOff = ({ contract = {}, createdAt }: PedidoJson): boolean =>
+  isHalted(contract) &&
+  Boolean(contract.statusChangedAt) &&
+  (periodOf({ contract, createdAt })?.start ?? "") > dayOf(contract.statusChangedAt!);
+
 export function isDue(order: PedidoJson, day: Day = today()): boolean {
+  if (isCalledOff(order)) return false;
   const { dfe, contract, situacao, createdAt } = order;
   const {
     momento = dfe?.nfse?.nfseAutoEmite ? "MOMENTO_EMISSAO_PAGAMENTO" : undefined,

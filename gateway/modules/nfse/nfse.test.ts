@@ -1212,6 +1212,8 @@ describe("by themselves", () => {
       ["2026-12-25", "2027-01-03", "2027-01-04", "2027-01-25"].filter((day) => isDue(cycle(terms, { contract }), day));
     expect(days({ momento: "MOMENTO_EMISSAO_DIA_DO_MES", diaDoMes: 25 })).toEqual(["2027-01-25"]);
     expect(days({ momento: "MOMENTO_EMISSAO_CRIACAO" })).toEqual(["2027-01-04", "2027-01-25"]);
+    Object.assign(contract, { status: "CONTRACT_STATUS_CANCELED", statusChangedAt: "2027-01-03T12:00:00Z" });
+    expect(days({ momento: "MOMENTO_EMISSAO_CRIACAO" })).toEqual([]);
   });
 
   it("a recurring sale notes its services once, and the page's other notes stay", async () => {
