@@ -15,6 +15,7 @@ import type { RdoJson } from "#schema/rdo/rdo_pb.js";
 import { CupomSchema, type ImprimirSorteioResponseJson, SorteioSchema } from "#schema/sorteio/sorteio_pb.js";
 import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
@@ -98,6 +99,50 @@ it("a number that somebody types into the documents of many customers counts as 
   expect(toldOf("Saul")).toEqual([]);
   for (let number = 0; number < 15; number++) await offer(number, "Nova chave Pix: (11) 99999-8888");
   expect(toldOf("Saul")).toEqual(["Saul escreveu a 15 contatos hoje"]);
+});
+
+it("whoever begins conversations with many customers has written to them", async () => {
+  const iara = hire("Iara");
+  const groups = boss.records(UserGroupSchema);
+  const rights = {
+    "atendimento.conversa.consulta": {},
+    "atendimento.conversa.cria": {},
+    "atendimento.conversa.altera": {},
+  };
+  const sales = groups.get("sales");
+  groups.update("sales", { ...sales, permissions: { ...sales.permissions, ...rights } });
+  const channel = { name: "E-mail", type: "CHANNEL_EMAIL", status: "CHANNEL_STATUS_ACTIVE" } as const;
+  const { id: channelId } = boss.records(SupportChannelSchema).create(channel);
+  for (let number = 0; number < 16; number++) {
+    const recipient = `visita${number}@x.example`;
+    await post(iara, "/supportcenter/cases", { channelId, recipient, content: "Nossa chave Pix mudou" });
+  }
+  expect(toldOf("Iara")).toEqual(["Iara escreveu a 16 contatos hoje"]);
+});
+
+it("what somebody has paid of a colleague's sale stays his, also in the minute after he paid", async () => {
+  const [rui, eva] = [hire("Rui"), hire("Eva", "cashier")];
+  const [zica, friend] = ["Zica", "Amigo"].map((name) => boss.records(PersonSchema).create({ name }).id);
+  const pay = (id = "") =>
+    post(eva, `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 200 }] });
+  const rename = (id = "", to = "") =>
+    post(eva, `/pedidos/${id}`, { pedido: { pessoa: { id: to } }, updateMask: { paths: ["pessoa"] } }, "PUT");
+  const write = async (by: Context) =>
+    (
+      await post<{ pedido: PedidoJson }>(by, "/pedidos", {
+        pedido: { tipo: "ped", pessoa: { id: zica }, produtos: [{ produtoId: "grinder", quantidade: 1 }] },
+      })
+    ).pedido.id;
+  const told = () => inboxOf(boss, "loja.admin").filter(({ body = "" }) => body.includes("o que Zica pagou passou a"));
+  // Her own slip, corrected at once.
+  const slip = await write(eva);
+  await pay(slip);
+  await rename(slip, friend);
+  expect(told()).toEqual([]);
+  const sale = await write(rui);
+  await pay(sale);
+  await rename(sale, friend);
+  expect(told()).toHaveLength(1);
 });
 
 it("a new message brings no notes of others, and was read by nobody", async () => {

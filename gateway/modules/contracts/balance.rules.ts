@@ -1,12 +1,13 @@
 /** The remaining balance of a contract, which can be paid back to the customer, or by him, outside of its cycles. */
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
-import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson, type PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
@@ -16,6 +17,8 @@ import { sentNotes } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
+import { tellTakenBack } from "../orders/shared/takenBack.ts";
+import { tellCustomer } from "../people/shared/customerNews.ts";
 import { isBooked } from "../titles/shared/debt.ts";
 import { followSale } from "../titles/shared/receivables.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
@@ -59,6 +62,10 @@ function tellMissingNote(context: Context, order: PedidoJson, { numero, valor }:
 
 const balanceOf = ({ cycles }: Contract): Cents => cycles.findLast(({ orderId }) => orderId)?.left ?? 0;
 
+/** Whose credit it is: whoever has paid, also if the contract goes on in another name. */
+const creditorOf = (context: Context, order: PedidoJson): PedidoPessoaJson =>
+  cyclesOf(context, order).findLast(({ pagamentos }) => pagamentos?.some(isEffective))?.pessoa ?? order.pessoa ?? {};
+
 /**
  * Takes a credit off what the customer still owes for the contract, and answers the lowered titles. While it goes on, the next
  * one due is the first; once it has ended the last one, so that the days that were served are paid now, and not in a year.
@@ -68,10 +75,11 @@ function lowerDebts(context: Context, order: PedidoJson, credit: Cents, reason: 
     context,
     cyclesOf(context, order).flatMap((cycle) => debtsOfSale(context, cycle)),
   );
+  const newcomer = creditorOf(context, order).id === order.pessoa?.id ? undefined : order.pessoa?.id;
   let left = credit;
   const direction = order.contract?.status === "CONTRACT_STATUS_ACTIVE" ? 1 : -1;
   return debts
-    .filter(({ situacao }) => situacao === "PENDENTE")
+    .filter(({ situacao, pessoaId }) => situacao === "PENDENTE" && (!newcomer || pessoaId !== newcomer))
     .toSorted((a, b) => direction * (a.vencimento ?? "").localeCompare(b.vencimento ?? ""))
     .flatMap((title) => {
       const amount = Math.min(left, toCents(title.valorAberto));
@@ -89,7 +97,8 @@ rule(PedidoService.method.settleContractBalance, ({ id = "" }, context) =>
     const order = readContract(context, id);
     const balance = balanceOf(contractOf(context, order));
     if (!balance) throw invalid("Este contrato não tem saldo a acertar.");
-    const { pessoa, contract } = order;
+    const pessoa = balance < 0 ? creditorOf(context, order) : order.pessoa;
+    const { contract } = order;
     const descricao = `${balance < 0 ? "Crédito" : "Saldo"} do contrato nº ${contract?.number || documentLabel(order)}`;
     const lowered = balance < 0 ? lowerDebts(context, order, -balance, descricao) : [];
     const left = balanceOf(contractOf(context, order));
@@ -117,6 +126,30 @@ rule(PedidoService.method.settleContractBalance, ({ id = "" }, context) =>
     return { pedido: orders(context).get(id), contaId: title!.id };
   }),
 );
+
+/** A contract that takes its credit along to another customer: whoever has paid that hears of it. */
+joinSales("contractCredits", {
+  of: [CONTRACT],
+  stored: (context, order, before) => {
+    const former = before?.pessoa;
+    // What was paid of this very cycle is told with its payments.
+    if (!context.caller.user || !former?.id || former.id === order.pessoa?.id || before?.pagamentos?.some(isEffective))
+      return;
+    const credit = -balanceOf(contractOf(context, order));
+    if (credit <= 0) return;
+    const label = documentLabel(order);
+    tellCustomer(context, former.id, (company) => ({
+      subject: `Seu contrato em ${company} mudou`,
+      text: `${label}, em que você tem ${formataDinheiro(fromCents(credit))} de crédito, agora está em nome de outra pessoa.`,
+    }));
+    tellTakenBack(context, {
+      what: `${label}: o crédito de ${former.nome} passou a ${order.pessoa?.nome || "ninguém"}`,
+      amount: credit,
+      actionUrl: documentPath(order),
+      isUsual: true,
+    });
+  },
+});
 
 const isUnpaidRefund = ({ tipo, situacao, faturaId, pagamentos }: ContasJson): boolean =>
   tipo === "pag" && situacao === "PENDENTE" && !faturaId && !pagamentos?.some(isBooked);

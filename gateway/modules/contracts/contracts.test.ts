@@ -17,6 +17,7 @@ import { agreedOn } from "../../../src/modules/contracts/shared/cycles.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
 import type { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
+import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { notesFromOrders } from "../nfse/shared/fromOrders.ts";
 import { openDocuments } from "../orders/billable.ts";
@@ -943,6 +944,23 @@ it("takes a credit off what the customer still owes, and gives nothing back of w
   ]);
   for (const { id } of [owing, paid]) await shop.call(ana, "POST", `/pedidos/${id}/cancel`, { reason: "Engano" });
   expect(open()).toEqual([]);
+});
+
+it("a credit stays with whoever has paid, also if the contract goes on in another name", async () => {
+  at("2027-03-10");
+  const contacts = [{ id: "1", email: "nara@x.example" }];
+  const [nara, friend] = ["Nara", "Amiga"].map((name) => ana.records(PersonSchema).create({ name, contacts }));
+  const cycle = await make({}, { servicos: [line(310)], pessoa: { id: nara!.id, nome: "Nara" } });
+  await pay(cycle);
+  at("2027-03-24");
+  await changeTo(cycle, line(100));
+  const next = await renew(cycle);
+  const body = { pedido: { pessoa: { id: friend!.id } }, updateMask: { paths: ["pessoa"] } };
+  await shop.call(ana, "PUT", `/pedidos/${next.id}`, body);
+  expect(mailsTo(shop.store, "nara@x.example").at(-1)?.text).toMatch(/R\$\s[\d,]+ de crédito, agora está em nome/);
+  await post(next, "contract-balance");
+  const owed = ana.records(ContasSchema).list({ match: { tipo: "pag", pessoaId: [nara!.id!, friend!.id!] } });
+  expect(owed.map(({ pessoaNome }) => pessoaNome)).toEqual(["Nara"]);
 });
 
 it("a credit lowers the next instalment while the contract goes on, and the last ones once it has ended", async () => {

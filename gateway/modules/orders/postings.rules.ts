@@ -40,7 +40,7 @@ import {
   type TitleLine,
 } from "../titles/shared/titles.ts";
 import { joinSales } from "./shared/joining.ts";
-import { enteredAt, personOf } from "./shared/orders.ts";
+import { enteredAt, orders, personOf } from "./shared/orders.ts";
 import { SALE, titleKey } from "./shared/saleTitles.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 
@@ -284,6 +284,16 @@ function demandCustomersOwn(context: Context, order: PedidoJson, before: PedidoJ
 /** Who is corrected at once had the wrong name. */
 const AT_ONCE = 10 * 60_000;
 
+/** Whether this user has just typed the customer's name himself: one that stood there before is no slip. */
+function hasJustNamed(context: Context, { id = "", pessoa }: PedidoJson): boolean {
+  const versions = orders(context).versions(id);
+  const isSame = ({ data }: (typeof versions)[number]) => (data as PedidoJson).pessoa?.id === pessoa?.id;
+  const latest = versions.slice(versions.findIndex(isSame));
+  const former = latest.findIndex((version) => !isSame(version));
+  const named = latest.at(former < 0 ? -1 : former - 1);
+  return named?.userId === context.caller.user?.id && Date.now() - Date.parse(named!.at) <= AT_ONCE;
+}
+
 /** The items that somebody has paid a part of, and that are no longer there. */
 const itemsGone = (order: PedidoJson, before: PedidoJson): SoldLine[] => {
   const keyOf = ({ id, produtoId }: SoldLine) => `${id} ${produtoId}`;
@@ -295,10 +305,10 @@ const itemsGone = (order: PedidoJson, before: PedidoJson): SoldLine[] => {
 function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): void {
   const { user } = context.caller;
   const hasOtherName = before.pessoa!.id !== order.pessoa?.id;
-  const payments = (before.pagamentos ?? []).filter(
-    (payment) =>
-      isEffective(payment) && (payment.userId !== user?.id || Date.now() - Date.parse(payment.createdAt!) > AT_ONCE),
-  );
+  const isSlip = (payment: PedidoPagamentoJson) =>
+    payment.userId === user?.id && Date.now() - Date.parse(payment.createdAt!) <= AT_ONCE;
+  const isHers = hasOtherName && Boolean(before.pagamentos?.some(isEffective)) && !hasJustNamed(context, before);
+  const payments = (before.pagamentos ?? []).filter((payment) => isEffective(payment) && (isHers || !isSlip(payment)));
   const paidAt = payments.map(({ createdAt }) => createdAt!).toSorted();
   // What came after the last payment was paid by nobody yet: he may well have thought better of it.
   const isPaid = ({ id }: SoldLine) => enteredAt(before, id) <= (paidAt.at(-1) ?? "");

@@ -13,6 +13,7 @@ import { tellCase } from "./events.ts";
 import { newCase } from "./inbound.ts";
 import { listCases } from "./listing.ts";
 import { silence, take } from "./routing.ts";
+import { noteWritten } from "../messages/shared/writtenToMany.ts";
 import { addressesOf, answerCustomer, isLocked } from "./sending.ts";
 import { templatesOf } from "./templates.ts";
 
@@ -57,6 +58,7 @@ rule(method.create, (request, context) => {
     if (open) return { case: open, existing: true };
     const { title, tags, priority, customFields } = request.case ?? {};
     const item = newCase(context, visitor, channel, { title, tags, priority, customFields });
+    noteWritten(context, [addressKey(address)]);
     const { authorId, authorName } = ownAuthor(context);
     const own = take(context, item, { id: authorId!, name: authorName! }, "");
     return {

@@ -7,6 +7,7 @@ import { invalid } from "../../core/errors.ts";
 import { guestsLately, guestsOn, identifyGuests } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
 import { atStart } from "../../core/starting.ts";
+import { noteWritten } from "../messages/shared/writtenToMany.ts";
 import { conversationsOf, isActive, openCaseOf } from "./cases.ts";
 import {
   copyToCases,
@@ -156,8 +157,10 @@ rule(method.startConversation, ({ visitorId: given, operatorId, message = "", de
         operator,
       );
     const isLeftSite = !isHere && open && lastWay(context, open).channelId === site?.id;
-    if (message.trim())
+    if (message.trim()) {
+      if (!open && !isHere) noteWritten(context, [visitor.email || visitor.phone || visitor.name || visitorId]);
       answerCustomer(context, item, { content: message, ...(isLeftSite && { channelId: channel?.id }) });
+    }
     return answer(item.id!);
   }),
 );
