@@ -56,24 +56,35 @@ export function sendersOf(text: string, people: ReadonlyMap<string, string[]>): 
 
 const FORMS = ["LTDA", "EIRELI", "EPP", "MEI"];
 
-/** For each text the people whom it names fully: with two words of the name, or its only one. */
+/** From this length on, a word may be the beginning of a longer one: "COND EDIF" is how banks write "Condomínio Edifício". */
+const SHORTENED = 4;
+
+/**
+ * For each text the people whom it names fully: with two words of the name, or its only one. Many names begin alike, such as those of all
+ * condominiums: then whom it names with the most words.
+ */
 export function fullyNamedIn(texts: readonly string[], people: Iterable<string>): string[][] {
   const names = new Map(
     [...new Set(people)].map((person) => [person, wordsOf(person).filter((word) => !FORMS.includes(word))]),
   );
-  // Looked up by their words: there may be thousands of people, and hundreds of texts.
-  const bearers = new Map<string, string[]>();
+  // Looked up by how their words begin: there may be thousands of people, and hundreds of texts.
+  const bearers = new Map<string, [person: string, word: string][]>();
   for (const [person, own] of names)
     for (const word of own) {
-      const known = bearers.get(word);
-      if (known) known.push(person);
-      else bearers.set(word, [person]);
+      const start = word.slice(0, SHORTENED);
+      const known = bearers.get(start);
+      if (known) known.push([person, word]);
+      else bearers.set(start, [[person, word]]);
     }
   return texts.map((text) => {
-    const counts = new Map<string, number>();
-    for (const person of wordsOf(text).flatMap((word) => bearers.get(word) ?? []))
-      counts.set(person, (counts.get(person) ?? 0) + 1);
-    return [...counts.keys()].filter((person) => counts.get(person)! >= Math.min(2, names.get(person)!.length));
+    const found = new Map<string, Set<string>>();
+    for (const told of wordsOf(text))
+      for (const [person, word] of bearers.get(told.slice(0, SHORTENED)) ?? [])
+        if (word === told || (told.length >= SHORTENED && word.startsWith(told)))
+          found.set(person, (found.get(person) ?? new Set()).add(word));
+    const named = [...found].filter(([person, words]) => words.size >= Math.min(2, names.get(person)!.length));
+    const most = named.reduce((count, [, words]) => Math.max(count, words.size), 0);
+    return named.flatMap(([person, words]) => (words.size === most ? person : []));
   });
 }
 

@@ -23,6 +23,7 @@ import { returned, written } from "../billing/bankFiles.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import { renewDebts } from "../titles/daily.rules.ts";
 import { keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
+import { fullyNamedIn } from "./proposals.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { findMovement, postFee, postMovement, reverseMovement } from "./shared/movements.ts";
 
@@ -155,6 +156,17 @@ it("money of boletos is there once, whether the statement is read first or the b
   keepTitle(ana, { ...offered, descontoDiasAteVencimento: 1 }, offered);
   await bank.says([0, 2500, "LIQUIDACAO COBRANCA"]);
   expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id)).toContain("parecem ser de boletos");
+});
+
+it("knows one of many condominiums by a name that the bank has shortened", () => {
+  const houses = ["Condomínio Edifício Araucária", "Condomínio Edifício Bela Vista", "Araucária Móveis Ltda"];
+  const texts = [
+    "TED COND EDIF ARAUCARIA",
+    "PIX CONDOMINIO EDIFICIO BELA V",
+    "TED COND EDIF",
+    "PIX ARAUCARIA MOVEIS LT",
+  ];
+  expect(fullyNamedIn(texts, houses)).toEqual([[houses[0]], [houses[1]], [houses[0], houses[1]], [houses[2]]]);
 });
 
 it("one transfer pays several invoices of whom it names, the earliest first, and gives them back when it was another's", async () => {
