@@ -82,8 +82,19 @@ function incoming(context: Context, period: Period): NotasJson {
   return { quantidade, valor: quantidade ? notes.sum("total", query) : 0 };
 }
 
+/** A carrier earns by freights, which have no figure of their own here. */
+const freights = (context: Context, period: Period): number =>
+  context
+    .records(CteSchema)
+    .sum("valorPrestacao", { match: { situacao: STATE.authorised }, conditions: during(period, "dataEmissao") });
+
 const revenue = (context: Context, period: Period): number =>
-  sum([issued(context, "nfe", period).valor, issued(context, "nfce", period).valor, services(context, period).valor]);
+  sum([
+    issued(context, "nfe", period).valor,
+    issued(context, "nfce", period).valor,
+    services(context, period).valor,
+    freights(context, period),
+  ]);
 
 function spedOf(context: Context, competencia: string): string {
   const file = newestSped(context, competencia);
@@ -129,13 +140,14 @@ function clientView({ store, partner }: Context, org: OrgJson, period: ReturnTyp
     count("CANCELADA") +
     context.records(NfseSchema).count({ match: { situacao: "SITUACAO_CANCELADA" }, conditions: served(period) });
   const denegadas = count("DENEGADA");
-  const freights = context.records(CteSchema).count({
+  const ladings = context.records(CteSchema).count({
     match: { situacao: [STATE.authorised, STATE.cancelled] },
     conditions: during(period, "dataEmissao"),
   });
   // Notes that sell nothing, such as a gift's, are in the books too.
-  const semMovimento = ![count("AUTORIZADA"), nfse.quantidade, canceladas, denegadas, freights].some(Boolean);
-  const [now, before] = [sum([nfe.valor, nfce.valor, nfse.valor]), revenue(context, period.before)];
+  const semMovimento = ![count("AUTORIZADA"), nfse.quantidade, canceladas, denegadas, ladings].some(Boolean);
+  const now = sum([nfe.valor, nfce.valor, nfse.valor, freights(context, period)]);
+  const before = revenue(context, period.before);
   const variacao = before > 0 ? Math.round(((now - before) / before) * 1000) / 10 : 0;
   const validUntil = dfe?.certificado?.validade;
   const certificadoDias = validUntil ? Math.floor((Date.parse(validUntil) - Date.now()) / 86_400_000) : undefined;

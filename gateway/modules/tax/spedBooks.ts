@@ -136,7 +136,7 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
     ...(books.notes ? [] : [`Não há notas de mercadorias neste mês: o arquivo sai sem movimento.${ofServices}`]),
     ...(freights.substitutes.length
       ? [
-          `CT-e de substituição neste mês: ${names(freights.substitutes.map(String))}. O ICMS dos CT-e substituídos também está no arquivo: o contador o estorna por um ajuste.`,
+          `CT-e de substituição neste mês: ${names(freights.substitutes.map(String))}. O ICMS dos CT-e substituídos também foi declarado, no mês de cada um: o contador o estorna por um ajuste.`,
         ]
       : []),
     ...(freights.elsewhere.length
