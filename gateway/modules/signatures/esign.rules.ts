@@ -18,7 +18,7 @@ import { inWorkerThread } from "../../core/threads.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { defineEvent, notify, notifyKeeper } from "../../core/notifications.ts";
 import { publicAddress } from "../../core/pages.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -418,6 +418,14 @@ rule(method.signingDocument, ({ token }, { store }) => {
   return fileOf(context, envelope);
 });
 
+const completed = defineEvent({
+  key: "assinaturas.concluida",
+  name: "Documento assinado",
+  description: "Todos assinaram um documento que você enviou para assinatura",
+  group: "vendas",
+  permission: "juridico.assinatura.consulta",
+});
+
 rule(method.sign, async (request, visitor) => {
   const {
     token,
@@ -443,6 +451,7 @@ rule(method.sign, async (request, visitor) => {
 
   const signed = context.transaction(() => {
     const now = envelopes(context).get(envelope.id!);
+    if (now.completedAt) return now;
     const signers = now.signers!.map((other): SignerJson =>
       other.id !== signer.id || other.signedAt
         ? other
@@ -465,7 +474,12 @@ rule(method.sign, async (request, visitor) => {
       status: isDone ? "ENVELOPE_STATUS_COMPLETED" : "ENVELOPE_STATUS_PARTIAL",
       ...(isDone && { completedAt: new Date().toISOString() }),
     });
-    if (isDone) tellOrigin(context, next);
+    if (isDone) {
+      tellOrigin(context, next);
+      const names = signers.map(({ name }) => name).join(", ");
+      const notice = { title: `${next.title}: todos assinaram`, body: names, actionUrl: "/assinaturas" };
+      notifyKeeper(context, { event: completed, ...notice }, next.fields?.userId);
+    }
     return next;
   });
   await demandSeal(context, signed);

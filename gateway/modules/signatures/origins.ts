@@ -14,6 +14,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { callRule } from "../../core/rules.ts";
 import { changeOrder, readOrder, withEvent } from "../orders/shared/orders.ts";
+import { signedQuote } from "../orders/shared/signedQuote.ts";
 import { makeReportFile, reportAnswer } from "../reports/shared/files.ts";
 import { shower } from "../services/shared/ofOrder.ts";
 import { dataOf, partyText, plain, resolve } from "./texts.ts";
@@ -138,7 +139,7 @@ export async function printed(context: Context, module: OriginModuleJson | undef
 /** Updates the record when it was sent for signature, and when all have signed. */
 export function tellOrigin(
   context: Context,
-  { id = "", module, recordId = "", verificationCode, completedAt, title }: EnvelopeJson,
+  { id = "", module, recordId = "", verificationCode, completedAt, title, signers = [] }: EnvelopeJson,
 ): void {
   if (!recordId) return;
   if (module === "ORIGIN_MODULE_RECEIPT") {
@@ -177,13 +178,16 @@ export function tellOrigin(
     changeOrder(
       context,
       recordId,
-      (order) =>
-        withEvent(
+      (order) => {
+        const told = withEvent(
           context,
           order,
           "PEDIDO_EVENT_TYPE_SENT_TO_CUSTOMER",
           completedAt ? `Assinado por todos: ${title}, código ${verificationCode}` : "Enviado para assinatura",
-        ),
+        );
+        const names = signers.map(({ name }) => name).join(", ");
+        return completedAt ? signedQuote(context, told, names, completedAt) : told;
+      },
       { right: null },
     );
 }

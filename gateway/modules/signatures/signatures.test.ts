@@ -21,6 +21,7 @@ import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { RdoJson } from "#schema/rdo/rdo_pb.js";
 import type { Context } from "../../core/context.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { workOfDay } from "../../core/starting.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -125,6 +126,24 @@ it("sends each document apart, and freezes it as it was sent until all have sign
     envelope.hash,
     false,
   ]);
+});
+
+it("a signed quote is an approved one, and whoever sent it hears of that", async () => {
+  const { pedido: quote } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: {
+      tipo: "orc",
+      pessoa: { id: "rita", nome: "Rita Prado" },
+      servicos: [{ servicoId: "cafe", quantidade: 1 }],
+    },
+  });
+  await send([{ module: "ORIGIN_MODULE_QUOTE", recordId: quote.id, signers: [signer("rita@x.example")] }]);
+  const token = tokenOf("rita@x.example");
+  const { termTextHash } = await get<OpenSigningResponseJson>(`/public/esign/${token}`, visitor);
+  const signature = { termAccepted: true, termTextHash, signatureType: "SIGNATURE_TYPE_TYPED", typedName: "Rita" };
+  const sign = () => post(`/public/esign/${token}/sign`, signature, visitor);
+  await Promise.all([sign(), sign()]);
+  const told = inboxOf(ana, ana.user.id!).filter(({ title }) => /^Orçamento.*todos assinaram/.test(title!));
+  expect([told.length, orders(ana).get(quote.id!).respostaCliente]).toEqual([1, "RESPOSTA_CLIENTE_APROVADO"]);
 });
 
 it("takes back what waits for signatures once its sale is another one, cancelled or deleted", async () => {

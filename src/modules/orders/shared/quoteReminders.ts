@@ -95,6 +95,9 @@ export function reminderProblem(order: PedidoJson, { orcamentoLembreteCliente }:
   if (!validityOf(order)) return "o orçamento está sem data de validade";
   const { code = "", name } = order.acompanhamento ?? {};
   if (code === "APROVADO" || code === "RECUSADO") return `o orçamento está na etapa ${name}`;
+  // Without stages, his answer alone tells it.
+  if (order.respostaCliente === "RESPOSTA_CLIENTE_APROVADO") return "o cliente já aprovou o orçamento";
+  if (order.respostaCliente === "RESPOSTA_CLIENTE_RECUSADO") return "o cliente já recusou o orçamento";
   return reminderDestinations(order).length ? "" : "o cliente está sem e-mail e sem telefone";
 }
 
