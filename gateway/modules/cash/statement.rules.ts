@@ -886,8 +886,9 @@ function twinOf(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJs
     );
   const isSender = sendersOf(descricao, namesOf(payersOf(context, [line]).get(toCents(valor)) ?? []));
   const open = found.filter((movement) => {
-    const { sourceKey, reversedById, reversesId, pessoaNome } = movement;
-    if (!isSender(pessoaNome)) return false;
+    const { sourceKey, reversedById, reversesId, pessoaNome, aReceber } = movement;
+    // For what was put on credit a title stands, which this money may pay.
+    if (aReceber || !isSender(pessoaNome)) return false;
     // Leave out reversed movements, and those that earlier matches of this line have booked.
     return !reversedById && !reversesId && !sourceKey?.includes(`extrato-${lineId}`) && !isTaken(movement);
   });

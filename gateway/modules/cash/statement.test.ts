@@ -401,6 +401,29 @@ it("one transfer pays the month of two children and what one of them has bought"
   ]);
 });
 
+it("money for what was put on credit lately pays its title, and is not there already", async () => {
+  const credit = {
+    nome: "Crediário",
+    tipoPagamento: "CREDIARIO",
+    lancarContasReceber: true,
+    naoVerificaLimiteCredito: true,
+  };
+  const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).create({ ...credit, disponivelVenda: true });
+  const nome = "Rui Tavares";
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+    pedido: {
+      ...{ tipo: "ped", pessoa: { id: ana.records(PersonSchema).create({ name: nome }).id, nome } },
+      servicos: [{ servicoNome: "Pintura", quantidade: 1, valorUnitario: 187 }],
+    },
+  });
+  const payments = [{ formaPagamentoId, valorPago: 187 }];
+  await shop.call(ana, "POST", `/pedidos/${pedido.id}/payments`, { payments });
+  await send(ofx([[0, "187.00", "PIX RECEBIDO RUI TAVARES", "r1"]]));
+  const line = (await list("PENDENTE")).find(({ valor }) => valor === 187)!;
+  await post("lancar", { lancamentoId: line.id, descricao: "Pintura", mesmoDinheiro: "SIM" });
+  expect(titles(ana).first({ match: { pessoaNome: nome } })!.situacao).toBe("QUITADO");
+});
+
 it("tells that other titles have the amount of a line as well", async () => {
   const vencimento = new Date(`${ago(1)}T00:00:00-03:00`).toISOString();
   makeTitles(
