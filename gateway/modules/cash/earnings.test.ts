@@ -550,6 +550,19 @@ const examples: Example[] = [
     cash: { J: { Sales: 2005.66 }, F: { Sales: -1002.83 } },
   },
   {
+    name: "a deposit that pays for a damage; the rest goes back",
+    async steps(shop) {
+      on("J 10");
+      const { id: cartaCreditoId } = await shop.letter(150, "pix0");
+      on("F 3");
+      await shop.pay(await shop.order(40), "letter", 40, { cartaCreditoId });
+      await shop.post(`/cartas-credito/${cartaCreditoId}`, {}, "DELETE");
+      shop.settle(titles(shop.context).first({ match: { tipo: "pag", origemId: cartaCreditoId } }));
+    },
+    accrual: { F: { Sales: 40 } },
+    cash: { J: { Sales: 150 }, F: { Sales: -110 } },
+  },
+  {
     name: "goods that come back for a letter, which pays for others",
     async steps(shop) {
       on("J 28");

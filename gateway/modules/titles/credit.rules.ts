@@ -33,7 +33,7 @@ import {
   letterWithCode,
   spendLetter,
 } from "./shared/creditLetters.ts";
-import { sellLetter, SOLD } from "./shared/soldLetters.ts";
+import { payRestBack, sellLetter, SOLD } from "./shared/soldLetters.ts";
 import { cancelPayment, methodOf, takeBackTitles, titlesOf } from "./shared/titles.ts";
 
 // --- Credit letters
@@ -92,11 +92,20 @@ rule(CartaCreditoService.method.update, ({ id = "", cartaCredito = {}, updateMas
 
 rule(CartaCreditoService.method.delete, (request, context, generic) => {
   const letter = context.records(CartaCreditoSchema).get(request.id ?? "");
+  const price = titlesOf(context, SOLD, letter.id!);
+  const [left, paid] = [
+    toCents(letter.saldo),
+    price.find(({ tipo, situacao }) => tipo === "rec" && situacao === "QUITADO"),
+  ];
+  // What it has paid for stays.
+  if (paid && left && left < toCents(letter.valor)) {
+    context.transaction(() => payRestBack(context, letter, paid));
+    return { id: letter.id };
+  }
   // One that is whole again, since what it had paid was cancelled, can be given back.
   demandUnspent(context, letter.id!);
   return context.transaction(() => {
     const reason = `Carta de crédito nº ${letter.numero} excluída`;
-    const price = titlesOf(context, SOLD, letter.id!);
     for (const { id = "", pagamentos = [] } of price) {
       for (const payment of pagamentos) cancelPayment(context, id, payment.id!, reason);
     }

@@ -343,7 +343,7 @@ it("moves the money of each payment, whatever other documents call theirs", asyn
   ).toBe(2);
 });
 
-it("a letter's price is given back only with the letter, and only while nothing was bought with it", async () => {
+it("a letter's price is given back only with the letter, and as far as nothing was bought with it", async () => {
   const sold = async () => {
     const { cartaCredito } = await shop.call<{ cartaCredito: CartaCreditoJson }>(ana, "POST", "/cartas-credito", {
       cartaCredito: { pessoa: { id: "rita", nome: "Rita Prado" }, valor: 250, formaPagamentoId: "cash" },
@@ -357,7 +357,12 @@ it("a letter's price is given back only with the letter, and only while nothing 
   const remove = ({ letter }: typeof used) => outcome(shop.call(ana, "DELETE", `/cartas-credito/${letter.id}`));
   spendLetter(ana, { reference: used.letter.id!, amount: 100_00, key: "basket" });
   expect(() => cancelPayment(ana, used.price.id!, used.price.pagamentos![0]!.id!, "Engano")).toThrow("já foi usada");
-  expect(await remove(used)).toContain("já foi usada");
+  const rest = () => titles(ana).list({ match: { origemId: used.letter.id, tipo: "pag", situacao: "PENDENTE" } });
+  await remove(used);
+  expect([rest()[0]!.valor, ana.records(CartaCreditoSchema).get(used.letter.id!).situacao]).toEqual([150, "UTILIZADA"]);
+  // The customer would rather keep it.
+  await cancel(rest()[0]!);
+  expect(ana.records(CartaCreditoSchema).get(used.letter.id!)).toMatchObject({ valor: 250, saldo: 150 });
   // What it had paid is cancelled: it is whole again.
   returnToLetter(ana, used.letter.id!, "basket");
   await remove(used);

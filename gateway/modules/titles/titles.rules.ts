@@ -38,7 +38,7 @@ import { titleFilter } from "./shared/queries.ts";
 import { followSale } from "./shared/receivables.ts";
 import { isLastOne, nextDue, skipOne } from "./daily.rules.ts";
 import { demandTitleRight, kindOf, readTitle } from "./rights.ts";
-import { SOLD } from "./shared/soldLetters.ts";
+import { keepRest, SOLD } from "./shared/soldLetters.ts";
 import { replacedBy, replacementText } from "./shared/successors.ts";
 import {
   bookPayment,
@@ -304,8 +304,8 @@ rule(ContasService.method.delete, ({ id = "", hard }, context) => {
 });
 
 /** Refuses to cancel or delete the price of a sold credit letter, which could still be used. */
-function demandNoLetter(context: Context, { numero, origem, origemId = "" }: ContasJson): void {
-  const letter = origem === "CARTA_CREDITO" ? context.records(CartaCreditoSchema).find(origemId) : undefined;
+function demandNoLetter(context: Context, { numero, tipo, origem, origemId = "" }: ContasJson): void {
+  const letter = origem === SOLD && tipo === "rec" ? context.records(CartaCreditoSchema).find(origemId) : undefined;
   if (letter && letter.situacao !== "CANCELADA")
     throw invalid(
       `A conta nº ${numero} é o preço da carta de crédito nº ${letter.numero}. Exclua a carta, e a conta acompanha.`,
@@ -340,6 +340,7 @@ rule(ContasService.method.cancelar, ({ id = "", motivo = "", seguintes }, contex
     const title = titles(context).get(id);
     const parts = replacedBy(context, title);
     const contas = cancelTitle(context, title, reason);
+    if (title.situacao !== "CANCELADO") keepRest(context, title);
     for (const one of parts.length ? parts : [contas]) followSale(context, titles(context).get(one.id!));
     return { contas };
   });

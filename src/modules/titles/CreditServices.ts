@@ -4,6 +4,7 @@ import { CashbackService as cashbackCalls } from "#schema/contacashback/conta_ca
 import type { CashbackJson, CashbackTransactionJson } from "#schema/contacashback/conta_cashback_pb.js";
 import { gridColumns } from "@/core/fields/columns";
 import { type Fields, OF } from "@/core/fields/fields";
+import { formataDinheiro } from "@/core/format/numbers";
 import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { OnceKey } from "@/core/services/once";
 
@@ -51,6 +52,12 @@ export class CartaCreditoService extends BaseCrudService<CartaCreditoJson> {
   override setModel(letter: CartaCreditoJson): void {
     letter.pessoa ??= {};
   }
+
+  override deleteWarning = ([letter]: CartaCreditoJson[]): string => {
+    const { valor = 0, saldo = 0, formaPagamentoId } = letter ?? {};
+    if (!formaPagamentoId || !saldo || saldo >= valor) return "";
+    return `O que o cliente já usou fica. Os ${formataDinheiro(saldo)} que sobraram viram uma conta a pagar a ele.`;
+  };
 
   async imprimir(ids: string[]): Promise<string> {
     return (await this.call(letterCalls.print, { ids })).response?.data ?? "";

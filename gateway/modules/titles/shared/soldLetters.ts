@@ -2,7 +2,9 @@
 import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { Context } from "../../../core/context.ts";
-import { issueLetter } from "./creditLetters.ts";
+import { toCents } from "../../../../src/core/money/money.ts";
+import { newId } from "../../../core/records.ts";
+import { issueLetter, raiseLetter } from "./creditLetters.ts";
 import { bookPayment, makeTitles, type Payment } from "./titles.ts";
 
 /** The origin of the title with the letter's price. */
@@ -36,4 +38,27 @@ export function sellLetter(context: Context, letter: CartaCreditoJson, payment: 
     if (title.situacao === "PENDENTE") bookPayment(context, title.id!, payment);
     return issued;
   });
+}
+
+/** Owes the customer what he has paid for a letter and not used, such as the rest of a deposit. */
+export function payRestBack(context: Context, letter: CartaCreditoJson, price: ContasJson): void {
+  const { id = "", numero, saldo, pessoa = {} } = letter;
+  const { planoContaId, planoContaNome, centroCustoId, centroCustoNome } = price;
+  makeTitles(context, { tipo: "pag", origem: SOLD, origemId: id }, [
+    {
+      ...{ planoContaId, planoContaNome, centroCustoId, centroCustoNome },
+      key: newId(),
+      descricao: `Saldo da carta de crédito nº ${numero}`,
+      valor: saldo,
+      pessoaId: pessoa.id,
+      pessoaNome: pessoa.nome,
+      pessoaCpfCnpj: pessoa.cpfCnpj,
+    },
+  ]);
+  raiseLetter(context, id, -toCents(saldo));
+}
+
+/** What was to be paid back stays the customer's credit after all. */
+export function keepRest(context: Context, { origem, tipo, origemId = "", valor }: ContasJson): void {
+  if (origem === SOLD && tipo === "pag") raiseLetter(context, origemId, toCents(valor));
 }

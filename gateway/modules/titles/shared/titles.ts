@@ -839,7 +839,7 @@ export function cancelPayment(
     // Cancelled already, by another user or by a first try whose answer was lost.
     if (!payment || !isBooked(payment)) return title;
     const paymentId = payment.id!;
-    if (title.origem === "CARTA_CREDITO") demandUnspent(context, title.origemId ?? "");
+    if (title.origem === "CARTA_CREDITO" && title.tipo === "rec") demandUnspent(context, title.origemId ?? "");
     if (title.faturaId)
       throw invalid(
         `${capital(titleLabel(title))} ${replacementText(context, title)}. Cancele essa outra conta antes.`,
