@@ -98,7 +98,7 @@ const isItsWay = ({ text }: OpenLine, { way }: Counterpart): boolean =>
   Boolean(way) && (toldWays(text).includes(way!) || fold(text).includes(fold(way!)));
 
 /** Whether the bank calls the money otherwise than it was booked. Who has paid his boleto and sends a Pix as well has paid twice. */
-const isOtherWay = (line: OpenLine, counterpart: Counterpart): boolean =>
+export const isOtherWay = (line: OpenLine, counterpart: Counterpart): boolean =>
   line.amount > 0 &&
   ["PIX", "BOLETO"].includes(counterpart.way!) &&
   toldWays(line.text).length > 0 &&

@@ -45,6 +45,7 @@ import { priceOfLetter } from "../titles/shared/soldLetters.ts";
 import {
   candidatesFor,
   fullyNamedIn,
+  isOtherWay,
   namesOf,
   propose,
   sendersOf,
@@ -520,14 +521,24 @@ const openLine = ({ id = "", valor, data, descricao = "", movimentoCaixaId }: Ex
  */
 function proposalsFor(context: Context, caixaId: string, open: readonly ExtratoLancamentoJson[]): SugestaoJson[] {
   const idsOf = (proposals: readonly SugestaoJson[]) => new Set(proposals.map(({ lancamentoId }) => lancamentoId));
-  const found = propose(open.map(openLine), [...counterparts(context, caixaId, open)], payersOf(context, open));
-  const byMovement = idsOf(found.filter(({ movimentoCaixaId }) => movimentoCaixaId));
+  const told = new Map(open.map((line) => [line.id, openLine(line)]));
+  const booked = [...counterparts(context, caixaId, open)];
+  const byId = new Map(booked.map((counterpart) => [counterpart.id, counterpart]));
+  const pairs = propose([...told.values()], booked, payersOf(context, open));
+  const isDoubtful = ({ lancamentoId, movimentoCaixaId = "" }: SugestaoJson) =>
+    byId.has(movimentoCaixaId) && isOtherWay(told.get(lancamentoId)!, byId.get(movimentoCaixaId)!);
+  const sure = pairs.filter((pair) => !isDoubtful(pair));
+  const byMovement = idsOf(sure.filter(({ movimentoCaixaId }) => movimentoCaixaId));
   const groups = groupsOf(
     context,
     caixaId,
     open.filter(({ id }) => !byMovement.has(id)),
-    new Set(found.map(({ movimentoCaixaId }) => movimentoCaixaId)),
+    new Set(sure.map(({ movimentoCaixaId }) => movimentoCaixaId)),
   );
+  // The bank pays the boletos of a day in one line: a Pix of the same amount is another payment.
+  const isInSum = ({ lancamentoId, movimentoCaixaId = "" }: SugestaoJson) =>
+    groups.flat().some((one) => one.lancamentoId !== lancamentoId && one.movimentoCaixaIds?.includes(movimentoCaixaId));
+  const found = [...sure, ...pairs.filter((pair) => isDoubtful(pair) && !isInSum(pair))];
   const wentBack = choose(groups.filter((group) => !toCents(sum(group.map(({ valor }) => valor)))));
   const gone = idsOf(wentBack);
   const single = found.filter(({ lancamentoId }) => !gone.has(lancamentoId));
@@ -641,8 +652,22 @@ const openAround = (context: Context, { caixaId, data = "" }: ExtratoLancamentoJ
 
 rule(method.candidatos, ({ lancamentoId = "" }, context) => {
   const line = lines(context).get(lancamentoId);
-  const byAmount = Map.groupBy(counterparts(context, line.caixaId!, [line], WIDE), ({ amount }) => amount);
-  const single = candidatesFor(openLine(line), byAmount);
+  const booked = [...counterparts(context, line.caixaId!, [line], WIDE)];
+  const people = [
+    ...booked.map(({ person }) => person),
+    ...[...payersOf(context, [line]).values()].flatMap((own) => [...own]),
+  ];
+  const isSender = sendersOf(line.descricao ?? "", namesOf(people));
+  // Those of others come last.
+  const single = [true, false].flatMap((isOwn) =>
+    candidatesFor(
+      openLine(line),
+      Map.groupBy(
+        booked.filter(({ person }) => isSender(person) === isOwn),
+        ({ amount }) => amount,
+      ),
+    ),
+  );
   const groups = groupsOf(context, line.caixaId!, openAround(context, line)).flat();
   return { candidatos: [...single, ...groups.filter((group) => group.lancamentoId === lancamentoId)] };
 });

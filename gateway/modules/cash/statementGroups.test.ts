@@ -107,6 +107,14 @@ it("finds the boletos of a day in one line of the next, and books them no second
   expect(await bank.lines("PENDENTE")).toHaveLength(1);
 });
 
+it("leaves a boleto to the line that pays those of a day, and not to the Pix of who has paid it once more", async () => {
+  const bank = makeBank();
+  for (const pessoaNome of ["Isolda Ibarra", "Bruno Barros"]) bank.books(1, 1058.4, { pessoaNome });
+  await bank.says([1, 2116.8, "LIQUIDACAO COBRANCA"], [0, 1058.4, "PIX RECEBIDO ISOLDA IBARRA"]);
+  const proposals = await bank.suggests();
+  expect(proposals.map(({ valor, movimentoCaixaIds }) => [valor, movimentoCaixaIds?.length])).toEqual([[2116.8, 2]]);
+});
+
 it("money of boletos is there once, whether the statement is read first or the bank's file about them", async () => {
   const bank = makeBank();
   const post = <T>(path: string, body: object) => shop.call<T>(ana, "POST", path, body);
