@@ -27,7 +27,8 @@ import { neutralSources } from "../../../src/modules/cash/shared/movementSources
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective, openCharges, owedCents } from "../../../src/modules/orders/shared/totals.ts";
-import { isCard, isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { isCard, isPassedOn, passedOnTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { isOperators } from "../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
@@ -1139,6 +1140,31 @@ function debtsBehind(context: Context, line: ExtratoLancamentoJson, pessoaId?: s
   return owed >= Math.abs(toCents(valor)) ? found : [];
 }
 
+/** The sales that card companies pay in one line: those due on its day, or all that one of them owes by now. */
+function payoutBehind(context: Context, { caixaId, valor = 0, data = "" }: ExtratoLancamentoJson): ContasJson[] {
+  const [from, until] = [Date.parse(data) - NEAR.title * DAY, Date.parse(data) + GROUP_DAYS * DAY];
+  const open = titles(context)
+    .list({
+      match: {
+        ...{ tipo: "rec", situacao: "PENDENTE", tipoPagamento: passedOnTypes },
+        tipoMoeda: storedAs(accountOf(context, caixaId).tipoMoeda),
+      },
+      conditions: during(["GTE", new Date(from)], ["LTE", new Date(until)]).map((condition) => ({
+        ...condition,
+        fieldName: "vencimento",
+      })),
+    })
+    .filter((title) => isOperators(title) && !title.faturaId);
+  const keys: ((title: ContasJson) => string)[] = [
+    ({ vencimento, pessoaNome }) => `${dayOf(vencimento!)} ${pessoaNome}`,
+    ({ vencimento }) => dayOf(vencimento!),
+    ({ pessoaNome = "" }) => pessoaNome,
+  ];
+  const owed = (list: readonly ContasJson[]) => list.reduce((total, title) => total + toPay(title), 0);
+  const sums = keys.flatMap((key) => [...Map.groupBy(open, key).values()]);
+  return sums.find((own) => own.length > 1 && owed(own) === toCents(valor)) ?? [];
+}
+
 /** Pays a part of the title with the line's money; answers the movement. */
 function payFor(context: Context, { id = "" }: ContasJson, line: ExtratoLancamentoJson, amount: Cents): string {
   const { payment } = bookPayment(context, id, {
@@ -1255,7 +1281,8 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
         );
       },
     };
-  const debts = debtsBehind(context, line, pessoaId);
+  const payout = payoutBehind(context, line);
+  const debts = payout.length ? payout : debtsBehind(context, line, pessoaId);
   if (debts.length) {
     const owed = debts.reduce((total, title) => total + toPay(title, dayOf(line.data!)), 0);
     const isAll = owed === Math.abs(toCents(valor));

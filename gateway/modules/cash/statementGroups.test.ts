@@ -386,6 +386,22 @@ it("asks whether a line pays an open debt of this amount before it books new mon
   expect([titles(ana).get(title.id!).situacao, bank.balance()]).toEqual(["QUITADO", 81_50]);
 });
 
+it("asks whether a card company's line pays the sales of a day, before they count once more", async () => {
+  const bank = makeBank();
+  const card = { tipoPagamento: "CARTAO CREDITO", pessoaNome: "Cielo", vencimento: startOf(ago(1)) };
+  const sales = [950.6, 388].map((valor) => ({ ...card, key: newId(), descricao: "Venda", valor }));
+  const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
+  await bank.says([1, 1338.6, "CREDITO VENDAS"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/Cielo tem R\$.1\.338,60 em aberto em 2 contas/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect([bank.balance(), ...made.map(({ id }) => titles(ana).get(id!).situacao)]).toEqual([
+    1338_60,
+    "QUITADO",
+    "QUITADO",
+  ]);
+});
+
 it("takes back what was launched for a line that is ignored, in the month in which it stood", async () => {
   const bank = makeBank();
   await bank.says([40, -7.9, "TARIFA"]);
