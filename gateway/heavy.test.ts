@@ -2,6 +2,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { Context } from "./core/context.ts";
 import { Readers } from "./core/readers.ts";
@@ -20,6 +21,18 @@ beforeAll(async () => {
   boss = companies.as("loja.admin");
   for (let number = 0; number < 60; number++)
     boss.records(ProdutoSchema).create({ nome: `Café torrado ${number}`, situacao: "ATIVO", valorUnitario: 30 });
+  for (let number = 0; number < 250; number++) {
+    const produtos = many(8, (place) => ({
+      id: `${place}`,
+      produtoId: "x",
+      nome: `Café torrado ${place}`,
+      quantidade: 1,
+      obs: "Moído fino. ".repeat(30),
+    }));
+    boss
+      .records(PedidoSchema)
+      .create({ tipo: "ped", numero: number + 1, situacao: "FECHADO", pessoa: { nome: "Ana" }, produtos });
+  }
   boss.records(CreativeSchema).create({ name: "Oferta", templateType: "email", htmlContent: "<p>Oi</p>" }, "mailing");
   boss.records(SegmentSchema).create({ name: "Todos" }, "all");
   const { codigo } = await companies.call<{ codigo: string }>(boss, "POST", "/posto/pista/pareamento/inicia");
@@ -132,6 +145,21 @@ const calls: [what: string, path: string, body: () => object, who?: () => Contex
     "how often each value of a column occurs, asked again and again",
     "/filters/facets",
     () => ({ module: "produto", facetFields: many(9900, () => "nome") }),
+  ],
+  [
+    "sales of any of many goods, by their names",
+    "/pedidos/list",
+    () => ({
+      types: ["ped"],
+      filter: {
+        main: "a",
+        orConditions: many(190, (place) => ({
+          fieldName: "produtos[*].nome",
+          operator: "CONTAINS",
+          value: `zz${place}`,
+        })),
+      },
+    }),
   ],
   [
     "a list of 90,000 ids",

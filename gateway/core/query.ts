@@ -47,7 +47,11 @@ export interface Compiled {
   questions: ((json: string | null) => SqlValue)[];
 }
 
+/** Texts looked for in lists: without their index, SQLite works out a record's texts anew for each. Then they are read once. */
+const MOST_TEXTS = 20;
+
 class Compiler {
+  private texts = 0;
   readonly values: SqlValue[] = [];
   readonly questions: Compiled["questions"] = [];
   readonly tests: Test[] = [];
@@ -159,6 +163,8 @@ class Compiler {
     const operands = readOperands(condition, path.field) ?? [{ type: "text", value: textOperand(condition) } as const];
     if (!operands.every((operand) => operand.type === "text" && operand.value)) return undefined;
     if (operands.length > MAX_VALUES) throw tooManyValues(condition);
+    this.texts += operands.length;
+    if (this.texts > MOST_TEXTS) return undefined;
     const terms = operands.map(({ value }: { value?: string | number }) => {
       const line = lineOf(String(value));
       return `instr(${textsColumn(this.desc, path)}, ${this.bind(operator === "CONTAINS" ? line : `\n${line}\n`)}) > 0`;

@@ -10,7 +10,7 @@ import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb
 import { catalogs, registerOf, systemFilters, type Catalog, understood } from "./catalogs.ts";
 import type { Context } from "./context.ts";
 import { forbidden, notFound, unavailable } from "./errors.ts";
-import { applyConditions, countValues as countInList, findPath } from "./filter.ts";
+import { applyConditions, checkSize, countValues as countInList, findPath } from "./filter.ts";
 import { guardRecords } from "./guards.ts";
 import type { JsonObject } from "./protoJson.ts";
 import { rule, rules } from "./rules.ts";
@@ -136,6 +136,12 @@ const MOST_VALUES = 200;
 
 rule(FilterService.method.facets, (request, context) => {
   const { module = "", filter = {}, facetFields = [], presets = [], ownConditions = [] } = request;
+  // Each count runs its filter anew; together they may ask as much as one filter.
+  const asked = [...presets.map((preset) => preset.filter ?? {}), ...facetFields.map(() => filter)];
+  checkSize({
+    conditions: asked.flatMap(({ conditions = [] }) => conditions),
+    orConditions: asked.flatMap(({ orConditions = [] }) => orConditions),
+  });
   const { count, countValues } = countsOf(module, context, ownConditions);
   const catalog = catalogs.get(module);
   const known = [...(catalog?.fields ?? []), ...(catalog?.ownFields?.(context) ?? [])];
