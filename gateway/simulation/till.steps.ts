@@ -288,8 +288,6 @@ export const takeBackPayment = step<{ payment: Payment }>({
     } else town.paper.pay("bank", sale.customer, cents, by, sale);
     town.settled.delete(sale);
     town.closed.delete(sale);
-    // It earns the usual rate of the day on which it is closed again.
-    sale.rate = undefined;
     if (sale.seller) town.paper.owe(COMPANY, sale.seller, town.paper.owes(sale.seller, sale), "not sold yet", sale);
   },
 });

@@ -189,6 +189,21 @@ it("takes off the commission of a sale whose payment was taken back, until it is
   expect(owed()).toEqual([0, 1.5]);
 });
 
+it("a corrected payment leaves the seller the rate with which the sale was closed, or recalculated since", async () => {
+  const correct = async (sale: PedidoJson) => {
+    await reopen(sale);
+    await pay(sale);
+  };
+  const sale = await sell("lia", 1000);
+  setRate("lia", 5);
+  await correct(sale);
+  expect(owed()).toEqual([30, 0]);
+  await recalculate(sale);
+  setRate("lia", 3);
+  await correct(sale);
+  expect(owed()).toEqual([50, 0]);
+});
+
 it("lowers a payable into which others were joined, and takes off what is open again when it is taken apart", async () => {
   const sale = await sell("lia", 189.9, 60.1);
   await sell("lia", 750);

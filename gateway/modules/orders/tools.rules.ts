@@ -127,6 +127,7 @@ rule(
       const recalculated = changeOrder(context, id, (order) =>
         withCommissions(context, {
           ...order,
+          ...((order.situacao === "FECHADO" || order.primeiroFechamento) && { comissaoEm: new Date().toISOString() }),
           produtos: order.produtos?.map(byRate),
           servicos: order.servicos?.map(byRate),
         }),

@@ -121,8 +121,12 @@ export const personOf = (context: Context, id: string | undefined): PersonJson |
 export const sellerRecord = (context: Context, id = ""): PersonJson | undefined =>
   personOf(context, id) ?? (id ? context.records(PersonSchema).hidden({ match: { id } })[0]?.data : undefined);
 
-const rateOf = (context: Context, id: string | undefined): number =>
-  Number(sellerRecord(context, id)?.vendedor?.comissao ?? 0);
+/** The percentage of a seller or technician, now or at that moment. */
+function rateOf(context: Context, id = "", moment?: string): number {
+  const versions = id && moment ? context.records(PersonSchema).versions(id) : [];
+  const then = versions.find(({ at, action }) => at <= moment! && action !== "DELETE")?.data as PersonJson | undefined;
+  return Number((then ?? sellerRecord(context, id))?.vendedor?.comissao ?? 0);
+}
 
 /** Id of a person other than the document's seller who earns the commission of a line. */
 const ownEarner = (line: PedidoProdutoJson | PedidoServicoJson): string =>
@@ -148,12 +152,16 @@ export const earnerOf = (order: PedidoJson, line: PedidoProdutoJson | PedidoServ
 export const settled = (context: Context, order: PedidoJson): PedidoJson =>
   order.situacao === "FECHADO" ? settleOrder(order) : withCommissions(context, order);
 
-/** Calculates commissions by today's rates. In a closed sale, who has none by now keeps his lines and their percentages. */
+/**
+ * Calculates commissions by today's rates; a sale that is open again, such as for a corrected payment, has those with which it was closed. In a
+ * closed sale, who has none by now keeps his lines and their percentages.
+ */
 export function withCommissions(context: Context, order: PedidoJson): PedidoJson {
   const isClosed = order.situacao === "FECHADO";
+  const since = isClosed ? undefined : (order.comissaoEm ?? order.primeiroFechamento);
   const rates = new Map<string, number>();
   const rate = (id = ""): number => {
-    if (!rates.has(id)) rates.set(id, rateOf(context, id));
+    if (!rates.has(id)) rates.set(id, rateOf(context, id, since));
     return rates.get(id)!;
   };
   const servicos = order.servicos?.map((line) => ({
