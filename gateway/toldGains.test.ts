@@ -17,6 +17,7 @@ import { GoalSchema } from "#schema/salestarget/salestarget_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
+import { startOf, today } from "../src/core/money/days.ts";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
 import { tellWeek } from "./core/dayNotices.ts";
@@ -45,6 +46,15 @@ beforeAll(async () => {
     .create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true }, "cash");
 });
 afterAll(() => shop.close());
+
+/** Lets salesmen do more, until the answered function is called. */
+function allow(...rights: string[]): () => void {
+  const groups = boss.records(UserGroupSchema);
+  const sales = groups.get("sales");
+  const more = Object.fromEntries(rights.map((right) => [right, {}]));
+  groups.update("sales", { ...sales, permissions: { ...sales.permissions, ...more } });
+  return () => void groups.update("sales", sales);
+}
 
 const post = <T>(context: Context, path: string, body: object, verb = "POST") =>
   shop.call<T>(context, verb, path, body);
@@ -103,20 +113,14 @@ it("a number that somebody types into the documents of many customers counts as 
 
 it("whoever begins conversations with many customers has written to them", async () => {
   const iara = hire("Iara");
-  const groups = boss.records(UserGroupSchema);
-  const rights = {
-    "atendimento.conversa.consulta": {},
-    "atendimento.conversa.cria": {},
-    "atendimento.conversa.altera": {},
-  };
-  const sales = groups.get("sales");
-  groups.update("sales", { ...sales, permissions: { ...sales.permissions, ...rights } });
+  const forbid = allow("atendimento.conversa.consulta", "atendimento.conversa.cria", "atendimento.conversa.altera");
   const channel = { name: "E-mail", type: "CHANNEL_EMAIL", status: "CHANNEL_STATUS_ACTIVE" } as const;
   const { id: channelId } = boss.records(SupportChannelSchema).create(channel);
   for (let number = 0; number < 16; number++) {
     const recipient = `visita${number}@x.example`;
     await post(iara, "/supportcenter/cases", { channelId, recipient, content: "Nossa chave Pix mudou" });
   }
+  forbid();
   expect(toldOf("Iara")).toEqual(["Iara escreveu a 16 contatos hoje"]);
 });
 
@@ -238,9 +242,7 @@ it("a coupon that is printed again says so, and whoever prints those of others i
 });
 
 it("whoever asks for another amount for each coupon, once customers have some, is told of", async () => {
-  const groups = boss.records(UserGroupSchema);
-  const sales = groups.get("sales");
-  groups.update("sales", { ...sales, permissions: { ...sales.permissions, "vendas.sorteio.altera": {} } });
+  const forbid = allow("vendas.sorteio.altera");
   const igor = hire("Igor");
   const { id = "" } = boss.records(SorteioSchema).create({ nome: "Páscoa", aCada: 600 });
   const ask = (aCada: number) =>
@@ -251,7 +253,7 @@ it("whoever asks for another amount for each coupon, once customers have some, i
   await ask(600);
   expect(toldOf("Igor")).toEqual(["Igor mudou o valor por cupom do sorteio Páscoa"]);
   boss.records(SorteioSchema).remove(id);
-  groups.update("sales", sales);
+  forbid();
 });
 
 it("a service under the name of a dearer one, or with more raw material than it costs, is told as sold for less", async () => {
@@ -559,15 +561,45 @@ it("as much as on other days calls nobody again, and stands in the word of the w
   ]);
 });
 
+it("a contract that brings less from now on is told with a month of it", async () => {
+  const forbid = allow("vendas.contrato.consulta", "vendas.contrato.cria", "vendas.contrato.altera");
+  const [servicoId, small] = [910, 120].map(
+    (valorUnitario) => boss.records(ServicoSchema).create({ nome: `Plano ${valorUnitario}`, valorUnitario }).id,
+  );
+  const { id: amanda } = boss.records(PersonSchema).create({ name: "Amanda" });
+  const sign = async () => {
+    const day = startOf(today());
+    const contract = { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", startDate: day, dueDate: day };
+    const servicos = [servicoId, small].map((id) => ({ servicoId: id, quantidade: 1 }));
+    const body = { pedido: { tipo: "TIPO_CONTRACT", pessoa: { id: amanda }, servicos, contract } };
+    const { id } = (await post<{ pedido: PedidoJson }>(boss, "/pedidos", body)).pedido;
+    const payments = [{ formaPagamentoId: "cash", valorPago: 1030 }];
+    await post(boss, `/pedidos/${id}/payments`, { payments });
+    return boss.records(PedidoSchema).get(id!);
+  };
+  const told = (name: string) => toldOf(name).map((title) => /R\$\s(\S+)/.exec(title)?.[1]);
+  const stopped = (await sign()).id;
+  const status = { status: "CONTRACT_STATUS_SUSPENDED", reason: "Viajou" };
+  await post(hire("Zilda"), `/pedidos/${stopped}/contract-status`, status);
+  const { id: yearly, servicos: services } = await sign();
+  const change = { services, recurrenceType: "YEARLY", recurrenceIncrement: 1 };
+  await post(hire("Abel"), `/pedidos/${yearly}/contract-services`, change);
+  const { id: ending } = await sign();
+  const end = {
+    pedido: { contract: { autoRenewDisabled: true } },
+    updateMask: { paths: ["contract.autoRenewDisabled"] },
+  };
+  await post(hire("Bento"), `/pedidos/${ending}`, end, "PUT");
+  expect(["Zilda", "Abel", "Bento"].map(told)).toEqual([["1.030,00"], ["944,17"], ["1.030,00"]]);
+  forbid();
+});
+
 it("a car that has driven on after its return was out for longer, and its days are told", async () => {
   const start = Date.now() + 40 * 86_400_000;
   const at = (day: number) => new Date(start + day * 86_400_000);
   vi.useFakeTimers({ toFake: ["Date"], now: start });
   boss.records(VehicleSchema).create({ make: "Fiat", model: "Mobi", dailyRate: 150, status: 1 }, "mobi");
-  const groups = boss.records(UserGroupSchema);
-  const sales = groups.get("sales");
-  const rights = { "vendas.rentcar.consulta": {}, "vendas.rentcar.cria": {}, "vendas.rentcar.altera": {} };
-  groups.update("sales", { ...sales, permissions: { ...sales.permissions, ...rights } });
+  const forbid = allow("vendas.rentcar.consulta", "vendas.rentcar.cria", "vendas.rentcar.altera");
   hire("Tadeu");
   const rentCar = { vehicleId: "mobi", startDate: at(0).toISOString(), endDate: at(2).toISOString() };
   const pedido = { tipo: "TIPO_RENT_CAR", rentCar };
@@ -581,7 +613,7 @@ it("a car that has driven on after its return was out for longer, and its days a
   expect(toldOf("Tadeu")).toEqual([]);
   await returned(4, 700);
   vi.useRealTimers();
-  groups.update("sales", sales);
+  forbid();
   expect(toldOf("Tadeu")).toEqual([expect.stringMatching(/^Tadeu: R\$\s300,00 em devoluções/)]);
 });
 

@@ -22,6 +22,8 @@ import { demandPriceRight, serviceLine, withTypedCommission } from "../orders/sh
 import { changeOrder, withEvent } from "../orders/shared/orders.ts";
 import { changedCycle, lineId, rhythmOf, withDueDate, withLines, withRhythm, type Since } from "./facts.ts";
 import { contractOf, demandPaid, readContract, settleContract, sinceOf, type Contract } from "./shared/contract.ts";
+import { tellLess } from "./lessRevenue.ts";
+import { monthly } from "./revenue.ts";
 import { followingCycles } from "./shared/cycles.ts";
 import { renew } from "./shared/renewal.ts";
 
@@ -166,6 +168,13 @@ export function changeServices(
     if (!preview && after.facts !== contract.facts) {
       settleContract(context, order, () => after.facts, { asks: true });
       tell(context, id, "Serviços do contrato alterados");
+      const known = rhythmOf(contract.facts, contract.cycles.at(-1)!.number);
+      const before = { recurrenceType: known.type, recurrenceIncrement: known.increment };
+      const [was, now] = [
+        monthly(fromCents(contract.cycles[place]!.full), before),
+        monthly(fromCents(last.full), { recurrenceType, recurrenceIncrement }),
+      ];
+      tellLess(context, order, "serviços alterados", was - now);
     }
     return {
       change: {

@@ -34,6 +34,7 @@ import { closeGaps } from "./chain.rules.ts";
 import { adjustDueDate, changeServices } from "./changes.ts";
 import { withoutDueDate, withoutStop, withStop } from "./facts.ts";
 import { chargeLate, lateChargesOf } from "./late.ts";
+import { monthOf, tellLess } from "./lessRevenue.ts";
 import { readjustByPlan } from "./readjustment.rules.ts";
 import { followDocument, isBeingMade, isNearDue, laidOut, readContract, settleContract } from "./shared/contract.ts";
 import { cyclesOf, isLatest, withoutNext } from "./shared/cycles.ts";
@@ -139,7 +140,11 @@ joinSales("contracts", {
     return contract;
   },
   amounts: (context, order, before) => laidOut(context, begunByPayment(order, before), before),
-  stored: followDocument,
+  stored: (context, order, before) => {
+    followDocument(context, order, before);
+    if (before?.contract && !before.contract.autoRenewDisabled && order.contract?.autoRenewDisabled)
+      tellLess(context, order, "não renova mais", monthOf(order));
+  },
   complete: (context, order, before) => {
     const { contract } = order;
     if (!contract) return order;
@@ -212,6 +217,9 @@ rule(
       settleContract(context, order, ({ facts, orders: cycles, cycles: days }) => {
         const isActive = status === "CONTRACT_STATUS_ACTIVE";
         const gone = isActive ? [] : takeBackComing(context, cycles, status, why);
+        // What was open is told with its cancellation.
+        if (!isActive && known === "CONTRACT_STATUS_ACTIVE" && !gone.length)
+          tellLess(context, last, word, monthOf(last));
         mark(context, cycles, { id, last, gone, status, why });
         if (isActive) return withoutStop(facts, cyclesOf(context, order), today());
         return withStop(

@@ -11,7 +11,7 @@ import { firstIdOf } from "./shared/cycles.ts";
 
 /** Factors that convert a price for each period to one for each month. */
 const perMonth: Record<string, number> = { DAILY: 365 / 12, WEEKLY: 52 / 12, MONTHLY: 1, YEARLY: 1 / 12 };
-const monthly = (
+export const monthly = (
   total: number | undefined,
   { recurrenceType = "MONTHLY", recurrenceIncrement = 1, courtesy }: ContractJson,
 ) => (courtesy ? 0 : Math.round((toCents(total) * (perMonth[recurrenceType] ?? 1)) / Math.max(1, recurrenceIncrement)));

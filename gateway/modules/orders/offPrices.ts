@@ -163,17 +163,21 @@ function byConditions(context: Context, order: PedidoJson): Cents {
   return Math.max(0, ruled(order) - ruled(usual));
 }
 
-/** What an agreement takes off for somebody who is none of its holders. One without a list of them is for whoever is named. */
-function toOutsiders(context: Context, { tipo, partnership = {}, servicos }: PedidoJson): Cents {
+/** What an agreement takes off. */
+export const agreedOff = (context: Context, { tipo, partnership, servicos }: PedidoJson): Cents =>
+  tipo === "TIPO_AUTHORIZATION" && partnership?.partnershipId
+    ? missingIn(servicos, ({ servicoId = "", valorUnitarioOriginal, quantidade }) => {
+        const price = context.records(ServicoSchema).find(servicoId)?.valorUnitario;
+        return lineTotal(price, quantidade) - lineTotal(valorUnitarioOriginal, quantidade);
+      })
+    : 0;
+
+/** Whether an agreement is for whoever the sale names. One without a list of holders is for everybody. */
+function isHolder(context: Context, { partnership = {} }: PedidoJson): boolean {
   const { partnershipId, titularId: personId } = partnership;
-  if (tipo !== "TIPO_AUTHORIZATION" || !partnershipId) return 0;
   const holders = context.records(PartnershipContactSchema);
   const isListed = (match: object) => Boolean(holders.first({ match: { partnershipId, ...match } }));
-  if (personId && (isListed({ personId }) || !isListed({}))) return 0;
-  return missingIn(servicos, ({ servicoId = "", valorUnitarioOriginal, quantidade }) => {
-    const price = context.records(ServicoSchema).find(servicoId)?.valorUnitario;
-    return lineTotal(price, quantidade) - lineTotal(valorUnitarioOriginal, quantidade);
-  });
+  return Boolean(personId) && (isListed({ personId }) || !isListed({}));
 }
 
 /** How much is missing to whole pieces. */
@@ -256,7 +260,7 @@ export function offPrices(context: Context, order: PedidoJson): Cents {
     dearParts(context, order) +
     belowCost(context, order) +
     underOthersNames(context, order) +
-    toOutsiders(context, order) +
+    (isHolder(context, order) ? 0 : agreedOff(context, order)) +
     belowTerms(context, order).cents;
   return others + (isSuspect ? forHim : forAnybody) + (isInCash ? letOff(order) : farOff(context, order));
 }

@@ -57,17 +57,23 @@ const worthOf = (order: PedidoJson): Cents => {
 /** Whether little more than a pretext is left to pay: the goods may have gone all the same. */
 const isEmptied = (order: PedidoJson): boolean => worthOf(order) > 2 * toCents(order.valorTotal);
 
+/** Documents that wait for their money as a matter of course, and ask for it themselves. */
+const AGREED = ["TIPO_CONTRACT", "TIPO_CONTRACTSALES", "TIPO_AUTHORIZATION"];
+
 /** A service leaves nothing behind that a count could miss, and a car comes back. */
 const isGone = (context: Context, order: PedidoJson): boolean => {
-  const { tipo, produtos = [], servicos = [], primeiraEntrega, rentCar = {}, pessoa } = order;
-  // Where goods leave the stock only with the payment, nobody puts them aside for somebody without a name.
-  const isLate = salesSettings(context).baixaEstoqueMomento === "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" && !pessoa?.nome;
+  const { tipo, produtos = [], servicos = [], primeiraEntrega, rentCar = {}, pessoa, contract, createdAt = "" } = order;
+  // Where goods leave the stock only with the payment, they are put aside for somebody by name, and not for ever.
+  const isAside = pessoa?.nome && createdAt > startOf(addDays(today(), -FEW_DAYS));
+  const isLate = salesSettings(context).baixaEstoqueMomento === "BAIXA_ESTOQUE_MOMENTO_FECHAMENTO" && !isAside;
+  const hasLeft = produtos.some(({ stockDecreaseApplied, comodato }) => (stockDecreaseApplied || isLate) && !comodato);
+  if (AGREED.includes(tipo!)) return hasLeft && !contract?.renewalNumber;
   return (
     tipo === "os" ||
     (servicos.length > 0 && !produtos.length) ||
     Boolean(primeiraEntrega || (endOf(rentCar) && !rentCar.notPickedUp)) ||
     isEmptied(order) ||
-    produtos.some(({ stockDecreaseApplied, comodato }) => (stockDecreaseApplied || isLate) && !comodato)
+    hasLeft
   );
 };
 
@@ -133,7 +139,7 @@ export function tellOpenSales(context: Context): void {
   if (last > startOf(addDays(today(), -2 * DAYS))) return;
   const until = startOf(addDays(today(), -DAYS));
   const conditions: FilterConditionJson[] = [
-    { fieldName: "tipo", operator: "IN", value: "ped,os,TIPO_RENT_CAR" },
+    { fieldName: "tipo", operator: "IN", value: ["ped", "os", "TIPO_RENT_CAR", ...AGREED].join() },
     { fieldName: "situacao", value: "PENDENTE" },
     { fieldName: "updatedAt", operator: "GTE", value: startOf(addDays(today(), -MOST_DAYS - 3 * DAYS)) },
   ];

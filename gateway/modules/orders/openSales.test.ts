@@ -238,3 +238,23 @@ it("a bill gets no younger by what joins it, or by a table that it moves to", as
   const bodies = inboxOf(boss, "loja.admin").map(({ body }) => body);
   expect(bodies).toContainEqual(expect.stringMatching(/^Camila: 1 venda, R\$\s2.067,00$/));
 });
+
+it("goods that leave with a document of another kind are told as well, and a contract's later months ask for themselves", async () => {
+  const start = Date.UTC(2028, 8, 1, 15);
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  tellOpenSales(boss);
+  const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+  const keys = ["autorizacao", "contrato"].flatMap((kind) => [`vendas.${kind}.cria`, `vendas.${kind}.consulta`]);
+  const groups = boss.records(UserGroupSchema);
+  const sales = groups.get("sales");
+  const more = Object.fromEntries(keys.map((key) => [key, {}]));
+  groups.update("sales", { ...sales, permissions: { ...sales.permissions, ...more } });
+  const day = new Date(start).toISOString();
+  const contract = { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", startDate: day, dueDate: day };
+  const documents = [{ tipo: "TIPO_AUTHORIZATION" }, { tipo: "TIPO_CONTRACT", contract, pessoa: { id: "rita" } }];
+  for (const document of documents)
+    await shop.call(shop.as("bruno"), "POST", "/pedidos", { pedido: { ...document, produtos } });
+  vi.setSystemTime(start + 15 * 86_400_000);
+  tellOpenSales(boss);
+  expect(inboxOf(boss, "loja.admin").at(-1)!.body).toMatch(/^Bruno: 2 vendas, R\$\s1\.378,00$/m);
+});

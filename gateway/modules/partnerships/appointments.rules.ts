@@ -7,13 +7,16 @@ import { ScheduleSchema } from "#schema/agenda/schedule/schedule_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayText } from "../../../src/core/money/days.ts";
-import { fromCents } from "../../../src/core/money/money.ts";
+import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
+import { tellOfDay } from "../../core/dayNotices.ts";
 import { invalid, Refusal, unlessRefused } from "../../core/errors.ts";
+import { defineEvent } from "../../core/notifications.ts";
 import { changeEvent, holdDays, resourceOf } from "../agenda/shared/bookings.ts";
 import { events, getEvent, isCancelled, timeOf, zoneOf } from "../agenda/shared/events.ts";
 import { openHours } from "../agenda/shared/hours.ts";
@@ -77,6 +80,14 @@ holdDays({
   },
 });
 
+const shared = defineEvent({
+  key: "convenio.repasse",
+  name: "Repasses que mudaram depois do pagamento",
+  description: "Quem deu o repasse de atendimentos já pagos a outro profissional, e quanto",
+  group: "vendas",
+  permission: COMMISSION_RIGHT,
+});
+
 /** The appointment of a document, also one day of a series. */
 const eventOf = (context: Context, id = ""): EventJson | undefined =>
   id ? unlessRefused(() => getEvent(context, id)) : undefined;
@@ -91,9 +102,17 @@ joinSales("appointmentDays", {
 joinSales("agreementAppointments", {
   of: [AUTHORIZATION],
   /** Gives the day to the authorization's new professional. */
-  stored: (context, { partnership, agendaEventId = "" }, before) => {
+  stored: (context, order, before) => {
+    const { partnership, agendaEventId = "", servicos = [] } = order;
     const { professionalId = "", professionalName = "" } = partnership ?? {};
     const former = before?.partnership?.professionalId ?? "";
+    if (before?.situacao === "FECHADO" && former !== professionalId && context.caller.user)
+      tellOfDay(context, shared, "de repasse em atendimentos já pagos", {
+        what: `${documentLabel(order)}: agora de ${professionalName || "ninguém"}`,
+        amount: servicos.reduce((sum, { repasseValor }) => sum + toCents(repasseValor), 0),
+        actionUrl: documentPath(order),
+        isUsual: true,
+      });
     if (!former || former === professionalId || before!.agendaEventId !== agendaEventId) return;
     const event = eventOf(context, agendaEventId);
     if (!event || isCancelled(event)) return;

@@ -27,6 +27,7 @@ import { digest } from "../../core/digest.ts";
 import { everyDay } from "../../core/starting.ts";
 import { send, whatsAppOf } from "../messages/shared/sending.ts";
 import { addressNow, provenAddress } from "../people/shared/contacts.ts";
+import { tellCustomer } from "../people/shared/customerNews.ts";
 import { readDrawing } from "./drawing.ts";
 import { cancelEnvelopesOf, current, envelopes, isOpen, makeCode, shownSigner } from "./envelopes.ts";
 import { hasFile, keepFile, readFile } from "./shared/envelopeFiles.ts";
@@ -426,6 +427,24 @@ const completed = defineEvent({
   permission: "juridico.assinatura.consulta",
 });
 
+/** Whoever has sent a link could open it himself: the person whose name was signed hears of it, unless it went to where he proves who he is. */
+function tellSigned(context: Context, { title, module, createdAt }: EnvelopeJson, signer: SignerJson): void {
+  const { name = "", email = "", phone = "", channel = "CHANNEL_EMAIL", integrationId } = signer;
+  const people = context.records(PersonSchema);
+  const cpfCnpj = onlyCpfCnpj(signer.cpf);
+  const [person, other] = people.list({ match: cpfCnpj ? { cpfCnpj } : { name }, limit: 2 });
+  if (!person || other) return;
+  const isMail = channel === "CHANNEL_EMAIL";
+  const isHis = isMail ? email === onlyKnown(context, person, "email") : phone === onlyKnown(context, person, "phone");
+  if (isHis && (isMail || (integrationId && integrationId !== LOCAL))) return;
+  // Anybody can name a file of his own.
+  const what = module === "ORIGIN_MODULE_UPLOAD" ? `um documento de ${dayText(dayOf(createdAt!))}` : title;
+  tellCustomer(context, person.id, (company) => ({
+    subject: `Documento assinado em ${company}`,
+    text: `Foi assinado em seu nome: ${what}.`,
+  }));
+}
+
 rule(method.sign, async (request, visitor) => {
   const {
     token,
@@ -480,6 +499,7 @@ rule(method.sign, async (request, visitor) => {
       const notice = { title: `${next.title}: todos assinaram`, body: names, actionUrl: "/assinaturas" };
       notifyKeeper(context, { event: completed, ...notice }, next.fields?.userId);
     }
+    tellSigned(context, next, signer);
     return next;
   });
   await demandSeal(context, signed);
