@@ -27,6 +27,7 @@ export const ESTIMATE = 60;
 export const PROCESSING = { code: "401", text: "Lote em Processamento" };
 
 const receitas = [
+  { codigo: "100030", descricao: "ICMS Transporte" },
   { codigo: "100099", descricao: "ICMS Substituição Tributária por Operação" },
   { codigo: "100102", descricao: "ICMS Consumidor Final Não Contribuinte Outra UF por Operação" },
   { codigo: "100129", descricao: "ICMS Fundo Estadual de Combate à Pobreza por Operação" },
