@@ -31,7 +31,7 @@ import { findMovement } from "../cash/shared/movements.ts";
 import { findCharge, payAtBank, pixOf, withCheckout } from "./checkout.ts";
 import { settleAutomatically } from "./daily.rules.ts";
 import { cancelLetter, issueLetter, returnToLetter, spendLetter } from "./shared/creditLetters.ts";
-import { cancelPayment, cancelTitle, keepTitle, makeTitles, titles } from "./shared/titles.ts";
+import { cancelPayment, cancelTitle, keepTitle, makeTitles, titles, titlesOf } from "./shared/titles.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -491,6 +491,20 @@ it("money stands where its debt does in the chart, and a receipt tells all that 
   });
   people.update("rita", { ...people.get("rita"), name: "Rita Prado" });
   expect(JSON.stringify(response)).toMatch(/Rita Prado Lima a importância de R\$.250/);
+});
+
+it("a receipt for a year tells once what was paid for a letter and with it", async () => {
+  const { cartaCredito } = await shop.call<{ cartaCredito: CartaCreditoJson }>(ana, "POST", "/cartas-credito", {
+    cartaCredito: { valor: 980, formaPagamentoId: "cash", pessoa: { id: "rita", nome: "Rita Prado" } },
+  });
+  const month = debt(1000);
+  await pay(ana, month.id, { cartaCreditoId: cartaCredito.id, tipoPagamento: "CARTA CREDITO", valor: 980 });
+  await pay(ana, month.id, { formaPagamentoId: "cash", valor: 20 });
+  const [price] = titlesOf(ana, "CARTA_CREDITO", cartaCredito.id!);
+  const { response } = await shop.call<{ response: ReportResponseJson }>(ana, "POST", "/contas/imprimir-recibo", {
+    ids: [price!.id, month.id],
+  });
+  expect(JSON.stringify(response)).toMatch(/a importância de R\$.1\.000,00/);
 });
 
 it("a letter whose price or goods went back buys nothing when it is restored", async () => {

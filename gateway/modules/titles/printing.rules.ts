@@ -14,6 +14,7 @@ import { isBooked, isReturn } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { receiptData } from "./receipts.ts";
 import { readTitles } from "./rights.ts";
+import { SOLD } from "./shared/soldLetters.ts";
 import { titleLabel } from "./shared/titles.ts";
 
 /** The payments for a receipt. A title without payments gets none. */
@@ -33,7 +34,11 @@ rule(ContasService.method.imprimirRecibo, async ({ ids = [], pagamentoId = "" },
     throw invalid("Um recibo vale para contas de uma só pessoa.");
   if (list.some(({ tipoMoeda }) => !isSameCurrency(tipoMoeda, first.tipoMoeda)))
     throw invalid("Um recibo vale para contas na mesma moeda.");
-  const payments = list.flatMap((title) => paymentsOf(title, list.length === 1 ? pagamentoId : ""));
+  // What a letter has paid was received with the letter's price.
+  const letters = new Set(list.flatMap(({ origem, origemId }) => (origem === SOLD ? origemId : [])));
+  const payments = list
+    .flatMap((title) => paymentsOf(title, list.length === 1 ? pagamentoId : ""))
+    .filter(({ cartaCreditoId }) => !letters.has(cartaCreditoId));
   const [prefix, own] = first.tipo === "pag" ? ["PAG. CONTA Nº", "p"] : ["RECEB. CONTA Nº", "r"];
   const recibo = receiptData(context, {
     tipo: own,
