@@ -246,6 +246,18 @@ it("who buys on credit hears of it, and whoever gives credit reads what colleagu
   expect(mailsTo(shop.store, "vera@x.example").map(({ subject }) => subject)).toEqual(["Compra a prazo em Loja"]);
   const titles = () => inboxOf(ana, ana.user.id!).map(({ title }) => title);
   expect(titles()).toContain("Bruno: R$ 200,00 em vendas a prazo a conferir hoje");
+  // A contract's customer hears of its first month, and gets a bill for the others.
+  const post = (path: string, body: object) => shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos${path}`, body);
+  const pedido = {
+    tipo: "TIPO_CONTRACT",
+    pessoa: { id: vera.id, nome: "Vera" },
+    contract: {},
+    servicos: [{ servicoNome: "Aulas", quantidade: 1, valorUnitario: 90 }],
+  };
+  const { pedido: first } = await post("", { pedido });
+  for (const month of [first, (await post(`/${first.id}/clone`, {})).pedido])
+    await post(`/${month.id}/payments`, { payments: [{ formaPagamentoId: "account", valorPago: month.valorTotal }] });
+  expect(mailsTo(shop.store, "vera@x.example")).toHaveLength(2);
 });
 
 it("what leaves an order after its delivery is told, and a typing error before it is not", async () => {

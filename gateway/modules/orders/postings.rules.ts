@@ -151,6 +151,12 @@ export function post(
   if (!isOwed) postFee(context, receipt, feesIn(payment.parcelas));
 }
 
+/** Whether a contract goes on at the price of its last month, or less: its customer waits for the bill, and suspects no stranger. */
+function isUsualMonth(context: Context, { contract, origemId = "", pessoa, valorTotal }: PedidoJson): boolean {
+  const last = contract?.renewalNumber ? orders(context).find(origemId) : undefined;
+  return last?.pessoa?.id === pessoa?.id && toCents(valorTotal) <= toCents(last?.valorTotal);
+}
+
 /** Makes receivables for a payment: cards and wallets are owed by their operator, less his fees, others by the customer, within his credit limit. */
 function owe(
   context: Context,
@@ -228,7 +234,8 @@ function owe(
   const [first] = lines;
   if (first && !byAcquirer && !isPast) {
     // Also before a boleto: somebody has to issue and send it first.
-    tellBoughtOnCredit(context, pessoa.id!, toCents(payment.valorPago), dayOf(first.vencimento!), Boolean(agreement));
+    const isExpected = Boolean(agreement) || isUsualMonth(context, order);
+    tellBoughtOnCredit(context, pessoa.id!, toCents(payment.valorPago), dayOf(first.vencimento!), isExpected);
   }
   // One call for each instalment, whose key links it to its title.
   for (const line of lines) {
