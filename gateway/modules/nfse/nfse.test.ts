@@ -1235,6 +1235,28 @@ describe("by themselves", () => {
     });
   });
 
+  it("a month of which a part was given back waits as a draft for the amount that was served", async () => {
+    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+      pedido: {
+        tipo: "TIPO_CONTRACT",
+        pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address },
+        contract: { recurrenceType: "MONTHLY", recurrenceIncrement: 1 },
+        dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_CRIACAO" } },
+        servicos: [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 150 }],
+      },
+    });
+    await ask("POST", `/pedidos/${pedido.id}/payments`, {
+      payments: [{ formaPagamentoId: "notes-cash", valorPago: 150 }],
+    });
+    await ask("POST", `/pedidos/${pedido.id}/contract-status`, { status: "CONTRACT_STATUS_SUSPENDED", reason: "Saiu" });
+    await ask("POST", `/pedidos/${pedido.id}/contract-balance`);
+    await issueDue(companies.store);
+    const { pedido: left } = await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`);
+    expect(left.nfseSituacao).toBe("DIGITADA");
+    const told = inboxOf(companies.as("oficina.admin"), "oficina.admin").map(({ body }) => body);
+    expect(told).toContainEqual(expect.stringMatching(/150,00 deste período foram devolvidos/));
+  });
+
   it("what became due before midnight belongs to that day, and what lacks the new year's rate waits for it", async () => {
     const moment = new Date();
     const sell = async (at: string, momento = "MOMENTO_EMISSAO_CRIACAO") => {
