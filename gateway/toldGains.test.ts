@@ -457,16 +457,21 @@ it("an order of last week's promotion, or at last week's price, that is paid in 
   };
   const pay = (by: Context, { id, valorTotal: valorPago }: PedidoJson) =>
     post(by, `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
-  const [atOnce, cheap] = [await order(), await order()];
+  const [atOnce, cheap, late] = [await order(), await order(), await order()];
   rules.update(rule.id!, { ...rule, situacao: "SITUACAO_DESCONTO_INATIVO" });
   const usual = await order();
   await pay(mara, atOnce);
   expect([cheap.valorTotal, usual.valorTotal, toldOf("Mara")]).toEqual([50, 100, []]);
+  // At the counter nobody waits for hours to pay as little as he did at first.
+  vi.useFakeTimers({ now: Date.now() + 2 * 3_600_000, toFake: ["Date"] });
+  await pay(mara, late!);
+  vi.useRealTimers();
+  expect(toldOf("Mara")).toEqual([expect.stringMatching(/^Mara: R\$\s50,00 em devoluções, descontos/)]);
   products.update(productId, { ...products.get(productId), valorUnitario: 130 });
   vi.useFakeTimers({ now: Date.now() + 7 * 86_400_000, toFake: ["Date"] });
   for (const sale of [cheap, usual]) await pay(shop.as("mara"), sale);
   vi.useRealTimers();
-  expect(toldOf("Mara")).toEqual([expect.stringMatching(/^Mara: R\$\s110,00 em devoluções, descontos/)]);
+  expect(toldOf("Mara").at(-1)).toMatch(/^Mara: R\$\s110,00 em devoluções, descontos/);
 });
 
 it("who sells to new customers far more often than colleagues do is told of, since anybody is new by another number", async () => {

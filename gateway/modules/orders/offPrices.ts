@@ -77,10 +77,16 @@ function farOff(context: Context, order: PedidoJson): Cents {
   return Math.max(0, letOff(order) - percentOf(worth, Math.max(desconto, abaixo) || USUAL_PERCENT));
 }
 
-/** Who ordered so long ago may have been anybody: the sale can be waiting for a stranger who pays what it costs today. */
-const LONG_AGO = 12 * 3_600_000;
-const isOld = ({ tipo, createdAt }: PedidoAlteracaoJson): boolean =>
-  tipo === ENTERED && Date.now() - Date.parse(createdAt ?? "") > LONG_AGO;
+const HOUR = 3_600_000;
+
+/**
+ * Whether somebody ordered so long ago that it may have been anybody: the sale can be waiting for a stranger who pays what it costs
+ * today. Guests sit at a table for an evening; who has no name pays at the counter within the hour.
+ */
+const isOldIn =
+  ({ pessoa, consumptionControl }: PedidoJson) =>
+  ({ tipo, createdAt }: PedidoAlteracaoJson): boolean =>
+    tipo === ENTERED && Date.now() - Date.parse(createdAt ?? "") > (pessoa?.nome || consumptionControl ? 12 : 1) * HOUR;
 
 /**
  * How much less price tables ask for than anybody pays who is not known. A customer's own table counts as well, since anybody can
@@ -89,7 +95,7 @@ const isOld = ({ tipo, createdAt }: PedidoAlteracaoJson): boolean =>
 function cheaperTables(context: Context, order: PedidoJson, withCustomers: boolean): Cents {
   const { pessoa, tabelaPreco } = order;
   const usual = { ...order, tabelaPreco: "", pessoa: undefined };
-  const old = new Set(withCustomers ? order.alteracoes?.filter(isOld).map(({ id }) => id) : []);
+  const old = new Set(withCustomers ? order.alteracoes?.filter(isOldIn(order)).map(({ id }) => id) : []);
   const isOwn = (line: PedidoProdutoJson) =>
     (withCustomers && pessoa?.id) || old.has(line.id) || tabelaPreco || line.tabelaPreco;
   return missingToGoods(context, order, (line, product) => {
@@ -156,6 +162,7 @@ const ruled = ({ descontoAplicado, cupomAplicado }: PedidoJson): Cents =>
 function byConditions(context: Context, order: PedidoJson): Cents {
   if (!ruled(order)) return 0;
   const createdAt = new Date().toISOString();
+  const isOld = isOldIn(order);
   const alteracoes = order.alteracoes?.map((one) => (isOld(one) ? { ...one, createdAt } : one));
   const plain = { ...order, alteracoes, pessoa: undefined, tabelaPreco: "", deviceInfo: undefined, cupomCodigo: "" };
   const produtos = order.produtos?.map((line) => ({ ...line, tabelaPreco: "" }));

@@ -179,6 +179,9 @@ export const lookAtCart = (context: Context, store: EcommerceJson, cart: PedidoJ
 
 // --- Stock
 
+/** A boleto waits for days, and costs nothing: one of a guest keeps no more pieces of each product. */
+const MOST_KEPT = 5;
+
 /**
  * Quantities reserved by other carts: paid ones that are not booked yet, and those with an open Pix code or boleto. Open card forms reserve
  * nothing, since the stock is checked right before charging.
@@ -191,15 +194,19 @@ function heldByOthers(context: Context, ownId = ""): Map<string, number> {
     .filter(({ expiration }) => !expiration || expiration > now);
   const hanging = hangingCharges(context.store).filter(({ orgId }) => orgId === context.orgId);
   const held = new Map<string, number>();
+  const urgent = new Set(
+    [...promised.filter(({ paymentType }) => paymentType !== "BOLETO"), ...hanging].map(({ originId }) => originId),
+  );
   for (const originId of new Set([...promised, ...hanging].map((charge) => charge.originId ?? ""))) {
     const cart = originId !== ownId ? orders(context).find(originId) : undefined;
     if (cart?.tipo !== "cart") continue;
+    const most = urgent.has(originId) || cart.pessoa?.identificado ? Infinity : MOST_KEPT;
     for (const line of cart.produtos ?? []) {
       const product = context.records(ProdutoSchema).find(productIdOf(line));
       for (const { produtoId, quantidade } of product
         ? partsInStock(context, product, Number(line.quantidade ?? 0))
         : [])
-        held.set(produtoId, (held.get(produtoId) ?? 0) + quantidade);
+        held.set(produtoId, (held.get(produtoId) ?? 0) + Math.min(quantidade, most));
     }
   }
   return held;

@@ -297,6 +297,18 @@ it("promises the last piece to one code at a time, and frees it when that ends u
   ana.records(ProdutoSchema).update("unico", { ...ana.records(ProdutoSchema).get("unico"), situacao: "INATIVO" });
 });
 
+it("a guest's boleto keeps a few pieces for him, and leaves the others to those who pay", async () => {
+  product("farto", "Geleia farta", 40, 50);
+  const [a, b] = [await add("farto"), await add("farto")];
+  await call("/cart/update-quantity", { cartId: a.id, itemId: a.produtos![0]!.id, quantity: 50 });
+  await pay(a.id!, "/boleto", { ...pickup, formaPagamentoId: "boleto" });
+  const want = (quantity: number) =>
+    call("/cart/update-quantity", { cartId: b.id, itemId: b.produtos![0]!.id, quantity }).then(() => look(b.id!));
+  expect((await want(45)).obstacle ?? "").toBe("");
+  expect(await outcome(want(46))).toMatch("Só restam 45");
+  ana.records(ProdutoSchema).update("farto", { ...ana.records(ProdutoSchema).get("farto"), situacao: "INATIVO" });
+});
+
 const token = async (number: string) =>
   (
     await shop.call<{ id: string }>(visitor, "POST", "/public/tokenizador/mercadopago/v1/card_tokens", {

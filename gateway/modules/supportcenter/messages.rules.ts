@@ -12,6 +12,7 @@ import { forbidden, invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { transcribe } from "../ai/shared/hearing.ts";
 import { removeFile, signedAddress } from "../files/shared/contents.ts";
+import { noteWritten } from "../messages/shared/writtenToMany.ts";
 import { agentFor } from "./assistant.ts";
 import {
   type Author,
@@ -59,10 +60,16 @@ const assistantOf = (context: Context, item: CaseJson): Author => ({
   authorName: item.aiSuggestion?.agentName || agentFor(context, item)?.name || "Assistente",
 });
 
+/** Whoever has written so lately gets an answer; to others it is a message of the operator's own accord. */
+const ANSWER_TIME = 3 * 86_400_000;
+
 rule(method.sendMessage, ({ caseId, ...answer }, context) =>
   context.transaction(() => {
     let item = getCase(context, caseId);
     if (!isOpen(item)) throw invalid("Este atendimento está encerrado. Reabra-o para responder.", "caseId");
+    const { visitorEmail, visitorPhone, visitorName, lastVisitorMessageAt = "" } = item;
+    if (!(Date.parse(lastVisitorMessageAt) > Date.now() - ANSWER_TIME))
+      noteWritten(context, [visitorEmail || visitorPhone || visitorName || item.id!]);
     const { id = "", name = "" } = context.user;
     // The first operator who answers gets the case.
     if (!item.operatorId && !answer.asAssistant) item = take(context, item, { id, name });
