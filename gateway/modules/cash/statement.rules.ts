@@ -986,7 +986,7 @@ function openSaleOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: st
   return found.find(({ pessoa }) => (pessoaId ? pessoa!.id === pessoaId : isSender(pessoa!.nome))) ?? found[0];
 }
 
-/** What a customer owes for one invoice: a title, or a sale that waits for its money, such as a month of a contract. */
+/** What is open with somebody: a title, or a sale that waits for its money, such as a month of a contract. */
 interface Invoice {
   title?: ContasJson;
   sale?: PedidoJson;
@@ -996,6 +996,13 @@ interface Invoice {
   due: string;
   owed: Cents;
 }
+
+function invoiceOf(title: ContasJson, day: Day): Invoice {
+  const { numero, pessoaId: person, pessoaNome: name, vencimento: due = "" } = title;
+  return { title, label: `conta nº ${numero}`, person, name, due, owed: toPay(title, day) };
+}
+
+const owedIn = (invoices: readonly Invoice[]): Cents => invoices.reduce((total, { owed }) => total + owed, 0);
 
 /** Among so many invoices those are sought that come to a line's amount. */
 const MOST_INVOICES = 15;
@@ -1010,54 +1017,55 @@ function comingTo(amount: Cents, invoices: readonly Invoice[]): Invoice[] | unde
   return undefined;
 }
 
-/**
- * Several invoices that the line pays to the cent, such as a month of a contract and a repair: of the customer whom it or the user names, and the
- * earliest due first.
- */
+/** What is open between the company and whom the line or the user names, the earliest due first. */
 function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): Invoice[] {
   const { caixaId, valor = 0, descricao = "", data = "" } = line;
-  if (valor <= 0) return [];
   const tipoMoeda = storedAs(accountOf(context, caixaId).tipoMoeda);
+  const ofTitles = {
+    match: { tipo: valor > 0 ? "rec" : "pag", situacao: "PENDENTE", tipoMoeda },
+    conditions: [ownDebt],
+  };
   const ofSales = { match: { situacao: "PENDENTE" } };
-  const ofTitles = { match: { tipo: "rec", situacao: "PENDENTE", tipoMoeda }, conditions: [ownDebt] };
-  const names = pessoaId
-    ? []
-    : fullyNamedIn(
-        [descricao],
-        [
-          ...orders(context).countValues({ fieldName: "pessoa.nome" }, ofSales).keys(),
-          ...titles(context).countValues({ fieldName: "pessoaNome" }, ofTitles).keys(),
-        ],
-      )[0]!;
-  if (!pessoaId && names.length !== 1) return [];
-  const sales = orders(context)
-    .list({
-      match: { ...ofSales.match, ...(pessoaId ? { "pessoa.id": pessoaId } : { "pessoa.nome": names }) },
-      limit: 100,
-    })
-    .filter(({ tipo }) => !documentType(tipo).isOffer)
+  const known = () => [
+    ...titles(context).countValues({ fieldName: "pessoaNome" }, ofTitles).keys(),
+    ...(valor > 0 ? orders(context).countValues({ fieldName: "pessoa.nome" }, ofSales).keys() : []),
+  ];
+  const named = pessoaId ? [] : fullyNamedIn([descricao], known())[0]!;
+  if (!pessoaId && named.length !== 1) return [];
+  const whose = pessoaId ? { pessoaId } : { pessoaNome: named };
+  const buyer = pessoaId ? { "pessoa.id": pessoaId } : { "pessoa.nome": named };
+  const debts = titles(context)
+    .list({ ...ofTitles, match: { ...ofTitles.match, ...whose } })
+    .filter(({ faturaId }) => !faturaId)
+    .map((title) => invoiceOf(title, dayOf(data)));
+  const sales = (valor > 0 ? orders(context).list({ match: { ...ofSales.match, ...buyer }, limit: 100 }) : [])
+    .filter(({ tipo, pessoa }) => pessoa?.id && !documentType(tipo).isOffer)
     .map((sale): Invoice => {
       const { pessoa = {}, contract, createdAt = "" } = sale;
       const due = contract?.dueDate ?? createdAt;
       return { sale, label: documentLabel(sale), person: pessoa.id, name: pessoa.nome, due, owed: owedCents(sale) };
     });
-  const debts = titles(context)
-    .list({
-      ...ofTitles,
-      match: { ...ofTitles.match, ...(pessoaId ? { pessoaId } : { pessoaNome: names }) },
-      limit: 100,
-    })
-    .filter(({ faturaId }) => !faturaId)
-    .map((title): Invoice => {
-      const { numero, pessoaId: person, pessoaNome: name, vencimento: due = "" } = title;
-      return { title, label: `conta nº ${numero}`, person, name, due, owed: toPay(title, dayOf(data)) };
-    });
-  const all = [...sales, ...debts]
-    .filter(({ person, owed }) => person && owed > 0)
+  const all = [...debts, ...sales]
+    .filter(({ owed }) => owed > 0)
     .toSorted((one, other) => one.due.localeCompare(other.due));
-  // Two customers may have the same name.
-  if (new Set(all.map(({ person }) => person)).size > 1) return [];
-  return comingTo(toCents(valor), all.slice(0, MOST_INVOICES)) ?? [];
+  // Two people may have the same name.
+  return new Set(all.map(({ person }) => person)).size > 1 ? [] : all;
+}
+
+/** Pays these invoices with the line's money, as far as it goes. */
+function payTogether(context: Context, line: ExtratoLancamentoJson, invoices: readonly Invoice[]): void {
+  const { id: lancamentoId = "", caixaId, data: dataHora } = line;
+  let left = Math.abs(toCents(line.valor));
+  const movimentoCaixaIds = invoices.flatMap(({ title, sale, owed }, place) => {
+    const valor = fromCents(Math.min(left, owed));
+    left -= toCents(valor);
+    if (!valor) return [];
+    if (sale) return receiveFor(context, sale, { ...line, id: `${lancamentoId}-${place}`, valor });
+    const id = `extrato-${lancamentoId}-${newId()}`;
+    const own = { id, situacao: "EFETIVADO", valor, caixaId, tipoPagamento: "TRANSFERENCIA BANCARIA", dataHora };
+    return bookPayment(context, title!.id!, own).payment.movimentoCaixaId!;
+  });
+  match(context, { lancamentoId, movimentoCaixaIds });
 }
 
 /** Receives the line's money for the sale; answers the movement. */
@@ -1115,33 +1123,8 @@ function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJs
   return [...open].filter((one) => toCents(one.valor) - toCents(one.descontoValor) <= toCents(valor)).length;
 }
 
-/**
- * What is open between the company and whom the line or the user names, the earliest due first: one transfer often pays several invoices, and some
- * take a discount off it themselves. Nothing if the line has more money than that.
- */
-function debtsBehind(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): ContasJson[] {
-  const { caixaId, valor = 0, descricao = "", data = "" } = line;
-  const tipoMoeda = storedAs(accountOf(context, caixaId).tipoMoeda);
-  const query = {
-    match: { tipo: valor > 0 ? "rec" : "pag", situacao: "PENDENTE", tipoMoeda },
-    conditions: [ownDebt],
-    orderBy: [{ fieldName: "vencimento" }],
-  };
-  const named = () => {
-    const all = titles(context).countValues({ fieldName: "pessoaNome" }, query).keys();
-    return fullyNamedIn([descricao], all)[0]!;
-  };
-  const who = pessoaId ? { pessoaId } : { pessoaNome: named() };
-  if (who.pessoaNome && who.pessoaNome.length !== 1) return [];
-  const found = titles(context)
-    .list({ ...query, match: { ...query.match, ...who } })
-    .filter(({ faturaId }) => !faturaId);
-  const owed = found.reduce((total, title) => total + toPay(title, dayOf(data)), 0);
-  return owed >= Math.abs(toCents(valor)) ? found : [];
-}
-
 /** The sales that card companies pay in one line: those due on its day, or all that one of them owes by now. */
-function payoutBehind(context: Context, { caixaId, valor = 0, data = "" }: ExtratoLancamentoJson): ContasJson[] {
+function payoutBehind(context: Context, { caixaId, valor = 0, data = "" }: ExtratoLancamentoJson): Invoice[] {
   const [from, until] = [Date.parse(data) - NEAR.title * DAY, Date.parse(data) + GROUP_DAYS * DAY];
   const open = titles(context)
     .list({
@@ -1154,41 +1137,15 @@ function payoutBehind(context: Context, { caixaId, valor = 0, data = "" }: Extra
         fieldName: "vencimento",
       })),
     })
-    .filter((title) => isOperators(title) && !title.faturaId);
-  const keys: ((title: ContasJson) => string)[] = [
-    ({ vencimento, pessoaNome }) => `${dayOf(vencimento!)} ${pessoaNome}`,
-    ({ vencimento }) => dayOf(vencimento!),
-    ({ pessoaNome = "" }) => pessoaNome,
+    .filter((title) => isOperators(title) && !title.faturaId)
+    .map((title) => invoiceOf(title, dayOf(data)));
+  const keys: ((one: Invoice) => string)[] = [
+    ({ due, name }) => `${dayOf(due)} ${name}`,
+    ({ due }) => dayOf(due),
+    ({ name = "" }) => name,
   ];
-  const owed = (list: readonly ContasJson[]) => list.reduce((total, title) => total + toPay(title), 0);
   const sums = keys.flatMap((key) => [...Map.groupBy(open, key).values()]);
-  return sums.find((own) => own.length > 1 && owed(own) === toCents(valor)) ?? [];
-}
-
-/** Pays a part of the title with the line's money; answers the movement. */
-function payFor(context: Context, { id = "" }: ContasJson, line: ExtratoLancamentoJson, amount: Cents): string {
-  const { payment } = bookPayment(context, id, {
-    id: `extrato-${line.id}-${newId()}`,
-    situacao: "EFETIVADO",
-    valor: fromCents(amount),
-    caixaId: line.caixaId,
-    tipoPagamento: "TRANSFERENCIA BANCARIA",
-    dataHora: line.data,
-  });
-  return payment.movimentoCaixaId!;
-}
-
-/** Pays these titles with the line's money, as far as it goes. */
-function payTogether(context: Context, line: ExtratoLancamentoJson, debts: readonly ContasJson[]): void {
-  let left = Math.abs(toCents(line.valor));
-  const movimentoCaixaIds: string[] = [];
-  for (const title of debts) {
-    const part = Math.min(left, toPay(title, dayOf(line.data!)));
-    if (part <= 0) continue;
-    movimentoCaixaIds.push(payFor(context, title, line, part));
-    left -= part;
-  }
-  match(context, { lancamentoId: line.id, movimentoCaixaIds });
+  return sums.find((own) => own.length > 1 && owedIn(own) === toCents(valor)) ?? [];
 }
 
 /** Money that a line may be, so that it isn't booked again: a movement, a sum, a debt, a sale, or a line that has taken it back. */
@@ -1250,17 +1207,11 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       agree: () => match(context, { lancamentoId, movimentoCaixaId: receiveFor(context, sale, line) }),
     };
   const invoices = invoicesOf(context, line, pessoaId);
-  if (invoices.length)
+  const whole = comingTo(Math.abs(toCents(valor)), invoices.slice(0, MOST_INVOICES));
+  if (whole)
     return {
-      question: `${amount} faltam em ${listOf(invoices.map(({ label }) => label))}, de ${invoices[0]!.name}.`,
-      agree() {
-        const movimentoCaixaIds = invoices.map(({ title, sale, owed }, place) =>
-          sale
-            ? receiveFor(context, sale, { ...line, id: `${lancamentoId}-${place}`, valor: fromCents(owed) })
-            : payFor(context, title!, line, owed),
-        );
-        match(context, { lancamentoId, movimentoCaixaIds });
-      },
+      question: `${amount} faltam em ${listOf(whole.map(({ label }) => label))}, de ${whole[0]!.name}.`,
+      agree: () => payTogether(context, line, whole),
     };
   const back = openAround(context, line).find(
     (other) =>
@@ -1282,17 +1233,19 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       },
     };
   const payout = payoutBehind(context, line);
-  const debts = payout.length ? payout : debtsBehind(context, line, pessoaId);
-  if (debts.length) {
-    const owed = debts.reduce((total, title) => total + toPay(title, dayOf(line.data!)), 0);
-    const isAll = owed === Math.abs(toCents(valor));
+  if (payout.length)
+    return {
+      question: `${payout[0]!.name} tem ${amount} em aberto em ${countText(payout.length, "conta", "contas")}.`,
+      agree: () => payTogether(context, line, payout),
+    };
+  const owed = owedIn(invoices);
+  if (owed > Math.abs(toCents(valor)))
     return {
       question:
-        `${debts[0]!.pessoaNome} tem ${formataDinheiro(fromCents(owed))} em aberto em ${countText(debts.length, "conta", "contas")}.` +
-        (isAll ? "" : ` ${amount} pagam o que vence primeiro, e o resto continua em aberto.`),
-      agree: () => payTogether(context, line, debts),
+        `${invoices[0]!.name} tem ${formataDinheiro(fromCents(owed))} em aberto em ${countText(invoices.length, "conta", "contas")}.` +
+        ` ${amount} pagam o que vence primeiro, e o resto continua em aberto.`,
+      agree: () => payTogether(context, line, invoices),
     };
-  }
   const before = paidBefore(context, line);
   return (
     before && {

@@ -14,6 +14,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
+import { sum } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -399,6 +400,13 @@ it("one transfer pays the month of two children and what one of them has bought"
     "PENDENTE",
     "PENDENTE",
   ]);
+  // She pays less than all of it, and not the sum of any of them.
+  await send(ofx([[0, "700.00", "PIX RECEBIDO NINA FARIA", "k2"]]));
+  const next = (await list("PENDENTE")).find(({ valor }) => valor === 700)!;
+  const again = { lancamentoId: next.id, descricao: "Curso" };
+  expect(await outcome(post("lancar", again))).toMatch(/Nina Faria tem R\$.755,00 em aberto em 4 contas/);
+  await post("lancar", { ...again, mesmoDinheiro: "SIM" });
+  expect(sum(made.map(({ pedido }) => ana.records(PedidoSchema).get(pedido.id!).divida))).toBe(55);
 });
 
 it("money for what was put on credit lately pays its title, and is not there already", async () => {
