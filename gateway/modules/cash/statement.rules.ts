@@ -1043,7 +1043,9 @@ function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: st
     .map((sale): Invoice => {
       const { pessoa = {}, contract, createdAt = "" } = sale;
       const due = contract?.dueDate ?? createdAt;
-      return { sale, label: documentLabel(sale), person: pessoa.id, name: pessoa.nome, due, owed: owedCents(sale) };
+      // Who has paid in time owes no fine, however late his payment is read here.
+      const owed = owedCents(sale) - (dayOf(data) <= dayOf(due) ? openCharges(sale) : 0);
+      return { sale, label: documentLabel(sale), person: pessoa.id, name: pessoa.nome, due, owed };
     });
   const all = [...debts, ...sales]
     .filter(({ owed }) => owed > 0)
