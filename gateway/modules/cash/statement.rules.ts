@@ -1063,9 +1063,15 @@ function payTogether(context: Context, line: ExtratoLancamentoJson, invoices: re
     left -= toCents(valor);
     if (!valor) return [];
     if (sale) return receiveFor(context, sale, { ...line, id: `${lancamentoId}-${place}`, valor });
-    const id = `extrato-${lancamentoId}-${newId()}`;
-    const own = { id, situacao: "EFETIVADO", valor, caixaId, tipoPagamento: "TRANSFERENCIA BANCARIA", dataHora };
-    return bookPayment(context, title!.id!, own).payment.movimentoCaixaId!;
+    const { payment } = bookPayment(context, title!.id!, {
+      id: `extrato-${lancamentoId}-${newId()}`,
+      situacao: "EFETIVADO",
+      valor,
+      caixaId,
+      tipoPagamento: "TRANSFERENCIA BANCARIA",
+      dataHora,
+    });
+    return payment.movimentoCaixaId!;
   });
   match(context, { lancamentoId, movimentoCaixaIds });
 }
