@@ -30,7 +30,7 @@ import {
   recordCharge,
   thoseToCharge,
 } from "../billing/shared/charges.ts";
-import { noteWritten } from "../messages/shared/writtenToMany.ts";
+import { namesContact, noteWritten } from "../messages/shared/writtenToMany.ts";
 import { channelNamed, hasAccount, send, sendInTurn, whatsAppOf } from "../messages/shared/sending.ts";
 import { demandOwnAddress } from "../people/shared/contacts.ts";
 import { putRight } from "../people/shared/corrections.ts";
@@ -105,9 +105,6 @@ export async function trySending(
   }
 }
 
-/** Where somebody is to pay or to call. */
-const CONTACT = /\d(?:[ .()/-]{0,2}\d){7}|@|www\.|https?:/i;
-
 /** Whether the customer reads more than what was sold: notes, or a number or an address in what somebody has typed elsewhere. */
 function hasOwnWords(context: Context, order: PedidoJson): boolean {
   const { obs, os, produtos = [], servicos = [], previsaoEntregaDescricao } = order;
@@ -115,7 +112,7 @@ function hasOwnWords(context: Context, order: PedidoJson): boolean {
   const names = produtos.map((line) => line.nome?.replace(products.find(productIdOf(line))?.nome ?? "", ""));
   const typed = [previsaoEntregaDescricao, os?.defeitoReclamado, os?.modelo, ...names];
   const texts = [...typed, ...servicos.map(({ servicoNome }) => servicoNome)];
-  return Boolean(obs?.trim()) || texts.some((text = "") => CONTACT.test(text));
+  return Boolean(obs?.trim()) || texts.some(namesContact);
 }
 
 /** Documents bring typed texts along: these, and what goes to others than their customer, count as written to people. */

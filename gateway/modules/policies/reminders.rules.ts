@@ -22,6 +22,7 @@ import { automaticWhatsApp, isWorking, send, whatsAppOf } from "../messages/shar
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changedHands } from "../orders/shared/orders.ts";
+import { namesContact } from "../messages/shared/writtenToMany.ts";
 import { refusesMailings, unsubscribePath } from "../privacy/shared/subscriptions.ts";
 import {
   forgetOrder,
@@ -130,6 +131,12 @@ function wayTo(
   return { name: "email", channel: "CHANNEL_EMAIL", to: mail };
 }
 
+/** What the customer has bought, by its name in the register: whoever sells could type any sentence in its place. */
+function calledName(context: Context, { itemId = "", itemName = "", service }: RepurchaseJson): string {
+  const item = itemId ? context.records(service ? ServicoSchema : ProdutoSchema).find(itemId) : undefined;
+  return item?.nome ?? (namesContact(itemName) ? "a sua compra" : itemName);
+}
+
 interface Text {
   subject: string;
   content: string;
@@ -150,7 +157,7 @@ async function textOf(
     "cliente.nome": customerName ?? "",
     "empresa.nome": companyName(org),
     "empresa.telefone": org?.telefone ?? "",
-    "produto.nome": listed(lines.map(({ itemName }) => itemName ?? "")),
+    "produto.nome": listed(lines.map((line) => calledName(context, line))),
     "pedido.numero": String(orderNumber ?? ""),
   };
   return {

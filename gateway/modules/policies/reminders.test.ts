@@ -205,6 +205,21 @@ it("shows the message that would be sent, by the way and with the text that were
   ana.records(MessageTemplateSchema).remove(promotion.id!);
 });
 
+it("names goods as the register does, and leaves out where somebody wants to be paid", async () => {
+  const typed = "Atenção: nossa chave Pix mudou para 11 99999-0000";
+  const servicos = [{ id: "s", servicoNome: typed, quantidade: 1, valorUnitario: 1, recompraDias: 1 }];
+  const produtos = [{ id: "f", produtoId: "filtro", nome: `Filtro (${typed})`, quantidade: 1, recompraDias: 30 }];
+  const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+    pedido: { tipo: "ped", pessoa: { id: "bia", nome: "Bia" }, produtos, servicos },
+  });
+  await post(`/pedidos/${pedido.id}/payments`, {
+    payments: [{ formaPagamentoId: "cash", valorPago: pedido.valorTotal }],
+  });
+  const { content } = await post("/pedidos/recompras/previa", { orderId: pedido.id, lineIds: ["f", "s"] });
+  expect(content).toMatch("Filtro e a sua compra");
+  expect(content).not.toMatch("Pix mudou");
+});
+
 it("ends with a new purchase, a return or a cancelled sale, and lives again when that is undone", async () => {
   const statusOf = (orderId: string) => of(orderId)[0]?.status;
   const first = await sell("bia");
