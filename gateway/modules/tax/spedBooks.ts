@@ -260,9 +260,10 @@ function addPartners(file: SpedFile, people: NoteBooks["people"]): string[] {
   return withoutCity;
 }
 
-/** The item's kind in the layout: for own use, material for production, or for resale. */
-function kindOf({ naturezaOperacao, cfop = "" }: NfeProdutoJson, product?: ProdutoJson): string {
-  if (naturezaOperacao === "Uso e consumo") return "07";
+const ownKinds: Record<string, string> = { "Uso e consumo": "07", Despesa: "07", "Ativo imobilizado": "08" };
+/** The item's kind in the layout: for own use, such as a machine, material for production, or for resale. */
+function kindOf({ naturezaOperacao = "", cfop = "" }: NfeProdutoJson, product?: ProdutoJson): string {
+  if (ownKinds[naturezaOperacao]) return ownKinds[naturezaOperacao];
   return product?.insumo || /^[123](101|111|116|120|122)$/.test(cfop) ? "01" : "00";
 }
 

@@ -161,9 +161,8 @@ export class NoteBooks {
     // The consumer note that it replaces stands in the books as well, and owes the ICMS.
     const isReplacement = Boolean(note.reimpressao);
     const { icms = {} } = item.impostos ?? {};
-    const cfop = isIncoming
-      ? entryOperation(this.context, item.cfop ?? "", item.naturezaOperacao || note.naturezaOperacao).cfop
-      : (item.cfop ?? "");
+    const naturezaOperacao = item.naturezaOperacao || note.naturezaOperacao;
+    const cfop = isIncoming ? entryOperation(this.context, item.cfop ?? "", naturezaOperacao).cfop : (item.cfop ?? "");
     const cst = isSaleReturn
       ? returnedUnder(item)
       : isIncoming
@@ -176,7 +175,7 @@ export class NoteBooks {
       ? !(isSimples || withoutCredit(cfop, code))
       : !(isReplacement || (isToSupplier && withoutDebit(cfop)));
     return {
-      item,
+      item: { ...item, naturezaOperacao },
       cfop,
       code,
       rate: counts && icms.valor ? icms.aliquota : 0,
