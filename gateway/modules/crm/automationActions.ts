@@ -15,6 +15,7 @@ import { invalid } from "../../core/errors.ts";
 import { defineEvent, notifyKeeper } from "../../core/notifications.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { sendTest } from "../messages/shared/sending.ts";
+import { orders } from "../orders/shared/orders.ts";
 import { usersOf } from "../people/shared/sellers.ts";
 import { greetingName } from "../people/shared/contacts.ts";
 import { refusalOf, refusesMailings } from "../privacy/shared/subscriptions.ts";
@@ -165,6 +166,10 @@ function tellStandIns(context: Context, { title = "", responsibleId, dealId }: A
   notifyKeeper(context, { event: notice, title, body, actionUrl: `/oportunidades?id=${dealId}` });
 }
 
+/** Whether its quote became an order, or its order is paid: then nothing is lost, though nobody has closed the deal. */
+const isSold = (context: Context, { id }: MessageJson): boolean =>
+  orders(context).exists({ match: { origem: "crm.deal", origemId: id, situacao: "FECHADO" } });
+
 type Action = (context: Context, deal: MessageJson, parameters: Parameters) => string;
 
 export const actions: Record<string, Action> = {
@@ -193,9 +198,8 @@ export const actions: Record<string, Action> = {
     return moveDeal(context, deal.id!, { stageId }).dealData?.stageName ?? "";
   },
   mark_outcome(context, deal, parameters) {
-    const outcome = (
-      textOf(parameters.outcome) === "CONCLUDED" || !parameters.outcome ? "DEAL_OUTCOME_CONCLUDED" : "DEAL_OUTCOME_LOST"
-    ) satisfies DealOutcomeJson;
+    const isWon = textOf(parameters.outcome) === "CONCLUDED" || !parameters.outcome || isSold(context, deal);
+    const outcome = (isWon ? "DEAL_OUTCOME_CONCLUDED" : "DEAL_OUTCOME_LOST") satisfies DealOutcomeJson;
     closeDeal(context, deal.id!, { outcome, lossReasonId: textOf(parameters.loss_reason_id) });
     return outcome === "DEAL_OUTCOME_CONCLUDED" ? "Ganha" : "Perdida";
   },

@@ -7,6 +7,7 @@ import type { PipelineAutomationJson, RuleJson, RunJson } from "#schema/crm_auto
 import { PipelineSchema } from "#schema/crm_pipeline/crm_pipeline_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { OrgSchema } from "#schema/org/org_pb.js";
+import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { Context } from "../../core/context.ts";
@@ -252,6 +253,20 @@ it("lets e-mails wait for the morning, and notes what failed", async () => {
       { error: expect.stringContaining("não é um endereço da conta") },
     ],
   });
+});
+
+it("loses no deal that has become a sale, though nobody has closed it", async () => {
+  const funnel = ana.records(PipelineSchema).get("vendas");
+  ana.records(PipelineSchema).update("vendas", { ...funnel, lossReasons: [{ id: "mudo", name: "Não respondeu" }] });
+  const lost = action("mark_outcome", { outcome: "LOST", loss_reason_id: "mudo" });
+  await save([{ trigger: { type: "stuck_in_stage_days", days: 60 }, actions: [lost] }]);
+  const [sold, silent] = [deal(), deal()];
+  ana.records(PedidoSchema).create({ tipo: "orc", situacao: "FECHADO", origem: "crm.deal", origemId: sold.id });
+  later(60);
+  findWaiting(ana);
+  runTasks(ana);
+  const outcomes = [sold, silent].map(({ id }) => getDeal(ana, id!).dealData!.outcome);
+  expect(outcomes).toEqual(["DEAL_OUTCOME_CONCLUDED", "DEAL_OUTCOME_LOST"]);
 });
 
 it("writes about the stage in which the deal still stands, also when a rule has closed it itself", async () => {
