@@ -238,6 +238,13 @@ function tryAgain(context: Context, automation: PipelineAutomationJson): void {
 const concernsStage = (entry: RuleJson, deal: MessageJson) =>
   !entry.stageId || entry.stageId === deal.dealData?.stageId;
 
+/** A rule for any stage acts when a deal comes into the funnel, and not for one that was on its way before the rule began. */
+const isUnderWay = (entry: RuleJson, { createdAt = "", dealData }: MessageJson, before: MessageJson | undefined) =>
+  !entry.stageId &&
+  !entry.runOnEveryEntry &&
+  before?.dealData?.pipelineId === dealData?.pipelineId &&
+  createdAt < (entry.activeSince ?? "");
+
 followDeals((context, deal, change, before) => {
   const hasEntered =
     change === "created" ||
@@ -251,6 +258,7 @@ followDeals((context, deal, change, before) => {
   for (const automation of found) {
     for (const entry of automation.rules ?? []) {
       if (!isOn(entry) || (entry.trigger?.type || ENTERED) !== ENTERED || !concernsStage(entry, deal)) continue;
+      if (change === "moved" && isUnderWay(entry, deal, before)) continue;
       leaveTask(context, automation, entry, deal);
       isDue = true;
     }

@@ -255,6 +255,17 @@ it("lets e-mails wait for the morning, and notes what failed", async () => {
   });
 });
 
+it("welcomes who comes into the funnel, and nobody who was on his way before the rule began", async () => {
+  const known = deal();
+  later(1);
+  await save([{ actions: [action("send_email", { subject: "Recebemos seu contato", body: "Oi" })] }]);
+  moveDeal(ana, known.id!, { stageId: "b" });
+  expect(mailsTo(ana.store, "bia@abre.example")).toEqual([]);
+  const { id } = deal();
+  moveDeal(ana, id!, { stageId: "b" });
+  expect(mailsTo(ana.store, "bia@abre.example")).toHaveLength(1);
+});
+
 it("loses no deal that has become a sale, though nobody has closed it", async () => {
   const funnel = ana.records(PipelineSchema).get("vendas");
   ana.records(PipelineSchema).update("vendas", { ...funnel, lossReasons: [{ id: "mudo", name: "Não respondeu" }] });
