@@ -57,6 +57,7 @@ export async function sealed({ original, envelope, address, drawings, isHidden }
   write(envelope.title ?? "", { size: 12 });
   write(`Código de verificação: ${envelope.verificationCode}`);
   write(`Confira em ${address}`);
+  if (envelope.userName) write(`Enviado por ${envelope.userName}`);
   write(`SHA-256 do documento: ${envelope.hash}`, { size: 8, color: grey });
   y -= 12;
   for (const signer of envelope.signers ?? []) {
@@ -80,6 +81,9 @@ export async function sealed({ original, envelope, address, drawings, isHidden }
         .join(" - "),
       { size: 9, color: grey },
     );
+    // Whoever reads the paper knows this mailbox, or sees that it was somebody else's.
+    const to = (signer.channel ?? "CHANNEL_EMAIL") === "CHANNEL_EMAIL" ? signer.email : signer.phone;
+    if (to) write(`Link enviado a ${to}`, { size: 9, color: grey });
     y -= 14;
   }
   return document.save();
