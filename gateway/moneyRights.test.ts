@@ -572,6 +572,15 @@ it("a customer's credit does not become somebody else's by another CPF in his re
   expect(told("caixadois@x.example")).toEqual(["Seu e-mail no cadastro de Loja mudou"]);
   await change(salesman, { ...people.get(debtor.id!), contacts: [{ ...contacts[0], phone: "31999990001" }, billing] });
   expect(told("caixadois@x.example")).toContain("Seu telefone no cadastro de Loja mudou");
+  // A further one proves her as well one day.
+  const count = () => told("caixadois@x.example").length;
+  const before = count();
+  const further = { id: "3", email: "trabalho@x.example" };
+  await change(salesman, {
+    ...people.get(debtor.id!),
+    contacts: [{ ...contacts[0], phone: "31999990001" }, billing, further],
+  });
+  expect(count()).toBe(before + 1);
   const { person } = await post<{ person: PersonJson }>(salesman, "/pessoas", { person: { name: "Nova", cpfCnpj } });
   expect(await outcome(change(salesman, { ...person, cpfCnpj: "15350946056" }))).toBe("done");
 });

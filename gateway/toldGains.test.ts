@@ -572,14 +572,14 @@ it("a contract that brings less from now on is told with a month of it", async (
     (valorUnitario) => boss.records(ServicoSchema).create({ nome: `Plano ${valorUnitario}`, valorUnitario }).id,
   );
   const { id: amanda } = boss.records(PersonSchema).create({ name: "Amanda" });
-  const sign = async () => {
-    const day = startOf(today());
-    const contract = { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", startDate: day, dueDate: day };
+  const sign = async (by = boss, recurrenceIncrement = 1) => {
+    const dates = { startDate: startOf(today()), dueDate: startOf(today()) };
+    const contract = { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement, ...dates };
     const servicos = [servicoId, small].map((id) => ({ servicoId: id, quantidade: 1 }));
     const body = { pedido: { tipo: "TIPO_CONTRACT", pessoa: { id: amanda }, servicos, contract } };
-    const { id } = (await post<{ pedido: PedidoJson }>(boss, "/pedidos", body)).pedido;
+    const { id } = (await post<{ pedido: PedidoJson }>(by, "/pedidos", body)).pedido;
     const payments = [{ formaPagamentoId: "cash", valorPago: 1030 }];
-    await post(boss, `/pedidos/${id}/payments`, { payments });
+    await post(by, `/pedidos/${id}/payments`, { payments });
     return boss.records(PedidoSchema).get(id!);
   };
   const told = (name: string) => toldOf(name).map((title) => /R\$\s(\S+)/.exec(title)?.[1]);
@@ -595,7 +595,8 @@ it("a contract that brings less from now on is told with a month of it", async (
     updateMask: { paths: ["contract.autoRenewDisabled"] },
   };
   await post(hire("Bento"), `/pedidos/${ending}`, end, "PUT");
-  expect(["Zilda", "Abel", "Bento"].map(told)).toEqual([["1.030,00"], ["944,17"], ["1.030,00"]]);
+  await sign(hire("Dora"), 60);
+  expect(["Zilda", "Abel", "Bento", "Dora"].map(told)).toEqual([["1.030,00"], ["944,17"], ["1.030,00"], ["1.012,83"]]);
   forbid();
 });
 

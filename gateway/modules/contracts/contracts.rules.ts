@@ -34,7 +34,7 @@ import { closeGaps } from "./chain.rules.ts";
 import { adjustDueDate, changeServices } from "./changes.ts";
 import { withoutDueDate, withoutStop, withStop } from "./facts.ts";
 import { chargeLate, lateChargesOf } from "./late.ts";
-import { monthOf, tellLess } from "./lessRevenue.ts";
+import { monthOf, tellLess, tellLongPeriods } from "./lessRevenue.ts";
 import { readjustByPlan } from "./readjustment.rules.ts";
 import { followDocument, isBeingMade, isNearDue, laidOut, readContract, settleContract } from "./shared/contract.ts";
 import { cyclesOf, isLatest, withoutNext } from "./shared/cycles.ts";
@@ -144,6 +144,7 @@ joinSales("contracts", {
     followDocument(context, order, before);
     if (before?.contract && !before.contract.autoRenewDisabled && order.contract?.autoRenewDisabled)
       tellLess(context, order, "não renova mais", monthOf(order));
+    tellLongPeriods(context, order, before);
   },
   complete: (context, order, before) => {
     const { contract } = order;

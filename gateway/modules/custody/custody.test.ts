@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import {
   CustodiaSchema,
   type CreateCustodiaFromContratoResponseJson,
@@ -14,6 +14,8 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Context } from "../../core/context.ts";
+import { tellWeek } from "../../core/dayNotices.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { offPrices } from "../orders/offPrices.ts";
 import { changeOrder } from "../orders/shared/orders.ts";
@@ -483,4 +485,31 @@ it("a copied sale lends what came back, and not again what the customer still ha
     ["vasilhame", 1],
   ]);
   expect(await copied(await order(lent))).toEqual([["vasilhame", 3]]);
+});
+
+it("what is still lent a week after its contract has ended stands in the word of the week once", async () => {
+  const lend = async (nome: string) => {
+    const pessoa = { id: ana.records(PersonSchema).create({ name: nome }).id, nome };
+    const produtos = [{ produtoId: "maquina", quantidade: 2, comodato: true }];
+    const servicos = [{ servicoId: "cafe", quantidade: 1 }];
+    const body = { pedido: { tipo: "TIPO_CONTRACT", pessoa, produtos, servicos, contract: {} } };
+    return (await post<{ pedido: PedidoJson }>("/pedidos", body)).pedido;
+  };
+  const start = Date.now();
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  tellWeek(ana);
+  const [ended] = [await lend("Padaria Sol"), await lend("Bar da Lua")];
+  const status = { status: "CONTRACT_STATUS_CANCELED", reason: "Mudou-se" };
+  await post(`/pedidos/${ended.id}/contract-status`, status);
+  const told = [8, 16, 24].map((day) => {
+    vi.setSystemTime(start + day * 86_400_000);
+    tellWeek(ana);
+    return inboxOf(ana, "loja.admin").filter(({ body }) => body?.includes("Padaria Sol")).length;
+  });
+  vi.useRealTimers();
+  const { body } = inboxOf(ana, "loja.admin").find((notice) => notice.body?.includes("Padaria Sol"))!;
+  expect([told.at(-1), body]).toEqual([
+    1,
+    expect.stringMatching(/terminou, R\$\s3\.600,00: Padaria Sol \(contrato de /),
+  ]);
 });

@@ -199,6 +199,27 @@ function tellUnsold(context: Context, order: PedidoJson, before: PedidoJson | un
   tellTakenBack(context, { what, amount, actionUrl: documentPath(order) });
 }
 
+/** So long after their delivery glasses are made again for nothing, and so often. */
+const [GUARANTEE, REWORKS] = [90 * 86_400_000, 2];
+const isMade = ({ acompanhamento }: PedidoJson): boolean =>
+  laboratoryCodes.includes(acompanhamento?.code ?? "") && !ready.includes(acompanhamento!.code!);
+
+/** New lenses for a friend could be called a rework of his old ones. */
+function tellLateRework(context: Context, order: PedidoJson, before: PedidoJson): void {
+  const { otica: { pares = [], ocorrencias = [] } = {}, primeiraEntrega } = order;
+  if (!primeiraEntrega || !isMade(order) || isMade(before)) return;
+  if (Date.now() - Date.parse(primeiraEntrega) < GUARANTEE && ocorrencias.length <= REWORKS) return;
+  const ids = new Set(pares.map(({ lenteProdutoId }) => lenteProdutoId));
+  const lines = soldLines(order);
+  const lenses = lines.filter(({ produtoId }) => produtoId && ids.has(produtoId));
+  tellTakenBack(context, {
+    what: `${documentLabel(order)}: óculos já entregues que são feitos de novo`,
+    amount: (lenses.length ? lenses : lines).reduce((sum, { valorTotal }) => sum + toCents(valorTotal), 0),
+    actionUrl: documentPath(order),
+    isUsual: true,
+  });
+}
+
 joinSales("laboratory", {
   check(context, order, before) {
     const { receita, pares = [] } = order.otica ?? {};
@@ -217,6 +238,7 @@ joinSales("laboratory", {
   },
   stored: (context, order, before) => {
     tellUnsold(context, order, before);
+    if (before) tellLateRework(context, order, before);
     if (before && areBack(order) && !areBack(before)) tellAbandoned(context, before);
   },
   // Merged documents go on by themselves when the one that they had become ends.

@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -323,4 +323,22 @@ it("glasses with lenses that nobody has sold stand in the word of the day", asyn
   };
   expect(await toldAfter(simple)).toEqual([]);
   expect(await toldAfter(dear)).toEqual(["Célia: R$ 2.900,00 em devoluções, descontos e retiradas hoje"]);
+});
+
+it("glasses that are made again long after their delivery stand there as well", async () => {
+  const id = await sale();
+  await shop.call(ana, "POST", `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 480 }] });
+  const user = { name: "Dulce", email: "dulce@x.example", username: "dulce", defaultOrgId: "otica" };
+  shop.system.users.create({ ...user, orgs: { otica: memberOf("otica", "sales") } }, "dulce");
+  const start = Date.now();
+  const toldAfter = async (days: number) => {
+    vi.useFakeTimers({ toFake: ["Date"], now: start + days * 86_400_000 });
+    const dulce = shop.as("dulce");
+    for (const code of ["ENTREGUE", "NO_LABORATORIO"])
+      await shop.call(dulce, "POST", `/pedidos/${id}/acompanhamento`, { code });
+    vi.useRealTimers();
+    return inboxOf(ana, "otica.admin").flatMap(({ title }) => (title!.startsWith("Dulce") ? title! : []));
+  };
+  expect([await toldAfter(0), await toldAfter(60)]).toEqual([[], []]);
+  expect(await toldAfter(365)).toEqual(["Dulce: R$ 480,00 em devoluções, descontos e retiradas hoje"]);
 });

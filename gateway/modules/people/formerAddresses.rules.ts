@@ -54,4 +54,8 @@ followRecords((store, { typeName }, { org, id, author, before: stored }) => {
   if (former.length) tell(former, "e-mail", newsOf("e-mail", mails));
   // Links to pay go by phone as well.
   else if (formerPhones.length && phones.length) tell([mail], "telefone", newsOf("telefone", phones));
+  // A further one is his as well after a while, like the first.
+  else if (addressesIn(before, "email").length < mails.length) tell([mail], "e-mail", "incluiu mais um e-mail");
+  else if (addressesIn(before, "phone").length && addressesIn(before, "phone").length < phones.length)
+    tell([mail], "telefone", "incluiu mais um telefone");
 });

@@ -18,6 +18,7 @@ import { AiGatewaySchema, type AiGatewayJson } from "#schema/ai/gateway/gateway_
 import { IntegrationSchema, type IntegrationJson } from "#schema/integrations/integrations_pb.js";
 import { categoryNumber, isOperational } from "../../../../src/modules/integrations/shared/integrationEnums.ts";
 import { Context } from "../../../core/context.ts";
+import { demandPace } from "../../../core/access/attempts.ts";
 import { MAKER } from "../../../core/access/companyState.ts";
 import { defineCounterpart, NoAnswer } from "../../../core/counterparts.ts";
 import { Refusal } from "../../../core/errors.ts";
@@ -253,6 +254,9 @@ export async function askAi<Data extends object, Shape extends object>(
   return fitted;
 }
 
+/** Each answer costs money, and nobody asks for so many in an hour by hand. */
+const MOST_IN_AN_HOUR = 300;
+
 /** Asks the first connection, and the next ones if it fails. */
 async function speak<Answer>(
   context: Context,
@@ -262,6 +266,9 @@ async function speak<Answer>(
 ): Promise<Answer> {
   const speakers = speakersFor(context, functionId, chosen);
   if (speakers.length === 0) throw notConfigured();
+  const { user } = context.caller;
+  const text = `São no máximo ${MOST_IN_AN_HOUR} perguntas à inteligência artificial por hora. Tente de novo mais tarde.`;
+  if (user) demandPace(`ai ${context.orgId} ${user.id}`, MOST_IN_AN_HOUR, { minutes: 60, text });
   for (const [index, speaker] of speakers.entries()) {
     try {
       return await ask(speaker);
