@@ -361,6 +361,9 @@ it("a carrier's freights stand in its month, and owe what they charge", async ()
   ]);
   expect(avisos!.join()).not.toContain("sem movimento");
   expect(avisos!.join()).toMatch(/em outro estado: 12 \(SP, R\$\s120,00\)/);
+  // Its regime is that under which they were issued.
+  keepXml(context.store, "loja", "authorised", chave, "<CTe><CRT>1</CRT></CTe>");
+  expect((await generate({ id: spedFiscal!.id })).avisos!.join()).toContain("Simples");
 });
 
 it("industries get their IPI book, and take off what they paid for materials", async () => {
