@@ -331,6 +331,13 @@ describe("a bill of lading", () => {
     });
   });
 
+  it("does not stand beside the one that it was meant to replace", async () => {
+    const { cte: original } = await ask("POST", `/cte/${(await ready()).id}/emitir`);
+    const { id } = await ready();
+    await ask("POST", "/cte/documentos-referenciados", { cteId: id, documento: { chave: original.chave } });
+    expect(await outcome(ask("POST", `/cte/${id}/emitir`))).toContain("escolha o tipo em Outros dados");
+  });
+
   it("names the one that it replaces also after it came in from its XML", async () => {
     const { cte: original } = await ask("POST", `/cte/${(await ready()).id}/emitir`);
     const { id } = await ready({ tipoCte: 4 });

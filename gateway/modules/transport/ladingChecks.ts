@@ -41,7 +41,7 @@ function partyFaults(name: string, party: ParteJson | undefined, isNeeded: boole
   ];
 }
 
-const ROAD = 1;
+const [ROAD, NORMAL] = [1, 1];
 
 export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boolean, outsider?: ParteJson): string[] {
   const { tomador = {}, documentosReferenciados = [], dataEmissao } = cte;
@@ -78,6 +78,10 @@ export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boole
     cte.tipoCte === SUBSTITUTE &&
       !hasOriginal &&
       "Informe, na aba Documentos, também a chave do CT-e que este substitui.",
+    hasOriginal &&
+      (cte.tipoCte || NORMAL) === NORMAL &&
+      (cte.tipoServico || NORMAL) === NORMAL &&
+      "A aba Documentos traz a chave de um CT-e. Se este o substitui ou complementa, escolha o tipo em Outros dados. Se não, exclua a chave.",
     cte.tipoCte === ANNULMENT &&
       "A SEFAZ não recebe mais CT-e de anulação. Para corrigir o valor de um frete, emita um CT-e de substituição.",
     onlyNumber(cte.rntrc).length !== 8 && "O RNTRC da transportadora precisa ter 8 dígitos.",
