@@ -16,12 +16,16 @@ import { everyDay, everyMinute, lastDayOfWork } from "../../core/starting.ts";
 import type { Entry, Store } from "../../core/store.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { debtsOfSale } from "../orders/shared/saleTitles.ts";
+import { withSuccessors } from "../titles/shared/successors.ts";
 import { issueFromOrders } from "./shared/fromOrders.ts";
 import { regimeFor } from "./shared/notes.ts";
 import { missingRates } from "./taxes.ts";
 
 /** Sales whose note is due, by id, for the whole installation. */
 const DUE = "gateway.NfseDue";
+/** Months of contracts whose note waits for their payment, such as that of a boleto. */
+const UNPAID = "gateway.NfseUnpaid";
 
 const refused = defineEvent({
   key: "fiscal.nfse.automatica",
@@ -84,6 +88,30 @@ const isOpen = ({ situacao, tipo, servicos, nfseId, contract, valorTotal }: Pedi
 
 const owesNote = (context: Context, order: PedidoJson): boolean =>
   isOpen(order) && isDue(order) && !isExempt(context, order);
+
+/** What is still owed of a month whose note comes once it is paid, and when the rest was. */
+function creditOf(context: Context, { contract, dfe, pagamentos }: PedidoJson): { isOpen: boolean; paidAt?: string } {
+  if (!contract || dfe?.emissaoAutomatica?.momento !== "MOMENTO_EMISSAO_PAGAMENTO") return { isOpen: false };
+  const debts = withSuccessors(context, debtsOfSale(context, { pagamentos: pagamentos?.filter(isEffective) }));
+  return {
+    isOpen: debts.some(({ situacao }) => situacao === "PENDENTE"),
+    paidAt: debts
+      .flatMap(({ ultimoPagamentoEm = [] }) => ultimoPagamentoEm)
+      .sort()
+      .at(-1),
+  };
+}
+
+everyDay((context) => {
+  const { store, orgId } = context;
+  for (const { id } of store.list(UNPAID, orgId)) {
+    const order = orders(context).find(id);
+    const { isOpen, paidAt } = order && owesNote(context, order) ? creditOf(context, order) : {};
+    if (isOpen) continue;
+    store.remove(UNPAID, orgId, id);
+    if (paidAt) store.put(DUE, "", { id, data: { orgId, since: paidAt } });
+  }
+});
 
 function remember(context: Context, order: PedidoJson): void {
   const { store, orgId } = context;
@@ -160,7 +188,9 @@ async function issueOne(context: Context, id: string, dataCompetencia?: string):
   const order = orders(context).find(id);
   try {
     // Its payment may have been taken back since.
-    if (order && owesNote(context, order)) {
+    if (order && owesNote(context, order) && creditOf(context, order).isOpen)
+      context.store.put(UNPAID, context.orgId, { id, data: {} });
+    else if (order && owesNote(context, order)) {
       const back = toCents(order.contract?.acertado);
       await issueFromOrders(context, { ids: [id], dataCompetencia, apenasGerar: back > 0 });
       if (back > 0)

@@ -22,6 +22,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { TributacaoSchema } from "#schema/tributacao/tributacao_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
+import { dayOf } from "../../../src/core/money/days.ts";
 import type { Content } from "../../core/content.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
 import { serviceNotesOn } from "../../../src/modules/orders/shared/notes.ts";
@@ -1255,6 +1256,44 @@ describe("by themselves", () => {
     expect(left.nfseSituacao).toBe("DIGITADA");
     const told = inboxOf(companies.as("oficina.admin"), "oficina.admin").map(({ body }) => body);
     expect(told).toContainEqual(expect.stringMatching(/150,00 deste período foram devolvidos/));
+  });
+
+  it("the note of a month that is paid by boleto comes once the boleto is paid, and belongs to that day", async () => {
+    const moment = new Date();
+    const admin = companies.as("oficina.admin");
+    const parcelas = [{ id: "1", numeroParcela: 1, dias: 5 }];
+    const method = { nome: "Boleto", tipoPagamento: "BOLETO", lancarContasReceber: true, parcelas };
+    admin.records(PaymentMethodSchema).create(method, "notes-boleto");
+    const pessoa = admin.records(PersonSchema).create({ name: tomador.nome, cpfCnpj: tomador.cpfCnpj });
+    vi.setSystemTime(new Date("2026-12-10T15:00:00Z"));
+    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+      pedido: {
+        tipo: "TIPO_CONTRACT",
+        pessoa: { id: pessoa.id, nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address },
+        contract: { recurrenceType: "MONTHLY", recurrenceIncrement: 1 },
+        dfe: { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_PAGAMENTO" } },
+        servicos: [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 150 }],
+      },
+    });
+    const payments = [{ formaPagamentoId: "notes-boleto", valorPago: 150 }];
+    const { pedido: billed } = await ask<{ pedido: PedidoJson }>("POST", `/pedidos/${pedido.id}/payments`, {
+      payments,
+    });
+    const issued = async (day: string) => {
+      vi.setSystemTime(new Date(`${day}T15:00:00Z`));
+      await workOfDay(companies.store);
+      await issueDue(companies.store);
+      const { nfseId } = (await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`)).pedido;
+      return nfseId && dayOf((await read(nfseId)).dataCompetencia!);
+    };
+    expect(await issued("2026-12-11")).toBeFalsy();
+    vi.setSystemTime(new Date("2026-12-14T15:00:00Z"));
+    const [debt] = debtsOfSale(admin, billed);
+    await ask("POST", "/contas/add-pagamento", {
+      ...{ id: debt!.id, tipo: "rec", pagamento: { formaPagamentoId: "notes-cash", valor: 150 } },
+    });
+    expect(await issued("2026-12-15")).toBe("2026-12-14");
+    vi.setSystemTime(moment);
   });
 
   it("what became due before midnight belongs to that day, and what lacks the new year's rate waits for it", async () => {
