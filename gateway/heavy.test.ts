@@ -162,6 +162,22 @@ const calls: [what: string, path: string, body: () => object, who?: () => Contex
     }),
   ],
   [
+    "sales without any of many goods",
+    "/pedidos/list",
+    () => ({
+      types: ["ped"],
+      filter: {
+        main: "a",
+        conditions: many(190, (place) => ({
+          fieldName: "produtos[*].nome",
+          operator: "CONTAINS",
+          value: `zz${place}`,
+          not: true,
+        })),
+      },
+    }),
+  ],
+  [
     "a list of 90,000 ids",
     "/tags/list",
     () => ({ ids: many(90_000, (place) => place.toString(16).padStart(24, "0")) }),

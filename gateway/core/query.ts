@@ -48,7 +48,7 @@ export interface Compiled {
 }
 
 /** Texts looked for in lists: without their index, SQLite works out a record's texts anew for each. Then they are read once. */
-const MOST_TEXTS = 20;
+const MOST_TEXTS = 5;
 
 class Compiler {
   private texts = 0;

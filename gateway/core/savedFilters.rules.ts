@@ -139,7 +139,7 @@ rule(FilterService.method.facets, (request, context) => {
   // Each count runs its filter anew; together they may ask as much as one filter.
   const asked = [...presets.map((preset) => preset.filter ?? {}), ...facetFields.map(() => filter)];
   checkSize({
-    conditions: asked.flatMap(({ conditions = [] }) => conditions),
+    conditions: asked.flatMap(({ conditions = [] }) => [...conditions, ...ownConditions]),
     orConditions: asked.flatMap(({ orConditions = [] }) => orConditions),
   });
   const { count, countValues } = countsOf(module, context, ownConditions);

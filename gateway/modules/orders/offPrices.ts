@@ -79,14 +79,19 @@ function farOff(context: Context, order: PedidoJson): Cents {
 
 const HOUR = 3_600_000;
 
+/** Guests who sit at a table for an evening order more than once. */
+const isSeated = ({ consumptionControl, alteracoes = [] }: PedidoJson): boolean =>
+  Boolean(consumptionControl) &&
+  new Set(alteracoes.flatMap(({ tipo, createdAt }) => (tipo === ENTERED ? createdAt?.slice(0, 16) : []))).size > 1;
+
 /**
  * Whether somebody ordered so long ago that it may have been anybody: the sale can be waiting for a stranger who pays what it costs
- * today. Guests sit at a table for an evening; who has no name pays at the counter within the hour.
+ * today. At the counter, who is nobody of the register pays within the hour.
  */
-const isOldIn =
-  ({ pessoa, consumptionControl }: PedidoJson) =>
-  ({ tipo, createdAt }: PedidoAlteracaoJson): boolean =>
-    tipo === ENTERED && Date.now() - Date.parse(createdAt ?? "") > (pessoa?.nome || consumptionControl ? 12 : 1) * HOUR;
+function isOldIn(order: PedidoJson): (entered: PedidoAlteracaoJson) => boolean {
+  const hours = order.pessoa?.id || isSeated(order) ? 12 : 1;
+  return ({ tipo, createdAt }) => tipo === ENTERED && Date.now() - Date.parse(createdAt ?? "") > hours * HOUR;
+}
 
 /**
  * How much less price tables ask for than anybody pays who is not known. A customer's own table counts as well, since anybody can

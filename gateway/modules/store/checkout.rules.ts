@@ -26,6 +26,7 @@ import {
 } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { CHECKOUT_MARK } from "../../../src/modules/orders/shared/deliveryRows.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { demandPace } from "../../core/access/attempts.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
@@ -47,7 +48,7 @@ import {
 } from "../pos/shared/charging.ts";
 import { withConnection } from "../pos/shared/connection.ts";
 import { buyerOf, forgetCard, needsAccount, saveCard } from "./buyers.ts";
-import { changeCart, demandStock, lookAtCart, withItem } from "./cart.ts";
+import { changeCart, demandStock, lookAtCart, withItem, isPromised } from "./cart.ts";
 import { cardOfToken } from "./cardTokens.ts";
 import {
   checkoutData,
@@ -371,6 +372,13 @@ checkoutRule(StoreCheckoutService.method.boleto, (request, checkout) => {
   demandWhole(checkout, request);
   const order = demandPayable(checkout, request);
   const method = offeredMethod(checkout, order, request, "BOLETO");
+  const { orgId, caller } = checkout.context;
+  // Each keeps goods for days, and costs nothing.
+  if (!isPromised(checkout.context, order.id))
+    demandPace(`boletos ${orgId} ${caller.ip}`, 10, {
+      minutes: 24 * 60,
+      text: "Muitos boletos em um dia. Pague com Pix ou cartão, ou tente de novo amanhã.",
+    });
   const part = demandExpected(checkout.context, order, method, request);
   const { charge } = chargeBoleto(checkout.context, order, method, "", { part, isOnly: true });
   return { status: "success", url: charge.url, transactionId: charge.id };
