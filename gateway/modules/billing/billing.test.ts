@@ -354,8 +354,10 @@ it("a payment that was typed later than the boleto was paid, or in full in spite
   const conteudo = written(returned(boletoList[0]!.banco!, lines, today()));
   const { problemas } = await post<LerRetornoResponseJson>("/boletos/retorno", { nome: "x.ret", conteudo });
   vi.useRealTimers();
+  // Its statement has the money on the same day.
+  const conditions = [{ fieldName: "createdAt", fieldType: "DATE", value: day } as const];
   const booked = [late, early].map(({ id: sourceId }) =>
-    ana.records(MovimentoCaixaSchema).sum("valor", { match: { sourceId } }),
+    ana.records(MovimentoCaixaSchema).sum("valor", { match: { sourceId }, conditions }),
   );
   expect([problemas, booked, titles(ana).get(early.id!).situacao]).toEqual([[], [100, 95], "QUITADO"]);
 });

@@ -464,10 +464,16 @@ function isOnStatement(context: Context, debts: readonly ContasJson[], day: Day,
 /**
  * How much of a boleto's money is booked already, because somebody typed since that it was paid, or it was planned so. Payments of
  * just this amount are the bank's from then on, and stand for no other boleto. If the bank tells another one, such as less a
- * discount, that counts in their place.
+ * discount, or quite another day, by which its statement would not find the money, that counts in their place.
  */
-function takeTyped(context: Context, { emissao = "" }: BoletoJson, debts: readonly ContasJson[], paid: Cents): Cents {
+function takeTyped(
+  context: Context,
+  { emissao = "" }: BoletoJson,
+  debts: readonly ContasJson[],
+  { day, paid }: ReturnLine,
+): Cents {
   let found = 0;
+  let isNear = true;
   const typed = debts.flatMap((title) =>
     (title.pagamentos ?? []).flatMap((payment) => {
       const { id = "", situacao, tipoPagamento, createdAt = "", dataHora = "" } = payment;
@@ -476,13 +482,14 @@ function takeTyped(context: Context, { emissao = "" }: BoletoJson, debts: readon
       if (found >= paid || !isTyped || !isSince || tipoPagamento !== "BOLETO") return [];
       const cents = toCents(paidInReais(title, payment));
       found += cents;
+      isNear &&= Math.abs(daysBetween(day, dayOf(dataHora))) <= GROUP_DAYS;
       return { title, id, cents };
     }),
   );
-  const isSame = found === paid;
+  const isSame = isNear && found === paid;
   for (const { title, id, cents } of typed) {
     if (!isSame && !title.faturaId) {
-      cancelPayment(context, title.id!, id, "O banco informou outro valor");
+      cancelPayment(context, title.id!, id, "O banco informou outro pagamento");
       found -= cents;
       continue;
     }
@@ -493,7 +500,8 @@ function takeTyped(context: Context, { emissao = "" }: BoletoJson, debts: readon
   return Math.min(found, paid);
 }
 
-function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): string {
+function pay(context: Context, boleto: BoletoJson, line: ReturnLine): string {
+  const { day, paid } = line;
   const wallet = wallets(context).find(boleto.carteiraId!);
   const former = paymentsOf(boleto);
   const payment = {
@@ -530,7 +538,7 @@ function pay(context: Context, boleto: BoletoJson, { day, paid }: ReturnLine): s
   // If the title was merged, invoiced or renegotiated since, the payment counts for its successor.
   const all = title ? withSuccessors(context, [title, ...owedInstead(context, title)]) : [];
   if (!former && isOnStatement(context, all, day, paid)) return "";
-  const typed = takeTyped(context, boleto, all, paid);
+  const typed = takeTyped(context, boleto, all, line);
   if (typed === paid) return "";
   const debts = all
     .map(({ id }) => titles(context).get(id!))

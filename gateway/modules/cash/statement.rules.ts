@@ -832,7 +832,10 @@ function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string
   if (booked?.movimentoCaixaId) return booked.movimentoCaixaId;
   // Ignore the card method: the money has arrived, so that no acquirer owes it.
   const isLater = isCard(methodOf(context, formaPagamentoId)?.tipoPagamento) && !isCard(title.tipoPagamento);
+  const { discount, open } = debtOn(title, dayOf(line.data!));
   const { payment } = bookPayment(context, contaId, {
+    // Who pays early may leave his discount where it is.
+    isWhole: discount > 0 && Math.abs(amount) === open,
     id: `extrato-${line.id}${own.length ? `-${own.length}` : ""}`,
     situacao: "EFETIVADO",
     valor: fromCents(Math.abs(amount)),
@@ -1002,6 +1005,12 @@ function invoiceOf(title: ContasJson, day: Day): Invoice {
   return { title, label: `conta nº ${numero}`, person, name, due, owed: toPay(title, day) };
 }
 
+/** Who pays early may leave his discount where it is. */
+const inFull = (one: Invoice): Invoice =>
+  one.title?.descontoDiaPercentual || one.title?.descontoDiaValor
+    ? { ...one, owed: Math.max(one.owed, toCents(one.title.valorAberto)) }
+    : one;
+
 const owedIn = (invoices: readonly Invoice[]): Cents => invoices.reduce((total, { owed }) => total + owed, 0);
 
 /** Among so many invoices those are sought that come to a line's amount. */
@@ -1070,6 +1079,7 @@ function payTogether(context: Context, line: ExtratoLancamentoJson, invoices: re
       caixaId,
       tipoPagamento: "TRANSFERENCIA BANCARIA",
       dataHora,
+      isWhole: toCents(valor) > toPay(title!, dayOf(dataHora!)),
     });
     return payment.movimentoCaixaId!;
   });
@@ -1215,7 +1225,8 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       agree: () => match(context, { lancamentoId, movimentoCaixaId: receiveFor(context, sale, line) }),
     };
   const invoices = invoicesOf(context, line, pessoaId);
-  const whole = comingTo(Math.abs(toCents(valor)), invoices.slice(0, MOST_INVOICES));
+  const [paid, first] = [Math.abs(toCents(valor)), invoices.slice(0, MOST_INVOICES)];
+  const whole = comingTo(paid, first) ?? comingTo(paid, first.map(inFull));
   if (whole)
     return {
       question: `${amount} faltam em ${listOf(whole.map(({ label }) => label))}, de ${whole[0]!.name}.`,
