@@ -94,7 +94,7 @@ function buyers(context: Context, groups: readonly CriterionJson[][]): Set<strin
 
 const notCancelled: FilterConditionJson = { fieldName: "situacao", value: "CANCELADO", not: true };
 
-/** Customers who have bought before, but not within so many days. */
+/** Customers who have bought before, but not within so many days, and whom no contract serves. */
 function lostBuyers(context: Context, { value = "" }: CriterionJson): Set<string> {
   const days = Number(value);
   if (!(days >= 0 && days < 100_000)) throw invalid("Informe há quantos dias o cliente não compra.", "criteria");
@@ -104,7 +104,14 @@ function lostBuyers(context: Context, { value = "" }: CriterionJson): Set<string
     fieldType: "DATE",
     value: dayBefore(days),
   };
-  const recent = buyers(context, [[since]]);
+  const served: CriterionJson = {
+    field: "contract.recurrenceDueDate",
+    operator: "GT",
+    fieldType: "DATE",
+    value: calendarDay(),
+  };
+  const runs: CriterionJson = { field: "contract.status", value: "CONTRACT_STATUS_ACTIVE" };
+  const recent = new Set([...buyers(context, [[since]]), ...buyers(context, [[served], [runs]])]);
   return new Set([...buyers(context, [[{ field: "situacao", value: "FECHADO" }]])].filter((id) => !recent.has(id)));
 }
 

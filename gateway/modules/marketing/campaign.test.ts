@@ -508,6 +508,10 @@ it("finds people by what criteria say: alternatives, operators, and one sale tha
   expect(
     await found({ module: "pedido", field: "diasDesde(dataHoraFechamento)", operator: "GT", value: "90" }),
   ).toEqual(["bia", "caio"]);
+  // Dora has paid for a whole year.
+  add("dora", "Betim", 0);
+  const contract = { recurrenceDueDate: "2027-01-01T03:00:00Z", status: "CONTRACT_STATUS_ACTIVE" } as const;
+  ana.records(PedidoSchema).create({ ...sell("dora", 500, "2026-01-01"), tipo: "TIPO_CONTRACT", contract, id: "" });
   expect(await found({ module: "pedido", field: "semComprarHa", operator: "GT", value: "90" })).toEqual(["caio"]);
   expect(await found(city("tira"), { ...recent, filterOperator: "OR" })).toEqual(["ana", "bia"]);
 });
