@@ -338,6 +338,17 @@ describe("a bill of lading", () => {
     expect(await outcome(ask("POST", `/cte/${id}/emitir`))).toContain("escolha o tipo em Outros dados");
   });
 
+  it("names the freight of the carrier for whom it is done", async () => {
+    const { id } = await ready({ tipoServico: 2 });
+    const issue = () => ask("POST", `/cte/${id}/emitir`);
+    expect(await outcome(issue())).toContain("a chave do CT-e da transportadora anterior");
+    const chave = keyFor("57", 40, "11222333000181");
+    await ask("POST", "/cte/documentos-referenciados", { cteId: id, documento: { chave } });
+    expect((await issue()).cte.xmlAutorizacao).toContain(
+      `<docAnt><emiDocAnt><CNPJ>11222333000181</CNPJ><xNome>Mercearia Paulista</xNome><idDocAnt><idDocAntEle><chCTe>${chave}<`,
+    );
+  });
+
   it("names the one that it replaces also after it came in from its XML", async () => {
     const { cte: original } = await ask("POST", `/cte/${(await ready()).id}/emitir`);
     const { id } = await ready({ tipoCte: 4 });

@@ -9,14 +9,16 @@ import { missingCbs } from "../../../src/modules/tax/shared/reform.ts";
 import {
   ANNULMENT,
   COMPLEMENT,
+  isHandedOn,
   normalizaEnum,
+  optionsTipoServico,
   optionsTomadorServico,
   SUBSTITUTE,
 } from "../../../src/modules/transport/shared/ladingCodes.ts";
 import { ownRegistrationFault, type Issuer } from "../nfe/shared/issuer.ts";
 import { missingOf } from "../nfe/shared/anyDocument.ts";
 import { lacksCbs } from "../tax/shared/rates.ts";
-import { partyOfTaker } from "./ladingDocument.ts";
+import { earlierCarriers, partyOfTaker } from "./ladingDocument.ts";
 
 const isDocument = (value?: string) => isValidCnpj(onlyCpfCnpj(value)) || isValidCpf(onlyCpfCnpj(value));
 
@@ -49,6 +51,7 @@ export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boole
   const role = normalizaEnum(tomador.servico, optionsTomadorServico);
   const isOther = optionsTomadorServico.find(({ value }) => value === role)?.text === "Outros";
   const isComplement = cte.tipoCte === COMPLEMENT;
+  const earlier = earlierCarriers(cte, issuer);
   const hasOriginal = documentosReferenciados.some(({ modelo }) => modelo === "57");
   const faults: (string | false)[] = [
     ...companyFaults(issuer, hasCertificate),
@@ -78,9 +81,14 @@ export function ladingFaults(cte: CteJson, issuer: Issuer, hasCertificate: boole
     cte.tipoCte === SUBSTITUTE &&
       !hasOriginal &&
       "Informe, na aba Documentos, também a chave do CT-e que este substitui.",
+    isHandedOn(cte) &&
+      !earlier.length &&
+      "Informe, na aba Documentos, também a chave do CT-e da transportadora anterior.",
+    earlier.some(({ carrier }) => !carrier) &&
+      "A transportadora do CT-e anterior precisa ser quem paga o frete, ou o expedidor.",
     hasOriginal &&
       (cte.tipoCte || NORMAL) === NORMAL &&
-      (cte.tipoServico || NORMAL) === NORMAL &&
+      normalizaEnum(cte.tipoServico, optionsTipoServico) === NORMAL &&
       "A aba Documentos traz a chave de um CT-e. Se este o substitui ou complementa, escolha o tipo em Outros dados. Se não, exclua a chave.",
     cte.tipoCte === ANNULMENT &&
       "A SEFAZ não recebe mais CT-e de anulação. Para corrigir o valor de um frete, emita um CT-e de substituição.",

@@ -1,5 +1,5 @@
 /** Writes a bill of lading as XML in the official layout. */
-import type { CteJson, ParteJson } from "#schema/cte/cte_pb.js";
+import type { CteJson, ParteJson, TomadorJson } from "#schema/cte/cte_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { fromCents, percentOf, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
@@ -8,6 +8,7 @@ import {
   COMPLEMENT,
   componentName,
   foreignIcms,
+  isHandedOn,
   normalizaEnum,
   optionsModal,
   optionsTipoCte,
@@ -48,6 +49,20 @@ const codeOf = (options: readonly NumberOption[], value: unknown): string =>
 export function partyOfTaker(cte: CteJson): ParteJson | undefined {
   const role = normalizaEnum(cte.tomador?.servico, optionsTomadorServico);
   return [cte.remetente, cte.expedidor, cte.recebedor, cte.destinatario][role - 1];
+}
+
+/** Bills of lading of other carriers, for whom this company carries the goods all the way or a part of it. */
+export function earlierCarriers(cte: CteJson, issuer: Issuer): { carrier?: TomadorJson; key: string }[] {
+  const { tomador, expedidor, recebedor, remetente, destinatario, documentosReferenciados = [] } = cte;
+  return (isHandedOn(cte) ? documentosReferenciados : [])
+    .map(({ chave = "" }) => ({ key: chave, document: chave.slice(6, 20) }))
+    .filter(({ key, document }) => key.slice(20, 22) === "57" && document !== issuer.cnpj)
+    .map(({ key, document }) => ({
+      key,
+      carrier: [tomador, expedidor, recebedor, remetente, destinatario].find(
+        (party) => party?.nome && onlyCpfCnpj(party.documento) === document,
+      ),
+    }));
 }
 
 const addressOf = ({ endereco, numero, complemento, bairro, cidadeCodigo, cidade, cep, uf }: ParteJson): XmlObject => ({
@@ -160,7 +175,8 @@ export function signedLading(cte: CteJson, issuer: Issuer, signer: Signer, outsi
     documentosReferenciados
       .map((document) => onlyCpfCnpj(document.chave))
       .filter((key) => (key.slice(20, 22) !== "57") === isGoods);
-  const [replaced] = keysOf(false);
+  const earlier = earlierCarriers(cte, issuer);
+  const [replaced] = keysOf(false).filter((chave) => !earlier.some(({ key }) => key === chave));
   const notes = keysOf(true);
   const city = (code?: number) => String(code ?? "");
   const supplement = writeXml("infCTeSupl", {
@@ -235,6 +251,15 @@ export function signedLading(cte: CteJson, issuer: Issuer, signer: Signer, outsi
             : {
                 infCarga: { vCarga: fixed(cte.valorCarga), proPred: text(cte.produtoPredominante), infQ: weights(cte) },
                 infDoc: notes.length ? { infNFe: notes.map((key) => ({ chave: key })) } : undefined,
+                docAnt: earlier.length
+                  ? {
+                      emiDocAnt: earlier.map(({ carrier, key }) => ({
+                        ...documentElement(carrier?.documento),
+                        xNome: text(carrier?.nome),
+                        idDocAnt: { idDocAntEle: { chCTe: key } },
+                      })),
+                    }
+                  : undefined,
                 infModal: { "@versaoModal": CTE.version, rodo: { RNTRC: digits(cte.rntrc) } },
                 infCteSub: cte.tipoCte === SUBSTITUTE && replaced ? { chCte: replaced } : undefined,
               },

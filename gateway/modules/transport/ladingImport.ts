@@ -110,6 +110,7 @@ function freightAt(lading: XmlRead): CteJson {
     })),
     documentosReferenciados: [
       ...allAt(lading, "infCTeNorm.infDoc.infNFe").map((row) => textAt(row, "chave")),
+      ...allAt(lading, "infCTeNorm.docAnt.emiDocAnt").map((row) => textAt(row, "idDocAnt.idDocAntEle.chCTe")),
       textAt(lading, "infCTeNorm.infCteSub.chCte"),
       ...allAt(lading, "infCteComp").map((row) => textAt(row, "chCTe")),
     ]

@@ -82,6 +82,11 @@ export const componentName = (tipo: unknown, nome = ""): string => {
   return type === OTHER_COMPONENT ? nome : (optionsTipoComponente.find(({ value }) => value === type)?.text ?? nome);
 };
 
+const handedOn = [2, 3, 4];
+/** Whether another carrier took the goods on, and this company carries them for him. */
+export const isHandedOn = ({ tipoServico, tipoCte }: CteJson): boolean =>
+  tipoCte !== COMPLEMENT && handedOn.includes(normalizaEnum(tipoServico, optionsTipoServico));
+
 const taxed = ["00", "20", "90"];
 /** The state that gets the ICMS where a taxed transport begins outside the company's own one; else "". */
 export const foreignIcms = (
