@@ -11,9 +11,8 @@ import {
   type ShipmentOrderJson,
   type UpdateOrderDeliveryStatusRequestJson,
 } from "#schema/shipment/shipment_pb.js";
-import { fromCents, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { hasLeft, rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
+import { rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import { demandPatience, noteFailure } from "../../core/access/attempts.ts";
 import { openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
@@ -25,6 +24,7 @@ import { inStage, isOver } from "../orders/shared/stages.ts";
 import { isBrought, trucksOf, whereabouts } from "../stock/shared/whereabouts.ts";
 import { tellCustomer, deliveryTrackingLink, wordsFor, type Words } from "./notices.ts";
 import {
+  askedBy,
   asDelivered,
   backFromRoad,
   beingRecorded,
@@ -52,47 +52,6 @@ const personIds = (context: Context): string[] => {
 };
 const isOwn = (context: Context, { driverPersonId, carrierPersonId }: ShipmentJson): boolean =>
   personIds(context).some((id) => id === driverPersonId || id === carrierPersonId);
-
-const isBack = ({ deliveryStatus }: ShipmentOrderJson) =>
-  deliveryStatus === "RETURNED" || deliveryStatus === "DELIVERY_FAILED";
-
-/**
- * What this driver asks for at the door. Where several trucks bring an order, each asks for the goods that it has, or the customer
- * would be asked for all of it each time; what is paid already covers those that came first.
- */
-function askedBy(context: Context, { id }: ShipmentJson, { orderId = "", mergedInto, toCollect }: ShipmentOrderJson) {
-  const order = toCollect && !mergedInto ? orders(context).find(orderId) : undefined;
-  if (!order) return toCollect;
-  const { produtos = [], valorTotal } = order;
-  // A note may have added taxes to the price.
-  const whole = Math.max(toCents(valorTotal), toCents(toCollect));
-  const trips = trucksOf(context, [orderId])
-    .filter(hasLeft)
-    .toSorted(
-      (a, b) => (a.dispatchedAt ?? "").localeCompare(b.dispatchedAt ?? "") || Number(a.number) - Number(b.number),
-    )
-    .filter(({ orders: loaded = [] }) => loaded.some((one) => one.orderId === orderId && !isBack(one)));
-  const worthUntil = (count: number): Cents => {
-    const items = trips
-      .slice(0, count)
-      .flatMap(({ orders: loaded = [] }) => loaded.filter((one) => one.orderId === orderId))
-      .flatMap((one) => one.items ?? []);
-    const brought = produtos.map((line) => {
-      const own = items.filter(({ orderItemId }) => orderItemId === line.id);
-      return { line, quantity: own.reduce((sum, { quantity = 0 }) => sum + quantity, 0) };
-    });
-    // With the last goods comes all else, such as freight.
-    if (brought.every(({ line, quantity }) => quantity >= Number(line.quantidade))) return whole;
-    return brought.reduce(
-      (cents, { line, quantity }) => cents + proportion(toCents(line.valorTotal), quantity, Number(line.quantidade)),
-      0,
-    );
-  };
-  const paid = whole - toCents(toCollect);
-  const place = trips.findIndex((one) => one.id === id);
-  if (place < 0) return toCollect;
-  return fromCents(Math.max(0, worthUntil(place + 1) - paid) - Math.max(0, worthUntil(place) - paid));
-}
 
 /** The shipment as the driver sees it, without the customer's confirmation codes. */
 const forDriver = (context: Context, shipment: ShipmentJson): ShipmentJson => ({

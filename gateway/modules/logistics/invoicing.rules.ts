@@ -3,9 +3,11 @@ import { PedidoService } from "#schema/pedido/service_pb.js";
 import {
   ShipmentService,
   type InvoiceOrderResultJson,
+  type ShipmentJson,
   type ShipmentOrderItemJson,
   type ShipmentOrderJson,
 } from "#schema/shipment/shipment_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { openCents } from "../../../src/modules/orders/shared/totals.ts";
 import { rounded, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
@@ -15,7 +17,7 @@ import { callRule, rule } from "../../core/rules.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { isOver } from "../orders/shared/stages.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
-import { shipments, toCollect } from "./shipments.ts";
+import { askedBy, isBack, shipments, toCollect } from "./shipments.ts";
 
 const method = ShipmentService.method;
 
@@ -25,7 +27,11 @@ const eachSale = (loaded: readonly ShipmentOrderJson[]): ShipmentOrderJson[] => 
 ];
 
 /** Closes an order if its payments cover it; otherwise it waits for its money. */
-async function invoice(context: Context, one: ShipmentOrderJson): Promise<InvoiceOrderResultJson | undefined> {
+async function invoice(
+  context: Context,
+  shipment: ShipmentJson,
+  one: ShipmentOrderJson,
+): Promise<InvoiceOrderResultJson | undefined> {
   // Use the order into which this one was merged.
   const orderId = saleOnTruck(one);
   const order = orders(context).find(orderId);
@@ -43,13 +49,15 @@ async function invoice(context: Context, one: ShipmentOrderJson): Promise<Invoic
   if (order.situacao !== "PENDENTE") return undefined;
   const missing = openCents(order, { withEntered: true });
   if (missing > 0) return { ...result, pendingPayment: true, balance: fromCents(missing) };
-  if (one.deliveryStatus === "DELIVERY_FAILED" || one.deliveryStatus === "RETURNED")
-    return { ...result, message: "O pedido não foi entregue: o pagamento lançado continua a efetivar." };
+  if (isBack(one)) return { ...result, message: "O pedido não foi entregue: o pagamento lançado continua a efetivar." };
   // The driver has asked for the goods that he brought alone.
-  if (one.deliveryStatus === "DELIVERED" && !order.dataHoraEntrega && toCollect(order) > 0)
-    return { ...result, message: "Falta entregar uma parte: o pagamento lançado continua a efetivar." };
+  const isPart = one.deliveryStatus === "DELIVERED" && !order.dataHoraEntrega && toCollect(order) > 0;
+  const valor = isPart ? askedBy(context, shipment, { ...one, toCollect: toCollect(order) }) : 0;
+  const rest = "Falta entregar uma parte: o resto do pagamento lançado continua a efetivar.";
+  if (isPart && !valor) return { ...result, message: rest };
   try {
-    const { pedido } = await callRule(PedidoService.method.effectuatePayments, { parentId: orderId }, context);
+    const { pedido } = await callRule(PedidoService.method.effectuatePayments, { parentId: orderId, valor }, context);
+    if (isPart) return { ...result, message: `${formataDinheiro(valor)} recebidos. ${rest}` };
     return pedido?.situacao === "FECHADO"
       ? { ...result, success: true }
       : { ...result, message: "O pedido não tem valor a receber; feche-o na tela de pedidos." };
@@ -60,12 +68,13 @@ async function invoice(context: Context, one: ShipmentOrderJson): Promise<Invoic
 }
 
 rule(method.invoiceOrders, async ({ id = "" }, context) => {
-  const { status, orders: loaded = [] } = shipments(context).get(id);
+  const shipment = shipments(context).get(id);
+  const { status, orders: loaded = [] } = shipment;
   if (status === "CANCELLED") throw invalid("O carregamento foi cancelado.");
   const results: InvoiceOrderResultJson[] = [];
   // Close each order by itself, so that a refusal does not stop the others.
   for (const order of eachSale(loaded)) {
-    const result = await invoice(context, order);
+    const result = await invoice(context, shipment, order);
     if (result) results.push(result);
   }
   return {
@@ -77,20 +86,20 @@ rule(method.invoiceOrders, async ({ id = "" }, context) => {
 });
 
 rule(method.settlementReport, async ({ id = "", detailed = false }, context) => {
-  const { number, driverName, orders: loaded = [] } = shipments(context).get(id);
+  const shipment = shipments(context).get(id);
+  const { number, driverName, orders: loaded = [] } = shipment;
   const data = eachSale(loaded).flatMap((one) => {
     const order = orders(context).find(saleOnTruck(one));
     if (!order || isOver(order)) return [];
     const { numero, createdAt, pessoa, situacao, valorTotal, produtos } = order;
     // The driver answers for no money of goods that he has brought back, or that are paid later, as agreed.
-    const isBack = one.deliveryStatus === "RETURNED" || one.deliveryStatus === "DELIVERY_FAILED";
     return {
       numero,
       createdAt,
       pessoa: { nome: pessoa?.nome, endCidade: pessoa?.endCidade },
-      situacao: isBack ? "NÃO ENTREGUE" : situacao,
-      divida: isBack ? 0 : toCollect(order),
-      valorTotal: isBack ? 0 : valorTotal,
+      situacao: isBack(one) ? "NÃO ENTREGUE" : situacao,
+      divida: isBack(one) ? 0 : askedBy(context, shipment, { ...one, toCollect: toCollect(order) }),
+      valorTotal: isBack(one) ? 0 : valorTotal,
       ...(detailed && { produtos: produtos?.map(({ nome, quantidade, un }) => ({ nome, quantidade, un })) }),
     };
   });

@@ -163,10 +163,19 @@ it("lets each of two drivers ask for the goods that he brings, and no customer p
     recipientName: "Rita",
   });
   expect((await asked())[1]).toBe(70);
-  const planned = { id: "door", situacao: "LANCADO", tipoPagamento: "DINHEIRO", valorPago: 100 };
+  const createdAt = new Date().toISOString();
+  const planned = { id: "door", createdAt, situacao: "LANCADO", tipoPagamento: "DINHEIRO", valorPago: 100 };
   changeOrder(ana, order.id!, (sold) => ({ ...sold, pagamentos: [planned] }));
-  const { results } = await post<InvoiceOrdersResponseJson>(`/shipments/${trucks[0]!.id}/invoice`);
-  expect(results).toMatchObject([{ success: false, message: expect.stringContaining("Falta entregar uma parte") }]);
+  // The office books what the first driver has brought, once.
+  for (let time = 0; time < 2; time++) {
+    const { results } = await post<InvoiceOrdersResponseJson>(`/shipments/${trucks[0]!.id}/invoice`);
+    expect(results).toMatchObject([{ success: false, message: expect.stringContaining("Falta entregar uma parte") }]);
+    expect(orders(ana).get(order.id!).pagamentos).toMatchObject([
+      { situacao: "EFETIVADO", valorPago: 30 },
+      { situacao: "LANCADO", valorPago: 70 },
+    ]);
+  }
+  expect((await asked())[1]).toBe(70);
 });
 
 it("loads no more than is finished of what is made for the order", async () => {

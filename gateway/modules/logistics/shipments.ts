@@ -9,12 +9,13 @@ import {
   type ShipmentJson,
   type ShipmentOrderJson,
 } from "#schema/shipment/shipment_pb.js";
-import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
-import { saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
+import { fromCents, proportion, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { hasLeft, saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { unlessRefused } from "../../core/errors.ts";
 import { customerNow } from "../orders/shared/customerNow.ts";
+import { orders } from "../orders/shared/orders.ts";
 import { inStage, movedOn } from "../orders/shared/stages.ts";
 import { trucksOf } from "../stock/shared/whereabouts.ts";
 
@@ -39,6 +40,51 @@ export function storeShipment(context: Context, shipment: ShipmentJson, { versio
 export function toCollect({ divida, pagamentos = [] }: PedidoJson): number {
   const later = pagamentos.filter((payment) => payment.situacao === "LANCADO" && isOnCredit(payment.tipoPagamento));
   return fromCents(Math.max(0, toCents(divida) - toCents(sum(later.map(({ valorPago }) => valorPago)))));
+}
+
+export const isBack = ({ deliveryStatus }: ShipmentOrderJson) =>
+  deliveryStatus === "RETURNED" || deliveryStatus === "DELIVERY_FAILED";
+
+/**
+ * What this driver asks for at the door. Where several trucks bring an order, each asks for the goods that it has, or the customer
+ * would be asked for all of it each time; what is paid already covers those that came first.
+ */
+export function askedBy(
+  context: Context,
+  { id }: ShipmentJson,
+  { orderId = "", mergedInto, toCollect }: ShipmentOrderJson,
+): number | undefined {
+  const order = toCollect && !mergedInto ? orders(context).find(orderId) : undefined;
+  if (!order) return toCollect;
+  const { produtos = [], valorTotal } = order;
+  // A note may have added taxes to the price.
+  const whole = Math.max(toCents(valorTotal), toCents(toCollect));
+  const trips = trucksOf(context, [orderId])
+    .filter(hasLeft)
+    .toSorted(
+      (a, b) => (a.dispatchedAt ?? "").localeCompare(b.dispatchedAt ?? "") || Number(a.number) - Number(b.number),
+    )
+    .filter(({ orders: loaded = [] }) => loaded.some((one) => one.orderId === orderId && !isBack(one)));
+  const worthUntil = (count: number): Cents => {
+    const items = trips
+      .slice(0, count)
+      .flatMap(({ orders: loaded = [] }) => loaded.filter((one) => one.orderId === orderId))
+      .flatMap((one) => one.items ?? []);
+    const brought = produtos.map((line) => {
+      const own = items.filter(({ orderItemId }) => orderItemId === line.id);
+      return { line, quantity: own.reduce((sum, { quantity = 0 }) => sum + quantity, 0) };
+    });
+    // With the last goods comes all else, such as freight.
+    if (brought.every(({ line, quantity }) => quantity >= Number(line.quantidade))) return whole;
+    return brought.reduce(
+      (cents, { line, quantity }) => cents + proportion(toCents(line.valorTotal), quantity, Number(line.quantidade)),
+      0,
+    );
+  };
+  const paid = whole - toCents(toCollect);
+  const place = trips.findIndex((one) => one.id === id);
+  if (place < 0) return toCollect;
+  return fromCents(Math.max(0, worthUntil(place + 1) - paid) - Math.max(0, worthUntil(place) - paid));
 }
 
 /** The order's data as stored in a shipment. */

@@ -61,7 +61,7 @@ import {
 import { agreeByCharge, demandRefundOf, demandRelease } from "./releases.ts";
 import { cancelledPayment, cancelOrder } from "./shared/cancel.ts";
 import { joinSales } from "./shared/joining.ts";
-import { withFittingPlan } from "./shared/plannedPayments.ts";
+import { withFittingPlan, withPlanDivided } from "./shared/plannedPayments.ts";
 import { receiveBy } from "./shared/receiving.ts";
 import { paidBySameCard, withSameCard } from "./shared/sameCard.ts";
 import { SALE } from "./shared/saleTitles.ts";
@@ -607,18 +607,20 @@ function fromToday(context: Context, payment: PedidoPagamentoJson): PedidoPagame
   };
 }
 
-rule(PedidoService.method.effectuatePayments, ({ parentId = "" }, context) => ({
+rule(PedidoService.method.effectuatePayments, ({ parentId = "", valor = 0 }, context) => ({
   pedido: changeOrder(context, parentId, (stored) => {
-    const waiting = (stored.pagamentos ?? []).filter(({ situacao }) => situacao === "LANCADO");
-    if (!waiting.length) return stored;
     // What was planned for a larger total pays what is left of it, so that nobody gets change for a transfer.
-    const order = withFittingPlan(stored, stored, false);
+    const fitting = withFittingPlan(stored, stored, false);
+    const [order, waiting] = valor
+      ? withPlanDivided(fitting, toCents(valor))
+      : [fitting, (fitting.pagamentos ?? []).filter(({ situacao }) => situacao === "LANCADO")];
+    if (!waiting.length) return stored;
     demandPayable(order);
     for (const { id = "" } of waiting) demandUnbooked(context, SALE, id, order.pessoa?.id);
     demandRelease(context, settled(context, order), order);
     const updatedAt = new Date().toISOString();
     const pagamentos = order.pagamentos!.map((payment) =>
-      payment.situacao === "LANCADO" ? { ...fromToday(context, payment), situacao: "EFETIVADO", updatedAt } : payment,
+      waiting.includes(payment) ? { ...fromToday(context, payment), situacao: "EFETIVADO", updatedAt } : payment,
     );
     return withEvent(
       context,

@@ -2,6 +2,8 @@
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, proportion, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { isOnCredit } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import { newId } from "../../../core/records.ts";
 import { paidCents, paidCharges, payableCents } from "../../../../src/modules/orders/shared/totals.ts";
 
 const isPlanned = ({ situacao }: PedidoPagamentoJson): boolean => situacao === "LANCADO";
@@ -52,6 +54,27 @@ function onFirst(parts: readonly Cents[], amount: Cents): Cents[] {
     left += part - next;
     return next;
   });
+}
+
+/** Divides what is planned, so that some payments come to this amount. Answers them too; what is agreed on credit stays as it is. */
+export function withPlanDivided(order: PedidoJson, amount: Cents): [PedidoJson, PedidoPagamentoJson[]] {
+  let left = amount;
+  const now: PedidoPagamentoJson[] = [];
+  const pagamentos = (order.pagamentos ?? []).flatMap((payment) => {
+    if (!left || !isPlanned(payment) || isOnCredit(payment.tipoPagamento)) return [payment];
+    const parts = partsOf(payment);
+    const own = Math.min(left, toCents(payment.valorPago));
+    left -= own;
+    if (own === toCents(payment.valorPago)) {
+      now.push(payment);
+      return [payment];
+    }
+    const first = share(own, parts.map(fromCents));
+    now.push({ ...withParts(payment, first), id: newId() });
+    const rest = parts.map((part, index) => part - first[index]!);
+    return [now.at(-1)!, withParts(payment, rest)];
+  });
+  return [{ ...order, pagamentos }, now];
 }
 
 /**
