@@ -5,7 +5,7 @@ import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { documentLabel, documentType, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { customerOf } from "../../../src/modules/orders/shared/customer.ts";
-import { PRICE_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
+import { PRICE_RIGHT, termsOf } from "../../../src/modules/orders/shared/limits.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -82,6 +82,18 @@ function isPromised({ validade, createdAt = "", respostaCliente, respostaCliente
   return (Boolean(agreedAt) || !validade || isAhead(validade)) && Date.now() - Date.parse(agreedAt ?? createdAt) < KEPT;
 }
 
+/** Nobody has to release a price that was within the limits when it was promised, though the list's has risen since. */
+const agreedIn = (context: Context, quote: PedidoJson, { id = "" }: PedidoJson): PedidoJson =>
+  changeOrder(
+    context,
+    id,
+    (order) =>
+      quote.liberacaoNecessaria || !order.liberacaoNecessaria
+        ? order
+        : { ...order, liberacao: { ...termsOf(order), userName: documentLabel(quote) } },
+    { right: null },
+  );
+
 rule(
   PedidoService.method.generateFromOrcamento,
   ({ id = "", type = "TIPO_MOVIMENTACAO_PEDIDO", itensSerial = [], onlyCheck = false }, context) => {
@@ -123,7 +135,7 @@ rule(
         quote,
       );
       const offered = isPromised(quote)
-        ? made
+        ? agreedIn(context, quote, made)
         : changeSale(context, made.id!, (order) => orderedNow(order), undefined, null);
       const created = withFiles(context, quote, offered);
       changeOrder(context, id, (stored) => asConverted(context, stored, created), { action: "UPDATE" });

@@ -350,6 +350,18 @@ it("what was agreed on in a quote holds for the order that it becomes", async ()
   expect(await pay(bruno, copy.pedido.id!, 8)).toBe("done");
 });
 
+it("a quote at the price of its day is sold at it, though the list price has risen since", async () => {
+  settings({ descontoMaximo: 10, limiteVariacaoPrecoMin: 10, variacaoPrecoExigeLiberacao: true });
+  const products = ana.records(ProdutoSchema);
+  products.create({ nome: "Mesa", un: "UN", valorUnitario: 1100, situacao: "ATIVO" }, "table");
+  const id = await create(bruno, { tipo: "orc", produtos: [{ produtoId: "table", quantidade: 1 }] });
+  products.update("table", { ...products.get("table"), valorUnitario: 1250 });
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(bruno, "POST", `/pedidos/${id}/generate-from-orcamento`, {
+    type: "TIPO_MOVIMENTACAO_PEDIDO",
+  });
+  expect(await pay(bruno, pedido.id!, 1100)).toBe("done");
+});
+
 it("a quote whose discount is being decided becomes an order after the decision", async () => {
   settings({ descontoMaximo: 10, descontoLiberacaoPeloPedido: true });
   const id = await create(bruno, { tipo: "orc" });
