@@ -183,6 +183,16 @@ it("a boleto lets off what its debt does for early payment, and the bank takes t
   ).toBe("");
 });
 
+it("a boleto that the bank refused bears the document that its payer has got since", async () => {
+  const people = ana.records(PersonSchema);
+  const pessoaId = people.create({ name: "Yuki Yamada" }).id!;
+  const own = title("yuki");
+  const debt = keepTitle(ana, { ...own, pessoaId, pessoaNome: "Yuki Yamada", pessoaCpfCnpj: "" }, own);
+  people.update(pessoaId, { ...people.get(pessoaId), cpfCnpj: "11144477735" });
+  const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [debt.id] });
+  expect(boletoList[0]!.pessoaCpfCnpj).toBe("11144477735");
+});
+
 it("asks for what is still owed, and takes no other company's file for its own", async () => {
   const part = title("part", 100);
   const issue = async () =>

@@ -31,11 +31,12 @@ export function putRight<Copy extends Named>(context: Context, personId = "", co
   };
 }
 
-/** As `putRight`, for the payer or payee of a title. */
+/** As `putRight`, for the payer or payee of a title. He may have got his document since: banks register no boleto without one. */
 export function payerNow(
   context: Context,
   { pessoaId, pessoaNome, pessoaCpfCnpj }: { pessoaId?: string; pessoaNome?: string; pessoaCpfCnpj?: string },
 ): { pessoaId?: string; pessoaNome?: string; pessoaCpfCnpj?: string } {
   const { nome, cpfCnpj } = putRight(context, pessoaId, { nome: pessoaNome, cpfCnpj: pessoaCpfCnpj });
-  return { pessoaId, pessoaNome: nome, pessoaCpfCnpj: cpfCnpj };
+  const later = cpfCnpj || !pessoaId ? undefined : context.records(PersonSchema).find(pessoaId);
+  return { pessoaId, pessoaNome: nome, pessoaCpfCnpj: cpfCnpj || later?.cpfCnpj };
 }
