@@ -307,6 +307,11 @@ it("what the first half's note withholds comes off the half that was put on cred
   expect(buyer.now()).toEqual([720, [], 0]);
   buyer.served(80, undefined, 0);
   expect(buyer.now()).toEqual([640, [], 0]);
+  const other = new Buyer();
+  await other.buys({ cheese: 10 }, 300);
+  await other.pays(344.5, "fleet");
+  other.served(15);
+  expect([other.sale().divida, other.now()]).toEqual([329.5, [674, [344.5], 0]]);
   expect(moneyFaults(ana)).toEqual([]);
 });
 

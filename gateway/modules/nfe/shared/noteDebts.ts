@@ -430,12 +430,14 @@ function lowerSold(context: Context, order: PedidoJson, note: NfseJson, amount: 
 }
 
 /**
- * What a note withholds from the part of an open sale that is charged already, such as the first half of a job. Notes are for what was charged
- * first.
+ * What a note withholds from the part of an open sale that is charged already, such as the first half of a job. What was charged first is for its
+ * goods, and then for the services in the order of their notes.
  */
 function withheldFromCharged(context: Context, order: PedidoJson, note: NfseJson): Cents {
   const others = validServiceNotes(context, order).filter(({ id }) => id !== note.id);
-  const before = total(others, (other) => toCents(servedOn(context, other, order.id!))) + toCents(order.valorNotas);
+  const goods = toCents(order.valorTotal) - toCents(sum((order.servicos ?? []).map((line) => line.total)));
+  const noted = total(others, (other) => toCents(servedOn(context, other, order.id!)));
+  const before = goods + noted + toCents(order.valorNotas);
   const served = toCents(servedOn(context, note, order.id!));
   const charged = Math.min(served, Math.max(0, paidCents(order) - paidCharges(order) - before));
   const known = reductionsFor(context, order).filter(({ id }) => id === reductionId(note, order.id!));
