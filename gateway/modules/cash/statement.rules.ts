@@ -996,12 +996,13 @@ interface Invoice {
   label: string;
   person?: string;
   name?: string;
-  due: string;
+  /** Missing for a sale that nobody has charged yet. */
+  due?: string;
   owed: Cents;
 }
 
 function invoiceOf(title: ContasJson, day: Day): Invoice {
-  const { numero, pessoaId: person, pessoaNome: name, vencimento: due = "" } = title;
+  const { numero, pessoaId: person, pessoaNome: name, vencimento: due } = title;
   return { title, label: `conta nº ${numero}`, person, name, due, owed: toPay(title, day) };
 }
 
@@ -1012,6 +1013,9 @@ const inFull = (one: Invoice): Invoice =>
     : one;
 
 const owedIn = (invoices: readonly Invoice[]): Cents => invoices.reduce((total, { owed }) => total + owed, 0);
+
+/** After all dates. */
+const UNCHARGED = "9";
 
 /** Among so many invoices those are sought that come to a line's amount. */
 const MOST_INVOICES = 15;
@@ -1050,15 +1054,15 @@ function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: st
   const sales = (valor > 0 ? orders(context).list({ match: { ...ofSales.match, ...buyer }, limit: 100 }) : [])
     .filter(({ tipo, pessoa }) => pessoa?.id && !documentType(tipo).isOffer)
     .map((sale): Invoice => {
-      const { pessoa = {}, contract, createdAt = "" } = sale;
-      const due = contract?.dueDate ?? createdAt;
+      const { pessoa = {}, contract } = sale;
+      const due = contract?.dueDate;
       // Who has paid in time owes no fine, however late his payment is read here.
-      const owed = owedCents(sale) - (dayOf(data) <= dayOf(due) ? openCharges(sale) : 0);
+      const owed = owedCents(sale) - (due && dayOf(data) <= dayOf(due) ? openCharges(sale) : 0);
       return { sale, label: documentLabel(sale), person: pessoa.id, name: pessoa.nome, due, owed };
     });
   const all = [...debts, ...sales]
     .filter(({ owed }) => owed > 0)
-    .toSorted((one, other) => one.due.localeCompare(other.due));
+    .toSorted((one, other) => (one.due || UNCHARGED).localeCompare(other.due || UNCHARGED));
   // Two people may have the same name.
   return new Set(all.map(({ person }) => person)).size > 1 ? [] : all;
 }
@@ -1158,8 +1162,8 @@ function payoutBehind(context: Context, { caixaId, valor = 0, data = "" }: Extra
     .filter((title) => isOperators(title) && !title.faturaId)
     .map((title) => invoiceOf(title, dayOf(data)));
   const keys: ((one: Invoice) => string)[] = [
-    ({ due, name }) => `${dayOf(due)} ${name}`,
-    ({ due }) => dayOf(due),
+    ({ due, name }) => `${dayOf(due!)} ${name}`,
+    ({ due }) => dayOf(due!),
     ({ name = "" }) => name,
   ];
   const sums = keys.flatMap((key) => [...Map.groupBy(open, key).values()]);

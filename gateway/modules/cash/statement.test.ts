@@ -400,13 +400,17 @@ it("one transfer pays the month of two children and what one of them has bought"
     "PENDENTE",
     "PENDENTE",
   ]);
-  // She pays less than all of it, and not the sum of any of them.
+  // She pays less than all of it, and not the sum of any of them. Nobody has charged her for the last one yet.
+  const { pedido: uncharged } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+    pedido: { tipo: "ped", pessoa, servicos: [{ servicoNome: "Prova", quantidade: 1, valorUnitario: 90 }] },
+  });
   await send(ofx([[0, "700.00", "PIX RECEBIDO NINA FARIA", "k2"]]));
   const next = (await list("PENDENTE")).find(({ valor }) => valor === 700)!;
   const again = { lancamentoId: next.id, descricao: "Curso" };
-  expect(await outcome(post("lancar", again))).toMatch(/Nina Faria tem R\$.755,00 em aberto em 4 contas/);
+  expect(await outcome(post("lancar", again))).toMatch(/Nina Faria tem R\$.845,00 em aberto em 5 contas/);
   await post("lancar", { ...again, mesmoDinheiro: "SIM" });
   expect(sum(made.map(({ pedido }) => ana.records(PedidoSchema).get(pedido.id!).divida))).toBe(55);
+  expect(ana.records(PedidoSchema).get(uncharged.id!).divida).toBe(90);
 });
 
 it("money for what was put on credit lately pays its title, and is not there already", async () => {
