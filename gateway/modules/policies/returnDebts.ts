@@ -48,17 +48,18 @@ export function settleReturnDebts(context: Context, record: DevolucaoJson): stri
   if (!order) return [];
   if (record.situacao !== "FINALIZADA") return raiseDebts(context, order, record);
   const { owed, whole } = refundFor(context, record);
-  const { debts, money, letter } = refundedBy(context, order, record);
-  let left = Math.min(owed - debts, owed + whole - debts - money - letter);
+  const { debts: off, money, letter } = refundedBy(context, order, record);
+  let left = Math.min(owed - off, owed + whole - off - money - letter);
   const ofSale = Math.min(left, openOf(order));
   if (ofSale > 0) {
     lowerSale(context, order, record, ofSale);
     left -= ofSale;
   }
   const prefix = `devolucao-${record.id}:`;
-  const known = debtsFor(context, order).flatMap(({ pagamentos = [] }) => pagamentos);
+  const debts = debtsFor(context, order);
+  const known = debts.flatMap(({ pagamentos = [] }) => pagamentos);
   let number = known.filter(({ id = "" }: PagamentoJson) => id.startsWith(prefix)).length;
-  const open = debtsFor(context, order)
+  const open = debts
     .filter(({ situacao }) => situacao === "PENDENTE")
     .toSorted((a, b) => (a.vencimento ?? "").localeCompare(b.vencimento ?? ""));
   return open.flatMap((title) => {
@@ -66,7 +67,7 @@ export function settleReturnDebts(context: Context, record: DevolucaoJson): stri
     if (amount <= 0) return [];
     left -= amount;
     const reason = `Devolução nº ${record.numero}`;
-    const lowered = lowerPayable(context, title.id!, { id: `${prefix}${++number}`, amount, reason });
+    const lowered = lowerPayable(context, title.id!, { id: `${prefix}${++number}`, amount, reason, debts });
     followSale(context, lowered);
     return owedText(context, title, lowered);
   });

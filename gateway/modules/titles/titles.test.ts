@@ -27,7 +27,7 @@ import { closeAgreements } from "./agreements.rules.ts";
 import { lastPeriod, sendConsumption } from "./consumption.rules.ts";
 import { receiptData } from "./receipts.ts";
 import { debtOn } from "./shared/debt.ts";
-import { keepTitle, makeTitles, titles } from "./shared/titles.ts";
+import { keepTitle, lowerPayable, makeTitles, titles } from "./shared/titles.ts";
 
 // What a call does is known once the rules are there.
 await collect("rules");
@@ -279,6 +279,19 @@ it("lets nothing off for early payment of a debt that is put off", async () => {
   await send("/contas/mescla", { ids: [id], parcelas: 2, vencimento: startOf(today()), divida: 100 });
   const parts = titles(admin).list({ match: { pessoaId: person.id, situacao: "PENDENTE" } });
   expect(parts.map(({ valor }) => valor)).toEqual([50, 50]);
+});
+
+it("what came back of one sale lowers its own debt, also when a merge is undone afterwards", async () => {
+  const person = newPerson("Vera");
+  const [own, other] = [
+    await create({ pessoaId: person.id, valor: 100 }),
+    await create({ pessoaId: person.id, valor: 50 }),
+  ];
+  await send("/contas/mescla", { ids: [own.id, other.id] });
+  const merged = titles(admin).get(titles(admin).get(own.id!).faturaId!);
+  lowerPayable(admin, merged.id!, { id: "back", amount: 30_00, reason: "Devolução", debts: [own, merged] });
+  await send("/contas/cancelar", { id: merged.id, motivo: "Reunidas por engano" });
+  expect([own, other].map(({ id }) => titles(admin).get(id!).valorAberto)).toEqual([70, 50]);
 });
 
 it("merged debts let off as much for early payment as each of them did, and cost as much when they are paid late", async () => {

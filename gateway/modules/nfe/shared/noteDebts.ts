@@ -405,7 +405,8 @@ const listed = (titles: readonly ContasJson[]): string => {
 /** Takes withheld taxes off the sale's open titles, or off those that took their place. Answers how much that was. */
 function lowerSold(context: Context, order: PedidoJson, note: NfseJson, amount: Cents): { off: Cents; told: string[] } {
   const id = reductionId(note, order.id!);
-  const open = titlesFor(context, order).filter(
+  const debts = titlesFor(context, order);
+  const open = debts.filter(
     ({ situacao, valorAberto, pagamentos = [] }) =>
       situacao === "PENDENTE" && toCents(valorAberto) > 0 && !pagamentos.some((payment) => payment.id === id),
   );
@@ -418,7 +419,7 @@ function lowerSold(context: Context, order: PedidoJson, note: NfseJson, amount: 
   const lowered = open.flatMap((title, place) => {
     if (!shares[place]) return [];
     const reason = `Impostos retidos, NFS-e ${note.numero}`;
-    const kept = lowerPayable(context, title.id!, { id, amount: shares[place], reason });
+    const kept = lowerPayable(context, title.id!, { id, amount: shares[place], reason, debts });
     followSale(context, kept);
     return [kept];
   });

@@ -328,23 +328,30 @@ function demandNoPayments(context: Context, title: ContasJson, done: string, cou
     );
 }
 
-/** Moves reductions without money, such as withheld taxes, from the cancelled titles to those that are open again. */
+/** Moves reductions without money, such as withheld taxes, from the cancelled titles to those that are open again: those of their sale first. */
 function moveReductions(context: Context, from: readonly ContasJson[], to: readonly ContasJson[]): void {
   const lowered = from.flatMap(({ pagamentos = [] }) => pagamentos.filter((one) => isBooked(one) && isReturn(one)));
+  const sumOf = (amounts: readonly Cents[]) => amounts.reduce((total, cents) => total + cents, 0);
   for (const payments of Map.groupBy(lowered, ({ id }) => id).values()) {
-    const open = to.map(({ id = "" }) => titles(context).get(id));
-    const left = open.map(principalLeft);
-    const sumOf = (amounts: readonly Cents[]) => amounts.reduce((total, cents) => total + cents, 0);
-    const amount = sumOf(payments.map(({ valorDesconto }) => toCents(valorDesconto)));
-    const shares = share(Math.min(amount, sumOf(left)), left);
-    for (const [index, title] of open.entries()) {
-      if (!shares[index]) continue;
-      const [payment] = payments;
-      const own = title.pagamentos?.find(({ id }) => id === payment.id);
-      const before = own && isBooked(own) ? toCents(own.valorDesconto) : 0;
-      const others = (title.pagamentos ?? []).filter((one) => one !== own);
-      const moved = { ...payment, valorDesconto: fromCents(before + shares[index]) };
-      keepTitle(context, { ...title, pagamentos: [...others, moved] }, title);
+    const [payment] = payments;
+    let amount = sumOf(payments.map(({ valorDesconto }) => toCents(valorDesconto)));
+    for (const isOfSale of [true, false]) {
+      const open = to
+        .filter(({ id = "" }) => Boolean(payment.contaIds?.includes(id)) === isOfSale)
+        .map(({ id = "" }) => titles(context).get(id));
+      const left = open.map(principalLeft);
+      const off = Math.min(amount, sumOf(left));
+      if (off <= 0) continue;
+      const shares = share(off, left);
+      amount -= off;
+      for (const [index, title] of open.entries()) {
+        if (!shares[index]) continue;
+        const own = title.pagamentos?.find(({ id }) => id === payment.id);
+        const before = own && isBooked(own) ? toCents(own.valorDesconto) : 0;
+        const others = (title.pagamentos ?? []).filter((one) => one !== own);
+        const moved = { ...payment, valorDesconto: fromCents(before + shares[index]) };
+        keepTitle(context, { ...title, pagamentos: [...others, moved] }, title);
+      }
     }
   }
 }
@@ -610,12 +617,12 @@ function oweByAcquirer(context: Context, title: ContasJson, payment: PagamentoJs
 
 /**
  * Lowers a payable without a payment, such as for returned goods. `id` is the idempotency key, and `amount` is in reais, whatever the title's
- * currency.
+ * currency. `debts` are all titles of the sale that it is for, and those that have taken their place.
  */
 export function lowerPayable(
   context: Context,
   titleId: string,
-  { id, amount, reason }: { id: string; amount: Cents; reason: string },
+  { id, amount, reason, debts }: { id: string; amount: Cents; reason: string; debts?: readonly ContasJson[] },
 ): ContasJson {
   return context.transaction(() => {
     const title = titles(context).get(titleId);
@@ -632,6 +639,7 @@ export function lowerPayable(
       valorDesconto: fromCents(off),
       ...(rate && { cotacaoMoeda: rate }),
       formaPagamentoNome: reason,
+      ...(titleSourceFacts(title.origem).gathers && { contaIds: debts?.map((debt) => debt.id!) }),
       dataHora: now,
       createdAt: now,
       userId: user?.id,
