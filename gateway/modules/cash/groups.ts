@@ -143,10 +143,15 @@ function bothWays(lines: readonly OpenLine[], pieces: readonly Piece[]): Sugesta
     const whole = each.length < own.length && lineFor(own);
     return whole ? [[whole, own]] : each.length === own.length ? each : [];
   };
-  const undone = pieces.filter(({ counter }) => counter && byId.has(counter));
-  const several = [...sumsOf(undone).values()].flat().map((sum) => sum.pieces);
+  const isUndone = ({ counter }: Piece) => counter !== undefined && byId.has(counter);
+  const undone = pieces.filter(isUndone);
+  const sums = [undone, pieces.filter((piece) => !piece.counter || (isUndone(piece) && !piece.isBack))].flatMap(sumsOf);
+  // Of what came in one line, a part may have gone back.
+  const several = sums
+    .flatMap((found) => [...found.values()].flat())
+    .flatMap((sum) => (sum.pieces.some(isUndone) ? [sum.pieces] : []));
   return [...undone.map((piece) => [piece]), ...several].flatMap((own) => {
-    const back = own.map(({ counter }) => byId.get(counter!)!);
+    const back = own.flatMap(({ counter = "" }) => byId.get(counter) ?? []);
     const all = [...own, ...back];
     if (all.some((piece) => done.has(piece))) return [];
     const ways = [own, back].map(

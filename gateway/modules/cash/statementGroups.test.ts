@@ -310,6 +310,18 @@ it("money of a cancelled sale goes back by one line or several, also in another 
   expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 0]);
 });
 
+it("what was paid too much by one line goes back by another, and the rest stays where it was", async () => {
+  const bank = makeBank();
+  const [, surplus] = [83.33, 20].map((amount) => bank.books(20, amount, { pessoaId: "rita" }));
+  bank.books(20, 51);
+  await bank.says([20, 103.33, "LIQUIDACAO COBRANCA"], [20, 51, "LIQUIDACAO COBRANCA"]);
+  await bank.matches(await bank.suggests());
+  reverseMovement(ana, surplus!.id!, "Pago a mais");
+  await bank.says([0, -20, "PIX ENVIADO RITA"]);
+  expect(await bank.matches(await bank.suggests())).toMatchObject({ conciliados: "2", erros: [] });
+  expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 134_33]);
+});
+
 it.each([[[58.13, -58.71]], [[58.71, -0.58, -58.71]], [[58.71, -0.58, -58.71, 0.58]]])(
   "matches a payment that went back, and owes the fee if the bank has kept it: %j",
   async (amounts) => {
