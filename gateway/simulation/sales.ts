@@ -182,8 +182,12 @@ export function endNote(town: Town, sale: Sale): void {
 export const keptLines = (town: Town, sale: Sale): Line[] => {
   const back = town.returns.get(sale);
   if (!back || back.isOver) return sale.lines;
-  const pieces = (line: Line) => line.quantity - (back.lines.get(line)?.quantity ?? 0);
-  return sale.lines.map((line) => ({ ...line, quantity: pieces(line) })).filter(({ quantity }) => quantity > 0);
+  return sale.lines.flatMap((line) => {
+    const given = { ...line, quantity: back.lines.get(line)?.quantity ?? 0 };
+    const quantity = line.quantity - given.quantity;
+    // Of an odd cent, what came back has taken its share.
+    return quantity > 0 ? { ...line, quantity, price: (priceOf([line]) - priceOf([given])) / quantity } : [];
+  });
 };
 
 /** How many pieces of the first line are still to be delivered. */
