@@ -39,7 +39,7 @@ import { withReceipt } from "./shared/receipt.ts";
 import { joinSales } from "./shared/joining.ts";
 import { tellSeller } from "./seller.ts";
 import { customerNotes } from "../../../src/modules/orders/shared/customerNotes.ts";
-import { inStage, pipelinesFor, publicStages } from "./shared/stages.ts";
+import { answeredStage, publicStages } from "./shared/stages.ts";
 
 const unknown = () => notFound("Documento não encontrado");
 
@@ -167,7 +167,7 @@ interface Answer {
   /** Required member of the answer, with the message if it is missing. */
   needs?: { member: "mensagem" | "opcao"; refusal: string };
   /** Code of the stage into which the quote goes. */
-  stage?: string;
+  stage?: "APROVADO" | "RECUSADO";
 }
 
 const answers: Partial<Record<RespostaClienteJson, Answer>> = {
@@ -247,11 +247,6 @@ rule(
           "PEDIDO_EVENT_TYPE_CUSTOMER_ANSWERED",
           `Cliente ${kind.text}${details && `: ${details}`}`,
         );
-        const hasStage =
-          kind.stage &&
-          pipelinesFor(context, "orc").some(({ etapas = [] }) =>
-            etapas.some(({ code, active }) => active && code === kind.stage),
-          );
         context.afterwards(() => {
           const title = `${documentLabel(stored)}: o cliente ${kind.text}`;
           const deal = stored.origem === "crm.deal" ? findDeal(context, stored.origemId) : undefined;
@@ -266,7 +261,7 @@ rule(
             subject: `Sua resposta a ${company}`,
             text: `${documentLabel(stored)}: pelo link que ${company} enviou, você ${kind.text}.`,
           }));
-        return hasStage ? inStage(context, told, { code: kind.stage }) : told;
+        return kind.stage ? answeredStage(context, told, kind.stage) : told;
       },
       { right: null },
     );

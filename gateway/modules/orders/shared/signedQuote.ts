@@ -4,7 +4,7 @@ import { documentLabel } from "../../../../src/modules/orders/shared/documentTyp
 import type { Context } from "../../../core/context.ts";
 import { tellCustomer } from "../../people/shared/customerNews.ts";
 import { versionOf } from "./offered.ts";
-import { movedOn } from "./stages.ts";
+import { answeredStage } from "./stages.ts";
 
 export function signedQuote(context: Context, order: PedidoJson, nome: string, respondidoEm?: string): PedidoJson {
   if (order.tipo !== "orc" || order.situacao !== "PENDENTE") return order;
@@ -15,5 +15,5 @@ export function signedQuote(context: Context, order: PedidoJson, nome: string, r
   }));
   const resposta = "RESPOSTA_CLIENTE_APROVADO";
   const respostaClienteInfo = { resposta, nome, opcao: "Assinado", respondidoEm, versao: versionOf(order) } as const;
-  return movedOn(context, { ...order, respostaCliente: resposta, respostaClienteInfo }, "APROVADO");
+  return answeredStage(context, { ...order, respostaCliente: resposta, respostaClienteInfo }, "APROVADO");
 }

@@ -115,6 +115,12 @@ export function inStage(
   );
 }
 
+/** Moves a quote to the stage of its customer's answer, where the company has one. */
+export const answeredStage = (context: Context, order: PedidoJson, code: "APROVADO" | "RECUSADO"): PedidoJson =>
+  pipelinesFor(context, "orc").some(({ etapas = [] }) => etapas.some((stage) => stage.active && stage.code === code))
+    ? inStage(context, order, { code })
+    : order;
+
 /** Automatic move: only forwards, and only if the document's own pipeline has the stage. */
 export function movedOn(context: Context, order: PedidoJson, code: string): PedidoJson {
   if (isOver(order)) return order;
