@@ -189,7 +189,9 @@ rule(method.consultaVeiculo, ({ placa = "" }, context) => {
 rule(method.getDefaultValues, (_request, context) => {
   const last = manifests(context).first({ orderBy: [{ fieldName: "createdAt", direction: "DESC" }] });
   if (!last) return {};
-  const { tipoEmitente, modalidade, ufCarregamento, codigoUnidade, tipoTransportador } = last;
+  const { tipoEmitente, modalidade, ufCarregamento, codigoUnidade, rodoviario } = last;
+  // What the owner of a hired truck is says nothing of the next trip.
+  const tipoTransportador = rodoviario?.tracaoProprietarioNome ? 0 : last.tipoTransportador;
   // Always propose normal emission: contingency has to be chosen each time.
   return { formaEmissao: NORMAL_EMISSION, tipoEmitente, modalidade, ufCarregamento, codigoUnidade, tipoTransportador };
 });
