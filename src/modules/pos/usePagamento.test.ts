@@ -273,6 +273,14 @@ it("gives the price back to whoever no longer buys on credit, but for a table th
   await finish(credit);
   await payment.devolveTabela();
   expect([props.tabelaPreco, paid]).toEqual(["", []]);
+  // Money down stays what it is, and the credit takes the difference, also when the first field is looked at again.
+  [cash!.valor, credit!.valor] = [20, 49.9];
+  vi.advanceTimersByTime(1500);
+  await payment.finalizaPagamento();
+  await nextTick();
+  payment.onFocusFormaPagamento(cash!);
+  expect([cash!.valor, credit!.valor, paid]).toEqual([20, 74.37, []]);
+  await payment.devolveTabela();
   await choose("avista");
   await choose("aprazo");
   await nextTick();

@@ -50,8 +50,14 @@ export function usePriceSwitch({ props, formasPagamentos, done, open, withDiscou
     if (!(await useWork("Tabela de preço", "notice").run(() => props.aplicaTabelaCallback!(table)))) return true;
     await nextTick();
     if (open.value === before) return false;
-    for (const form of formasPagamentos.value) form.valor = form.valorAutoPreenchido = null;
-    if (used.length === 1) placeRest(formasPagamentos.value, used[0]!, open.value, withDiscount.value);
+    // Money down that was typed for another method stays: the one that brought the price takes the difference.
+    const bearer = used.findLast(({ tabelaPreco }) => !isBack && tabelaPreco === table) ?? used.at(-1);
+    for (const form of formasPagamentos.value)
+      if (form === bearer || !used.includes(form)) form.valor = form.valorAutoPreenchido = null;
+    if (bearer) {
+      placeRest(formasPagamentos.value, bearer, open.value, withDiscount.value);
+      if (used.length > 1) bearer.valorAutoPreenchido = null;
+    }
     const reason = isBack ? `A venda voltou à tabela ${name}` : `A forma escolhida cobra pela tabela ${name}`;
     $showMessage({
       title: `Preço ${name}`,
