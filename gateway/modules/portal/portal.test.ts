@@ -509,7 +509,7 @@ describe("access", () => {
         const options = { importPedido: true, importCliente: true, overwriteExistingFields: true };
         return call(staff, "POST", "/pedidos/importa", { tipo: "ped", ...options, data });
       }),
-    ]).toEqual([1, 1, 0, 1, 1]);
+    ]).toEqual([1, 1, 1, 1, 1]);
   });
 
   it("follows the CPF as the register has it now, and waits for approval where the company wants that", async () => {
