@@ -242,9 +242,11 @@ function newLines(context: Context, caixaId: string, { lines: read, balance }: S
     });
 }
 
-/** The digits of the account number; a file may have the branch before it. */
+/** The digits of the account number. */
 const numberOf = ({ bankAccount }: CaixaJson) => (bankAccount?.account ?? "").replace(/\D/g, "").replace(/^0+/, "");
-const isNumber = (own: string, told: string) => Boolean(own) && (told.endsWith(own) || own.endsWith(told));
+/** A file may have the branch before the number, and the file or the register may leave out its check digit. */
+const isNumber = (own: string, told: string) =>
+  Boolean(own) && (told.endsWith(own) || own.endsWith(told) || told.slice(0, -1) === own || own.slice(0, -1) === told);
 
 /** The account's statement in a file, with warnings about others in it. */
 function ownStatement(

@@ -543,7 +543,8 @@ it("takes the lines of its own account from a file with several, and none in ano
   expect(
     (await list("PENDENTE")).filter(({ descricao }) => descricao!.startsWith("LINHA")).map(({ valor }) => valor),
   ).toEqual([-10]);
-  expect(await outcome(send(`<OFX>${part("25883-1", "-11.00", "USD")}</OFX>`))).toContain("em USD");
+  // This bank leaves out the check digit.
+  expect(await outcome(send(`<OFX>${part("25883", "-11.00", "USD")}</OFX>`))).toContain("em USD");
   expect(await outcome(send(`<OFX>${part("1111", "-1.00")}${part("2222", "-2.00")}</OFX>`))).toContain("várias contas");
 });
 
