@@ -161,12 +161,16 @@ export const leaveOutWork = step<{ hours: number; others: number }>({
 });
 
 /** The first stage is noted at once, and the next one when it is done. */
-export const workInStages = step<{ hours: number; next: number }>({
+export const workInStages = step<{ hours: number; next: number; isOnCredit: boolean }>({
   weight: 2,
-  draw: (choice) => ({ hours: choice.number(1, 7), next: choice.number(1, 7) }),
-  says: ({ hours, next }) =>
-    `Ana sells Rita a work in two stages of ${hours} and ${next} hours, and notes the first one.`,
-  take: async ({ hours, next }, town) => {
+  draw: (choice) => ({
+    hours: choice.number(1, 7),
+    next: choice.number(1, 7),
+    isOnCredit: choice.one([false, true]),
+  }),
+  says: ({ hours, next, isOnCredit }) =>
+    `Ana sells Rita a work in two stages of ${hours} and ${next} hours, and notes the first one${isOnCredit ? ", which Bruna has put on credit" : ""}.`,
+  take: async ({ hours, next, isOnCredit }, town) => {
     const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", {
       pedido: {
         tipo: "ped",
@@ -177,8 +181,18 @@ export const workInStages = step<{ hours: number; next: number }>({
     const work: StagedWork = { id: pedido.id!, next: next * HOUR };
     stagedWorks(town).push(work);
     town.paper.owe("Rita", COMPANY, (hours + next) * HOUR, "work", work);
+    const first = hours * HOUR;
+    if (isOnCredit) {
+      await town.call("Bruna", "POST", `/pedidos/${work.id}/payments`, {
+        payments: [{ formaPagamentoId: "credit", valorPago: first / 100 }],
+      });
+      town.signed.push({ by: "Bruna", cents: first, sale: work });
+    }
     await issueNote(town, work, true);
-    town.paper.owe("Rita", COMPANY, -hours * HOUR * ISS, TAXES, work);
+    town.paper.owe("Rita", COMPANY, -first * ISS, TAXES, work);
+    const sale = await town.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${work.id}`);
+    work.rest = isOnCredit ? work.next : town.paper.owes("Rita", work);
+    town.paper.ask("Rita", "what is left of the work", cents(sale.pedido.divida), work.rest);
   },
 });
 
@@ -189,8 +203,8 @@ export const finishWork = step<{ work: StagedWork }>({
   take: async ({ work }, town) => {
     await issueNote(town, work);
     town.paper.owe("Rita", COMPANY, -work.next * ISS, TAXES, work);
+    const asked = work.rest! - work.next * ISS;
     work.next = 0;
-    const asked = town.paper.owes("Rita", work);
     await town.call("Ana", "POST", `/pedidos/${work.id}/payments`, {
       payments: [{ formaPagamentoId: "pix", valorPago: asked / 100 }],
     });
