@@ -17,7 +17,7 @@ import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { demandReadable } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { defineEvent, members, notify } from "../../core/notifications.ts";
-import { sendMail, shortGreeting } from "../../core/outbox.ts";
+import { greeting, sendMail } from "../../core/outbox.ts";
 import { publish } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
 import { authorOf, greetingName, provenAddress } from "../people/shared/contacts.ts";
@@ -109,7 +109,7 @@ function askOwner(context: Context, { owner }: ApprovalKind, approval: ApprovalJ
   sendMail(context, {
     to,
     subject: `${company}: autorize o uso do seu crédito`,
-    text: `${shortGreeting(greetingName(person))}. ${question} Foi você? Então autorize aqui, e o pagamento continua no caixa.`,
+    text: `${greeting(greetingName(person))}. ${question} Foi você? Então autorize aqui, e o pagamento continua no caixa.`,
     action: {
       text: "Autorizar",
       path: `/consentimento/${makeLink(context, CONSENT, { id: approval.id! }, { days: 1 })}`,

@@ -2,7 +2,7 @@
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { companyName } from "../../../../src/core/config/companyName.ts";
 import type { Context } from "../../../core/context.ts";
-import { sendMail, shortGreeting } from "../../../core/outbox.ts";
+import { greeting, sendMail } from "../../../core/outbox.ts";
 import { addressesOf, greetingName } from "./contacts.ts";
 
 export interface News {
@@ -28,7 +28,7 @@ export function tellCustomer(
   const proven = person ? addressesOf(context, person, days) : [];
   const addresses = guestMail && !proven.some(({ to }) => to === guestMail) ? [...proven, { to: guestMail }] : proven;
   const { subject, text } = newsOf(companyName(context.orgs.get(context.orgId)));
-  const whole = `${shortGreeting(greetingName(person ?? {}))}. ${text} Se não foi você, avise a empresa agora.`;
+  const whole = `${greeting(greetingName(person ?? {}))}. ${text} Se não foi você, avise a empresa agora.`;
   for (const address of addresses) context.afterwards(() => sendMail(context, { ...address, subject, text: whole }));
   return addresses.length > 0;
 }
