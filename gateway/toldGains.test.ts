@@ -600,6 +600,23 @@ it("a contract that brings less from now on is told with a month of it", async (
   forbid();
 });
 
+it("what is let off of a late month of a contract is told, also where its terms are taken away", async () => {
+  const forbid = allow("vendas.contrato.consulta", "vendas.contrato.cria", "vendas.contrato.altera");
+  const { id: servicoId } = boss.records(ServicoSchema).create({ nome: "Mensalidade", valorUnitario: 1000 });
+  const start = Date.now() + 200 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  const dates = { startDate: startOf(today()), dueDate: startOf(today()) };
+  const contract = { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", multaPercentual: 10, ...dates };
+  const pedido = { tipo: "TIPO_CONTRACT", servicos: [{ servicoId, quantidade: 1 }], contract };
+  const { id } = (await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido })).pedido;
+  vi.setSystemTime(start + 20 * 86_400_000);
+  const body = { pedido: { contract: { multaPercentual: 0 } }, updateMask: { paths: ["contract.multaPercentual"] } };
+  await post(hire("Edu"), `/pedidos/${id}`, body, "PUT");
+  vi.useRealTimers();
+  forbid();
+  expect(toldOf("Edu")).toEqual([expect.stringMatching(/^Edu: R\$\s100,00 em devoluções/)]);
+});
+
 it("a car that has driven on after its return was out for longer, and its days are told", async () => {
   const start = Date.now() + 40 * 86_400_000;
   const at = (day: number) => new Date(start + day * 86_400_000);
@@ -655,4 +672,24 @@ it("where most clients buy when they come, the word of the week names those who 
   vi.useRealTimers();
   const { body } = inboxOf(boss, "loja.admin").findLast(({ title }) => title === "Resumo da semana")!;
   expect(body).toMatch(/^Agenda: 2 de 11 horários sem venda ao cliente: Nara \(\d\d\/\d\d\), Lia \(\d\d\/\d\d\)$/m);
+});
+
+it("the word of the week has who gives offers for cash far more than colleagues", async () => {
+  const start = Date.now() + 120 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  tellWeek(boss);
+  hire("Gina", "cashier");
+  hire("Hugo", "cashier");
+  vi.setSystemTime(start + 86_400_000);
+  const buy = (by: string) => sell(shop.as(by), { produtos: [{ produtoId: "grinder", quantidade: 6 }] });
+  for (let sale = 0; sale < 6; sale++) await buy("hugo");
+  const offer = { nome: "Leve 6", descontoPercentual: 15, todosOsItens: true };
+  const rule = boss.records(DescontoSchema).create({ ...offer, situacao: "SITUACAO_DESCONTO_ATIVO" });
+  for (const by of ["gina", "hugo"]) await buy(by);
+  vi.setSystemTime(start + 8 * 86_400_000);
+  tellWeek(boss);
+  vi.useRealTimers();
+  boss.records(DescontoSchema).remove(rule.id!);
+  const { body } = inboxOf(boss, "loja.admin").findLast(({ title }) => title === "Resumo da semana")!;
+  expect(body).toMatch(/^Ofertas em vendas sem nome .*: Gina R\$\s620,10$/m);
 });

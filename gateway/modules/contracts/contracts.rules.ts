@@ -33,7 +33,7 @@ import { keepCredit, noted } from "./balance.rules.ts";
 import { closeGaps } from "./chain.rules.ts";
 import { adjustDueDate, changeServices } from "./changes.ts";
 import { withoutDueDate, withoutStop, withStop } from "./facts.ts";
-import { chargeLate, lateChargesOf } from "./late.ts";
+import { chargeLate, lateChargesOf, tellForgiven } from "./late.ts";
 import { monthOf, tellLess, tellLongPeriods } from "./lessRevenue.ts";
 import { readjustByPlan } from "./readjustment.rules.ts";
 import { followDocument, isBeingMade, isNearDue, laidOut, readContract, settleContract } from "./shared/contract.ts";
@@ -145,6 +145,7 @@ joinSales("contracts", {
     if (before?.contract && !before.contract.autoRenewDisabled && order.contract?.autoRenewDisabled)
       tellLess(context, order, "não renova mais", monthOf(order));
     tellLongPeriods(context, order, before);
+    if (before?.contract) tellForgiven(context, order, before);
   },
   complete: (context, order, before) => {
     const { contract } = order;

@@ -5,10 +5,12 @@ import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective, owedCents, paidCharges, payableCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
+import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { debtOn } from "../titles/shared/debt.ts";
 import { lateCharges, methodAt } from "../titles/shared/titles.ts";
 import { takesOnline } from "../pos/shared/openCharges.ts";
@@ -56,6 +58,19 @@ export function lateChargesOf(context: Context, order: PedidoJson, day: Day = to
     day,
   );
   return Math.max(0, fine + interest - paidCharges(order) - toCents(contract.encargosDispensados));
+}
+
+/** What another term, or a plain word, takes off a late cycle may be paid all the same. */
+export function tellForgiven(context: Context, order: PedidoJson, before: PedidoJson): void {
+  const [was, now] = [before.contract, order.contract].map((contract) =>
+    lateChargesOf(context, { ...before, contract }),
+  );
+  tellTakenBack(context, {
+    what: `${documentLabel(order)}: multa e juros dispensados`,
+    amount: was! - now!,
+    actionUrl: documentPath(order),
+    isUsual: true,
+  });
 }
 
 /** Updates the late charges of overdue cycles each day. */

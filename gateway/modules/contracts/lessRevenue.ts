@@ -1,6 +1,8 @@
 /** What a contract brings less from now on may be paid in cash, for nothing asks for it any more: the word of the day has a month of it. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, lineTotal, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -32,13 +34,17 @@ export function tellLongPeriods(context: Context, order: PedidoJson, before: Ped
   const usual = servicos.reduce((sum, { servicoId = "", quantidade }) => {
     const price = context.records(ServicoSchema).find(servicoId)?.valorUnitario;
     const others = orders(context).list({
-      match: { tipo: CONTRACT, "contract.renewalNumber": undefined },
+      match: { tipo: CONTRACT, situacao: "FECHADO", "contract.renewalNumber": undefined },
       conditions: [{ fieldName: "servicos[*].servicoId", value: servicoId }],
       orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
       limit: SHOWN,
     });
     const months = others
-      .filter(({ id, contract: other }) => id !== order.id && !other?.courtesy)
+      .filter(({ userId, createdAt = "", contract: other }) => {
+        // His own of these weeks show nothing: he could have written them for it.
+        const isOwn = userId === order.userId && createdAt > addDays(today(), -30);
+        return !isOwn && !other?.courtesy;
+      })
       .map(({ contract: other = {} }) => monthly(fromCents(lineTotal(price, quantidade)), other))
       .toSorted((a, b) => a - b);
     return sum + (months[Math.floor(months.length / 2)] ?? 0);

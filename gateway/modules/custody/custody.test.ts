@@ -16,6 +16,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { Context } from "../../core/context.ts";
 import { tellWeek } from "../../core/dayNotices.ts";
 import { inboxOf } from "../../core/notifications.ts";
+import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { offPrices } from "../orders/offPrices.ts";
 import { changeOrder } from "../orders/shared/orders.ts";
@@ -488,17 +489,24 @@ it("a copied sale lends what came back, and not again what the customer still ha
 });
 
 it("what is still lent a week after its contract has ended stands in the word of the week once", async () => {
-  const lend = async (nome: string) => {
+  const lend = async (nome: string, by = ana) => {
     const pessoa = { id: ana.records(PersonSchema).create({ name: nome }).id, nome };
     const produtos = [{ produtoId: "maquina", quantidade: 2, comodato: true }];
-    const servicos = [{ servicoId: "cafe", quantidade: 1 }];
+    const servicos = by === ana ? [{ servicoId: "cafe", quantidade: 1 }] : [];
     const body = { pedido: { tipo: "TIPO_CONTRACT", pessoa, produtos, servicos, contract: {} } };
-    return (await post<{ pedido: PedidoJson }>("/pedidos", body)).pedido;
+    return (await shop.call<{ pedido: PedidoJson }>(by, "POST", "/pedidos", body)).pedido;
   };
   const start = Date.now();
   vi.useFakeTimers({ toFake: ["Date"], now: start });
   tellWeek(ana);
   const [ended] = [await lend("Padaria Sol"), await lend("Bar da Lua")];
+  // By whom nobody has given the right to lend, a contract that brings next to nothing is told at once.
+  const permissions = { "vendas.contrato.consulta": {}, "vendas.contrato.cria": {} };
+  const { id: groupId = "" } = ana.records(UserGroupSchema).create({ name: "Contratos", permissions });
+  const orgs = { loja: { orgId: "loja", groupId, status: "USER_STATUS_ACTIVE" as const } };
+  const davi = { name: "Davi", email: "davi@x.example", username: "davi", defaultOrgId: "loja", orgs };
+  shop.system.users.create(davi, "davi");
+  await lend("Amigo do Davi", shop.as("davi"));
   const status = { status: "CONTRACT_STATUS_CANCELED", reason: "Mudou-se" };
   await post(`/pedidos/${ended.id}/contract-status`, status);
   const told = [8, 16, 24].map((day) => {
@@ -510,6 +518,6 @@ it("what is still lent a week after its contract has ended stands in the word of
   const { body } = inboxOf(ana, "loja.admin").find((notice) => notice.body?.includes("Padaria Sol"))!;
   expect([told.at(-1), body]).toEqual([
     1,
-    expect.stringMatching(/terminou, R\$\s3\.600,00: Padaria Sol \(contrato de /),
+    expect.stringMatching(/por isso, R\$\s7\.200,00: .*Amigo do Davi \(contrato de Davi\)/),
   ]);
 });

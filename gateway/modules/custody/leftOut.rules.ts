@@ -3,17 +3,20 @@ import { CustodiaSchema } from "#schema/custodia/custodia_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { fromCents, lineTotal } from "../../../src/core/money/money.ts";
+import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
 import { joinWeek } from "../../core/dayNotices.ts";
 import { cyclesOf, firstIdOf, isLatest } from "../contracts/shared/cycles.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { listPrice } from "../orders/shared/lines.ts";
+import { LENDING_RIGHT, listPrice } from "../orders/shared/lines.ts";
 
 /** So long somebody may take to fetch it. */
 const DAYS = 7 * 86_400_000;
 const MOST_NAMED = 5;
+/** In so many years a contract brings at least what is lent by it. */
+const YEARS = 4;
+const ACTIVE = "CUSTODIA_STATUS_ATIVA" as const;
 const OVER = ["CONTRACT_STATUS_CANCELED", "CONTRACT_STATUS_INACTIVE"] as const;
 
 const isOver = ({ situacao, contract }: PedidoJson): boolean =>
@@ -39,23 +42,51 @@ function endedIn(context: Context, from: string, until: string): PedidoJson[] {
   return [...contracts.values()].filter((order) => isOver(cyclesOf(context, order).findLast(isLatest) ?? order));
 }
 
+/** Contracts by which somebody without the right to lend has lent what they hardly bring in years. */
+function givenAwayIn(context: Context, from: string, until: string): PedidoJson[] {
+  const lent = context.records(CustodiaSchema).list({
+    match: { status: ACTIVE, origemTipo: CONTRACT },
+    conditions: [
+      { fieldName: "entregueEm", operator: "GTE", value: from },
+      { fieldName: "entregueEm", operator: "LT", value: until },
+    ],
+  });
+  const ids = new Set(lent.map(({ contratoId = "" }) => contratoId));
+  return [...ids].flatMap((id) => {
+    const order = orders(context).find(id);
+    const user = order && context.users.find(order.userId ?? "");
+    const isFree = !user || new Context(context.store, { user, orgId: context.orgId }).can(LENDING_RIGHT);
+    return order && !isFree && YEARS * 12 * toCents(order.contract?.fullPeriodTotal) < worthOf(context, order)
+      ? [order]
+      : [];
+  });
+}
+
+/** What is lent by a contract, at list prices. */
+function worthOf(context: Context, order: PedidoJson): Cents {
+  const match = { contratoId: firstIdOf(order), status: ACTIVE };
+  const pieces = context.records(CustodiaSchema).list({ match });
+  return pieces.reduce((sum, { produtoId = "", quantidade = 1 }) => {
+    const product = context.records(ProdutoSchema).find(produtoId);
+    return sum + (product ? lineTotal(listPrice(context, {}, product), quantidade) : 0);
+  }, 0);
+}
+
 joinWeek({
   permission: "vendas.pedido.estorno",
   textOf: (context, from, until) => {
     const [first, last] = [from, until].map((moment) => new Date(Date.parse(moment) - DAYS).toISOString());
-    const products = context.records(ProdutoSchema);
-    const left = endedIn(context, first!, last!).flatMap((order) => {
-      const match = { contratoId: firstIdOf(order), status: "CUSTODIA_STATUS_ATIVA" as const };
-      const pieces = context.records(CustodiaSchema).list({ match });
-      const worth = pieces.reduce((sum, { produtoId = "", quantidade = 1 }) => {
-        const product = products.find(produtoId);
-        return sum + (product ? lineTotal(listPrice(context, {}, product), quantidade) : 0);
-      }, 0);
-      return pieces.length ? { worth, name: `${order.pessoa?.nome} (contrato de ${order.userName})` } : [];
-    });
+    const found = [...endedIn(context, first!, last!), ...givenAwayIn(context, first!, last!)];
+    const left = [...new Map(found.map((order) => [firstIdOf(order), order])).values()]
+      .map((order) => ({
+        worth: worthOf(context, order),
+        name: `${order.pessoa?.nome} (contrato de ${order.userName})`,
+      }))
+      .filter(({ worth }) => worth > 0)
+      .toSorted((a, b) => b.worth - a.worth);
     if (!left.length) return "";
-    const names = left.toSorted((a, b) => b.worth - a.worth).map(({ name }) => name);
+    const names = left.map(({ name }) => name);
     const total = formataDinheiro(fromCents(left.reduce((sum, { worth }) => sum + worth, 0)));
-    return `Emprestado em ${countText(left.length, "contrato que já terminou", "contratos que já terminaram")}, ${total}: ${names.slice(0, MOST_NAMED).join(", ")}${names.length > MOST_NAMED ? " …" : ""}`;
+    return `Emprestado em ${countText(left.length, "contrato", "contratos")} que já não ${left.length === 1 ? "paga" : "pagam"} por isso, ${total}: ${names.slice(0, MOST_NAMED).join(", ")}${names.length > MOST_NAMED ? " …" : ""}`;
   },
 });

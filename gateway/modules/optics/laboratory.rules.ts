@@ -206,14 +206,15 @@ const isMade = ({ acompanhamento }: PedidoJson): boolean =>
 
 /** New lenses for a friend could be called a rework of his old ones. */
 function tellLateRework(context: Context, order: PedidoJson, before: PedidoJson): void {
-  const { otica: { pares = [], ocorrencias = [] } = {}, primeiraEntrega } = order;
-  if (!primeiraEntrega || !isMade(order) || isMade(before)) return;
-  if (Date.now() - Date.parse(primeiraEntrega) < GUARANTEE && ocorrencias.length <= REWORKS) return;
+  const { otica: { pares = [], ocorrencias = [] } = {}, primeiraEntrega, dataHoraFechamento } = order;
+  const since = primeiraEntrega ?? dataHoraFechamento;
+  if (!since || !isMade(order) || isMade(before)) return;
+  if (Date.now() - Date.parse(since) < GUARANTEE && ocorrencias.length <= REWORKS) return;
   const ids = new Set(pares.map(({ lenteProdutoId }) => lenteProdutoId));
   const lines = soldLines(order);
   const lenses = lines.filter(({ produtoId }) => produtoId && ids.has(produtoId));
   tellTakenBack(context, {
-    what: `${documentLabel(order)}: óculos já entregues que são feitos de novo`,
+    what: `${documentLabel(order)}: óculos que são feitos muito depois da venda, ou mais de uma vez`,
     amount: (lenses.length ? lenses : lines).reduce((sum, { valorTotal }) => sum + toCents(valorTotal), 0),
     actionUrl: documentPath(order),
     isUsual: true,

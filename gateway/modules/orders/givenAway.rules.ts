@@ -4,15 +4,11 @@
  * less stands in the word of the day.
  */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { isCash, isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
-import { joinWeek } from "../../core/dayNotices.ts";
-import { agreedOff, belowTerms, letOff, offPrices } from "./offPrices.ts";
+import { belowTerms, letOff, offPrices } from "./offPrices.ts";
 import { joinSales } from "./shared/joining.ts";
-import { orders } from "./shared/orders.ts";
 import { askedBy, mostSeen, reductionsBy } from "./shared/seenTotals.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 
@@ -70,31 +66,5 @@ joinSales("givenAway", {
     const told = toCents(known?.contado);
     tellGivers(context, { ...order, totalVisto }, given - told, how);
     return { ...order, totalVisto: { ...totalVisto, contado: fromCents(Math.max(given, told)) } };
-  },
-});
-
-/**
- * Visits at the price of an agreement are paid in cash every day, and any holder's name gives that price: the word of the week has how
- * much each colleague took off.
- */
-joinWeek({
-  permission: "vendas.pedido.estorno",
-  textOf: (context, from, until) => {
-    const visits = orders(context).iterate({
-      match: { tipo: "TIPO_AUTHORIZATION", situacao: "FECHADO" },
-      conditions: [
-        { fieldName: "dataHoraFechamento", operator: "GTE", value: from },
-        { fieldName: "dataHoraFechamento", operator: "LT", value: until },
-      ],
-    });
-    const sums = new Map<string, Cents>();
-    for (const visit of visits) {
-      const { userName: name = "" } =
-        visit.pagamentos?.find((payment) => isCash(payment) && isEffective(payment)) ?? {};
-      if (name) sums.set(name, (sums.get(name) ?? 0) + agreedOff(context, visit));
-    }
-    const told = [...sums].filter(([, cents]) => cents > 0).toSorted(([, a], [, b]) => b - a);
-    const list = told.map(([name, cents]) => `${name} ${formataDinheiro(fromCents(cents))}`).join(", ");
-    return list && `Descontos de convênio em atendimentos pagos em dinheiro: ${list}`;
   },
 });

@@ -262,7 +262,7 @@ function settledPart(context: Context, part: ItemComposicaoJson): ItemComposicao
 }
 
 /** Who follows lent equipment. */
-const LENDING_RIGHT = "estoque.custodia.cria";
+export const LENDING_RIGHT = "estoque.custodia.cria";
 
 type AnyLine = PedidoProdutoJson | PedidoServicoJson;
 
