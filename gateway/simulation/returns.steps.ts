@@ -16,6 +16,7 @@ import {
   taxesOf,
   toDeliver,
 } from "./sales.ts";
+import { countOnShelf, onShelf } from "./counting.ts";
 import { NotNow, step } from "./story.ts";
 import {
   COMPANY,
@@ -38,6 +39,8 @@ interface Return {
   as: "letter" | "cash" | "asPaid";
   /** Whether the company issues its note for them. */
   withNote?: boolean;
+  /** Whether somebody counts the goods before the return is finished. */
+  isCounted?: boolean;
 }
 const linesOf = ({ sale, places, pieces }: Return): Line[] =>
   places.map((place) => ({ ...sale.lines[place]!, ...(pieces && { quantity: pieces }) }));
@@ -83,12 +86,13 @@ async function beginReturn(town: Town, facts: Return): Promise<DevolucaoJson> {
 
 /** The goods are here, and the customer gets back what he has paid for them. */
 async function endReturn(town: Town, facts: Return, devolucao: DevolucaoJson): Promise<void> {
-  const { sale, places, by, as, withNote } = facts;
+  const { sale, places, by, as, withNote, isCounted } = facts;
   const lines = linesOf(facts);
   const refund = {
     gerarCartaCredito: as === "letter",
     devolverDinheiro: as === "cash",
     devolverComoPagou: as === "asPaid",
+    ...(isCounted && { countedBefore: true }),
   };
   await town.call(by, "POST", `/devolucao/${devolucao.id}/finaliza`, refund).catch(async (refusal) => {
     // Otherwise the next return of this sale would be this one, with its lines.
@@ -158,15 +162,21 @@ export const takeBack = step<Return>({
         hasCash ? ["letter", "cash", ...(isPaidAtOnce(town, sale) ? ["asPaid" as const] : [])] : ["letter"],
       ),
       withNote: town.notes.has(sale),
+      isCounted: places.length === 1 && ["pote", "queijo"].includes(product) && choice.number(0, 3) === 3,
     };
   },
   says: (facts, town) => {
-    const { sale, as, withNote, by } = facts;
+    const { sale, as, withNote, by, isCounted } = facts;
     const what = `${sale.customer} brings back ${linesText(linesOf(facts))} of ${saleText(town, sale)}`;
     const how = { letter: "with a letter", cash: "with cash", asPaid: "the way it was paid" }[as];
-    return `${what}. ${by} finishes the return ${how}${withNote ? " and its note" : ""}.`;
+    return `${what}. ${isCounted ? "Ana counts all that lies there, and then " : ""}${by} finishes the return ${how}${withNote ? " and its note" : ""}.`;
   },
-  take: async (facts, town) => endReturn(town, facts, await beginReturn(town, facts)),
+  take: async (facts, town) => {
+    const devolucao = await beginReturn(town, facts);
+    const [{ product, quantity }] = linesOf(facts) as [Line];
+    if (facts.isCounted) await countOnShelf(town, product as ProductId, onShelf(town, product as ProductId) + quantity);
+    await endReturn(town, facts, devolucao);
+  },
 });
 
 /** What customers send back by post: Ana has entered it, and waits for the parcel. */

@@ -1,21 +1,11 @@
 /** What lies in the shop: it is counted, and some of it is used by the company itself. */
-import type { AjusteEstoqueJson, PedidosEmAbertoResponseJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
-import { newId } from "../core/records.ts";
-import { elsewhere } from "./places.ts";
-import { batchesOf } from "./production.ts";
-import { toDeliver } from "./sales.ts";
+import { countOnShelf, isWaiting, onShelf } from "./counting.ts";
 import { step } from "./story.ts";
-import { productIds, products, SHELF, type ProductId, type Sale, type Town } from "./town.ts";
+import { productIds, products, type ProductId } from "./town.ts";
 
 const textOf = (product: ProductId, quantity: number) =>
   `${quantity} ${products[product].unit} of ${products[product].name}`;
-
-const isWaiting = (town: Town, sale: Sale) =>
-  Boolean(sale.isDelivered) && !town.cancelled.has(sale) && toDeliver(town, sale) > 0;
-
-/** What is counted on the shelf: the depot is another place. */
-const onShelf = (town: Town, product: ProductId) => town.paper.has("shop", product) - elsewhere(town, product);
 
 export const countGoods = step<{ product: ProductId; missing: number }>({
   weight: 3,
@@ -28,28 +18,7 @@ export const countGoods = step<{ product: ProductId; missing: number }>({
   says: ({ product, missing }, town) =>
     `Ana counts ${textOf(product, onShelf(town, product) - missing)}${missing ? `: ${missing} are gone` : ""}.`,
   take: async ({ product, missing }, town) => {
-    const adjust = async (path: string, body: object) =>
-      (await town.call<{ ajusteEstoque: AjusteEstoqueJson }>("Ana", "POST", `/ajuste-estoque${path}`, body))
-        .ajusteEstoque;
-    const { id: ajusteId } = await adjust("", { ajusteEstoque: { motivo: "Contagem" } });
-    // Batches are counted apart, and nobody looks after them today.
-    const inBatches = (product === "cesta" ? await batchesOf(town) : [])
-      .filter(({ stockId }) => stockId === SHELF)
-      .reduce((sum, { quantity = 0 }) => sum + quantity, 0);
-    const quantidade = onShelf(town, product) - inBatches - missing;
-    await adjust("/produto", { ajusteId, produto: { id: newId(), produtoId: product, quantidade } });
-    // What was sold and waits for its truck lies there as well, and Ana says so of each order that she is asked for.
-    const { pedidos: told = [] } = await town.call<PedidosEmAbertoResponseJson>(
-      "Ana",
-      "POST",
-      "/ajuste-estoque/pedidos-em-aberto",
-      { ajusteId },
-    );
-    const pedidos = told.flatMap(({ id }) =>
-      town.sales.some((sale) => sale.id === id && isWaiting(town, sale)) ? id! : [],
-    );
-    if (pedidos.length) await adjust("/pedidos", { ajusteId, pedidos });
-    await adjust("/finaliza", { ajusteId });
+    await countOnShelf(town, product, onShelf(town, product) - missing);
     town.paper.carry("shop", "lost", product, missing);
   },
 });
