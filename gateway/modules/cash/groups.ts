@@ -86,6 +86,37 @@ const together = (group: readonly SugestaoJson[]): SugestaoJson[] =>
       .map(({ lancamentoId, movimentoCaixaIds }) => ({ lancamentoId, movimentoCaixaIds })),
   }));
 
+/** Among so many amounts those are sought that come to a line's. */
+const MOST = 15;
+
+/** The first of these that come to an amount. */
+export function comingTo<One>(
+  amount: Cents,
+  all: readonly One[],
+  amountOf: (one: One) => Cents,
+): readonly One[] | undefined {
+  if (!amount) return [];
+  for (const [place, one] of all.slice(0, MOST).entries()) {
+    const left = amount - amountOf(one);
+    const others = left >= 0 && comingTo(left, all.slice(place + 1, MOST), amountOf);
+    if (others) return [one, ...others];
+  }
+  return undefined;
+}
+
+/**
+ * Receipts that came in one transfer, such as those of several condominiums from who manages them. What has a line of its own amount is no part
+ * of it.
+ */
+export function receiptsIn(line: OpenLine, lines: readonly OpenLine[], pieces: readonly Piece[]): SugestaoJson[] {
+  const told = new Set(lines.map(({ amount }) => amount));
+  const free = pieces
+    .filter((piece) => !piece.counter && piece.amount > 0 && isNear(piece, line) && !told.has(piece.amount))
+    .toSorted((one, other) => Math.abs(one.day - line.day) - Math.abs(other.day - line.day));
+  const found = comingTo(line.amount, free, ({ amount }) => amount);
+  return line.amount > 0 && found ? [proposal(line, found, 0.5)] : [];
+}
+
 /** All sums that lines may stand for, the likeliest first. What belongs together stands in one list. */
 export function groupsFor(lines: readonly OpenLine[], pieces: readonly Piece[]): SugestaoJson[][] {
   const standing = pieces.filter(({ counter }) => !counter);

@@ -41,7 +41,7 @@ import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { giveBackPayment, receivePayments } from "../orders/shared/receiving.ts";
 import { debtOn, lastDiscountDay } from "../titles/shared/debt.ts";
 import { bookPayment, cancelPayment, methodOf, ownDebt, titles, toPay } from "../titles/shared/titles.ts";
-import { choose, groupsFor, type Piece } from "./groups.ts";
+import { choose, comingTo, groupsFor, receiptsIn, type Piece } from "./groups.ts";
 import { priceOfLetter } from "../titles/shared/soldLetters.ts";
 import {
   candidatesFor,
@@ -556,6 +556,7 @@ function groupsOf(
   caixaId: string,
   open: readonly ExtratoLancamentoJson[],
   used: ReadonlySet<string | undefined> = new Set(),
+  sought?: string,
 ): SugestaoJson[][] {
   if (!open.length) return [];
   const moments = open.map(({ data }) => Date.parse(data!));
@@ -579,8 +580,18 @@ function groupsOf(
     .filter(({ id = "" }) => !matched.has(id) && !used.has(id));
   const far = farCounters(context, free);
   const all = new Map([...open, ...far.lines].map((line) => [line.id, line]));
-  return groupsFor([...all.values()].map(openLine), piecesOf([...free, ...far.movements]));
+  const told = [...all.values()].map(openLine);
+  const pieces = piecesOf([...free, ...far.movements]);
+  const groups = groupsFor(told, pieces);
+  const line = told.find(({ id }) => id === sought);
+  if (!line || groups.flat().some(({ lancamentoId }) => lancamentoId === sought)) return groups;
+  const others = told.filter((one) => one !== line);
+  return [...groups, receiptsIn(line, others, pieces)].filter((group) => group.length);
 }
+
+/** What this line may stand for together with others, or several movements for it. */
+const groupsWith = (context: Context, line: ExtratoLancamentoJson): SugestaoJson[][] =>
+  groupsOf(context, line.caixaId!, openAround(context, line), undefined, line.id);
 
 /** What was taken back long after it came, or the other way round, with the open lines that may stand for it. */
 function farCounters(
@@ -671,7 +682,7 @@ rule(method.candidatos, ({ lancamentoId = "" }, context) => {
       ),
     ),
   );
-  const groups = groupsOf(context, line.caixaId!, openAround(context, line)).flat();
+  const groups = groupsWith(context, line).flat();
   return { candidatos: [...single, ...groups.filter((group) => group.lancamentoId === lancamentoId)] };
 });
 
@@ -1014,23 +1025,11 @@ const inFull = (one: Invoice): Invoice =>
     ? { ...one, owed: Math.max(one.owed, toCents(one.title.valorAberto)) }
     : one;
 
+const owedOf = ({ owed }: Invoice): Cents => owed;
 const owedIn = (invoices: readonly Invoice[]): Cents => invoices.reduce((total, { owed }) => total + owed, 0);
 
 /** After all dates. */
 const UNCHARGED = "9";
-
-/** Among so many invoices those are sought that come to a line's amount. */
-const MOST_INVOICES = 15;
-
-/** The first of these invoices that come to an amount. */
-function comingTo(amount: Cents, invoices: readonly Invoice[]): Invoice[] | undefined {
-  if (!amount) return [];
-  for (const [place, one] of invoices.entries()) {
-    const others = one.owed <= amount && comingTo(amount - one.owed, invoices.slice(place + 1));
-    if (others) return [one, ...others];
-  }
-  return undefined;
-}
 
 /** What is open between the company and whom the line or the user names, the earliest due first. */
 function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): Invoice[] {
@@ -1187,9 +1186,7 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
         match(context, { lancamentoId, movimentoCaixaId: movement.id });
       },
     };
-  const group = groupsOf(context, caixaId, openAround(context, line)).find((own) =>
-    own.some((one) => one.lancamentoId === lancamentoId),
-  );
+  const group = groupsWith(context, line).find((own) => own.some((one) => one.lancamentoId === lancamentoId));
   if (group) {
     const own = group.find((one) => one.lancamentoId === lancamentoId)!;
     return {
@@ -1231,8 +1228,8 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       agree: () => match(context, { lancamentoId, movimentoCaixaId: receiveFor(context, sale, line) }),
     };
   const invoices = invoicesOf(context, line, pessoaId);
-  const [paid, first] = [Math.abs(toCents(valor)), invoices.slice(0, MOST_INVOICES)];
-  const whole = comingTo(paid, first) ?? comingTo(paid, first.map(inFull));
+  const paid = Math.abs(toCents(valor));
+  const whole = comingTo(paid, invoices, owedOf) ?? comingTo(paid, invoices.map(inFull), owedOf);
   if (whole)
     return {
       question: `${amount} faltam em ${listOf(whole.map(({ label }) => label))}, de ${whole[0]!.name}.`,

@@ -166,6 +166,19 @@ it("money of boletos is there once, whether the statement is read first or the b
   expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id)).toContain("parecem ser de boletos");
 });
 
+it("finds what several customers have paid in one transfer, among other receipts of the day", async () => {
+  const bank = makeBank();
+  for (const amount of [800, 180, 950, 95])
+    bank.books(0, amount, { tipoPagamento: "PIX", descricao: `Pix de ${amount}` });
+  await bank.says([0, 1750, "TED ADMINISTRADORA PREDIO BOM"], [0, 95, "PIX RECEBIDO"]);
+  const [line] = (await bank.lines("PENDENTE")).filter(({ valor }) => valor === 1750);
+  const { candidatos } = await bank.call<{ candidatos: SugestaoJson[] }>("candidatos", { lancamentoId: line!.id });
+  expect(candidatos.map(({ descricao }) => descricao)).toEqual([expect.stringMatching(/800.*950|950.*800/)]);
+  expect(await bank.launches(line!.id)).toContain("já estão em");
+  await bank.matches(candidatos);
+  expect([bank.balance(), (await bank.lines("PENDENTE")).length]).toEqual([2025_00, 0]);
+});
+
 it("knows one of many condominiums by a name that the bank has shortened", () => {
   const houses = ["Condomínio Edifício Araucária", "Condomínio Edifício Bela Vista", "Araucária Móveis Ltda"];
   const texts = [
