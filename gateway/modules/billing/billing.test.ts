@@ -356,7 +356,7 @@ it("a payment that was typed later than the boleto was paid, or in full in spite
   keepTitle(ana, { ...early, descontoDiaPercentual: 5, descontoDiasAteVencimento: 3 }, early);
   const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [late.id, early.id] });
   const day = today();
-  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 9 * 86_400_000 });
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 5 * 86_400_000 });
   for (const { id = "" } of [late, early]) bookPayment(ana, id, { tipoPagamento: "BOLETO", valor: 100 });
   const lines = boletoList.map(({ id, nossoNumero }, index) => ({
     ...{ boletoId: id!, nossoNumero: nossoNumero!, occurrence: "06", day, paid: index ? 95_00 : 100_00, reason: "" },

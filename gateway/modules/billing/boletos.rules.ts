@@ -482,7 +482,7 @@ function takeTyped(
       if (found >= paid || !isTyped || !isSince || tipoPagamento !== "BOLETO") return [];
       const cents = toCents(paidInReais(title, payment));
       found += cents;
-      isNear &&= Math.abs(daysBetween(day, dayOf(dataHora))) <= GROUP_DAYS;
+      isNear &&= Math.abs(daysBetween(day, dayOf(dataHora))) < GROUP_DAYS;
       return { title, id, cents };
     }),
   );

@@ -1072,11 +1072,11 @@ function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: st
 function payTogether(context: Context, line: ExtratoLancamentoJson, invoices: readonly Invoice[]): void {
   const { id: lancamentoId = "", caixaId, data: dataHora } = line;
   let left = Math.abs(toCents(line.valor));
-  const movimentoCaixaIds = invoices.flatMap(({ title, sale, owed }, place) => {
+  const movimentoCaixaIds = invoices.flatMap(({ title, sale, owed }) => {
     const valor = fromCents(Math.min(left, owed));
     left -= toCents(valor);
     if (!valor) return [];
-    if (sale) return receiveFor(context, sale, { ...line, id: `${lancamentoId}-${place}`, valor });
+    if (sale) return receiveFor(context, sale, { ...line, valor });
     const { payment } = bookPayment(context, title!.id!, {
       id: `extrato-${lancamentoId}-${newId()}`,
       situacao: "EFETIVADO",
@@ -1106,7 +1106,14 @@ function receiveFor(
     );
   if (!method)
     throw invalid(`Nenhuma forma de pagamento traz o dinheiro para esta conta. Receba ${label}, e concilie a linha.`);
-  const payment = { id: `extrato-${id}`, formaPagamentoId: method.id, valorPago: valor, createdAt };
+  // One that an earlier match has booked is used again, unless it was taken back since.
+  const known = order.pagamentos
+    ?.filter(isEffective)
+    .find((one) => one.id?.startsWith(`extrato-${id}`) && one.valorPago === valor);
+  const payment = {
+    ...{ id: known?.id ?? `extrato-${id}-${newId()}`, formaPagamentoId: method.id },
+    ...{ valorPago: valor, createdAt },
+  };
   changeOrder(context, order.id!, (stored) => receivePayments(context, stored, [payment]));
   return findMovement(context, "PEDIDO", payment.id)!.id!;
 }

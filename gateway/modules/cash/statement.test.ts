@@ -400,6 +400,10 @@ it("one transfer pays the month of two children and what one of them has bought"
     "PENDENTE",
     "PENDENTE",
   ]);
+  await post("desconciliar", { lancamentoIds: [line.id] });
+  expect(await launch({ mesmoDinheiro: "SIM" })).toBe("done");
+  await post("desconciliar", { lancamentoIds: [line.id] });
+  await post("ignorar", { lancamentoIds: [line.id], motivo: "Era de outra" });
   // She pays less than all of it, and not the sum of any of them. Nobody has charged her for the last one yet.
   const { pedido: uncharged } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
     pedido: { tipo: "ped", pessoa, servicos: [{ servicoNome: "Prova", quantidade: 1, valorUnitario: 90 }] },
