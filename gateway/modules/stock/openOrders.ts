@@ -105,9 +105,9 @@ export function heldAt(
 ): { of: Map<string, number>; count: number } {
   const of = new Map<string, number>();
   let count = 0;
-  const leftAt = handedOver(context);
   for (const order of mayBeThere(context, moment, moment)) {
-    if ((leftAt(order) ?? moment) < moment || wasNoted(context, order, moment)) continue;
+    // Nobody is asked here: what was promised for an earlier day counts as gone.
+    if ((handedOverAt(order) ?? moment) < moment || wasNoted(context, order, moment)) continue;
     const taken = movementsOf(context, estoqueId, order).filter(({ createdAt = "" }) => createdAt <= moment);
     const products = Map.groupBy(taken, ({ produtoId = "" }) => produtoId);
     let isThere = false;
