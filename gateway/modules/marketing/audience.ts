@@ -198,6 +198,14 @@ export function asRegistered(context: Context, contact: ContactJson): ContactJso
   };
 }
 
+/** The contacts without those who were deleted from the register: then no list keeps their data either. */
+export function withoutDeleted(context: Context, contacts: readonly ContactJson[]): ContactJson[] {
+  const people = context.records(PersonSchema);
+  const isDeleted = ({ id = "" }: ContactJson) =>
+    isRegistered(id) && !people.find(id) && people.hidden({ match: { id } }).length > 0;
+  return contacts.filter((contact) => !isDeleted(contact));
+}
+
 /** Gives each contact an id, which those from sign-ups or other sources may lack. */
 export const withIds = (contacts: readonly ContactJson[] = []): ContactJson[] =>
   contacts.map((contact) =>

@@ -244,6 +244,15 @@ it("writes to nobody at his new address who has left by his former one", async (
   expect(mails).toEqual([0, 1]);
 });
 
+it("keeps nobody in a list who was deleted from the register", async () => {
+  const { id = "" } = ana.records(PersonSchema).create({ name: "Caio", contacts: [{ email: "caio@x.example" }] });
+  const contacts = [...phones(1), { id, name: "Caio", email: "caio@x.example", status: "active" }];
+  const { segmentId } = await make(contacts, byMail);
+  ana.records(PersonSchema).hide(id);
+  const { segment } = await call<{ segment: SegmentJson }>("GET", `segments/${segmentId}`);
+  expect(segment.contacts).toHaveLength(1);
+});
+
 it("a journey's e-mail waits until the WhatsApp before it has left, which waits for the morning", async () => {
   // 20:30 in Brasília.
   vi.setSystemTime(new Date("2026-05-04T23:30:00Z"));

@@ -10,7 +10,7 @@ import { Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { addressKey } from "../messages/shared/lastWord.ts";
 import { followRefusals, refusalOf, setSubscription } from "../privacy/shared/subscriptions.ts";
-import { asItStands, asRegistered, contactsOf, isActive, withIds } from "./audience.ts";
+import { asItStands, asRegistered, contactsOf, isActive, withIds, withoutDeleted } from "./audience.ts";
 
 const service = SegmentService.method;
 
@@ -18,8 +18,11 @@ const service = SegmentService.method;
 const known = (context: Context, contact: ContactJson): ContactJson =>
   asItStands(context, asRegistered(context, contact) ?? contact);
 
+const listed = (context: Context, { contacts }: SegmentJson): ContactJson[] =>
+  withoutDeleted(context, withIds(contacts)).map((contact) => known(context, contact));
+
 function completed(context: Context, segment: SegmentJson): SegmentJson {
-  const contacts = withIds(segment.contacts).map((contact) => known(context, contact));
+  const contacts = listed(context, segment);
   return {
     ...segment,
     contacts,
@@ -52,9 +55,7 @@ followRefusals((company, email, { before, now }) => {
 });
 
 const shown = (context: Context, segment: SegmentJson): SegmentJson =>
-  segment.kind === "segment"
-    ? segment
-    : { ...segment, contacts: withIds(segment.contacts).map((contact) => known(context, contact)) };
+  segment.kind === "segment" ? segment : { ...segment, contacts: listed(context, segment) };
 
 /** Reason used when a user unsubscribes a whole list, which is no wish of the contacts. */
 const ALL_AT_ONCE = "Desinscrição em massa pelo administrador";
