@@ -430,6 +430,16 @@ it("a cycle on credit keeps the contract's fine and interest, and is paid once i
     return [kpis!.punctuality, openCycles!.map(({ key, value }) => [key, value])];
   };
   expect(await dashboard()).toEqual([{ paid: 0, onTime: 0 }, [["month", 310]]]);
+  const shown = async () => (await shop.call<{ pedido: PedidoJson }>(ana, "GET", `/pedidos/${cycle.id}`)).pedido;
+  const billed = await shown();
+  expect(billed.contract).toMatchObject({ aReceber: 310, aReceberAte: debt!.vencimento });
+  await shop.call(ana, "PUT", `/pedidos/${cycle.id}`, { pedido: billed, updateMask: { paths: ["contract"] } });
+  expect(now(cycle).contract!.aReceber).toBeUndefined();
+  await shop.call(ana, "POST", "/contas/add-pagamento", {
+    ...{ id: debt!.id, tipo: "rec", pagamento: { formaPagamentoId: "pix", valor: 310 } },
+  });
+  const { aReceberAte, recebidoEm } = (await shown()).contract!;
+  expect([aReceberAte, dayOf(recebidoEm!)]).toEqual([undefined, "2031-03-05"]);
 });
 
 it("another quantity for tomorrow leaves what is delivered today", async () => {

@@ -17,6 +17,7 @@ import { followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { boundMoment } from "../../core/zone.ts";
 import { headerChanges, newDocument, PRESCRIBE, withWholeDay } from "./shared/documents.ts";
+import { withCredit } from "./shared/saleTitles.ts";
 import { joinSales, stepsOf } from "./shared/joining.ts";
 import { notesAgainst, validNotes } from "./shared/cancel.ts";
 import { withDiscounts } from "./shared/discounts.ts";
@@ -222,7 +223,7 @@ rule(PedidoService.method.list, (request, context) => {
     found = [...exact, ...found.filter(({ id }) => !ids.has(id))].slice(0, filter.limit || undefined);
   }
   const shown = request.forShipmentId ? found.map((order) => withReturned(context, order)) : found;
-  return { pedidoList: shown.map((order) => listed(order, exclude)) };
+  return { pedidoList: withCredit(context, shown).map((order) => listed(order, exclude)) };
 });
 
 guardRecords(PedidoSchema, (context, right) => {
@@ -234,7 +235,7 @@ guardRecords(PedidoSchema, (context, right) => {
 // --- One document
 
 rule(PedidoService.method.get, ({ id = "" }, context) => ({
-  pedido: withCharges(context, readOrder(context, id)),
+  pedido: withCredit(context, [withCharges(context, readOrder(context, id))])[0],
 }));
 
 /** The members that the update may change. Without the permission for prescriptions, a whole document that is sent leaves them unchanged. */

@@ -64,7 +64,7 @@ import { joinSales } from "./shared/joining.ts";
 import { withFittingPlan, withPlanDivided } from "./shared/plannedPayments.ts";
 import { receiveBy } from "./shared/receiving.ts";
 import { paidBySameCard, withSameCard } from "./shared/sameCard.ts";
-import { SALE } from "./shared/saleTitles.ts";
+import { SALE, withCredit } from "./shared/saleTitles.ts";
 
 /** Whether the terms of an online payment are fixed: they were settled with the charge, and later changes of the method do not matter. */
 const isAgreed = (payment: PedidoPagamentoJson, isPaid: boolean): boolean =>
@@ -394,7 +394,7 @@ rule(
       const stored = payments.map(({ id }) => paymentOf(pedido, id));
       const [given, kept] = [payments, stored].map((list) => toCents(sum(list.map((payment) => payment?.valorPago))));
       return {
-        pedido,
+        pedido: withCredit(context, [pedido])[0],
         pagamento: stored[0],
         pedidos: [pedido],
         troco: fromCents(changeCents(pedido) + given! - kept!),

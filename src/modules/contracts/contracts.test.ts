@@ -53,6 +53,20 @@ it("tells of a paid cycle how long it still covers", () => {
   expect(contractPaymentBadge(paid)).toMatchObject({ label: "Pago 2 dias antes", type: "success" });
 });
 
+it("a month on boleto is paid once the boleto is", () => {
+  const billed = cycle({ situacao: "FECHADO" }, { aReceber: 300, aReceberAte: startOf("2026-05-15") });
+  expect(told(billed)).toEqual([
+    "EM ABERTO",
+    "Período 10/05 → 09/06",
+    "Vence em 15/05/2026 em 3 dias",
+    "Valor R$ 300,00",
+  ]);
+  expect(contractPaymentBadge(billed)).toMatchObject({ label: "Pagar até 15/05" });
+  expect(contractPaymentBadge(cycle({ situacao: "FECHADO" }, { recebidoEm: startOf("2026-05-11") }))).toMatchObject({
+    label: "Pago 1 dia depois",
+  });
+});
+
 it("says nothing of a cancelled cycle", () => {
   expect([
     cycleSummary(cycle({ situacao: "CANCELADO" })),

@@ -6,7 +6,7 @@ import { dayOf, dayText, today } from "@/core/money/days";
 import { addDays, daysBetween, type Day } from "@/core/money/dueDates";
 import { fromCents } from "@/core/money/money";
 import { openCents } from "@/modules/orders/shared/totals";
-import { dayCount, paidOn } from "./shared/contractRules";
+import { dayCount, isPaid, paidOn } from "./shared/contractRules";
 import { isFreeCycle } from "./shared/cycles";
 
 interface CycleLine {
@@ -47,8 +47,7 @@ function summaryOf(order: PedidoJson, hasUsualCharges: boolean): CycleSummary | 
   const period: CycleLine[] =
     first && end ? [{ rotulo: "Período", valor: `${short(dayOf(first))} → ${short(end)}` }] : [];
 
-  if (situacao === "FECHADO")
-    return { tipo: "pago", badge: "PAGO", linhas: [...period, ...paidLines(order, contract, end)] };
+  if (isPaid(order)) return { tipo: "pago", badge: "PAGO", linhas: [...period, ...paidLines(order, contract, end)] };
   if (contract.courtesy) {
     const line = { rotulo: "Valor", valor: formataDinheiro(valorTotal), detalhe: "não é cobrado" };
     return { tipo: "cortesia", badge: "CORTESIA", linhas: [...period, line] };
@@ -57,8 +56,10 @@ function summaryOf(order: PedidoJson, hasUsualCharges: boolean): CycleSummary | 
     const line = { rotulo: "Valor", valor: formataDinheiro(0), detalhe: "nada a pagar" };
     return { tipo: "pago", badge: "PAGO", linhas: [...period, line] };
   }
-  const linhas = [...period, ...openLines(order, contract, hasUsualCharges)];
-  return isLate(contract)
+  // What was put on credit is owed by its own day.
+  const owed = contract.aReceberAte ? { ...contract, dueDate: contract.aReceberAte } : contract;
+  const linhas = [...period, ...openLines(order, owed, hasUsualCharges)];
+  return isLate(owed)
     ? { tipo: "atrasado", badge: "ATRASADO", linhas }
     : { tipo: "aberto", badge: "EM ABERTO", linhas };
 }
@@ -91,7 +92,7 @@ function paidLines(order: PedidoJson, { dueDate }: ContractJson, end: Day | unde
 const isLate = ({ dueDate }: ContractJson): boolean => Boolean(dueDate) && dayOf(dueDate!) < today();
 
 function openLines(order: PedidoJson, contract: ContractJson, hasUsualCharges: boolean): CycleLine[] {
-  const amount = { rotulo: "Valor", valor: formataDinheiro(fromCents(openCents(order))) };
+  const amount = { rotulo: "Valor", valor: formataDinheiro(contract.aReceber ?? fromCents(openCents(order))) };
   if (!contract.dueDate) return [amount];
   const [due, now] = [dayOf(contract.dueDate), today()];
   if (!isLate(contract)) {

@@ -2,10 +2,12 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PagamentoParcelaJson, PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { sum } from "../../../../src/core/money/money.ts";
 import { isEffective, keptCents } from "../../../../src/modules/orders/shared/totals.ts";
 import { isPassedOn } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { type Given, givenForTitle, inAll } from "../../titles/shared/given.ts";
+import { withSuccessors } from "../../titles/shared/successors.ts";
 import { titles, titlesOf } from "../../titles/shared/titles.ts";
 
 /** Origin of titles that belong to sales. */
@@ -20,6 +22,32 @@ export function debtsOfSale(context: Context, { pagamentos = [] }: PedidoJson): 
     .filter(({ tipoPagamento }) => !isPassedOn(tipoPagamento))
     .flatMap((payment) => (payment.parcelas ?? []).map((part) => titleKey(payment, part)));
   return origemId.length ? titles(context).list({ match: { origem: SALE, origemId } }) : [];
+}
+
+/** Months of contracts with what is still owed of them, where they were put on credit, or when that was paid. */
+export function withCredit(context: Context, list: readonly PedidoJson[]): PedidoJson[] {
+  const billed = list.filter(({ contract, situacao }) => contract && situacao === "FECHADO");
+  const all = debtsOfSale(context, {
+    pagamentos: billed.flatMap(({ pagamentos = [] }) => pagamentos.filter(isEffective)),
+  });
+  if (!all.length) return [...list];
+  const byPart = Map.groupBy(all, ({ origemId }) => origemId);
+  return list.map((order) => {
+    const parts = (order.pagamentos ?? []).flatMap((payment) =>
+      (payment.parcelas ?? []).flatMap((part) => byPart.get(titleKey(payment, part)) ?? []),
+    );
+    if (!parts.length) return order;
+    const debts = withSuccessors(context, parts);
+    const open = debts.filter(({ situacao }) => situacao === "PENDENTE");
+    const [dueDays, paidDays] = [
+      open.flatMap(({ vencimento = [] }) => vencimento).sort(),
+      debts.flatMap(({ ultimoPagamentoEm = [] }) => ultimoPagamentoEm).sort(),
+    ];
+    // Others' months may stand in the same invoice.
+    const owed = Math.min(Number(order.valorTotal), sum(open.map(({ valorAberto }) => valorAberto)));
+    const credit = open.length ? { aReceber: owed, aReceberAte: dueDays[0] } : { recebidoEm: paidDays.at(-1) };
+    return { ...order, contract: { ...order.contract, ...credit } };
+  });
 }
 
 function givenWith(context: Context, order: PedidoJson, payment: PedidoPagamentoJson): Given {

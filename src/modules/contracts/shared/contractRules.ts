@@ -46,8 +46,12 @@ export function recurrenceLabel(type: unknown, increment = 1): string {
 
 const shortDay = (day: string) => `${day.slice(8, 10)}/${day.slice(5, 7)}`;
 
+/** Whether nothing is owed of the cycle any more, also of what was put on credit, such as by boleto. */
+export const isPaid = ({ situacao, contract }: PedidoJson): boolean => situacao === "FECHADO" && !contract?.aReceberAte;
+
 /** The day on which the cycle was paid in full. */
-export function paidOn({ pagamentos = [], dataHoraFechamento, situacao }: PedidoJson): string | undefined {
+export function paidOn({ pagamentos = [], dataHoraFechamento, situacao, contract }: PedidoJson): string | undefined {
+  if (contract?.recebidoEm) return contract.recebidoEm;
   const last = pagamentos
     .filter(isEffective)
     .map(
@@ -69,7 +73,7 @@ interface PaymentBadge {
 }
 
 export function contractPaymentBadge(cycle: PedidoJson): PaymentBadge | undefined {
-  const due = cycle.contract?.dueDate;
+  const due = cycle.contract?.aReceberAte ?? cycle.contract?.dueDate;
   if (!due || cycle.situacao === "CANCELADO") return undefined;
   const day = dayOf(due);
   const daysDiff = daysBetween(today(), day);
@@ -78,7 +82,7 @@ export function contractPaymentBadge(cycle: PedidoJson): PaymentBadge | undefine
     return { label: "Cortesia", detail: "Não é cobrado", type: "default", icon: "fa-gift", ...rest };
   if (isFreeCycle(cycle))
     return { label: "Nada a pagar", detail: shortDay(day), type: "success", icon: "fa-circle-check", ...rest };
-  if (cycle.situacao === "FECHADO") {
+  if (isPaid(cycle)) {
     const paid = paidOn(cycle);
     const early = paid && daysDiff < 0 ? daysBetween(dayOf(paid), day) : undefined;
     const label =
