@@ -1,4 +1,5 @@
 /** Writes a manifest as XML in the official layout. */
+import type { TomadorJson } from "#schema/cte/cte_pb.js";
 import type {
   MdfeJson,
   PagamentoJson,
@@ -78,7 +79,7 @@ function payment({ responsavelPagamentoNome, responsavelPagamentoCpfCnpj, ...pai
   };
 }
 
-function road(mdfe: MdfeJson, issuer: Issuer): XmlObject {
+function road(mdfe: MdfeJson, issuer: Issuer, customers: readonly TomadorJson[]): XmlObject {
   const { rodoviario = {}, rodoviarioReboques = [], condutores = [], pagamento } = mdfe;
   const rntrc = digits(rodoviario.rntrc);
   return {
@@ -90,12 +91,14 @@ function road(mdfe: MdfeJson, issuer: Issuer): XmlObject {
       infContratante:
         mdfe.tipoEmitente === 2
           ? undefined
-          : pagamento?.responsavelPagamentoNome
-            ? {
-                xNome: text(pagamento.responsavelPagamentoNome),
-                ...documentElement(pagamento.responsavelPagamentoCpfCnpj),
-              }
-            : documentElement(issuer.cnpj),
+          : customers.length
+            ? customers.map(({ nome, documento }) => ({ xNome: text(nome), ...documentElement(documento) }))
+            : pagamento?.responsavelPagamentoNome
+              ? {
+                  xNome: text(pagamento.responsavelPagamentoNome),
+                  ...documentElement(pagamento.responsavelPagamentoCpfCnpj),
+                }
+              : documentElement(issuer.cnpj),
       infPag: payment(pagamento),
     },
     veicTracao: {
@@ -166,8 +169,13 @@ export function documentsOf({ descarregamentos = [] }: MdfeJson): { nfes: string
 export const qrCodeOf = (chave: string): string =>
   `https://dfe-portal.svrs.rs.gov.br/mdfe/qrCode?chMDFe=${chave}&tpAmb=${ENVIRONMENT}`;
 
-/** The signed XML. The record must have its number, series, key and time of issue. */
-export function signedManifest(mdfe: MdfeJson, issuer: Issuer, signer: Signer): string {
+/** The signed XML. The record must have its number, series, key and time of issue. `customers` have hired the company. */
+export function signedManifest(
+  mdfe: MdfeJson,
+  issuer: Issuer,
+  signer: Signer,
+  customers: readonly TomadorJson[],
+): string {
   const { chave = "", produtoPredominante: product = {}, carregamentos = [], descarregamentos = [] } = mdfe;
   const { nfes, ctes } = documentsOf(mdfe);
   const isOne = nfes.length + ctes.length === 1;
@@ -210,7 +218,7 @@ export function signedManifest(mdfe: MdfeJson, issuer: Issuer, signer: Signer): 
           xFant: text(issuer.fantasia),
           enderEmit: issuerAddress(issuer),
         },
-        infModal: { "@versaoModal": MDFE.version, rodo: road(mdfe, issuer) },
+        infModal: { "@versaoModal": MDFE.version, rodo: road(mdfe, issuer, customers) },
         infDoc: {
           infMunDescarga: descarregamentos.map((place) => ({
             cMunDescarga: place.municipioCodigo,

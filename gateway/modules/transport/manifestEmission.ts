@@ -1,4 +1,5 @@
 /** Issues, closes and cancels manifests at the authority, each only once. */
+import { CteSchema, type TomadorJson } from "#schema/cte/cte_pb.js";
 import type { MdfeJson } from "#schema/mdfe/mdfe_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
@@ -37,6 +38,16 @@ function unfitOf(context: Context, mdfe: MdfeJson): string[] {
   return [
     ...unfitNotes(context, nfes, "manifesto"),
     ...unfitLadings(context, ctes, "manifesto", (id) => isLadingBeingCancelled(context, id)),
+  ];
+}
+
+/** Who pays for the freights on board, each once. */
+function customersOf(context: Context, mdfe: MdfeJson): TomadorJson[] {
+  const payers = documentsOf(mdfe).ctes.flatMap(
+    (chave) => context.records(CteSchema).first({ match: { chave } })?.tomador ?? [],
+  );
+  return [
+    ...new Map(payers.filter(({ documento }) => documento).map((one) => [onlyCpfCnpj(one.documento), one])).values(),
   ];
 }
 
@@ -83,7 +94,13 @@ function start(context: Context, id: string, now = new Date().toISOString()): Md
       before: stored.chave,
     });
   const ready: MdfeJson = { ...mdfe, serie, numero, chave, formaEmissao, dataHoraEmissao: at, situacao: "PENDENTE" };
-  keepXml(context.store, context.orgId, "sent", chave, signedManifest(ready, issuer, signer!));
+  keepXml(
+    context.store,
+    context.orgId,
+    "sent",
+    chave,
+    signedManifest(ready, issuer, signer!, customersOf(context, ready)),
+  );
   return keepManifest(context, ready);
 }
 
