@@ -39,6 +39,7 @@ import { beforeReturning, salesBorne } from "../nfe/shared/returns.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changedHands, orders, readOrder, storeOrder, tellPages } from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
+import { handedOverAt } from "../orders/shared/stages.ts";
 import { partsBack } from "../orders/shared/stock.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { foundEarlier, keepCounted } from "../stock/shared/countedBefore.ts";
@@ -359,7 +360,9 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
 /** Goods that lay in the shop when it was counted, and whose return is finished later, are not in stock twice. */
 function takeIn(context: Context, record: DevolucaoJson, countedBefore?: boolean): void {
   const moved = moveStock(context, documentOf(record), stockOf(context, record));
-  const countId = foundEarlier(context, moved, "já contou o que voltou nesta devolução?", countedBefore);
+  const sale = record.vendaId ? saleOf(context, record.vendaId) : undefined;
+  const soldAt = sale && (handedOverAt(sale) ?? sale.createdAt);
+  const countId = foundEarlier(context, moved, "já contou o que voltou nesta devolução?", countedBefore, soldAt);
   if (countId) keepCounted(context, countId, moved);
 }
 

@@ -964,9 +964,13 @@ it("what lay in the shop when it was counted is not in stock twice once its retu
   const counted = { produtoId: "cadeira", quantidade: 9 };
   await post("/ajuste-estoque/produto", { ajusteId: count.id, produto: counted });
   await post("/ajuste-estoque/finaliza", { ajusteId: count.id });
-  const finish = (answer: object) => back(`/${devolucaoId}/finaliza`, { devolverDinheiro: true, ...answer });
-  expect(await outcome(finish({}))).toContain("JA_CONTADO");
-  await finish({ countedBefore: true });
+  const finish = (id = "", answer = {}) => back(`/${id}/finaliza`, { devolverDinheiro: true, ...answer });
+  // What was sold after the count can't be in it.
+  const pedidoId = await sale([{ id: "l", produtoId: "cadeira", quantidade: 1 }]);
+  const itens = [{ vendaItemId: "l", quantidade: 1 }];
+  await finish((await back("/gera-from-pedido", { pedidoId, itens })).id);
+  expect(await outcome(finish(devolucaoId))).toContain("JA_CONTADO");
+  await finish(devolucaoId, { countedBefore: true });
   expect(stockOf("cadeira")).toBe(9);
   // The customer keeps them after all: they leave the shop.
   await back(`/${devolucaoId}/cancela`, { motivo: "Fica com elas" });

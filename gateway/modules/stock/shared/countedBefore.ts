@@ -37,9 +37,10 @@ function foundBy(context: Context, count: AjusteEstoqueJson, goods: LineJson): n
 }
 
 /** The count of the last day that has found the greater part of these goods, or missed it, before anybody had reported them. */
-function countWith(context: Context, movement: MovimentoEstoqueJson): AjusteEstoqueJson | undefined {
+function countWith(context: Context, movement: MovimentoEstoqueJson, awayUntil: string): AjusteEstoqueJson | undefined {
   const { estoqueId } = movement;
   const value = new Date(Date.now() - HOURS_BACK * 3_600_000).toISOString();
+  const since = awayUntil > value ? awayUntil : value;
   const counts = context.records(AjusteEstoqueSchema);
   const done = { match: { estoqueId, situacao: "SITUACAO_FINALIZADO" }, limit: 0 } as const;
   return [
@@ -47,7 +48,7 @@ function countWith(context: Context, movement: MovimentoEstoqueJson): AjusteEsto
     ...counts.list({ ...done, conditions: [{ fieldName: "finalizadoEm", operator: "GT", value }] }),
   ].find((count) =>
     goodsOf(context, movement).some((goods) => {
-      if ((lineIn(context, count, goods)?.contadoEm ?? "") <= value) return false;
+      if ((lineIn(context, count, goods)?.contadoEm ?? "") <= since) return false;
       const moved = bookedOf(context, goods, [movement]);
       return Math.sign(moved) * foundBy(context, count, goods) * 2 > Math.abs(moved);
     }),
@@ -56,17 +57,18 @@ function countWith(context: Context, movement: MovimentoEstoqueJson): AjusteEsto
 
 /**
  * The count that has found these movements already, which only the user can tell: without an answer he is asked. `found` ends the question, such
- * as "já contou estes 2 un de Cadeira?".
+ * as "já contou estes 2 un de Cadeira?". Goods that were elsewhere `awayUntil` then were counted later, or not at all.
  */
 export function foundEarlier(
   context: Context,
   movements: readonly MovimentoEstoqueJson[],
   found: string,
   countedBefore?: boolean,
+  awayUntil = "",
 ): string | undefined {
   if (countedBefore === false) return undefined;
   for (const movement of movements) {
-    const count = countWith(context, movement);
+    const count = countWith(context, movement, awayUntil);
     if (count && !countedBefore)
       throw new Refusal(409, "JA_CONTADO", `Quem fez o ajuste de estoque nº ${count.numero} ${found}`);
     if (count) return count.id;
