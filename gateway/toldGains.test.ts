@@ -572,14 +572,14 @@ it("a contract that brings less from now on is told with a month of it", async (
     (valorUnitario) => boss.records(ServicoSchema).create({ nome: `Plano ${valorUnitario}`, valorUnitario }).id,
   );
   const { id: amanda } = boss.records(PersonSchema).create({ name: "Amanda" });
-  const sign = async (by = boss, recurrenceIncrement = 1) => {
+  const sign = async (by = boss, recurrenceIncrement = 1, type = "CONTRACT_TYPE_PRE_PAID") => {
     const dates = { startDate: startOf(today()), dueDate: startOf(today()) };
-    const contract = { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement, ...dates };
+    const contract = { type, recurrenceType: "MONTHLY", recurrenceIncrement, ...dates };
     const servicos = [servicoId, small].map((id) => ({ servicoId: id, quantidade: 1 }));
     const body = { pedido: { tipo: "TIPO_CONTRACT", pessoa: { id: amanda }, servicos, contract } };
     const { id } = (await post<{ pedido: PedidoJson }>(by, "/pedidos", body)).pedido;
     const payments = [{ formaPagamentoId: "cash", valorPago: 1030 }];
-    await post(by, `/pedidos/${id}/payments`, { payments });
+    if (type.endsWith("PRE_PAID")) await post(by, `/pedidos/${id}/payments`, { payments });
     return boss.records(PedidoSchema).get(id!);
   };
   const told = (name: string) => toldOf(name).map((title) => /R\$\s(\S+)/.exec(title)?.[1]);
@@ -596,8 +596,36 @@ it("a contract that brings less from now on is told with a month of it", async (
   };
   await post(hire("Bento"), `/pedidos/${ending}`, end, "PUT");
   await sign(hire("Dora"), 60);
-  expect(["Zilda", "Abel", "Bento", "Dora"].map(told)).toEqual([["1.030,00"], ["944,17"], ["1.030,00"], ["1.012,83"]]);
+  await sign(hire("Elias"), 60, "CONTRACT_TYPE_POST_PAID");
+  expect(["Zilda", "Abel", "Bento", "Dora", "Elias"].map(told)).toEqual([
+    ["1.030,00"],
+    ["944,17"],
+    ["1.030,00"],
+    ["1.027,16"],
+    ["1.027,16"],
+  ]);
   forbid();
+});
+
+it("a membership card for years at the price of a month is told", async () => {
+  const forbid = allow("vendas.carteirinha.consulta", "vendas.carteirinha.cria", "vendas.carteirinha.altera");
+  const { id: servicoId } = boss.records(ServicoSchema).create({ nome: "Sócio", valorUnitario: 100 });
+  const join = async (by: Context, recurrenceIncrement: number) => {
+    const { id } = boss.records(PersonSchema).create({ name: "Sócia" });
+    const contract = { recurrenceType: "MONTHLY", recurrenceIncrement };
+    const servicos = [{ servicoId, quantidade: 1 }];
+    const body = { pedido: { tipo: "TIPO_CONTRACTSALES", pessoa: { id }, servicos, contract } };
+    const card = (await post<{ pedido: PedidoJson }>(by, "/pedidos", body)).pedido;
+    await post(by, `/pedidos/${card.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 100 }] });
+  };
+  await join(boss, 1);
+  await join(hire("Fred"), 1);
+  await join(hire("Greta"), 60);
+  forbid();
+  expect([toldOf("Fred"), toldOf("Greta")]).toEqual([
+    [],
+    [expect.stringMatching(/^Greta: R\$\s9\d,\d\d em devoluções/)],
+  ]);
 });
 
 it("what is let off of a late month of a contract is told, also where its terms are taken away", async () => {
@@ -635,9 +663,20 @@ it("a car that has driven on after its return was out for longer, and its days a
   await returned(1.9, 300);
   expect(toldOf("Tadeu")).toEqual([]);
   await returned(4, 700);
+  expect(toldOf("Tadeu")).toEqual([expect.stringMatching(/^Tadeu: R\$\s300,00 em devoluções/)]);
+  // So are days that were charged in hundredths.
+  hire("Ulisses");
+  const [startDate, endDate] = [at(5).toISOString(), at(7).toISOString()];
+  const next = { pedido: { tipo: "TIPO_RENT_CAR", rentCar: { ...rentCar, startDate, endDate } } };
+  const { id: cheap } = (await post<{ pedido: PedidoJson }>(shop.as("ulisses"), "/pedidos", next)).pedido;
+  await post(shop.as("ulisses"), `/rentcar/${cheap}/rates`, {});
+  const service = { ...boss.records(PedidoSchema).get(cheap!).servicos![0], quantidade: 0.01 };
+  await post(shop.as("ulisses"), `/pedidos/${cheap}/servicos/diaria`, { service }, "PUT");
+  vi.setSystemTime(at(7));
+  await post(shop.as("ulisses"), `/rentcar/${cheap}/complete`, { finalOdometer: 900 });
   vi.useRealTimers();
   forbid();
-  expect(toldOf("Tadeu")).toEqual([expect.stringMatching(/^Tadeu: R\$\s300,00 em devoluções/)]);
+  expect(toldOf("Ulisses")).toEqual([expect.stringMatching(/^Ulisses: R\$\s298,50 em devoluções/)]);
 });
 
 it("where most clients buy when they come, the word of the week names those who did not", async () => {
@@ -661,7 +700,8 @@ it("where most clients buy when they come, the word of the week names those who 
   };
   vi.setSystemTime(start + 86_400_000);
   for (let number = 1; number <= 9; number++) await come(`Cliente ${number}`, true);
-  await come("Lia", false);
+  const { id: serviceId } = boss.records(ServicoSchema).create({ nome: "Corte", valorUnitario: 5000 });
+  await come("Lia", true, { serviceId });
   await come("Nara", false, { status: "EVENT_STATUS_CANCELLED", startTime: new Date(start).toISOString() });
   await come("Olívia", false, {
     status: "EVENT_STATUS_CANCELLED",

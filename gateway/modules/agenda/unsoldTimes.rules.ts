@@ -3,14 +3,18 @@
  * come, the word of the week names those who did not.
  */
 import { type EventJson, EventSchema } from "#schema/agenda/event/event_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { toCents } from "../../../src/core/money/money.ts";
 import { documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { joinWeek } from "../../core/dayNotices.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { isCancelled } from "./shared/events.ts";
+import { eventsBetween, isCancelled } from "./shared/events.ts";
 
-const DAY = 86_400_000;
+const HOUR = 3_600_000;
+const DAY = 24 * HOUR;
+const MONTH = 31 * DAY;
 /** A client may pay so much earlier or later than he comes. */
 const NEAR = 3 * DAY;
 /** What is usual shows in so many days, and in so many appointments. */
@@ -19,33 +23,40 @@ const MOST_NAMES = 5;
 
 const at = (moment: string, more: number): string => new Date(Date.parse(moment) + more).toISOString();
 
-/** Who came between two moments. What was called off only after its beginning may have taken place as well; a series is paid by the month. */
+/** Who came between two moments. What was called off at the last moment, or later, may have taken place as well. */
 function attended(context: Context, from: string, until: string): EventJson[] {
-  const events = context.records(EventSchema);
+  const isLate = (moment: string, startTime: string) => moment > at(startTime, -HOUR);
   const conditions = [
-    { fieldName: "startTime", operator: "GTE", value: from },
-    { fieldName: "startTime", operator: "LT", value: until },
-  ] as const;
-  const query = { conditions: [...conditions] };
-  const deleted = events.hidden(query).flatMap(({ data, deletedAt = "" }) => (deletedAt > data.startTime! ? data : []));
-  return [...events.list(query), ...deleted].filter(
-    ({ customerId, recurrenceRule, seriesId, startTime = "", updatedAt = "", ...event }) =>
-      customerId && !recurrenceRule && !seriesId && (!isCancelled(event) || updatedAt > startTime),
+    { fieldName: "startTime", operator: "GTE" as const, value: from },
+    { fieldName: "startTime", operator: "LT" as const, value: until },
+  ];
+  const deleted = context
+    .records(EventSchema)
+    .hidden({ conditions })
+    .flatMap(({ data, deletedAt = "" }) => (!data.recurrenceRule && isLate(deletedAt, data.startTime!) ? data : []));
+  return [...eventsBetween(context, Date.parse(from), Date.parse(until)), ...deleted].filter(
+    ({ customerId, startTime = "", updatedAt = "", ...event }) =>
+      customerId && startTime >= from && (!isCancelled(event) || isLate(updatedAt, startTime)),
   );
 }
 
 const sold = documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo);
 
-function hasBought(context: Context, { id, customerId, startTime = "" }: EventJson): boolean {
+/** Whether a client has bought something worth his visit. Who comes every week may pay by the month. */
+function hasBought(context: Context, { id, customerId, serviceId = "", seriesId, startTime = "" }: EventJson): boolean {
   const own = { "pessoa.id": customerId, tipo: sold, situacao: ["PENDENTE", "FECHADO"] };
+  const price = toCents(context.records(ServicoSchema).find(serviceId)?.valorUnitario);
+  const near = seriesId ? MONTH : NEAR;
   const isNear = (fieldName: string) =>
-    orders(context).exists({
-      match: own,
-      conditions: [
-        { fieldName, operator: "GTE", value: at(startTime, -NEAR) },
-        { fieldName, operator: "LT", value: at(startTime, NEAR) },
-      ],
-    });
+    orders(context)
+      .list({
+        match: own,
+        conditions: [
+          { fieldName, operator: "GTE", value: at(startTime, -near) },
+          { fieldName, operator: "LT", value: at(startTime, near) },
+        ],
+      })
+      .some(({ valorTotal }) => 2 * toCents(valorTotal) >= price);
   return (
     isNear("createdAt") ||
     isNear("dataHoraFechamento") ||

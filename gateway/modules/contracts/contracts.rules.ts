@@ -15,6 +15,7 @@ import {
   periodOf,
   POST_PAID,
 } from "../../../src/modules/contracts/shared/cycles.ts";
+import { CARD } from "../../../src/modules/membershipcards/shared/cards.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { owedCents, paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
@@ -144,7 +145,6 @@ joinSales("contracts", {
     followDocument(context, order, before);
     if (before?.contract && !before.contract.autoRenewDisabled && order.contract?.autoRenewDisabled)
       tellLess(context, order, "não renova mais", monthOf(order));
-    tellLongPeriods(context, order, before);
     if (before?.contract) tellForgiven(context, order, before);
   },
   complete: (context, order, before) => {
@@ -174,6 +174,8 @@ joinSales("contracts", {
     return renew(context, order.id!, { useCurrentPrices });
   },
 });
+
+joinSales("periods", { of: [CONTRACT, CARD], stored: tellLongPeriods });
 
 // --- Commands
 

@@ -1,10 +1,10 @@
 /** What a contract brings less from now on may be paid in cash, for nothing asks for it any more: the word of the day has a month of it. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { today } from "../../../src/core/money/days.ts";
-import { addDays } from "../../../src/core/money/dueDates.ts";
-import { fromCents, lineTotal, type Cents } from "../../../src/core/money/money.ts";
-import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
+import { addDays, daysBetween } from "../../../src/core/money/dueDates.ts";
+import { lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { CONTRACT, POST_PAID } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { orders } from "../orders/shared/orders.ts";
@@ -26,15 +26,34 @@ export const tellLess = (context: Context, order: PedidoJson, how: string, amoun
 /** So many other contracts show for how long a service is usually sold at its price. */
 const SHOWN = 20;
 
-/** A new contract whose periods are far longer than those of others costs a friend a month in place of a year. */
+/** How many months a period lasts, whatever is said of its rhythm. */
+function monthsOf({ contract = {}, createdAt }: PedidoJson): number {
+  const begin = contract.previousDueDate ?? contract.startDate ?? createdAt;
+  const days = contract.recurrenceDueDate ? daysBetween(dayOf(begin!), dayOf(contract.recurrenceDueDate)) : 0;
+  return Math.max(1, days) / (365 / 12);
+}
+/** A long month is no longer period. */
+const MONTH = 1.1;
+
+/**
+ * A new contract or card whose period is far longer than that of others costs a friend a month in place of a year. One that is paid
+ * afterwards serves him from its first day on.
+ */
 export function tellLongPeriods(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
-  const { contract = {}, servicos = [] } = order;
-  const isBegun = order.situacao === "FECHADO" && before?.situacao !== "FECHADO" && !contract.renewalNumber;
-  if (!isBegun || monthly(100, contract) >= monthly(100, {})) return;
+  const { tipo, contract = {}, servicos = [], valorTotal } = order;
+  const isPaid = order.situacao === "FECHADO" && before?.situacao !== "FECHADO";
+  const isLonger = !before || monthsOf(order) > monthsOf(before);
+  const isBegun = contract.type === POST_PAID ? isLonger : isPaid;
+  // The next cards of a holder may be longer than his first one; a contract keeps its rhythm.
+  if (!isBegun || (tipo === CONTRACT && contract.renewalNumber)) return;
+  const total = toCents(tipo === CONTRACT ? contract.fullPeriodTotal : valorTotal);
+  if (tipo === CONTRACT && !total && toCents(valorTotal) && !contract.autoRenewDisabled)
+    return tellLess(context, order, "continua sem custar nada", toCents(valorTotal));
+  if (monthsOf(order) < MONTH) return;
   const usual = servicos.reduce((sum, { servicoId = "", quantidade }) => {
     const price = context.records(ServicoSchema).find(servicoId)?.valorUnitario;
     const others = orders(context).list({
-      match: { tipo: CONTRACT, situacao: "FECHADO", "contract.renewalNumber": undefined },
+      match: { tipo, situacao: "FECHADO" },
       conditions: [{ fieldName: "servicos[*].servicoId", value: servicoId }],
       orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
       limit: SHOWN,
@@ -45,9 +64,9 @@ export function tellLongPeriods(context: Context, order: PedidoJson, before: Ped
         const isOwn = userId === order.userId && createdAt > addDays(today(), -30);
         return !isOwn && !other?.courtesy;
       })
-      .map(({ contract: other = {} }) => monthly(fromCents(lineTotal(price, quantidade)), other))
+      .map((other) => Math.round(lineTotal(price, quantidade) / monthsOf(other)))
       .toSorted((a, b) => a - b);
     return sum + (months[Math.floor(months.length / 2)] ?? 0);
   }, 0);
-  tellLess(context, order, "ciclos mais longos que os de outros contratos", usual - monthOf(order));
+  tellLess(context, order, "período mais longo do que em outras vendas", usual - Math.round(total / monthsOf(order)));
 }

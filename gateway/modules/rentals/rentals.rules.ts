@@ -7,7 +7,7 @@ import { RentCarService } from "#schema/rentcar/rentcar_pb.js";
 import type { ChargeJson } from "#schema/rentcarmodel/rentcarmodel_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, lineTotal, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { PRICE_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import {
@@ -445,6 +445,26 @@ function tellUncharged(context: Context, order: PedidoJson, vehicle?: VehicleJso
   });
 }
 
+/** Rates rise by so much between a reservation and its return. */
+const USUAL_SHARE = 0.8;
+
+/** Days can be charged in hundredths, or at the rates of a cheaper car. */
+function tellCheapDays(context: Context, order: PedidoJson, vehicle: VehicleJson = {}): void {
+  const { rentCar = {}, servicos = [] } = order;
+  const beside = new Set([...(rentCar.extras ?? []), ...(rentCar.charges ?? [])].map(({ id }) => id));
+  const asked = servicos
+    .filter(({ id }) => !beside.has(id))
+    .reduce((sum, line) => sum + lineTotal(line.valorUnitarioOriginal || line.valorUnitario, line.quantidade), 0);
+  const due = rateCents(ratesFor(vehicle, chargedDaysOf(order)));
+  if (asked >= USUAL_SHARE * due) return;
+  tellTakenBack(context, {
+    what: `${documentLabel(order)}: diárias abaixo das de ${carName(rentCar)}`,
+    amount: due - asked,
+    actionUrl: documentPath(order),
+    isUsual: true,
+  });
+}
+
 /** Records the return of the car: it becomes free, and the fleet gets its mileage. Debts stay. */
 rule(method.completeReservation, (request, context) => {
   const { id = "", finalOdometer = 0, finalFuelLevel = "", notes = "", chargesLateDays } = request;
@@ -480,6 +500,7 @@ rule(method.completeReservation, (request, context) => {
     // With more kilometres than it came back with, it was still out.
     const wasOut = !rentCar.returnedAt || finalOdometer > Number(rentCar.finalOdometer ?? 0);
     if (!late && wasOut) tellUncharged(context, order, vehicle);
+    if (!rentCar.returnedAt) tellCheapDays(context, order, vehicle);
     const returned = {
       ...charged.rentCar,
       notPickedUp: false,
