@@ -1,9 +1,7 @@
 /** Issues notes of services automatically for recurring sales, on the day that these name, and reports refusals. */
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
-import { fromCents, toCents } from "../../../src/core/money/money.ts";
 import { addDays, dayInMonth, type Day } from "../../../src/core/money/dueDates.ts";
 import { isHalted, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -190,16 +188,7 @@ async function issueOne(context: Context, id: string, dataCompetencia?: string):
     // Its payment may have been taken back since.
     if (order && owesNote(context, order) && creditOf(context, order).isOpen)
       context.store.put(UNPAID, context.orgId, { id, data: {} });
-    else if (order && owesNote(context, order)) {
-      const back = toCents(order.contract?.acertado);
-      await issueFromOrders(context, { ids: [id], dataCompetencia, apenasGerar: back > 0 });
-      if (back > 0)
-        tell(
-          context,
-          order,
-          `${formataDinheiro(fromCents(back))} deste período foram devolvidos. Emita a nota pelo valor do que foi prestado.`,
-        );
-    }
+    else if (order && owesNote(context, order)) await issueFromOrders(context, { ids: [id], dataCompetencia });
   } catch (failure) {
     if (!(failure instanceof Refusal)) throw failure;
     tell(context, order!, failure.message);

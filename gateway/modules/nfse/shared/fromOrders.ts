@@ -4,6 +4,7 @@ import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { fromCents, lineTotal, round, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType, referenceTo } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -252,16 +253,28 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
   });
 }
 
+/** Refuses to send a draft of a contract's month of which a part was given back: only people know what was served. */
+function demandServed(context: Context, note: NfseJson): void {
+  const back = sum(ordersOf(note).map((id) => Math.max(0, Number(orders(context).find(id)?.contract?.acertado ?? 0))));
+  if (back && mayChange(note))
+    throw new Refusal(
+      409,
+      "VALOR_DEVOLVIDO",
+      `${formataDinheiro(back)} deste período foram devolvidos. A nota está em NFS-e: deixe nela o valor do que foi prestado, e emita-a lá.`,
+    );
+}
+
 /** Creates the notes and, if wanted, sends them. Without an answer they are PROCESSANDO. After a rejection the others are still sent. */
 export async function issueFromOrders(
   context: Context,
   request: ServiceNoteRequest & { apenasGerar?: boolean },
 ): Promise<void> {
   const failures: Refusal[] = [];
-  for (const { id = "" } of notesFromOrders(context, request))
+  for (const note of notesFromOrders(context, request))
     if (!request.apenasGerar)
       try {
-        await issueNote(context, id);
+        demandServed(context, note);
+        await issueNote(context, note.id!);
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         failures.push(error);
