@@ -111,9 +111,13 @@ export function comingTo<One>(
 export function receiptsIn(line: OpenLine, lines: readonly OpenLine[], pieces: readonly Piece[]): SugestaoJson[] {
   const told = new Set(lines.map(({ amount }) => amount));
   const free = pieces
-    .filter((piece) => !piece.counter && piece.amount > 0 && isNear(piece, line) && !told.has(piece.amount))
+    .filter((piece) => piece.amount > 0 && isNear(piece, line) && !told.has(piece.amount))
     .toSorted((one, other) => Math.abs(one.day - line.day) - Math.abs(other.day - line.day));
-  const found = comingTo(line.amount, free, ({ amount }) => amount);
+  const isStanding = ({ counter }: Piece) => !counter;
+  // Some of them may have been given back since.
+  const found = [free.filter(isStanding), free]
+    .map((own) => comingTo(line.amount, own, ({ amount }) => amount))
+    .find((own) => own && own.length > 1 && own.some(isStanding));
   return line.amount > 0 && found ? [proposal(line, found, 0.5)] : [];
 }
 

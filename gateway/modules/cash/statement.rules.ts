@@ -437,6 +437,15 @@ function payersOf(context: Context, open: readonly ExtratoLancamentoJson[]): Map
   return people;
 }
 
+/**
+ * Whether a line may stand for the movement alone. What was taken back counts as if it had never been, with what took it back; but where the bank
+ * has told that the money came, it tells too that it went.
+ */
+function mayStand(context: Context, { reversedById, reversesId }: MovimentoCaixaJson): boolean {
+  const taken = reversesId ? context.records(MovimentoCaixaSchema).find(reversesId) : undefined;
+  return !reversedById && (!taken || linesOf(context, taken).length > 0);
+}
+
 /** Movements of the account that are not matched yet. */
 function* movementsOf(
   context: Context,
@@ -446,9 +455,9 @@ function* movementsOf(
 ): Generator<Counterpart> {
   const match = { caixa: caixaId, valor: amounts.map(fromCents) };
   for (const movement of context.records(MovimentoCaixaSchema).iterate({ match, conditions })) {
-    const { id = "", valor, createdAt, descricao = "", pessoaNome: person = "", reversedById, reversesId } = movement;
+    const { id = "", valor, createdAt, descricao = "", pessoaNome: person = "" } = movement;
     const { tipoPagamento: way } = movement;
-    if (reversedById || reversesId || linesOf(context, movement).length) continue;
+    if (!mayStand(context, movement) || linesOf(context, movement).length) continue;
     yield {
       kind: "movement",
       id,
@@ -712,7 +721,9 @@ function match(context: Context, ...items: ConciliarItemJson[]): void {
     keepFees(context, all);
     for (const own of Map.groupBy(pairs, ({ ids }) => ids.toSorted().join()).values()) {
       const movements = own[0].ids.map((id) => context.records(MovimentoCaixaSchema).get(id));
-      for (const movement of movements) demandMatchable(context, movement, own[0].line, all);
+      // Of a transfer for several receipts, some may have been given back since.
+      const hasCome = movements.some(({ reversedById, reversesId }) => !reversedById && !reversesId);
+      for (const movement of movements) demandMatchable(context, movement, own[0].line, hasCome ? undefined : all);
       const [there, here] = [own.map(({ line }) => line), movements].map((side) =>
         toCents(sum(side.map(({ valor }) => valor))),
       );
@@ -752,7 +763,7 @@ function demandMatchable(
   context: Context,
   movement: MovimentoCaixaJson,
   line: ExtratoLancamentoJson,
-  together: ReadonlySet<string>,
+  together?: ReadonlySet<string>,
 ): void {
   if (movement.caixa !== line.caixaId)
     throw invalid(`O movimento é da conta "${movement.caixaNome}", e não da conta do extrato.`);
@@ -760,7 +771,7 @@ function demandMatchable(
   const { reversedById = "" } = movement;
   if (
     reversedById &&
-    !together.has(reversedById) &&
+    together?.has(reversedById) === false &&
     !context.records(MovimentoCaixaSchema).get(reversedById).reversedById
   )
     throw invalid("O movimento foi estornado.");
@@ -928,11 +939,11 @@ function twinOf(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJs
     );
   const isSender = sendersOf(descricao, namesOf(payersOf(context, [line]).get(toCents(valor)) ?? []));
   const open = found.filter((movement) => {
-    const { sourceKey, reversedById, reversesId, pessoaNome, aReceber } = movement;
+    const { sourceKey, pessoaNome, aReceber } = movement;
     // For what was put on credit a title stands, which this money may pay.
     if (aReceber || !isSender(pessoaNome)) return false;
     // Leave out reversed movements, and those that earlier matches of this line have booked.
-    return !reversedById && !reversesId && !sourceKey?.includes(`extrato-${lineId}`) && !isTaken(movement);
+    return mayStand(context, movement) && !sourceKey?.includes(`extrato-${lineId}`) && !isTaken(movement);
   });
   return (
     open.find(({ caixa }) => caixa === caixaId) ??

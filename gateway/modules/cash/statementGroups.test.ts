@@ -179,6 +179,24 @@ it("finds what several customers have paid in one transfer, among other receipts
   expect([bank.balance(), (await bank.lines("PENDENTE")).length]).toEqual([2025_00, 0]);
 });
 
+it("finds both lines of a transfer of which a part was given back weeks later", async () => {
+  const bank = makeBank();
+  const [, wrong] = [800, 950].map((amount) => bank.books(20, amount));
+  reverseMovement(ana, wrong!.id!, "Não aceito");
+  await bank.says([20, 1750, "TED HOTEL"], [0, -950, "PIX ENVIADO HOTEL"]);
+  for (const amount of [1750, -950]) {
+    const line = (await bank.lines("PENDENTE")).find(({ valor }) => valor === amount)!;
+    const { candidatos } = await bank.call<{ candidatos: SugestaoJson[] }>("candidatos", { lancamentoId: line.id });
+    expect([amount, candidatos.length, await bank.launches(line.id)]).toEqual([
+      amount,
+      1,
+      expect.stringContaining("já estão em"),
+    ]);
+    await bank.matches(candidatos);
+  }
+  expect([bank.balance(), await bank.lines("PENDENTE")]).toEqual([800_00, []]);
+});
+
 it("knows one of many condominiums by a name that the bank has shortened", () => {
   const houses = ["Condomínio Edifício Araucária", "Condomínio Edifício Bela Vista", "Araucária Móveis Ltda"];
   const texts = [
