@@ -5,11 +5,13 @@ import {
   type BillingPlanJson,
   type CanalJson,
 } from "#schema/billingplan/billingplan_pb.js";
+import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { CobrancaService } from "#schema/contas/service_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { PedidoToolsService, type SimulaCobrancaItemJson } from "#schema/pedido/tools_pb.js";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
 import { sum } from "../../../src/core/money/money.ts";
@@ -376,6 +378,7 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
   if (!user)
     return { sent: 0, problems: [`${plan.name}: quem criou o plano não usa mais o sistema. Salve o plano de novo.`] };
   const context = new Context(clock.store, { user, orgId: clock.orgId });
+  const begun = new Date().toISOString();
   chargeFor(context, plan);
   // Ignore customers' claims here; they are checked right before each message.
   const firstDay = firstDays(context, plan, day);
@@ -428,7 +431,26 @@ export async function runPlan(clock: Context, plan: BillingPlanJson, day: Day = 
     );
   }
   tellProblems(context, plan, result);
+  tellUnknownBoletos(context, plan, begun);
   return result;
+}
+
+const unknown = defineEvent({
+  key: "financeiro.boletos.sem_remessa",
+  name: "Boletos enviados sem remessa",
+  description: "Boletos foram aos clientes com as cobranças de um plano seu, e o banco ainda não os conhece",
+  group: "financeiro",
+  permission: "financeiro.boletos.altera",
+});
+
+/** Boletos that were issued for the charges can be paid only once somebody has sent the bank a file about them. */
+function tellUnknownBoletos(context: Context, { anexarBoleto, userId = "" }: BillingPlanJson, since: string): void {
+  const conditions = [{ fieldName: "emissao", operator: "GTE" as const, value: since }];
+  const count = anexarBoleto ? context.records(BoletoSchema).count({ match: { situacao: "EMITIDO" }, conditions }) : 0;
+  if (!count) return;
+  const title = `${countText(count, "boleto espera", "boletos esperam")} a remessa`;
+  const body = "Os clientes já os receberam com as cobranças, e o banco só os aceita depois da remessa.";
+  notifyKeeper(context, { event: unknown, title, body, actionUrl: "/boletos" }, userId);
 }
 
 const unsent = defineEvent({

@@ -469,6 +469,8 @@ it("sends the document and its boleto along, the same boleto each time", async (
   });
   expect(await runPlan(ana, receivables, "2031-10-11")).toEqual({ sent: 1, problems: [] });
   expect(files()).toEqual([["Boleto.pdf", "application/pdf"]]);
+  // The bank knows nothing of it yet.
+  expect(inboxOf(ana, ana.user.id!).map(({ title }) => title)).toContain("1 boleto espera a remessa");
   const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [title!.id] });
   expect(boletoList.map(({ numero, valor }) => [numero, valor])).toEqual([[1, 80]]);
 });
