@@ -322,6 +322,7 @@ function act(
 }
 
 const WAITING = "waiting";
+const MAIL = "send_email";
 
 /** Runs all due tasks, each in one transaction with the record of its run. */
 export function runTasks(context: Context, now = Date.now()): void {
@@ -375,13 +376,13 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
   try {
     const fresh = () => findDeal(context, task.dealId) ?? deal;
     if (begun) {
-      // The rule may have been changed over night: run only actions that were really waiting.
-      const resumed = (result: ActionResultJson, place: number) => {
-        const action = entry.actions?.[place];
-        return action?.type === result.actionType
-          ? act(context, fresh(), action!)
+      // The rule may have got other steps over night: send only what was waiting, with its words of now.
+      const waited = begun.actionResults!.filter(({ actionType }) => actionType === MAIL);
+      const mails = entry.actions!.filter(({ type }) => type === MAIL);
+      const resumed = (result: ActionResultJson) =>
+        mails.length === waited.length
+          ? act(context, fresh(), mails[waited.indexOf(result)]!)
           : failedWith(result, "A regra mudou antes do envio.");
-      };
       const ended = runs.update(begun.id!, finished(begun, resumed), { version: false });
       tellFailures(context, deal, ended);
       return noteFailure(context, task, entry, ended);
@@ -389,7 +390,7 @@ function runTask(context: Context, id: string, task: Task, now: number): void {
     const results = entry.actions!.map((action, place): ActionResultJson => {
       if (task.left && !task.left.includes(place))
         return { actionType: action.type, status: "success", detail: "Feita antes" };
-      if (action.type !== "send_email" || sendAt <= now) return act(context, fresh(), action);
+      if (action.type !== MAIL || sendAt <= now) return act(context, fresh(), action);
       const hour = new Date(sendAt).toLocaleString("pt-BR", { dateStyle: "short", timeStyle: "short" });
       return { actionType: action.type, status: WAITING, detail: `Sai em ${hour}` };
     });
@@ -425,10 +426,8 @@ const failedWith = ({ actionType }: ActionResultJson, error: string): ActionResu
   error,
 });
 
-function finished(run: RunJson, finish: (result: ActionResultJson, place: number) => ActionResultJson): RunJson {
-  const actionResults = run.actionResults!.map((result, place) =>
-    result.status === WAITING ? finish(result, place) : result,
-  );
+function finished(run: RunJson, finish: (result: ActionResultJson) => ActionResultJson): RunJson {
+  const actionResults = run.actionResults!.map((result) => (result.status === WAITING ? finish(result) : result));
   return {
     ...run,
     actionResults,

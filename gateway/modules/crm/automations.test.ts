@@ -312,7 +312,7 @@ it("writes about the stage in which the deal still stands, also when a rule has 
   expect(morning().toSorted()).toEqual(["Obrigado", "Sua amostra saiu"]);
 });
 
-it("does nothing else in the place of an e-mail that waited while the rule was changed, and says when it was switched off", async () => {
+it("sends an e-mail that waited while its rule got other steps, and says when that has lost it or was switched off", async () => {
   const window = { sendWindow: { startTime: "08:00", endTime: "18:00", weekdays: [1, 2, 3, 4, 5] } };
   const mail = action("send_email", { subject: "Oi", body: "Oi" });
   vi.setSystemTime(new Date(2026, 11, 21, 22));
@@ -325,14 +325,24 @@ it("does nothing else in the place of an e-mail that waited while the rule was c
   vi.setSystemTime(new Date(2026, 11, 22, 8, 1));
   runTasks(ana);
   expect(ana.records(ActivitySchema).list()).toHaveLength(0);
-  expect((await runs())[0]).toMatchObject({ status: "failed", error: "A regra mudou antes do envio." });
-  vi.setSystemTime(new Date(2026, 11, 22, 22));
-  await call("PUT", `/crm/automations/${saved.id}`, { pipelineAutomation: saved });
-  deal();
-  await call("PUT", `/crm/automations/${saved.id}`, { pipelineAutomation: { ...saved, status: "paused" } });
+  expect(mailsTo(ana.store, "bia@abre.example")).toHaveLength(1);
+  const nextNight = async (actions: RuleJson["actions"]) => {
+    vi.setSystemTime(new Date(2026, 11, new Date().getDate(), 22));
+    await call("PUT", `/crm/automations/${saved.id}`, { pipelineAutomation: saved });
+    deal();
+    await call("PUT", `/crm/automations/${saved.id}`, {
+      pipelineAutomation: { ...saved, rules: [{ ...changed, actions }] },
+    });
+  };
+  await nextNight([action("create_activity")]);
   vi.setSystemTime(new Date(2026, 11, 23, 8, 1));
   runTasks(ana);
-  expect(mailsTo(ana.store, "bia@abre.example")).toHaveLength(0);
+  expect((await runs())[0]).toMatchObject({ status: "failed", error: "A regra mudou antes do envio." });
+  await nextNight([mail]);
+  await call("PUT", `/crm/automations/${saved.id}`, { pipelineAutomation: { ...saved, status: "paused" } });
+  vi.setSystemTime(new Date(2026, 11, 24, 8, 1));
+  runTasks(ana);
+  expect(mailsTo(ana.store, "bia@abre.example")).toHaveLength(1);
   expect((await runs())[0]).toMatchObject({ status: "failed", error: "A regra foi desligada antes do envio." });
 });
 
