@@ -1,6 +1,7 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { BillingPlanSchema } from "#schema/billingplan/billingplan_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { ContractDashboardResponseJson } from "#schema/pedido/contract_dashboard_pb.js";
 import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
@@ -131,6 +132,12 @@ it("pays nobody who has left for the cycles that come, and his colleague as befo
     [0, 31],
   ]);
   expect(now(march).servicos!.map(({ comissaoValor }) => comissaoValor)).toEqual([31, 31]);
+  // A reseller is charged for his customers.
+  const resold = await make({}, { vendedor: { id: rui!.id } });
+  const plan = { name: "Revenda", tipoGrupo: "TIPO_GRUPO_VENDEDOR", pessoaId: rui!.id } as const;
+  const { id: planId = "" } = ana.records(BillingPlanSchema).create(plan);
+  expect((await renew(resold)).vendedor?.id).toBe(rui!.id);
+  ana.records(BillingPlanSchema).hide(planId);
 });
 
 it("names the next cycle by its new number after a renumbering", async () => {

@@ -1,4 +1,5 @@
 /** Renews contracts: each cycle has exactly one next cycle, however often it is asked for. */
+import { BillingPlanSchema } from "#schema/billingplan/billingplan_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
@@ -116,6 +117,16 @@ function nextOf(context: Context, order: PedidoJson): { source: PedidoJson; term
   };
 }
 
+/** Sellers who have left earn nothing by what comes. Resellers stay: they pay for their customers, whatever becomes of them. */
+function soldNow(context: Context, order: PedidoJson): PedidoJson {
+  const { vendedor } = order;
+  const isReseller = context
+    .records(BillingPlanSchema)
+    .list({ match: { tipoGrupo: "TIPO_GRUPO_VENDEDOR" } })
+    .some(({ pessoaId }) => !pessoaId || pessoaId === vendedor?.id);
+  return { ...byThoseHere(context, order), ...(isReseller && { vendedor }) };
+}
+
 /** Links the cycle to the next one. */
 function leadTo(context: Context, id: string, made: PedidoJson): void {
   const { id: madeId, numero, createdAt: data, valorTotal: valor, situacao } = made;
@@ -152,7 +163,7 @@ export function renew(context: Context, id: string, { useCurrentPrices }: Renewa
       !contract.readjustmentApplied;
     const byCatalogue = useCurrentPrices ?? usual;
     const { source, terms } = nextOf(context, order);
-    const copy = copyOf(context, byThoseHere(context, source), byCatalogue, { goesOn: true });
+    const copy = copyOf(context, soldNow(context, source), byCatalogue, { goesOn: true });
     // Those of other documents are for one cycle, unless the user chooses its values.
     const keepsDiscounts = order.tipo === CONTRACT || useCurrentPrices === false;
     const isOnce = !keepsDiscounts || contract.adjustmentsThisCycleOnly;
