@@ -551,7 +551,9 @@ function proposalsFor(context: Context, caixaId: string, open: readonly ExtratoL
   const isInSum = ({ lancamentoId, movimentoCaixaId = "" }: SugestaoJson) =>
     groups.flat().some((one) => one.lancamentoId !== lancamentoId && one.movimentoCaixaIds?.includes(movimentoCaixaId));
   const found = [...sure, ...pairs.filter((pair) => isDoubtful(pair) && !isInSum(pair))];
-  const wentBack = choose(groups.filter((group) => !toCents(sum(group.map(({ valor }) => valor)))));
+  const wentBack = choose(
+    groups.filter((group) => new Set(group.map(({ valor }) => Math.sign(Number(valor)))).size > 1),
+  );
   const gone = idsOf(wentBack);
   const single = found.filter(({ lancamentoId }) => !gone.has(lancamentoId));
   const known = idsOf([...single, ...wentBack]);
@@ -614,8 +616,15 @@ function farCounters(
     return found && !linesOf(context, found).length ? [found] : [];
   });
   const days = new Map(movements.map((one) => [dayOf(one.createdAt!), one]));
+  // What came with it may stand in the same line.
+  const beside = movements.flatMap(({ caixa, pessoaId, createdAt = "" }) => {
+    const { start, end } = daySpan(dayOf(createdAt))!;
+    const conditions = during(["GTE", new Date(start)], ["LTE", new Date(end)]);
+    const own = pessoaId ? context.records(MovimentoCaixaSchema).list({ match: { caixa, pessoaId }, conditions }) : [];
+    return own.filter((one) => !known.has(one.id) && !linesOf(context, one).length);
+  });
   return {
-    movements,
+    movements: [...new Map([...movements, ...beside].map((one) => [one.id, one])).values()],
     lines: [...days.values()].flatMap(({ caixa: caixaId, createdAt: data }) => openAround(context, { caixaId, data })),
   };
 }

@@ -349,6 +349,17 @@ it("what was paid too much by one line goes back by another, and the rest stays 
   await bank.matches(await bank.suggests());
   reverseMovement(ana, surplus!.id!, "Pago a mais");
   await bank.says([0, -20, "PIX ENVIADO RITA"]);
+  // She owes as much as she has sent.
+  const owed = {
+    key: "next",
+    descricao: "Curso",
+    valor: 103.33,
+    vencimento: new Date().toISOString(),
+    pessoaId: "rita",
+  };
+  makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: "rita" }, [owed]);
+  const [back] = (await bank.lines("PENDENTE")).filter(({ valor = 0 }) => valor < 0);
+  expect(await bank.launches(back!.id)).toMatch(/já estão em/);
   expect(await bank.matches(await bank.suggests())).toMatchObject({ conciliados: "2", erros: [] });
   expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 134_33]);
 });
