@@ -68,6 +68,10 @@ it("lets off as much for two payments in time as for one", () => {
   const part = paid(early, 100, "2026-11-05");
   expect([debtOn(part, "2026-11-05").total, debtOn(part, "2026-11-06").total]).toEqual([185_00, 200_00]);
   expect(settled(paid(part, 185, "2026-11-05"), "2026-11-20")).toMatchObject({ situacao: "QUITADO", totalPago: 285 });
+  // His note withheld 60, and was cancelled after he had paid the rest.
+  const withheld = { valorDesconto: 60, dataHora: startOf("2026-11-04"), situacao: "LANCADO" } as const;
+  const { pagamentos = [] } = paid({ ...early, pagamentos: [withheld] }, 228, "2026-11-05");
+  expect(debtOn({ ...early, pagamentos: pagamentos.slice(1) }, "2026-11-05").total).toBe(57_00);
 });
 
 it.each([

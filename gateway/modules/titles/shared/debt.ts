@@ -99,8 +99,10 @@ export function debtOn(title: ContasJson, day: Day = today()): Debt {
     debt.interest = Math.max(0, interestOf(title, openSince(amount, payments, from, day)) - paid("valorJuros"));
   } else if (day <= addDays(due, -Number(title.descontoDiasAteVencimento ?? 0))) {
     // What was paid so far came in time as well, so whoever pays in two parts is let off as much as who pays at once.
-    const asked = payments.filter(isReturn).reduce((left, payment) => left - principalOf(payment), amount);
-    debt.discount = Math.min(open, percentOf(asked, title.descontoDiaPercentual) + toCents(title.descontoDiaValor));
+    const letOff = (list: readonly PagamentoJson[]) => toCents(sum(list.map(({ valorDesconto }) => valorDesconto)));
+    const returned = letOff(payments.filter(isReturn));
+    const all = percentOf(amount - returned, title.descontoDiaPercentual) + toCents(title.descontoDiaValor);
+    debt.discount = Math.max(0, Math.min(open, all - (letOff(payments) - returned)));
   }
   debt.total = open - debt.discount + debt.fine + debt.interest;
   return debt;
