@@ -1042,6 +1042,15 @@ describe("a sale that ends for less than others have seen stands in the word of 
       told: ["225,00"],
     },
     {
+      name: "a hundredth of a service, and of a bucket",
+      order: {
+        produtos: [{ produtoId: "bucket", quantidade: 0.01 }],
+        servicos: [{ servicoId: "lesson", quantidade: 0.01 }],
+      },
+      steps: async () => undefined,
+      told: ["198,00"],
+    },
+    {
       name: "a hundredth of a kit brings a whole part",
       order: {
         produtos: [{ produtoId: "kit", quantidade: 0.01, composicao: [{ produtoId: "bench", quantidade: 1 }] }],
@@ -1197,6 +1206,10 @@ describe("a sale that ends for less than others have seen stands in the word of 
   it.each(cases)("$name", async ({ name, by, order, steps, told, payment = rest }) => {
     const prices = { precoVendaAtacado: 639, precoVendaAprazo: 800 };
     boss.records(ProdutoSchema).update("grinder", { ...boss.records(ProdutoSchema).get("grinder"), ...prices });
+    if (!boss.records(ProdutoSchema).find("bucket")) {
+      boss.records(ProdutoSchema).create({ nome: "Tinta", un: "BD", valorUnitario: 100, situacao: "ATIVO" }, "bucket");
+      boss.records(ServicoSchema).create({ nome: "Aula", valorUnitario: 100, situacao: "ATIVO" }, "lesson");
+    }
     if (!boss.records(ProdutoSchema).find("bench"))
       boss.records(ProdutoSchema).create({ nome: "Bancada", un: "UN", precoCusto: 300, situacao: "ATIVO" }, "bench");
     if (!boss.records(ImpressoraSchema).find("kitchen")) {
@@ -1668,6 +1681,14 @@ it("who has paid hears that the goods go to another address", async () => {
   await post(salesman, `/pedidos/${await order({ nome: "Zé", endEndereco: "Rua do Zé" })}`, body, "PUT");
   expect(inboxOf(boss, "loja.admin").map(({ title }) => title)).toContain(
     "Bruno mudou o endereço de 1 entrega paga hoje",
+  );
+
+  // Nor does a link to pay go to another mailbox without her knowledge.
+  const owed = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { ...sold, pessoa: { id, nome } } });
+  const pessoa = { ...owed.pedido.pessoa, email: "cobranca@x.example" };
+  await post(salesman, `/pedidos/${owed.pedido.id}`, { pedido: { pessoa }, updateMask: { paths: ["pessoa"] } }, "PUT");
+  expect(mailsTo(shop.store, "ines@x.example").map(({ text }) => text)).toContainEqual(
+    expect.stringMatching("agora vão para cobranca@x.example"),
   );
 
   // A guest of the online store is told where she has asked for it, whatever address stands in the order by now.

@@ -376,6 +376,11 @@ it("a Pix that the bank confirms by its charge is typed by nobody, and for a deb
   const { contas } = await post<{ contas: ContasJson }>(boss, "/contas", { contas: debt, tipo: "rec" });
   await post(lina, "/contas/add-pagamento", { id: contas.id, pagamento: { formaPagamentoId, valor: 50 } });
   expect(toldOf("Lina")).toEqual([expect.stringMatching("R\\$\\s50,00")]);
+  // Nor has the bank been paid for a boleto that nobody has issued.
+  const { id: boleto } = boss.records(PaymentMethodSchema).create({ nome: "Boleto", tipoPagamento: "BOLETO" });
+  const { contas: other } = await post<{ contas: ContasJson }>(boss, "/contas", { contas: debt, tipo: "rec" });
+  await post(lina, "/contas/add-pagamento", { id: other.id, pagamento: { formaPagamentoId: boleto, valor: 50 } });
+  expect(toldOf("Lina").at(-1)).toMatch(/R\$\s100,00/);
 });
 
 it("whoever gets a new access code hears of it", async () => {

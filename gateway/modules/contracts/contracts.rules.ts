@@ -35,7 +35,7 @@ import { closeGaps } from "./chain.rules.ts";
 import { adjustDueDate, changeServices } from "./changes.ts";
 import { withoutDueDate, withoutStop, withStop } from "./facts.ts";
 import { chargeLate, lateChargesOf, tellForgiven } from "./late.ts";
-import { monthOf, tellLess, tellLongPeriods } from "./lessRevenue.ts";
+import { monthOf, tellCourtesy, tellLess, tellLongPeriods } from "./lessRevenue.ts";
 import { readjustByPlan } from "./readjustment.rules.ts";
 import { followDocument, isBeingMade, isNearDue, laidOut, readContract, settleContract } from "./shared/contract.ts";
 import { cyclesOf, isLatest, withoutNext } from "./shared/cycles.ts";
@@ -145,6 +145,7 @@ joinSales("contracts", {
     followDocument(context, order, before);
     if (before?.contract && !before.contract.autoRenewDisabled && order.contract?.autoRenewDisabled)
       tellLess(context, order, "não renova mais", monthOf(order));
+    tellCourtesy(context, order, before);
     if (before?.contract) tellForgiven(context, order, before);
   },
   complete: (context, order, before) => {

@@ -23,6 +23,19 @@ export const tellLess = (context: Context, order: PedidoJson, how: string, amoun
     isUsual: true,
   });
 
+/** A contract free of charge needs a release only where the company limits discounts. */
+export function tellCourtesy(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
+  const { contract = {}, valorTotal } = order;
+  const isNew = contract.courtesy && !(before ? before.contract?.courtesy : contract.renewalNumber);
+  if (!isNew || !context.caller.user) return;
+  tellLess(
+    context,
+    order,
+    "cortesia",
+    monthly(contract.fullPeriodTotal || valorTotal, { ...contract, courtesy: false }),
+  );
+}
+
 /** So many other contracts show for how long a service is usually sold at its price. */
 const SHOWN = 20;
 

@@ -19,7 +19,7 @@ import {
 } from "../../../src/modules/orders/shared/limits.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { isCash, isEffective } from "../../../src/modules/orders/shared/totals.ts";
-import { isCounted } from "../../../src/modules/products/shared/counted.ts";
+import { isCounted, isMeasured } from "../../../src/modules/products/shared/counted.ts";
 import { costOfPiece } from "../../../src/modules/products/shared/costs.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
@@ -214,13 +214,18 @@ function cutParts(context: Context, line: SoldLine, isWhole: boolean): Cents {
   });
 }
 
+/** Of a bucket, a sack or an hour's work there may be a half or a quarter, and a hundredth is a receipt for the door. */
+const LEAST = 0.25;
+
 /** What is missing to whole pieces: half a portion is sold every day, and the tenth of a bottle is a receipt for the door. */
 const cutPieces = (context: Context, order: PedidoJson): Cents =>
   missingIn(soldLines(order), (line) => {
     if (isPumped(line)) return 0;
+    const quantity = Number(line.quantidade ?? 0);
     const product = line.isService ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
     const isWhole = line.isService || Boolean(product && isCounted(product));
-    const own = product && isWhole ? lineTotal(line.valorUnitario, missingTo(Number(line.quantidade ?? 0))) : 0;
+    const isCut = product && !isMeasured(product) ? isWhole || quantity < LEAST : line.isService && quantity < LEAST;
+    const own = isCut ? lineTotal(line.valorUnitario, missingTo(quantity)) : 0;
     return Math.max(own, cutParts(context, line, isWhole));
   });
 
