@@ -1,5 +1,6 @@
 /** The remaining balance of a contract, which can be paid back to the customer, or by him, outside of its cycles. */
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
+import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import { PedidoSchema, type PedidoJson, type PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService } from "#schema/pedido/service_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -7,6 +8,7 @@ import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { serviceNotesOn } from "../../../src/modules/orders/shared/notes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -39,13 +41,20 @@ export const noted = defineEvent({
 });
 
 /** Only people replace notes. Those of periods that have not begun were named when the contract was cancelled. */
-function tellNotes(context: Context, order: PedidoJson): void {
+function tellNotes(context: Context, order: PedidoJson, refund?: ContasJson): void {
   const { user } = context.caller;
   const cycle = cyclesOf(context, order).findLast(({ contract }) => toCents(contract?.acertado) > 0);
   const notes = cycle && (periodOf(cycle)?.start ?? "") <= today() ? sentNotes(cycle) : [];
   if (!user || !notes.length) return;
   const [title, verb] = notes.length === 1 ? ["há uma nota", "Substitua-a"] : ["há notas", "Substitua-as"];
-  const body = `${notes.join(", ")} (${documentLabel(cycle!)}) ainda cobra o que foi devolvido. ${verb} pelo valor do que foi prestado, ou a empresa paga imposto sobre o resto.`;
+  const withheld = sum(
+    serviceNotesOn(cycle!).map(({ id }) => context.records(NfseSchema).find(id)?.impostos?.valorRetido),
+  );
+  const first =
+    withheld && refund
+      ? ` O cliente reteve impostos dela, e volta a dever uma parte: pague a conta nº ${refund.numero} só depois.`
+      : "";
+  const body = `${notes.join(", ")} (${documentLabel(cycle!)}) ainda cobra o que foi devolvido. ${verb} pelo valor do que foi prestado, ou a empresa paga imposto sobre o resto.${first}`;
   notify(context, { event: noted, title: `Saldo devolvido: ${title} a substituir`, body, actionUrl: "/nfse" }, [
     user.id!,
   ]);
@@ -73,7 +82,11 @@ const creditorOf = (context: Context, order: PedidoJson): PedidoPessoaJson =>
 function lowerDebts(context: Context, order: PedidoJson, credit: Cents, reason: string): ContasJson[] {
   const debts = withSuccessors(
     context,
-    cyclesOf(context, order).flatMap((cycle) => debtsOfSale(context, cycle)),
+    // Without the note that withheld taxes, he owes them too.
+    cyclesOf(context, order).flatMap((cycle) => [
+      ...debtsOfSale(context, cycle),
+      ...titlesOf(context, "NFE", cycle.id!).filter(({ tipo }) => tipo === "rec"),
+    ]),
   );
   const newcomer = creditorOf(context, order).id === order.pessoa?.id ? undefined : order.pessoa?.id;
   let left = credit;
@@ -121,7 +134,7 @@ rule(PedidoService.method.settleContractBalance, ({ id = "" }, context) =>
         },
       ],
     );
-    if (left < 0) tellNotes(context, order);
+    if (left < 0) tellNotes(context, order, title);
     else tellMissingNote(context, order, title!);
     return { pedido: orders(context).get(id), contaId: title!.id };
   }),

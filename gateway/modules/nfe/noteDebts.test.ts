@@ -328,6 +328,21 @@ it("after a note was replaced because of a wrong customer, the sale can follow i
   expect([await moves(owner), buyer.sale().pessoa?.nome]).toEqual(["done", owner.nome]);
 });
 
+it("a contract's credit pays the taxes that a replaced note had withheld, before money goes back", async () => {
+  const buyer = new Buyer();
+  const contract = { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1 } as const;
+  await buyer.buys({}, 3000, { tipo: "TIPO_CONTRACT", contract });
+  buyer.served(510);
+  await buyer.pays(2490, "fleet");
+  const { id } = buyer.sale();
+  await ask("POST", `/pedidos/${id}/contract-status`, { status: "CONTRACT_STATUS_SUSPENDED", reason: "Obra" });
+  buyer.cancelsService();
+  expect(buyer.now()).toEqual([3000, [2490, 510], 0]);
+  await ask("POST", `/pedidos/${id}/contract-balance`);
+  expect(buyer.now()).toEqual([0, [], 0]);
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
 it("relieved taxes come off what the note asks for", async () => {
   const buyer = new Buyer();
   await buyer.buys({ cheese: 2.5, pack: 3 });
