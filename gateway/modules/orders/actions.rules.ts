@@ -1,4 +1,5 @@
 /** What is made from a document, hung on it, or sent out of it. */
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoService, type QuickProdutoJson } from "#schema/pedido/service_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -14,6 +15,7 @@ import { copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { demandNoPendingRelease } from "./releases.ts";
 import { cancelOrder, rehearseCancellation, sentNotes } from "./shared/cancel.ts";
 import { canGive } from "../stock/shared/batches.ts";
+import { foundEarlier, keepCounted } from "../stock/shared/countedBefore.ts";
 import { asConverted } from "./quotes.rules.ts";
 import { copyOf, newDocument } from "./shared/documents.ts";
 import { ownerOf, withUploads } from "./shared/files.ts";
@@ -25,16 +27,32 @@ import { changeOrder, orderedNow, orders, personOf, permittedTypes, readOrder } 
 import { receiptLink } from "./links.ts";
 import { withReceipt } from "./shared/receipt.ts";
 import { stepsOf } from "./shared/joining.ts";
+import { handedOverAt } from "./shared/stages.ts";
+
+/** Goods that a count had found before their sale was cancelled are not in stock twice. */
+function cancelBesideCounts(context: Context, order: PedidoJson, reason: string, countedBefore?: boolean): PedidoJson {
+  const { id = "" } = order;
+  const movements = () =>
+    context.records(MovimentoEstoqueSchema).list({ match: { origem: "VENDA", origemId: id }, limit: 0 });
+  const before = new Set(movements().map((one) => one.id));
+  const cancelled = cancelOrder(context, id, reason);
+  const back = movements().filter((one) => !before.has(one.id));
+  const soldAt = handedOverAt(order) ?? order.createdAt;
+  const countId = foundEarlier(context, back, "já contou o que volta desta venda?", countedBefore, soldAt);
+  if (countId) keepCounted(context, countId, back);
+  return cancelled;
+}
 
 /** Cancels a document. A colleague may have done so a moment ago: then the customer must not be refunded twice. */
-rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck }, context) => {
+rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck, countedBefore }, context) => {
   const order = readOrder(context, id, "altera");
   const isOver = ({ situacao }: PedidoJson) => situacao === "CANCELADO";
   if (isOver(order)) {
     const { artigo } = documentType(order.tipo);
     demandOwnWork(context, PedidoSchema, id, isOver, `${documentLabel(order)} já foi cancelad${artigo}`);
   }
-  if (!onlyCheck) return { pedido: cancelOrder(context, id, reason) };
+  if (!onlyCheck)
+    return { pedido: context.transaction(() => cancelBesideCounts(context, order, reason, countedBefore)) };
   try {
     return rehearseCancellation(context, id, reason);
   } catch (failure) {

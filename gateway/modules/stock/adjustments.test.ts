@@ -667,6 +667,22 @@ it("asks for a paid sofa whose truck is late, also where sales have no stages", 
   expect(stock("sofa")).toBe(4);
 });
 
+it("what lay in the shop again when it was counted is not in stock twice once its sale is cancelled", async () => {
+  product("estante", 10);
+  const send = <T>(path: string, body: object = {}) => shop.call<T>(ana, "POST", path, body);
+  const sale = { tipo: "ped", produtos: [{ produtoId: "estante", quantidade: 2, valorUnitario: 15 }] };
+  const { pedido } = await send<{ pedido: PedidoJson }>("/pedidos", { pedido: sale });
+  await send(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 30 }] });
+  // The customer has brought them back, and the cashier waits for somebody who may cancel the sale.
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  await ask("/produto", { ajusteId, produto: { produtoId: "estante", quantidade: 10 } });
+  await ask("/finaliza", { ajusteId });
+  const cancel = (answer = {}) => send(`/pedidos/${pedido.id}/cancel`, { reason: "Desistiu", ...answer });
+  expect(await outcome(cancel())).toContain("JA_CONTADO");
+  await cancel({ countedBefore: true });
+  expect(stock("estante")).toBe(10);
+});
+
 it("two new batches that a count brings by their numbers stay two", async () => {
   product("ravioli", 0, { hasBatchControl: true });
   for (const first of [2, 4]) {

@@ -13,6 +13,7 @@ import { OnceKeys } from "@/core/services/once";
 import type { ServiceTransport } from "@/core/services/ServiceTransport";
 import type { OwnNote, SaleNote } from "@/modules/nfe/shared/noteKinds";
 import { tellDebts } from "@/modules/nfe/shared/tellDebts";
+import { askingForCount } from "@/modules/stock/shared/countedBefore";
 import { noteOn } from "./notes";
 import { dueFee, feeMembers } from "./serviceFee";
 
@@ -98,7 +99,7 @@ export function orderCalls(server: Server) {
     mayCancelPayment: (parentId: string, paymentId: string, reason: string) =>
       server.call(calls.cancelPayment, { parentId, paymentId, reason, onlyCheck: true }),
     cancel: async (id: string, reason?: string): Promise<PedidoJson> =>
-      (await server.call(calls.cancel, { id, reason })).pedido!,
+      (await askingForCount((counted) => server.call(calls.cancel, { id, reason, ...counted }))).pedido!,
     copy: (id: string, { useCurrentPrices = false, reason = "" } = {}) =>
       server.call(calls.clone, { id, reason, useCurrentPrices }, { once: once.of("copy", id) }),
     /** The document that a quote becomes. */
