@@ -1111,6 +1111,9 @@ function payTogether(context: Context, line: ExtratoLancamentoJson, invoices: re
   match(context, { lancamentoId, movimentoCaixaIds });
 }
 
+/** Ways in which a customer sends money to an account himself. */
+const SENT_BY = ["PIX", "TRANSFERENCIA BANCARIA"];
+
 /** Receives the line's money for the sale; answers the movement. */
 function receiveFor(
   context: Context,
@@ -1118,12 +1121,14 @@ function receiveFor(
   { id, caixaId, valor, data: createdAt }: ExtratoLancamentoJson,
 ): string {
   const label = documentLabel(order);
-  const method = context
+  const methods = context
     .records(PaymentMethodSchema)
     .list({ match: { caixaId } })
-    .find(({ lancarContasReceber, naoMovimentaCaixa, tipoPagamento }) =>
+    .filter(({ lancarContasReceber, naoMovimentaCaixa, tipoPagamento }) =>
       Boolean(!lancarContasReceber && !naoMovimentaCaixa && !isCard(tipoPagamento)),
     );
+  // Others, such as boletos, may have a fee that the bank has not taken.
+  const method = methods.find(({ tipoPagamento = "" }) => SENT_BY.includes(tipoPagamento)) ?? methods[0];
   if (!method)
     throw invalid(`Nenhuma forma de pagamento traz o dinheiro para esta conta. Receba ${label}, e concilie a linha.`);
   // One that an earlier match has booked is used again, unless it was taken back since.

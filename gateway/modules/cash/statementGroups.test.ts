@@ -234,6 +234,8 @@ it.each([
 ])("money for a month of a contract is received there, and not booked beside it", async (more, rest) => {
   const bank = makeBank();
   const pix = { nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId, disponivelVenda: true };
+  // The bank takes a fee for each boleto.
+  ana.records(PaymentMethodSchema).create({ ...pix, nome: "Boleto", tipoPagamento: "BOLETO", taxaValorFixo: 3 });
   ana.records(PaymentMethodSchema).create(pix);
   const pessoa = { id: ana.records(PersonSchema).create({ name: "Forja Ltda" }).id, nome: "Forja Ltda" };
   const valor = 100 + more;
