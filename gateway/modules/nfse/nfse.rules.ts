@@ -265,6 +265,9 @@ function whatIsLeft(context: Context, note: NfseJson): string {
   // Days of a contract that nobody has served were given back with its balance.
   const less = gap - sales.reduce((sum, { contract }) => sum + Math.max(0, toCents(contract?.acertado)), 0);
   if (less <= 0) return "";
+  // What it has not given back yet lowers debts first.
+  if (less <= sales.reduce((sum, { contract }) => sum - Math.min(0, toCents(contract?.balance)), 0))
+    return `${facts} Use "Acertar saldo" no contrato: o crédito baixa o que o cliente deve, e o resto é devolvido.`;
   const debts = sales.flatMap((order) => debtsOfSale(context, order));
   const open = withSuccessors(context, debts)
     .filter(({ situacao, valorAberto }) => situacao === "PENDENTE" && toCents(valorAberto) > 0)
