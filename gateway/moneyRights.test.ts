@@ -1752,6 +1752,14 @@ it("who has paid hears that the goods go to another address", async () => {
   expect(inboxOf(boss, "loja.admin")).toHaveLength(calls);
 });
 
+it("the kitchen makes nothing that is hidden in a bottle of water", async () => {
+  const produtos = [{ produtoId: "coffee", quantidade: 1, composicao: [{ produtoId: "grinder", quantidade: 2 }] }];
+  const { pedido } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: { produtos } });
+  const line = { ...pedido.produtos![0], composicao: produtos[0]!.composicao };
+  await post(salesman, `/pedidos/${pedido.id}/produtos/${line.id}`, { product: line }, "PUT");
+  expect(orders(boss).get(pedido.id!).produtos![0]!.composicao ?? []).toEqual([]);
+});
+
 it("goods are called and measured as the register has them, so that whoever loads them takes the right ones", async () => {
   const { id: glass } = boss
     .records(ProdutoSchema)

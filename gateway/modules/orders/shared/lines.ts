@@ -380,6 +380,12 @@ function demandWholeArea({ nome, un, quantidade, pecas, comprimento, largura }: 
     );
 }
 
+/** The kitchen makes what a line says is in it: only kits can have more than their recipe, and its price with it. */
+const ownParts = (product: ProdutoJson, parts: readonly ItemComposicaoJson[]): ItemComposicaoJson[] => {
+  const known = new Set(product.composto ? product.composicao?.map(({ itemId }) => itemId) : []);
+  return isKit(product) ? [...parts] : parts.filter(({ produtoId, itemId }) => known.has(produtoId || itemId));
+};
+
 function registerLine(
   context: Context,
   order: PedidoJson,
@@ -468,7 +474,7 @@ function registerLine(
     composto: product.composto,
     valorPartes,
     composicao: (base.composicao?.length
-      ? base.composicao
+      ? ownParts(product, base.composicao)
       : isKit(product) && !isSame
         ? partsOf(product)
         : base.composicao
