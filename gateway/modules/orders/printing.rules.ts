@@ -174,17 +174,20 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
 }
 
 const PRINTED = "gateway.PrintedSale";
+/** Whoever chooses another layout, or prints again what the printer has crumpled, holds one paper. */
+const ONE_PAPER = 10 * 60_000;
 
-/** Whoever hands out goods for a paper reads whether there is another one, and whether they have been fetched. */
+/** Whoever hands out goods for a paper reads whether there may be another one, and whether they have been fetched. */
 export function copyText(context: Context, { id = "", situacao, produtos, dataHoraEntrega }: PedidoJson): string {
   if (situacao !== "FECHADO" || !produtos?.length) return "";
   const { store, orgId, caller } = context;
-  const before = store.get(PRINTED, orgId, id)?.data as { at: string; by: string } | undefined;
-  if (!before)
-    store.put(PRINTED, orgId, { id, data: { at: new Date().toISOString(), by: caller.user?.name ?? "cliente" } });
+  const { id: userId = "", name = "" } = caller.user ?? {};
+  const before = store.get(PRINTED, orgId, id)?.data as { at: string; by: string; userId?: string } | undefined;
+  if (!before) store.put(PRINTED, orgId, { id, data: { at: new Date().toISOString(), by: name, userId } });
+  const isOther = before && (before.userId !== userId || Date.now() - Date.parse(before.at) > ONE_PAPER);
   const when = (moment: string) => formatDatetime(moment, "DD/MM/YYYY HH:mm");
   return [
-    before && `2ª via: a primeira é de ${when(before.at)}, por ${before.by}`,
+    isOther && `Outra via gerada em ${when(before.at)}, ${before.by ? `por ${before.by}` : "pelo cliente"}`,
     dataHoraEntrega && `Entregue em ${when(dataHoraEntrega)}`,
   ]
     .filter(Boolean)

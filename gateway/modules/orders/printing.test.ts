@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { MessageSchema } from "#schema/apps/message/message_pb.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -116,8 +116,12 @@ it("the warranty of a joint service order says which car has which part", async 
 
 it("whoever hands out goods for a paper reads that there is another one, and that they were fetched", async () => {
   const order: PedidoJson = { id: "paid", situacao: "FECHADO", produtos: [{ id: "a", nome: "Telha" }] };
-  expect([copyText(ana, { ...order, situacao: "PENDENTE" }), copyText(ana, order)]).toEqual(["", ""]);
+  // The second is the same paper in another layout.
+  const papers = [{ ...order, situacao: "PENDENTE" } as const, order, order];
+  expect(papers.map((paper) => copyText(ana, paper))).toEqual(["", "", ""]);
+  vi.useFakeTimers({ now: Date.now() + 3_600_000, toFake: ["Date"] });
   expect(copyText(ana, { ...order, dataHoraEntrega: "2027-03-30T12:00:00Z" })).toMatch(
-    /^2ª via: a primeira é de .*, por .* · Entregue em 30\/03\/2027 09:00$/,
+    /^Outra via gerada em .*, por .* · Entregue em 30\/03\/2027 09:00$/,
   );
+  vi.useRealTimers();
 });

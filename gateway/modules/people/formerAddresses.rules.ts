@@ -24,6 +24,8 @@ function formerOf(before: PersonJson, person: PersonJson, member: "email" | "pho
   );
 }
 
+const more = (name: string): string => `incluiu mais um ${name}`;
+
 /** Whoever registers somebody goes on asking for his contacts: they count as those that the record began with. */
 const REGISTERING = 10 * 60_000;
 
@@ -35,7 +37,8 @@ followRecords((store, { typeName }, { org, id, author, before: stored }) => {
   const tell = (all: Iterable<string>, name: "e-mail" | "telefone", news: string, channel?: "SMS") => {
     const company = companyName(context.orgs.find(org));
     const text = `${company} ${news} no cadastro de ${before.name}. Se não foi você quem pediu, avise a empresa agora.`;
-    const subject = `Seu ${name} no cadastro de ${company} mudou`;
+    const subject =
+      news === more(name) ? `Mais um ${name} no cadastro de ${company}` : `Seu ${name} no cadastro de ${company} mudou`;
     for (const to of new Set(all))
       context.afterwards(() => sendMail(context, { ...(channel && { channel }), to, subject, text }));
   };
@@ -55,7 +58,7 @@ followRecords((store, { typeName }, { org, id, author, before: stored }) => {
   // Links to pay go by phone as well.
   else if (formerPhones.length && phones.length) tell([mail], "telefone", newsOf("telefone", phones));
   // A further one is his as well after a while, like the first.
-  else if (addressesIn(before, "email").length < mails.length) tell([mail], "e-mail", "incluiu mais um e-mail");
+  else if (addressesIn(before, "email").length < mails.length) tell([mail], "e-mail", more("e-mail"));
   else if (addressesIn(before, "phone").length && addressesIn(before, "phone").length < phones.length)
-    tell([mail], "telefone", "incluiu mais um telefone");
+    tell([mail], "telefone", more("telefone"));
 });

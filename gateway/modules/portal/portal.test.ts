@@ -483,7 +483,8 @@ describe("access", () => {
 
   it("tells whoever had an address, whichever way the staff puts another one in its place", async () => {
     const people = staff.records(PersonSchema);
-    const told = (to: string) => mailsTo(world.store, to).filter(({ subject }) => subject.includes("mudou")).length;
+    const told = (to: string) =>
+      mailsTo(world.store, to).filter(({ subject }) => subject.includes("no cadastro de")).length;
     const change = async (name: string, work: (id: string, former: string) => Promise<unknown>) => {
       const former = `${name}@x.example`;
       const { id = "" } = people.create({ name, contacts: [{ id: "1", email: former }] });

@@ -373,8 +373,9 @@ checkoutRule(StoreCheckoutService.method.boleto, (request, checkout) => {
   const order = demandPayable(checkout, request);
   const method = offeredMethod(checkout, order, request, "BOLETO");
   const { orgId, caller } = checkout.context;
-  // Each keeps goods for days, and costs nothing.
-  if (!isPromised(checkout.context, order.id))
+  // Each cart of a guest keeps goods for days, and costs nothing. Bills of what was sold already are as many as they are.
+  const isGuests = order.tipo === "cart" && !order.pessoa?.identificado;
+  if (isGuests && !isPromised(checkout.context, order.id))
     demandPace(`boletos ${orgId} ${caller.ip}`, 10, {
       minutes: 24 * 60,
       text: "Muitos boletos em um dia. Pague com Pix ou cartão, ou tente de novo amanhã.",

@@ -60,8 +60,8 @@ const assistantOf = (context: Context, item: CaseJson): Author => ({
   authorName: item.aiSuggestion?.agentName || agentFor(context, item)?.name || "Assistente",
 });
 
-/** Whoever has written so lately gets an answer; to others it is a message of the operator's own accord. */
-const ANSWER_TIME = 3 * 86_400_000;
+/** Whoever has written so lately gets an answer, also after a long weekend; to others it is a message of the operator's own accord. */
+const ANSWER_TIME = 7 * 86_400_000;
 
 rule(method.sendMessage, ({ caseId, ...answer }, context) =>
   context.transaction(() => {
