@@ -1104,6 +1104,27 @@ describe("a sale that ends for less than others have seen stands in the word of 
       told: ["80,00"],
     },
     {
+      name: "its ticket is said to have come out on no paper",
+      order: { produtos: [{ ...coffee, id: "unprinted", quantidade: 2 }] },
+      steps: async (sale) => {
+        await sale("/producao");
+        await sale("/producao/confirma", { itens: [{ itemId: "unprinted", impresso: false }] });
+        await sale("/cancel", { reason: "Cliente desistiu" });
+      },
+      told: ["80,00"],
+    },
+    {
+      name: "so it is after the guests have asked for their bill, and the dishes are ordered once more",
+      order: { produtos: [{ ...coffee, id: "twice" }], consumptionControl: { type: "table", number: 14 } },
+      steps: async (sale, cashier, orderId) => {
+        await sale("/producao");
+        await sale("/producao/confirma", { itens: [{ itemId: "twice", impresso: false }] });
+        await post(cashier, "/mesas/closing", { orderId, requested: true });
+        await sale("/producao");
+      },
+      told: ["40,00"],
+    },
+    {
       name: "the bill of one table goes to another after the guests have asked for it",
       order: { produtos: [grinder], consumptionControl: { type: "table", number: 11 } },
       steps: async (_sale, cashier, orderId) => {
@@ -1770,7 +1791,7 @@ it("goods are called and measured as the register has them, so that whoever load
   };
   const named = async (nome: string) => (await sell({ produtoId: "coffee", nome, codigo: "9003" })).nome;
   const { nome: coffee } = boss.records(ProdutoSchema).get("coffee");
-  expect([await named("Moedor"), await named(`${coffee}, moído`)]).toEqual([`${coffee} (Moedor)`, `${coffee}, moído`]);
+  expect([await named("Moedor"), await named(`${coffee}, moído`)]).toEqual([`${coffee} (Moedor)`, `${coffee} (moído)`]);
 
   const cut = { produtoId: glass, comprimento: 3, largura: 2 };
   expect(await outcome(sell({ ...cut, quantidade: 0.1 }))).toMatch("dão 6 m², e a quantidade é 0,1");

@@ -39,10 +39,15 @@ export function tellCourtesy(context: Context, order: PedidoJson, before: Pedido
 /** So many other contracts show for how long a service is usually sold at its price. */
 const SHOWN = 20;
 
+/** Somebody signs so many days ahead at most; a later beginning is a pretext. */
+const AHEAD = 60;
+
 /** How many months a period lasts, whatever is said of its rhythm. */
 function monthsOf({ contract = {}, createdAt }: PedidoJson): number {
-  const begin = contract.previousDueDate ?? contract.startDate ?? createdAt;
-  const days = contract.recurrenceDueDate ? daysBetween(dayOf(begin!), dayOf(contract.recurrenceDueDate)) : 0;
+  const made = dayOf(createdAt ?? new Date());
+  const start = dayOf(contract.previousDueDate ?? contract.startDate ?? made);
+  const begin = daysBetween(made, start) > AHEAD ? made : start;
+  const days = contract.recurrenceDueDate ? daysBetween(begin, dayOf(contract.recurrenceDueDate)) : 0;
   return Math.max(1, days) / (365 / 12);
 }
 /** A long month is no longer period. */

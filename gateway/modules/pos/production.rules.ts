@@ -174,6 +174,8 @@ interface Printing {
   line?: PedidoProdutoJson;
   /** Printers that have printed their ticket, while others are still to come. */
   done?: string[];
+  /** A ticket was handed out: it may be on paper, whatever was said of it. */
+  isOut?: boolean;
 }
 export const printingOf = ({ store, orgId }: Context, line = ""): Printing =>
   (store.get(PRINTING, orgId, line)?.data ?? {}) as Printing;
@@ -191,6 +193,7 @@ const hold = (context: Context, { id = "", quantidade }: PedidoProdutoJson, line
     quantity: Number(quantidade),
     line,
     done: printingOf(context, id).done,
+    isOut: true,
   });
 
 /** The tickets still to print: after a failure of one printer, the others must not print twice. */
@@ -253,11 +256,11 @@ rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemId
       "PRODUCAO_EM_ENVIO",
       `${busy} está enviando estes itens agora. Confira em um minuto se saíram.`,
     );
+  const again = sent
+    .filter(([{ id }, onTicket]) => reimprimir || (onTicket && printingOf(context, id).isOut))
+    .reduce((sum, [line]) => sum + toCents(line.valorTotal), 0);
+  tellIfAsked(context, order, "voltou à cozinha", again);
   if (!reimprimir) context.transaction(() => sent.forEach((lines) => hold(context, ...lines)));
-  else {
-    const again = sent.reduce((sum, [line]) => sum + toCents(line.valorTotal), 0);
-    tellIfAsked(context, order, "voltou à cozinha", again);
-  }
   keepSent(context.orgId, [...jobs.values()], reimprimir);
   return { jobs: [...jobs.values()] };
 });
@@ -270,10 +273,10 @@ function printedOf(context: Context, itens: readonly ConfirmacaoImpressaoItemJso
     const earlier =
       printing.done?.filter((printer) => !tickets.some(({ impressoraId }) => impressoraId === printer)) ?? [];
     const done = [...earlier, ...tickets.flatMap(({ impresso, impressoraId }) => (impresso && impressoraId) || [])];
-    const isOut = tickets.every(({ impresso }) => impresso);
-    if (isOut) printed.set(id, printing);
-    if (isOut || !done.length) context.store.remove(PRINTING, context.orgId, id);
-    else keepPrinting(context, id, { ...printing, until: 0, done });
+    const isPrinted = tickets.every(({ impresso }) => impresso);
+    if (isPrinted) printed.set(id, printing);
+    if (isPrinted) context.store.remove(PRINTING, context.orgId, id);
+    else keepPrinting(context, id, done.length ? { ...printing, until: 0, done } : { isOut: printing.isOut });
   }
   return printed;
 }

@@ -19,9 +19,9 @@ const NOTHING_SERVED = 10 * 60 * 1000;
 
 const isAtTable = ({ consumptionControl }: PedidoJson) => Boolean(consumptionControl?.number);
 
-/** Whether the kitchen has its ticket, also one of which nobody has said that it was printed. */
+/** Whether the kitchen has its ticket, also one that "was not printed". */
 const isCooked = (context: Context, { id, producaoQuantidade }: SoldLine): boolean =>
-  Number(producaoQuantidade ?? 0) > 0 || Boolean(printingOf(context, id).line);
+  Number(producaoQuantidade ?? 0) > 0 || Boolean(printingOf(context, id).isOut);
 
 /** Whether the guests have had a line, or the bill as a whole. Lines keep their time when their bill is joined with a new one. */
 function isServed(context: Context, order: PedidoJson, line: SoldLine = {}): boolean {

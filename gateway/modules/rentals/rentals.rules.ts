@@ -13,6 +13,7 @@ import { PRICE_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import {
   chargedDaysOf,
   isChargedAtReturn,
+  daysIn,
   isRateLine,
   LATE,
   PATIENCE,
@@ -455,8 +456,12 @@ function tellCheapDays(context: Context, order: PedidoJson, vehicle: VehicleJson
   const asked = servicos
     .filter(({ id }) => !beside.has(id))
     .reduce((sum, line) => sum + lineTotal(line.valorUnitarioOriginal || line.valorUnitario, line.quantidade), 0);
-  const due = rateCents(ratesFor(vehicle, chargedDaysOf(order)));
-  if (asked >= USUAL_SHARE * due) return;
+  const days = chargedDaysOf(order);
+  const due = rateCents(ratesFor(vehicle, days));
+  const lines = servicos.filter(({ id }) => isRateLine(id));
+  const covered = lines.reduce((sum, { id, quantidade }) => sum + Number(quantidade) * daysIn(id), 0);
+  // Prices may have risen since, and days have not.
+  if (asked >= (lines.length && covered < days ? 1 : USUAL_SHARE) * due) return;
   tellTakenBack(context, {
     what: `${documentLabel(order)}: diárias abaixo das de ${carName(rentCar)}`,
     amount: due - asked,

@@ -365,9 +365,10 @@ const daysOf = (
  */
 export function describedAs(context: Context, typed = "", registered = "", before?: string): string {
   if (!typed.trim()) return registered;
-  const isKnown = typed === before || typed.toLowerCase().startsWith(registered.toLowerCase());
   const isFree = !context.caller.user || context.can("estoque.produto.altera");
-  return isKnown || isFree ? typed : `${registered} (${typed})`;
+  const isSame = typed.toLowerCase().startsWith(registered.toLowerCase());
+  const own = (isSame ? typed.slice(registered.length) : typed).replace(/^[\s,;:·–-]+/, "").trim();
+  return isFree || typed === before || !own || (isSame && /^\(.*\)$/.test(own)) ? typed : `${registered} (${own})`;
 }
 
 /** Goods are cut by their measures: more may be charged than they come to, but not less. */

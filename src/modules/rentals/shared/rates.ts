@@ -54,6 +54,9 @@ export const addedDays = (last: number): string => `diaria-${last}`;
 /** Lines of a rental that stand for the car itself. */
 export const isRateLine = (id = ""): boolean => /^(mensal|semanal|diaria(-\d+)?)$/.test(id);
 
+/** How many days one of such a line stands for. */
+export const daysIn = (id = ""): number => ({ mensal: MONTH, semanal: WEEK })[id] ?? 1;
+
 type Rental = Pick<PedidoJson, "rentCar" | "servicos">;
 
 /** Id of the charge for days that were used and not charged before the return, of which a rental has at most one. */
