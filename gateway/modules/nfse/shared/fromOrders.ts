@@ -230,7 +230,7 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
         throw invalid(`${documentLabel(order)} não pode gerar uma nota.`, "ids");
       if (order.contract?.courtesy)
         throw invalid(`${documentLabel(order)} é cortesia e não é cobrado: não há nota a emitir.`, "ids");
-      if (order.contract && !toCents(order.valorTotal))
+      if (order.contract?.firstId && !toCents(order.valorTotal))
         throw invalid(`${documentLabel(order)} não custa nada: um crédito o pagou, e não há nota a emitir.`, "ids");
     }
     if (!pessoaId) demandOneCustomer(sales);
