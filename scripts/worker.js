@@ -98,6 +98,8 @@ function removeOldFiles(folder, lastBuild) {
   const MINUTE = 60_000;
   for (const name of readdirSync(folder)) {
     const file = join(folder, name);
-    if (statSync(file).mtimeMs < lastBuild - MINUTE) rmSync(file);
+    // The running system packs files meanwhile, under names that are gone a moment later.
+    const known = statSync(file, { throwIfNoEntry: false });
+    if (known && known.mtimeMs < lastBuild - MINUTE) rmSync(file, { force: true });
   }
 }
