@@ -532,9 +532,9 @@ it("tells a customer once that he has his goods, whether the driver or the offic
     const messages = ana.records(MessageSchema).list({ match: { documentId: typed.id } });
     return messages.flatMap(({ participantIds }) => participantIds).sort();
   };
-  expect([await reached({ email: "outro@x.example" }), await reached({ email: "" })]).toEqual([
-    ["ciro@casa.example", "outro@x.example"],
-    ["ciro@casa.example"],
-  ]);
+  const typed = ["outro@x.example", "", "Ciro@Casa.example"];
+  const found: unknown[] = [];
+  for (const email of typed) found.push(await reached({ email }));
+  expect(found).toEqual([["ciro@casa.example", "outro@x.example"], ["ciro@casa.example"], ["Ciro@Casa.example"]]);
   await shop.call(ana, "PUT", "/shipment-config", { config: {} });
 });

@@ -3,6 +3,7 @@ import type { PedidoJson, PedidoPessoaJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { isFromStore } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../../core/context.ts";
+import { addressKey } from "../../messages/shared/lastWord.ts";
 import { addressNow, hasAddress, isProvenBy, provenAddress } from "../../people/shared/contacts.ts";
 import { orders } from "./orders.ts";
 
@@ -20,5 +21,9 @@ export function newsAddresses(context: Context, order: PedidoJson, member: "emai
   const proven = isHis ? "" : provenAddress(context, person, member);
   // One that he gave up may be somebody else's by now.
   const own = proven && hasAddress(person!, member, proven) ? proven : "";
-  return [...new Set([address, own, typedInStore(context, order)[name]?.trim() ?? ""])].filter(Boolean);
+  const known = new Set([""]);
+  return [address, own, (typedInStore(context, order)[name] ?? "").trim()].filter((one) => {
+    const key = addressKey(one);
+    return !known.has(key) && known.add(key);
+  });
 }

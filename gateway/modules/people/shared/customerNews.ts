@@ -3,6 +3,7 @@ import { PersonSchema } from "#schema/person/person_pb.js";
 import { companyName } from "../../../../src/core/config/companyName.ts";
 import type { Context } from "../../../core/context.ts";
 import { greeting, sendMail } from "../../../core/outbox.ts";
+import { addressKey } from "../../messages/shared/lastWord.ts";
 import { addressesOf, greetingName } from "./contacts.ts";
 
 export interface News {
@@ -26,7 +27,10 @@ export function tellCustomer(
 ): boolean {
   const person = personId ? context.records(PersonSchema).find(personId) : undefined;
   const proven = person ? addressesOf(context, person, days) : [];
-  const addresses = guestMail && !proven.some(({ to }) => to === guestMail) ? [...proven, { to: guestMail }] : proven;
+  const addresses =
+    guestMail && !proven.some(({ to }) => addressKey(to) === addressKey(guestMail))
+      ? [...proven, { to: guestMail }]
+      : proven;
   const { subject, text } = newsOf(companyName(context.orgs.get(context.orgId)));
   const whole = `${greeting(greetingName(person ?? {}))}. ${text} Se não foi você, avise a empresa agora.`;
   for (const address of addresses) context.afterwards(() => sendMail(context, { ...address, subject, text: whole }));
