@@ -21,7 +21,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { calledName } from "../../core/outbox.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
-import { approvedBy, chargeTemplate, templateNow } from "../messages/shared/chosenTemplate.ts";
+import { approvedBy, chargeTemplate, dueBy, templateNow } from "../messages/shared/chosenTemplate.ts";
 import {
   attachedTo,
   claimAction,
@@ -64,7 +64,7 @@ function variablesOf(context: Context, order: PedidoJson, link = documentLink(co
     "pedido.prazo": delivery,
     "pedido.validade": order.validade ? formatDatetime(order.validade, "DD/MM/YYYY") : "",
     "cobranca.valor": formataDinheiro(order.divida),
-    "cobranca.vencimento": formatDatetime(dueDateOf(order) ?? new Date().toISOString(), "DD/MM/YYYY"),
+    "cobranca.vencimento": formatDatetime(dueBy(dueDateOf(order) ?? new Date().toISOString()), "DD/MM/YYYY"),
     "cobranca.link": link,
   };
 }
@@ -258,7 +258,7 @@ function jointValues(list: PedidoJson[]): Record<string, string> {
     "pedido.numero": [...new Set(list.map(knownNumber))].join(", "),
     "pedido.valor": total,
     "cobranca.valor": total,
-    "cobranca.vencimento": formatDatetime(due, "DD/MM/YYYY"),
+    "cobranca.vencimento": formatDatetime(dueBy(due!), "DD/MM/YYYY"),
   };
 }
 

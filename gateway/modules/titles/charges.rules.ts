@@ -20,7 +20,7 @@ import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml, followScript } from "../../core/pages.ts";
 import { path, rule } from "../../core/rules.ts";
-import { approvedBy, chargeTemplate } from "../messages/shared/chosenTemplate.ts";
+import { approvedBy, chargeTemplate, dueBy } from "../messages/shared/chosenTemplate.ts";
 import {
   attachedTo,
   claimAction,
@@ -227,7 +227,7 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
         "empresa.nome": companyName(org),
         "empresa.telefone": org?.telefone ?? "",
         "cobranca.valor": askedText(letter.map((part) => part.ready)),
-        "cobranca.vencimento": dayText(dayOf(dueDate)),
+        "cobranca.vencimento": dayText(dayOf(dueBy(dueDate))),
         "cobranca.link": letter.length > 1 ? jointLink(context, charge.id) : ready.checkoutUrl!,
       };
       const content = fillVariables(

@@ -151,4 +151,8 @@ it("says in a charge whether it is still to be due or late", async () => {
   };
   expect(await charge("A vencer", due(5))).toContain("Lembrete: R$ 10,00 vence em");
   expect(await charge("Atrasada", due(-5))).toContain("Não encontramos o pagamento");
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2027-04-05T12:00:00Z") });
+  // What was due on Sunday is paid in time on Monday.
+  expect(await charge("De domingo", due(-1))).toContain("vence em 05/04/2027");
+  vi.useRealTimers();
 });

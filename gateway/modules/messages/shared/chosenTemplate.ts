@@ -6,7 +6,9 @@ import {
   isApprovedAt,
   WHATSAPP_OFFICIAL,
 } from "../../../../src/modules/messages/shared/templateTexts.ts";
-import { dayOf, today } from "../../../../src/core/money/days.ts";
+import { isBusinessDay } from "../../../../src/core/brazil/holidays.ts";
+import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
+import { toBusinessDay } from "../../../../src/core/money/dueDates.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
@@ -74,12 +76,18 @@ lookAgain((context, { channel, customFields, integrationId = "" }) => {
 
 const LINK = "financeiro.cobranca.link";
 
+/** What is due on a day without banks is paid in time on the next business day, and that one is named once the first is over. */
+export function dueBy(dueDate: string): string {
+  const [due, last] = [dayOf(dueDate), toBusinessDay(dayOf(dueDate), isBusinessDay)];
+  return due < today() && today() <= last ? startOf(last) : dueDate;
+}
+
 /** The template for a charge: a reminder before the due date, another one after it, and a plain link without a due date. */
 export function chargeTemplate(
   context: Context,
   { dueDate, ...choice }: Omit<TemplateChoice, "eventType"> & { dueDate?: string },
 ): MessageTemplateJson {
-  const isLate = dueDate && dayOf(dueDate) < today();
+  const isLate = dueDate && dayOf(dueBy(dueDate)) < today();
   const eventType =
     !dueDate || choice.id || choice.name
       ? LINK
