@@ -7,9 +7,10 @@ import { tellTakenBack } from "../orders/shared/takenBack.ts";
 
 /** `what` has become of it since: "foi para outra mesa". */
 export function tellIfAsked(context: Context, order: PedidoJson, what: string, amount: Cents): void {
-  if (!order.consumptionControl?.closingRequestedAt) return;
+  const isPaid = order.situacao === "FECHADO";
+  if (!isPaid && !order.consumptionControl?.closingRequestedAt) return;
   tellTakenBack(context, {
-    what: `${documentLabel(order)}: depois de pedida, a conta ${what}`,
+    what: `${documentLabel(order)}: depois de ${isPaid ? "paga" : "pedida"}, a conta ${what}`,
     amount,
     actionUrl: documentPath(order),
     isUsual: true,

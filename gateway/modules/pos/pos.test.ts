@@ -714,6 +714,7 @@ it("charges by the price list that the sale was given, for what is in it and wha
   expect(await apply("aprazo", true)).toEqual({ anterior: "atacado", atual: "aprazo" });
   expect([await apply("atacado", true), await apply("aprazo", false)]).toEqual([undefined, undefined]);
   const quote = await post("", { pedido: { tipo: "orc", produtos: [{ produtoId: "cha", quantidade: 1 }] } });
+  expect(await outcome(post(`/${quote.id}/producao`, {}))).toMatch("ainda não foi aprovado");
   // What was agreed stays agreed when prices rise before the customer has decided how he pays.
   const products = ana.records(ProdutoSchema);
   products.update("cha", { ...products.get("cha"), valorUnitario: 20, precoVendaAtacado: 16, precoVendaAprazo: 22 });

@@ -13,11 +13,11 @@ import {
   type ProducaoJobJson,
 } from "#schema/pedido/production_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { round, toCents } from "../../../src/core/money/money.ts";
 import { toldQuantity, untoldQuantity } from "../../../src/modules/pos/shared/kitchen.ts";
 import type { Context } from "../../core/context.ts";
-import { Refusal } from "../../core/errors.ts";
+import { invalid, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
@@ -214,6 +214,8 @@ function ticketsLeft(
 
 rule(ProducaoService.method.enviar, ({ pedidoId = "", reimprimir = false, itemIds = [] }, context) => {
   const order = readOrder(context, pedidoId, "altera");
+  if (documentType(order.tipo).isOffer)
+    throw invalid(`${documentLabel(order)} ainda não foi aprovado: gere o pedido antes de enviar à cozinha.`);
   const printers = context.records(ImpressoraSchema).list({ match: { ativo: true } });
   const now = new Date().toLocaleString("pt-BR", { dateStyle: "short", timeStyle: "short" });
   const jobs = new Map<string, ProducaoJobJson & { itens: ProducaoItemJson[] }>();
