@@ -514,7 +514,7 @@ it("whose sales bring far more cashback than usual is told of, though each custo
   expect([told("Ugo"), told("Vito")]).toEqual([[expect.stringMatching(/^Ugo: R\$\s103,35 de cashback/)], []]);
 });
 
-it("a little on each day calls nobody at once, but stands in the word of the week", () => {
+it("a little on each day calls nobody at once, but stands in the word of the week", async () => {
   const start = Date.now();
   vi.useFakeTimers({ toFake: ["Date"] });
   const at = (day: number) => vi.setSystemTime(start + day * 86_400_000);
@@ -524,14 +524,14 @@ it("a little on each day calls nobody at once, but stands in the word of the wee
   const entry = { what: "Pedido", actionUrl: "/pedidos", isUsual: true };
   for (const day of [1, 2, 3]) {
     at(day);
-    if (day === 1) tellWeek(boss);
+    if (day === 1) await tellWeek(boss);
     tellTakenBack(yara, { ...entry, amount: 39_80 });
     tellTakenBack(zeno, { ...entry, amount: 5_00 });
   }
   const before = told();
   for (const day of [4, 8, 9]) {
     at(day);
-    tellWeek(boss);
+    await tellWeek(boss);
   }
   vi.useRealTimers();
   const [body = "", ...others] = told().slice(before.length);
@@ -541,7 +541,7 @@ it("a little on each day calls nobody at once, but stands in the word of the wee
   ]);
 });
 
-it("as much as on other days calls nobody again, and stands in the word of the week", () => {
+it("as much as on other days calls nobody again, and stands in the word of the week", async () => {
   const start = Date.now() + 20 * 86_400_000;
   vi.useFakeTimers({ toFake: ["Date"] });
   const otto = hire("Otto", "cashier");
@@ -560,9 +560,9 @@ it("as much as on other days calls nobody again, and stands in the word of the w
     forget();
     return isNews;
   });
-  tellWeek(boss);
+  await tellWeek(boss);
   vi.setSystemTime(start + 7 * 86_400_000);
-  tellWeek(boss);
+  await tellWeek(boss);
   vi.useRealTimers();
   const weeks = inboxOf(boss, "loja.admin").filter(({ title }) => title === "Resumo da semana");
   expect([called, weeks.some(({ body }) => /^Otto: R\$\s110,00/m.test(body!))]).toEqual([
@@ -687,7 +687,7 @@ it("a car that has driven on after its return was out for longer, and its days a
 it("where most clients buy when they come, the word of the week names those who did not", async () => {
   const start = Date.now() + 60 * 86_400_000;
   vi.useFakeTimers({ toFake: ["Date"], now: start });
-  tellWeek(boss);
+  await tellWeek(boss);
   const people = boss.records(PersonSchema);
   const come = async (name: string, buys: boolean, more: EventJson = {}) => {
     const { id } = people.create({ name });
@@ -713,7 +713,7 @@ it("where most clients buy when they come, the word of the week names those who 
     startTime: new Date(start + 2 * 86_400_000).toISOString(),
   });
   vi.setSystemTime(start + 7 * 86_400_000);
-  tellWeek(boss);
+  await tellWeek(boss);
   vi.useRealTimers();
   const { body } = inboxOf(boss, "loja.admin").findLast(({ title }) => title === "Resumo da semana")!;
   expect(body).toMatch(/^Agenda: 2 de 11 horários sem venda ao cliente: Nara \(\d\d\/\d\d\), Lia \(\d\d\/\d\d\)$/m);
@@ -722,7 +722,7 @@ it("where most clients buy when they come, the word of the week names those who 
 it("the word of the week has who gives offers for cash far more than colleagues", async () => {
   const start = Date.now() + 120 * 86_400_000;
   vi.useFakeTimers({ toFake: ["Date"], now: start });
-  tellWeek(boss);
+  await tellWeek(boss);
   hire("Gina", "cashier");
   hire("Hugo", "cashier");
   vi.setSystemTime(start + 86_400_000);
@@ -732,7 +732,7 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   const rule = boss.records(DescontoSchema).create({ ...offer, situacao: "SITUACAO_DESCONTO_ATIVO" });
   for (const by of ["gina", "hugo"]) await buy(by);
   vi.setSystemTime(start + 8 * 86_400_000);
-  tellWeek(boss);
+  await tellWeek(boss);
   vi.useRealTimers();
   boss.records(DescontoSchema).remove(rule.id!);
   const { body } = inboxOf(boss, "loja.admin").findLast(({ title }) => title === "Resumo da semana")!;

@@ -195,14 +195,14 @@ function textOfWeek(notices: readonly NotificationJson[]): string {
 interface WeekLine {
   permission: Permission;
   /** What happened between two moments, or "". */
-  textOf: (context: Context, from: string, until: string) => string;
+  textOf: (context: Context, from: string, until: string) => string | Promise<string>;
 }
 const weekLines: WeekLine[] = [];
 /** Adds a line to the word of the week, about what no notice of a day can tell: that somebody has not done something. */
 export const joinWeek = (line: WeekLine): void => void weekLines.push(line);
 
 /** Whoever takes a little each day is told of once a week, together with all others. */
-export function tellWeek(context: Context): void {
+export async function tellWeek(context: Context): Promise<void> {
   const { store, orgId } = context;
   const until = startOf(today());
   const weekAgo = startOf(addDays(today(), -7));
@@ -212,7 +212,8 @@ export function tellWeek(context: Context): void {
     { fieldName: "createdAt", operator: "GTE", value: last },
     { fieldName: "createdAt", operator: "LT", value: until },
   ] as const;
-  const lines = weekLines.map(({ permission, textOf }) => ({ permission, text: textOf(context, last, until) }));
+  const lines: { permission: Permission; text: string }[] = [];
+  for (const { permission, textOf } of weekLines) lines.push({ permission, text: await textOf(context, last, until) });
   context.transaction(() => {
     store.put(TOLD, orgId, { id: "last", data: { until } });
     for (const user of members(context)) {

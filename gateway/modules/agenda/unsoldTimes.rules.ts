@@ -9,6 +9,7 @@ import { toCents } from "../../../src/core/money/money.ts";
 import { documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { joinWeek } from "../../core/dayNotices.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { eventsBetween, isCancelled } from "./shared/events.ts";
 
@@ -58,20 +59,23 @@ function hasBought(context: Context, { id, customerId, serviceId = "", seriesId,
       })
       .some(({ valorTotal }) => 2 * toCents(valorTotal) >= price);
   return (
+    orders(context).exists({ match: { agendaEventId: id } }) ||
     isNear("createdAt") ||
     isNear("dataHoraFechamento") ||
-    orders(context).exists({ match: { ...own, tipo: "TIPO_CONTRACT" } }) ||
-    orders(context).exists({ match: { agendaEventId: id } })
+    orders(context).exists({ match: { ...own, tipo: "TIPO_CONTRACT" } })
   );
 }
 
 joinWeek({
   permission: "vendas.pedido.estorno",
-  textOf: (context, from, until) => {
+  textOf: async (context, from, until) => {
     const [first, last] = [from, until].map((moment) => at(moment, -NEAR));
     const usual = attended(context, at(last!, -USUAL_DAYS), last!);
-    const unsold = usual.filter((event) => !hasBought(context, event));
-    if (usual.length < FEW || unsold.length > usual.length / 3) return "";
+    if (usual.length < FEW) return "";
+    const unsold: EventJson[] = [];
+    // Each looks through all that a client has ever bought, which tills need not wait for.
+    await inPortions(usual, (event) => void (hasBought(context, event) || unsold.push(event)));
+    if (unsold.length > usual.length / 3) return "";
     const isNew = ({ startTime = "" }: EventJson) => startTime >= first!;
     const names = unsold
       .filter(isNew)

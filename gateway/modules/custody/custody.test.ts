@@ -498,7 +498,7 @@ it("what is still lent a week after its contract has ended stands in the word of
   };
   const start = Date.now();
   vi.useFakeTimers({ toFake: ["Date"], now: start });
-  tellWeek(ana);
+  await tellWeek(ana);
   const [ended] = [await lend("Padaria Sol"), await lend("Bar da Lua")];
   // By whom nobody has given the right to lend, a contract that brings next to nothing is told at once.
   const permissions = { "vendas.contrato.consulta": {}, "vendas.contrato.cria": {} };
@@ -509,15 +509,11 @@ it("what is still lent a week after its contract has ended stands in the word of
   await lend("Amigo do Davi", shop.as("davi"));
   const status = { status: "CONTRACT_STATUS_CANCELED", reason: "Mudou-se" };
   await post(`/pedidos/${ended.id}/contract-status`, status);
-  const told = [8, 16, 24].map((day) => {
+  for (const day of [8, 16, 24]) {
     vi.setSystemTime(start + day * 86_400_000);
-    tellWeek(ana);
-    return inboxOf(ana, "loja.admin").filter(({ body }) => body?.includes("Padaria Sol")).length;
-  });
+    await tellWeek(ana);
+  }
   vi.useRealTimers();
-  const { body } = inboxOf(ana, "loja.admin").find((notice) => notice.body?.includes("Padaria Sol"))!;
-  expect([told.at(-1), body]).toEqual([
-    1,
-    expect.stringMatching(/por isso, R\$\s7\.200,00: .*Amigo do Davi \(contrato de Davi\)/),
-  ]);
+  const told = inboxOf(ana, "loja.admin").flatMap(({ body }) => (body?.includes("Padaria Sol") ? body : []));
+  expect(told).toEqual([expect.stringMatching(/por isso, R\$\s7\.200,00: .*Amigo do Davi \(contrato de Davi\)/)]);
 });
