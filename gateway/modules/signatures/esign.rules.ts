@@ -26,6 +26,7 @@ import type { Store } from "../../core/store.ts";
 import { digest } from "../../core/digest.ts";
 import { everyDay } from "../../core/starting.ts";
 import { send, whatsAppOf } from "../messages/shared/sending.ts";
+import { orders } from "../orders/shared/orders.ts";
 import { addressNow, provenAddress } from "../people/shared/contacts.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
 import { readDrawing } from "./drawing.ts";
@@ -428,7 +429,8 @@ const completed = defineEvent({
 });
 
 /** Whoever has sent a link could open it himself: the person whose name was signed hears of it, unless it went to where he proves who he is. */
-function tellSigned(context: Context, { title, module, createdAt }: EnvelopeJson, signer: SignerJson): void {
+function tellSigned(context: Context, envelope: EnvelopeJson, signer: SignerJson): void {
+  const { title, module, recordId = "", createdAt, completedAt } = envelope;
   const { name = "", email = "", phone = "", channel = "CHANNEL_EMAIL", integrationId } = signer;
   const people = context.records(PersonSchema);
   const cpfCnpj = onlyCpfCnpj(signer.cpf);
@@ -437,6 +439,9 @@ function tellSigned(context: Context, { title, module, createdAt }: EnvelopeJson
   const isMail = channel === "CHANNEL_EMAIL";
   const isHis = isMail ? email === onlyKnown(context, person, "email") : phone === onlyKnown(context, person, "phone");
   if (isHis && (isMail || (integrationId && integrationId !== LOCAL))) return;
+  // A quote's customer has just heard that it is approved.
+  const isQuote = module === "ORIGIN_MODULE_QUOTE" && completedAt;
+  if (isQuote && orders(context).find(recordId)?.pessoa?.id === person.id) return;
   // Anybody can name a file of his own.
   const what = module === "ORIGIN_MODULE_UPLOAD" ? `um documento de ${dayText(dayOf(createdAt!))}` : title;
   tellCustomer(context, person.id, (company) => ({

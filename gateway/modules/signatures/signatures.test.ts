@@ -211,17 +211,25 @@ it("hands the user's own WhatsApp a message for each signer, with a link of his 
 
 it("whose name was signed by a link that a colleague could open hears of it", async () => {
   const cpf = "11144477735";
-  ana.records(PersonSchema).create({ name: "Bia Reis", cpfCnpj: cpf, contacts: [{ id: "1", email: "bia@x.example" }] });
-  const sign = async (email: string) => {
-    const item = { module: "ORIGIN_MODULE_ORDER" as const, recordId: (await order()).id };
+  const contacts = [{ id: "1", email: "bia@x.example" }];
+  const { id } = ana.records(PersonSchema).create({ name: "Bia Reis", cpfCnpj: cpf, contacts });
+  const sign = async (email: string, tipo = "ped") => {
+    const pedido = { tipo, pessoa: { id, nome: "Bia Reis" }, servicos: [{ servicoId: "cafe", quantidade: 1 }] };
+    const { id: recordId } = (await post<{ pedido: PedidoJson }>("/pedidos", { pedido })).pedido;
+    const item = {
+      module: tipo === "orc" ? ("ORIGIN_MODULE_QUOTE" as const) : ("ORIGIN_MODULE_ORDER" as const),
+      recordId,
+    };
     await send([{ ...item, signers: [{ ...signer(email), name: "Bia Reis", cpf }] }]);
     const token = mailsTo(shop.store, email).at(-1)!.action!.path.split("/").pop();
     const { termTextHash } = await get<OpenSigningResponseJson>(`/public/esign/${token}`, visitor);
     const typed = { termAccepted: true, termTextHash, signatureType: "SIGNATURE_TYPE_TYPED", typedName: "Bia Reis" };
     await post(`/public/esign/${token}/sign`, typed, visitor);
-    return mailsTo(shop.store, "bia@x.example").filter(({ text }) => text?.includes("assinado em seu nome")).length;
+    return mailsTo(shop.store, "bia@x.example").filter(({ text }) => /assinado (em seu nome|por)/.test(text!)).length;
   };
   expect([await sign("bia@x.example"), await sign("colega@x.example")]).toEqual([0, 1]);
+  // A quote's customer hears of it once.
+  expect(await sign("outro@x.example", "orc")).toBe(2);
 });
 
 it("tells no colleague the link with which a customer signs", async () => {
