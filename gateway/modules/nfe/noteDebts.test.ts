@@ -343,6 +343,22 @@ it("a contract's credit pays the taxes that a replaced note had withheld, before
   expect(moneyFaults(ana)).toEqual([]);
 });
 
+it("what was paid for the taxes of a month that is served no more is the customer's", async () => {
+  const buyer = new Buyer();
+  const contract = { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1 } as const;
+  await buyer.buys({}, 3000, { tipo: "TIPO_CONTRACT", contract });
+  buyer.served(510);
+  await buyer.pays(2490);
+  buyer.cancelsService();
+  await paysOwn(buyer);
+  const { id } = buyer.sale();
+  await ask("POST", `/pedidos/${id}/contract-status`, { status: "CONTRACT_STATUS_SUSPENDED", reason: "Obra" });
+  await buyer.takesBack();
+  expect(buyer.now()).toEqual([0, [], 510]);
+  expect([settleNoteDebts(ana, id!), buyer.now()]).toEqual(["", [0, [], 510]]);
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
 it("relieved taxes come off what the note asks for", async () => {
   const buyer = new Buyer();
   await buyer.buys({ cheese: 2.5, pack: 3 });

@@ -522,13 +522,18 @@ function settleOpen(context: Context, order: PedidoJson, note?: Note): string[] 
   const { id = "", valorTotal, valorAbatido } = order;
   for (const title of ownTitles(context, id))
     if (!title.pagamentos?.some(isBooked)) lowerOwn(context, title, chargedWith(title));
-  takeFromLetter(context, id);
+  const paid = paidCents(order) - paidCharges(order);
+  const least = paid + toCents(valorAbatido) - toCents(valorTotal);
+  const wanted = () => wantedFor(context, order) - besideSale(context, order);
+  // A month that is worth nothing any more asks for nothing: what was paid for its taxes is the customer's.
+  const held = toCents(livingLetter(context, id)?.saldo);
+  const his = paid > 0 ? 0 : Math.max(0, least - wanted() + held);
+  takeFromLetter(context, id, Math.max(0, held - his));
   const { told } = raiseSold(context, order);
   if (isOfServices(note) && isAuthorised(note))
     told.push(...lowerSold(context, order, note, withheldFromCharged(context, order, note)).told);
-  const paid = paidCents(order) - paidCharges(order);
-  const least = paid > 0 ? paid + toCents(valorAbatido) - toCents(valorTotal) : -Infinity;
-  const valorNotas = Math.max(wantedFor(context, order) - besideSale(context, order), least);
+  if (his > held) told.push(...askLess(context, order, his - held, note));
+  const valorNotas = Math.max(wanted(), least);
   const change = valorNotas - toCents(order.valorNotas);
   if (!change) return told;
   const charges = (status: TransactionJson["status"], ids?: string[]) =>
