@@ -51,10 +51,11 @@ rule(PedidoService.method.cancel, ({ id = "", reason = "", onlyCheck, countedBef
     const { artigo } = documentType(order.tipo);
     demandOwnWork(context, PedidoSchema, id, isOver, `${documentLabel(order)} já foi cancelad${artigo}`);
   }
-  if (!onlyCheck)
-    return { pedido: context.transaction(() => cancelBesideCounts(context, order, reason, countedBefore)) };
+  const cancel = (why: string, counted?: boolean) => cancelBesideCounts(context, order, why, counted);
+  if (!onlyCheck) return { pedido: context.transaction(() => cancel(reason, countedBefore)) };
   try {
-    return rehearseCancellation(context, id, reason);
+    // The reason comes first, then what a count has found.
+    return rehearseCancellation(context, id, reason, (why) => cancel(why, reason ? countedBefore : false));
   } catch (failure) {
     // Whoever is asked for a release wants to know why: the reason comes first.
     if (!reason && failure instanceof Refusal && failure.code === "APPROVAL_REQUIRED") return { pedido: order };

@@ -678,6 +678,9 @@ it("what lay in the shop again when it was counted is not in stock twice once it
   await ask("/produto", { ajusteId, produto: { produtoId: "estante", quantidade: 10 } });
   await ask("/finaliza", { ajusteId });
   const cancel = (answer = {}) => send(`/pedidos/${pedido.id}/cancel`, { reason: "Desistiu", ...answer });
+  // Asked before a note and a card payment are cancelled for good.
+  expect(await outcome(cancel({ onlyCheck: true }))).toContain("JA_CONTADO");
+  await cancel({ onlyCheck: true, countedBefore: true });
   expect(await outcome(cancel())).toContain("JA_CONTADO");
   await cancel({ countedBefore: true });
   expect(stock("estante")).toBe(10);

@@ -43,13 +43,18 @@ function demandAnswered(order: PedidoJson): void {
 }
 
 /** Dry run of a cancellation, with its notes: shows every refusal before a note or a card payment is really cancelled. */
-export function rehearseCancellation(context: Context, id: string, reason: string): CancelPedidoResponseJson {
+export function rehearseCancellation(
+  context: Context,
+  id: string,
+  reason: string,
+  cancel: (reason: string) => void,
+): CancelPedidoResponseJson {
   const pedido = readOrder(context, id, "altera");
   demandAnswered(pedido);
   let others: PedidoJson[] = [];
   context.rehearse(() => {
     others = stepsOf("rehearse", pedido).flatMap((rehearse) => rehearse(context, pedido, reason));
-    cancelOrder(context, id, reason || "Conferência");
+    cancel(reason || "Conferência");
   });
   const sameCard = (pedido.pagamentos ?? [])
     .filter((payment) => isEffective(payment) && !broughtPayments(pedido).has(payment.id))

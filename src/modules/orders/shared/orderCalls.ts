@@ -37,6 +37,8 @@ interface Printing {
 export function orderCalls(server: Server) {
   /** Idempotency keys by action and document, so that a retry after a lost answer does nothing twice. */
   const once = new OnceKeys();
+  /** What was said of a stock count before a sale's note was cancelled. */
+  const counted = new Map<string, { countedBefore: boolean }>();
   const read = async (id: string): Promise<PedidoJson> =>
     (await server.call(calls.get, { id }, { skipDedup: true })).pedido ?? {};
 
@@ -95,11 +97,15 @@ export function orderCalls(server: Server) {
      * is needed gives it here.
      */
     mayCancel: (id: string, reason?: string): Promise<CancelPedidoResponseJson> =>
-      server.call(calls.cancel, { id, reason, onlyCheck: true }),
+      askingForCount((answer) => {
+        if (answer) counted.set(id, answer);
+        return server.call(calls.cancel, { id, reason, onlyCheck: true, ...answer });
+      }),
     mayCancelPayment: (parentId: string, paymentId: string, reason: string) =>
       server.call(calls.cancelPayment, { parentId, paymentId, reason, onlyCheck: true }),
     cancel: async (id: string, reason?: string): Promise<PedidoJson> =>
-      (await askingForCount((counted) => server.call(calls.cancel, { id, reason, ...counted }))).pedido!,
+      (await askingForCount((answer = counted.get(id)) => server.call(calls.cancel, { id, reason, ...answer })))
+        .pedido!,
     copy: (id: string, { useCurrentPrices = false, reason = "" } = {}) =>
       server.call(calls.clone, { id, reason, useCurrentPrices }, { once: once.of("copy", id) }),
     /** The document that a quote becomes. */
