@@ -13,10 +13,11 @@ import type { NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
-import { fromCents, round, sum, toCents } from "../../../src/core/money/money.ts";
+import { fromCents, lineTotal, round, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -37,7 +38,9 @@ import { makeNote } from "../nfe/shared/notes.ts";
 import { followNotes } from "../nfe/shared/orders.ts";
 import { orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { listPrice } from "../orders/shared/lines.ts";
 import { partsOf } from "../orders/shared/separate.ts";
+import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import type { JoinedLines } from "../orders/shared/ownLines.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { moveStock, movementOf, reverseStock } from "../stock/shared/moveStock.ts";
@@ -486,6 +489,19 @@ rule(method.devolver, ({ id = "", obs = "", condicaoDevolucao = "", quantidade }
   }),
 );
 
+/** What is written off for less than it costs may have been paid, or is at somebody's home. */
+function tellUncharged(context: Context, custody: CustodiaJson, charged: Cents): void {
+  const { numero, produtoId = "", produtoNome, clienteNome, quantidade = 1, valorReposicao } = custody;
+  const product = context.records(ProdutoSchema).find(produtoId);
+  const price = Math.max(Number(valorReposicao ?? 0), product ? listPrice(context, {}, product) : 0);
+  tellTakenBack(context, {
+    what: `Custódia ${numero}, ${produtoNome} com ${clienteNome}: baixa sem cobrança`,
+    amount: lineTotal(price, quantidade) - charged,
+    actionUrl: "/custodias",
+    isUsual: true,
+  });
+}
+
 /** Writes a lost or broken piece off, and charges it, only once. */
 function writeOff(
   context: Context,
@@ -528,6 +544,7 @@ function writeOff(
       motivoBaixa: motivo.trim(),
       ...(title && { valorCobradoReposicao: fromCents(cents), contasReceberId: title.id }),
     });
+    tellUncharged(context, ended, title ? cents : 0);
     return told(context, ended);
   });
 }

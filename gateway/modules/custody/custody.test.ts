@@ -507,6 +507,14 @@ it("what is still lent a week after its contract has ended stands in the word of
   const davi = { name: "Davi", email: "davi@x.example", username: "davi", defaultOrgId: "loja", orgs };
   shop.system.users.create(davi, "davi");
   await lend("Amigo do Davi", shop.as("davi"));
+  // Nor does he write off for nothing what somebody may have paid.
+  const groups = ana.records(UserGroupSchema);
+  groups.update(groupId, { ...groups.get(groupId), permissions: { ...permissions, "estoque.custodia.altera": {} } });
+  const [lent] = ana.records(CustodiaSchema).list({ match: { clienteNome: "Bar da Lua" } });
+  await shop.call(shop.as("davi"), "POST", `/custodias/${lent!.id}/perdido`, { motivo: "Sumiu" });
+  expect(inboxOf(ana, "loja.admin").map(({ title }) => title)).toContainEqual(
+    expect.stringMatching(/^Davi: R\$\s1\.800,00 em devoluções/),
+  );
   const status = { status: "CONTRACT_STATUS_CANCELED", reason: "Mudou-se" };
   await post(`/pedidos/${ended.id}/contract-status`, status);
   for (const day of [8, 16, 24]) {

@@ -20,6 +20,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { calledName } from "../../core/outbox.ts";
 import { escapeHtml, publicAddress } from "../../core/pages.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { approvedBy, chargeTemplate, dueBy, templateNow } from "../messages/shared/chosenTemplate.ts";
 import {
@@ -316,85 +317,95 @@ function charged(
   });
 }
 
-rule(PedidoService.method.sendPaymentLink, (request, context) =>
-  context.transaction(() => {
-    const {
-      ids = [],
-      pedidos = [],
-      email = "",
-      messageTemplateId,
-      emailIntegrationId,
-      whatsappIntegrationId,
-      smsIntegrationId,
-    } = request;
-    const name = request.channel || "email";
-    const { whatsappTemplateName: templateName, whatsappTemplateLanguage: templateLanguage } = request;
-    const channel = channelNamed(context, name, whatsappIntegrationId);
-    if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");
-    const wanted = pedidos.length ? pedidos : ids.map((id): PedidoJson => ({ id }));
-    if (!wanted.length) throw invalid("Escolha ao menos um documento.", "ids");
-    // Check all documents before the first message is sent.
-    const { parcels, falhas } = thoseToCharge(wanted, ({ id = "", pessoa }) => {
-      const order = withServiceFee(context, readOrder(context, id, "altera"));
-      const customer = order.pessoa?.nome;
-      const label = `${documentLabel(order)}${customer ? ` (${customer})` : ""}`;
-      if (order.contract?.courtesy) throw new Refusal(409, "NADA_A_PAGAR", `${label} é cortesia e não é cobrado.`);
-      if (order.situacao !== "PENDENTE" || !order.divida)
-        throw new Refusal(409, "NADA_A_PAGAR", `${label} não tem valor a receber.`);
-      const known = putRight(context, order.pessoa?.id, order.pessoa ?? {});
-      const to =
-        channel === "CHANNEL_EMAIL" ? email.trim() || pessoa?.email || known.email : pessoa?.telefone || known.telefone;
-      if (!to) throw invalid(`O cliente de ${label} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
-      return {
-        order: {
-          ...order,
-          pessoa: {
-            ...order.pessoa,
-            // A charge names whose purchase it is, whoever gets it.
-            ...(pessoa?.nome && !customer && { nome: pessoa.nome }),
-            ...(pessoa?.id && { id: pessoa.id, cpfCnpj: pessoa.cpfCnpj }),
-          },
+rule(PedidoService.method.sendPaymentLink, (request, context) => {
+  const {
+    ids = [],
+    pedidos = [],
+    email = "",
+    messageTemplateId,
+    emailIntegrationId,
+    whatsappIntegrationId,
+    smsIntegrationId,
+  } = request;
+  const name = request.channel || "email";
+  const { whatsappTemplateName: templateName, whatsappTemplateLanguage: templateLanguage } = request;
+  const channel = channelNamed(context, name, whatsappIntegrationId);
+  if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");
+  const wanted = pedidos.length ? pedidos : ids.map((id): PedidoJson => ({ id }));
+  if (!wanted.length) throw invalid("Escolha ao menos um documento.", "ids");
+  // Check all documents before the first message is sent.
+  const { parcels, falhas } = thoseToCharge(wanted, ({ id = "", pessoa }) => {
+    const order = withServiceFee(context, readOrder(context, id, "altera"));
+    const customer = order.pessoa?.nome;
+    const label = `${documentLabel(order)}${customer ? ` (${customer})` : ""}`;
+    if (order.contract?.courtesy) throw new Refusal(409, "NADA_A_PAGAR", `${label} é cortesia e não é cobrado.`);
+    if (order.situacao !== "PENDENTE" || !order.divida)
+      throw new Refusal(409, "NADA_A_PAGAR", `${label} não tem valor a receber.`);
+    const known = putRight(context, order.pessoa?.id, order.pessoa ?? {});
+    const to =
+      channel === "CHANNEL_EMAIL" ? email.trim() || pessoa?.email || known.email : pessoa?.telefone || known.telefone;
+    if (!to) throw invalid(`O cliente de ${label} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
+    return {
+      order: {
+        ...order,
+        pessoa: {
+          ...order.pessoa,
+          // A charge names whose purchase it is, whoever gets it.
+          ...(pessoa?.nome && !customer && { nome: pessoa.nome }),
+          ...(pessoa?.id && { id: pessoa.id, cpfCnpj: pessoa.cpfCnpj }),
         },
-        to,
+      },
+      to,
+    };
+  });
+  const whatsappWeb: { numero: string; mensagem: string }[] = [];
+  const sent: PedidoJson[] = [];
+  let aviso = "";
+  const integrationId =
+    { CHANNEL_EMAIL: emailIntegrationId, CHANNEL_SMS: smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
+  const letters = request.together ? [parcels] : parcels.map((parcel) => [parcel]);
+  const write = (letter: typeof parcels) => {
+    const charges = letter.map(({ order }) => {
+      const checkoutUrl = checkoutPage(context, order);
+      return {
+        order,
+        billingId: nextChargeId(context, order.id),
+        checkoutUrl,
+        // Without online payment, the page says whom to ask.
+        paymentLink: checkoutUrl || openCharge(order) || checkoutAddress(context, order.id),
       };
     });
-    const whatsappWeb: { numero: string; mensagem: string }[] = [];
-    const sent: PedidoJson[] = [];
-    let aviso = "";
-    const integrationId =
-      { CHANNEL_EMAIL: emailIntegrationId, CHANNEL_SMS: smsIntegrationId }[channel as string] ?? whatsappIntegrationId;
-    for (const letter of request.together ? [parcels] : parcels.map((parcel) => [parcel])) {
-      const charges = letter.map(({ order }) => {
-        const checkoutUrl = checkoutPage(context, order);
-        return {
-          order,
-          billingId: nextChargeId(context, order.id),
-          checkoutUrl,
-          // Without online payment, the page says whom to ask.
-          paymentLink: checkoutUrl || openCharge(order) || checkoutAddress(context, order.id),
-        };
-      });
-      if (charges.some(({ order, checkoutUrl }) => !checkoutUrl && !openCharge(order)))
-        aviso = "A empresa não tem pagamento online: diga ao cliente como pagar.";
-      const [{ order: first, billingId: firstId, paymentLink }, to] = [charges[0]!, letter[0]!.to];
-      const isJoint = charges.length > 1;
-      const { text, messageId } = deliver(context, {
-        billingId: firstId,
-        order: first,
-        channel,
-        to,
-        dueDate: charges.flatMap(({ order }) => dueDateOf(order) ?? []).sort()[0],
-        templateId: messageTemplateId,
-        templateName,
-        templateLanguage,
-        integrationId,
-        link: isJoint ? jointLink(context, firstId) : paymentLink,
-        ...(isJoint && { values: jointValues(charges.map(({ order }) => order)) }),
-      });
-      if (text) whatsappWeb.push({ numero: to, mensagem: text });
-      for (const { order, ...charge } of charges)
-        sent.push(charged(context, order, { ...charge, messageId, to, channel: name }));
+    if (charges.some(({ order, checkoutUrl }) => !checkoutUrl && !openCharge(order)))
+      aviso = "A empresa não tem pagamento online: diga ao cliente como pagar.";
+    const [{ order: first, billingId: firstId, paymentLink }, to] = [charges[0]!, letter[0]!.to];
+    const isJoint = charges.length > 1;
+    const { text, messageId } = deliver(context, {
+      billingId: firstId,
+      order: first,
+      channel,
+      to,
+      dueDate: charges.flatMap(({ order }) => dueDateOf(order) ?? []).sort()[0],
+      templateId: messageTemplateId,
+      templateName,
+      templateLanguage,
+      integrationId,
+      link: isJoint ? jointLink(context, firstId) : paymentLink,
+      ...(isJoint && { values: jointValues(charges.map(({ order }) => order)) }),
+    });
+    if (text) whatsappWeb.push({ numero: to, mensagem: text });
+    for (const { order, ...charge } of charges)
+      sent.push(charged(context, order, { ...charge, messageId, to, channel: name }));
+  };
+  const answer = () => ({ pedidos: sent, whatsappWeb, falhas, aviso });
+  if (letters.length === 1) return context.transaction(() => (write(letters[0]!), answer()));
+  // Hundreds of them leave others room between.
+  const tryWriting = (letter: typeof parcels) => {
+    try {
+      context.transaction(() => write(letter));
+    } catch (failure) {
+      if (!(failure instanceof Refusal) || !sent.length) throw failure;
+      falhas.push(failure.message);
     }
-    return { pedidos: sent, whatsappWeb, falhas, aviso };
-  }),
-);
+  };
+  return inPortions(letters, tryWriting, (turn) => context.transaction(turn)).then(answer);
+});

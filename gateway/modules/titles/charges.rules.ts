@@ -19,6 +19,7 @@ import type { Context } from "../../core/context.ts";
 import { defineCounterpart, NoAnswer } from "../../core/counterparts.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { definePage, demoPage, escapeHtml, followScript } from "../../core/pages.ts";
+import { inPortions } from "../../core/pieces.ts";
 import { path, rule } from "../../core/rules.ts";
 import { approvedBy, chargeTemplate, dueBy } from "../messages/shared/chosenTemplate.ts";
 import {
@@ -146,6 +147,9 @@ function askedText(list: readonly ContasJson[]): string {
   return until ? `${text} (${formataDinheiro(fromCents(now))} até ${dayText(until)})` : text;
 }
 
+/** So many debts are charged in one go. */
+const AT_ONCE = 20;
+
 rule(CobrancaService.method.sendPaymentLink, (request, context) => {
   const {
     ids = [],
@@ -194,10 +198,11 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
   };
 
   const org = context.orgs.find(context.orgId);
-  return context.transaction(() => {
-    const whatsappWeb: { numero: string; mensagem: string }[] = [];
+  const whatsappWeb: { numero: string; mensagem: string }[] = [];
+  const contasList: ContasJson[] = [];
+  const write = (some: typeof parcels) => {
     const messages: MessageJson[] = [];
-    const parts = parcels.map(({ title, name: person, to }) => {
+    const parts = some.map(({ title, name: person, to }) => {
       const ready = withCheckout(context, title);
       const charge: NewCharge = {
         id: nextChargeId(context, ready.id),
@@ -259,8 +264,23 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
     letters.forEach((letter, index) =>
       letter.forEach(({ charge }) => recordCharge(context, { ...charge, messageId: sent[index]?.id })),
     );
-    return { contasList: parts.map(({ ready }) => ready), whatsappWeb, falhas };
-  });
+    contasList.push(...parts.map(({ ready }) => ready));
+  };
+  const answer = () => ({ contasList, whatsappWeb, falhas });
+  if (request.together || parcels.length <= AT_ONCE) return context.transaction(() => (write(parcels), answer()));
+  // Hundreds of them leave others room between.
+  const turns = Array.from({ length: Math.ceil(parcels.length / AT_ONCE) }, (_, turn) =>
+    parcels.slice(turn * AT_ONCE, (turn + 1) * AT_ONCE),
+  );
+  const tryWriting = (some: typeof parcels) => {
+    try {
+      context.transaction(() => write(some));
+    } catch (failure) {
+      if (!(failure instanceof Refusal) || !contasList.length) throw failure;
+      falhas.push(failure.message);
+    }
+  };
+  return inPortions(turns, tryWriting, (turn) => context.transaction(turn)).then(answer);
 });
 
 // --- The public payment page. It shows nothing about the customer but this debt
