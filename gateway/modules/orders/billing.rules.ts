@@ -471,7 +471,7 @@ function tellProblems(context: Context, { name, userId = "" }: BillingPlanJson, 
     {
       event: unsent,
       title: `${name}: ${problems.length === 1 ? "1 cobrança não saiu" : `${problems.length} cobranças não saíram`}`,
-      body: problems.slice(0, MOST_TOLD).join(" ") + more,
+      body: problems.slice(0, MOST_TOLD).join("\n") + more,
       actionUrl: "/cobrancas/planos",
     },
     userId,
