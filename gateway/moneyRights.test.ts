@@ -1712,6 +1712,16 @@ it("who has paid hears that the goods go to another address", async () => {
     expect.stringMatching("agora vão para cobranca@x.example"),
   );
 
+  // It was never her purchase, if whoever has just typed her name corrects it at once.
+  const heard = mailsTo(shop.store, "nadia@x.example").length;
+  const produtos = [{ produtoId: "coffee", quantidade: 2 }];
+  const slip = { pessoa: { id: nadia.id }, previsaoEntrega, produtos };
+  const { pedido: wrong } = await post<{ pedido: PedidoJson }>(salesman, "/pedidos", { pedido: slip });
+  await post(salesman, `/pedidos/${wrong.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 10 }] });
+  const right = { pedido: { pessoa: { id, nome } }, updateMask: { paths: ["pessoa"] } };
+  await post(salesman, `/pedidos/${wrong.id}`, right, "PUT");
+  expect(mailsTo(shop.store, "nadia@x.example")).toHaveLength(heard);
+
   // A guest of the online store is told where she has asked for it, whatever address stands in the order by now.
   const paid = { formaPagamentoId: "cash", valorPago: 40, situacao: "EFETIVADO" as const };
   const bought = orders(boss).create({

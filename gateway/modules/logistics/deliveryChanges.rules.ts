@@ -105,7 +105,9 @@ joinSales("deliveryChanges", {
     if (order.pessoa?.id !== before.pessoa?.id && !isBrought(order) && !isBrought(before)) return order;
     const [place, was] = [order, before].map((one) => placeIn(factsNow(context, one)));
     if (!was || place === was) return order;
-    tellMoved(context, order, before.pessoa?.id || order.pessoa?.id, place!);
+    // Whoever has paid a part hears of the other name, and a name that was typed by mistake is nobody's purchase.
+    const isRenamed = before.situacao === "PENDENTE" && before.pessoa?.id && order.pessoa?.id !== before.pessoa.id;
+    if (!isRenamed) tellMoved(context, order, before.pessoa?.id || order.pessoa?.id, place!);
     const change = `Entrega mudou de ${was} para ${place || "nenhum endereço"}`;
     return withEvent(context, order, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", change);
   },

@@ -3,7 +3,7 @@
  * writes a new one into his sale: a link with his exact debt would else be read, and answered, by whoever typed it.
  */
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { hasAddress } from "../people/shared/contacts.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
 import { joinSales } from "./shared/joining.ts";
@@ -27,7 +27,7 @@ joinSales("typedAddresses", {
     if (!typed.length) return;
     tellCustomer(context, pessoa.id, (company) => ({
       subject: `Outro contato para o seu pedido em ${company}`,
-      text: `As mensagens sobre ${documentLabel(order)} agora vão para ${typed.join(" e ")}.`,
+      text: `As mensagens sobre ${documentType(order.tipo).artigo} ${documentLabel(order)} agora vão para ${typed.join(" e ")}.`,
     }));
   },
 });
