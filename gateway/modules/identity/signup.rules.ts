@@ -14,6 +14,7 @@ import {
   authenticate,
   findUser,
   forgetFailures,
+  hasPassword,
   NEW_PASSWORD,
   newCredential,
   replacePassword,
@@ -207,12 +208,13 @@ rule(AuthService.method.newPassword, async (request, context) => {
     throw invalid("Sua conta pede mais do que a senha. Peça um link por e-mail para criar uma nova.");
   const credential = await newCredential(newPassword, repeatedNewPassword);
   const user = known ?? context.users.get(spendToken(store, NEW_PASSWORD, token).subject);
+  const done = hasPassword(store, user.id!) ? "alterada" : "criada";
   replacePassword(context, user.id!, credential);
   forgetFailures(store, user);
   sendMail(context, {
     to: user.email!,
-    subject: "Sua senha foi alterada",
-    text: `Olá, ${user.name}.\n\nA senha da sua conta acaba de ser alterada.\n\nSe não foi você, crie uma nova senha agora.`,
+    subject: `Sua senha foi ${done}`,
+    text: `Olá, ${user.name}.\n\nA senha da sua conta acaba de ser ${done}.\n\nSe não foi você, crie uma nova senha agora.`,
     action: { text: "Não fui eu", path: "/esqueci-a-senha" },
   });
   return { msg: "Senha alterada. Entre com a nova senha." };

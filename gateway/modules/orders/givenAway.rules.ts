@@ -61,7 +61,7 @@ joinSales("givenAway", {
     const left = Math.max(0, seen - (isSold ? askedBy(order) : toCents(before.valorTotalPago)));
     const off = isSold ? offPrices(context, order) : 0;
     const given = Math.max(left, off);
-    const how = !isSold ? "cancelado" : off < left ? "tirado antes do pagamento" : "vendido abaixo do preço";
+    const how = !isSold ? "cancelado" : off < left ? "tirado antes do pagamento" : "vendido abaixo do preço cheio";
     // With what has left a table's bill or a delivered order, which was told at once.
     const told = toCents(known?.contado);
     tellGivers(context, { ...order, totalVisto }, given - told, how);

@@ -114,6 +114,8 @@ it("takes an approval once, moves the stage and tells the seller; a changed quot
   expect(await see(token)).toMatchObject({ aceitaResposta: true, valorTotal: 100 });
   await answer(token, { resposta: "RESPOSTA_CLIENTE_RECUSADO", opcao: "Preço" });
   expect((await read(id)).acompanhamento!.code).toBe("RECUSADO");
+  // Approval is no step on the way to it.
+  expect((await see(token)).etapas!.map(({ name }) => name)).not.toContain("Aprovado");
 });
 
 it("tells colleagues who may see quotes of an approval while its seller, who wrote it, is on leave", async () => {

@@ -137,7 +137,10 @@ export function publicStages(
 ): EtapaPublicaJson[] {
   const { etapas = [] } =
     pipelines(context).find((pipeline) => pipeline.etapas?.some(({ id }) => id === acompanhamento?.id)) ?? {};
-  const shown = etapas.filter(({ id, active }) => active || id === acompanhamento?.id);
+  const current = etapas.find(({ id }) => id === acompanhamento?.id);
+  // A quote is approved or refused, and not one after the other.
+  const other = current?.code === "RECUSADO" ? "APROVADO" : "RECUSADO";
+  const shown = etapas.filter((stage) => stage === current || (stage.active && stage.code !== other));
   const place = shown.findIndex(({ id }) => id === acompanhamento?.id);
   const entered = (stage: StageJson) =>
     events.findLast(({ details }) => details?.includes(`"etapa":"${stage.id}"`))?.createdAt;
