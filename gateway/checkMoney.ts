@@ -162,9 +162,15 @@ function checkCredit(context: Context, same: Same, demand: Demand, paidWith: Rea
     same(`Letter ${numero}`, toCents(saldo), toCents(valor) - used);
     same(`Letter ${numero}, last entry`, toCents(historico.at(-1)?.saldoRestante ?? saldo), toCents(saldo));
   }
+  const deleted = new Map(
+    context
+      .records(CartaCreditoSchema)
+      .hidden()
+      .map(({ id, data }) => [id, data]),
+  );
   for (const [payment, letter] of paidWith)
     demand(
-      Boolean(letters.get(letter)?.historico?.some(({ id }) => id === payment)),
+      Boolean((letters.get(letter) ?? deleted.get(letter))?.historico?.some(({ id }) => id === payment)),
       `Payment ${payment}: its letter does not know of it`,
     );
   for (const { personName, credits = [], usages = [] } of context.records(CashbackSchema).iterate()) {
