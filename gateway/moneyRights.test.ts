@@ -1051,6 +1051,12 @@ describe("a sale that ends for less than others have seen stands in the word of 
       told: ["198,00"],
     },
     {
+      name: "half a bucket",
+      order: { produtos: [{ produtoId: "bucket", quantidade: 0.5 }] },
+      steps: async () => undefined,
+      told: ["50,00"],
+    },
+    {
       name: "a hundredth of a kit brings a whole part",
       order: {
         produtos: [{ produtoId: "kit", quantidade: 0.01, composicao: [{ produtoId: "bench", quantidade: 1 }] }],

@@ -214,8 +214,10 @@ function cutParts(context: Context, line: SoldLine, isWhole: boolean): Cents {
   });
 }
 
-/** Of a bucket, a sack or an hour's work there may be a half or a quarter, and a hundredth is a receipt for the door. */
-const LEAST = 0.25;
+/** Work for so much a piece is not by the hour, of which there are halves and quarters, whatever its unit is called. */
+const [DEAR, LEAST] = [200_00, 0.25];
+const hasParts = ({ un, valorUnitario, quantidade }: SoldLine): boolean =>
+  isMeasured({ un }) || (toCents(valorUnitario) < DEAR && Number(quantidade ?? 0) >= LEAST);
 
 /** What is missing to whole pieces: half a portion is sold every day, and the tenth of a bottle is a receipt for the door. */
 const cutPieces = (context: Context, order: PedidoJson): Cents =>
@@ -224,7 +226,7 @@ const cutPieces = (context: Context, order: PedidoJson): Cents =>
     const quantity = Number(line.quantidade ?? 0);
     const product = line.isService ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
     const isWhole = line.isService || Boolean(product && isCounted(product));
-    const isCut = product && !isMeasured(product) ? isWhole || quantity < LEAST : line.isService && quantity < LEAST;
+    const isCut = product ? !isMeasured(product) : line.isService && !hasParts(line);
     const own = isCut ? lineTotal(line.valorUnitario, missingTo(quantity)) : 0;
     return Math.max(own, cutParts(context, line, isWhole));
   });
