@@ -463,7 +463,7 @@ const sample: Sample = (context, size) => {
   context.records(SorteioSchema).create({
     nome: "Natal da Serra",
     aCada: 50,
-    cupomImpressao: "Sorteio no dia 6 de janeiro, na loja. Guarde este cupom.",
+    cupomImpressao: "O sorteio é na loja. Guarde este cupom.",
     fim: dayOf(new Date(Date.now() + 13 * DAY)),
   });
 };

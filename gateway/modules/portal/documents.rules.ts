@@ -1,7 +1,7 @@
 /** The signed-in customer's documents and titles. */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PortalService, type ListDocumentsRequestJson, type PortalDueJson } from "#schema/portal/portal_pb.js";
-import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
+import { startOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, sum } from "../../../src/core/money/money.ts";
 import { CARD } from "../../../src/modules/membershipcards/shared/cards.ts";
 import { documentType, knownNumber } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -12,7 +12,7 @@ import { publicAddress } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { withReceipt } from "../orders/shared/receipt.ts";
-import { owedToday } from "../titles/shared/debt.ts";
+import { isPast, owedToday } from "../titles/shared/debt.ts";
 import { withCheckout } from "../titles/shared/payPage.ts";
 import { ownDebt, titles } from "../titles/shared/titles.ts";
 import { sellerOf } from "./sellers.ts";
@@ -115,11 +115,11 @@ const overdue = () =>
   ({ fieldName: "vencimento", operator: "LT", fieldType: "DATE", value: startOf(today()) }) as const;
 
 function sums(context: Context) {
-  const [first, cents] = [today(), { open: 0, late: 0 }];
+  const cents = { open: 0, late: 0 };
   for (const title of titles(context).iterate(openTitles(context))) {
     const owed = owedToday(title);
     cents.open += owed;
-    if (dayOf(title.vencimento!) < first) cents.late += owed;
+    if (isPast(title.vencimento!)) cents.late += owed;
   }
   return { totalAberto: fromCents(cents.open), totalVencido: fromCents(cents.late) };
 }
@@ -245,7 +245,7 @@ rule(PortalService.method.getDashboard, (_request, context) => {
     totalFinanceiroAberto: totalAberto,
     totalFinanceiroVencido: totalVencido,
     pedidosRecentes: recent.map((order) => orderView(context, order)),
-    contasVencidas: late.map(titleView),
+    contasVencidas: late.filter(({ vencimento }) => isPast(vencimento!)).map(titleView),
     aPagar: dueOf(context),
   };
 });

@@ -43,7 +43,7 @@ import {
   pixOf,
   withCheckout,
 } from "./checkout.ts";
-import { debtOn, earlyOffer, paidInReais, withoutDiscount } from "./shared/debt.ts";
+import { debtOn, earlyOffer, isPast, paidInReais, withoutDiscount } from "./shared/debt.ts";
 import { readTitle } from "./rights.ts";
 import { canBePaid, lateCharges, titleLabel, titles, toPay } from "./shared/titles.ts";
 import { drawInterleaved } from "./shared/interleaved.ts";
@@ -72,7 +72,7 @@ function issuerOf(context: Context, id: string): PaymentMethodJson {
 
 /** Whether the title has a boleto that is not overdue, so that its amount is still right. */
 const hasValidBoleto = ({ boletoUrl, boletoVencimento }: ContasJson) =>
-  Boolean(boletoUrl && boletoVencimento && dayOf(boletoVencimento) >= today());
+  Boolean(boletoUrl && boletoVencimento && !isPast(boletoVencimento));
 
 rule(CobrancaService.method.geraBoleto, async ({ id = "", formaPagamentoId = "" }, context) => {
   const title = readTitle(context, id, "altera");

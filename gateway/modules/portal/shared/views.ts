@@ -17,7 +17,7 @@ import type {
 import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { isForeign } from "../../../../src/core/money/currencies.ts";
-import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
+import { startOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, sum, toCents } from "../../../../src/core/money/money.ts";
 import { cycleView } from "../../../../src/modules/contracts/shared/cycles.ts";
@@ -29,7 +29,7 @@ import { brandOf } from "../../identity/shared/brand.ts";
 import { offeredItems } from "../../orders/shared/offered.ts";
 import { counterOn } from "../../integrations/shared/counters.ts";
 import { checkoutPage } from "../../store/shared/checkoutPage.ts";
-import { earlyOffer, inReais, isBooked, paidInReais, settled } from "../../titles/shared/debt.ts";
+import { earlyOffer, inReais, isBooked, isPast, paidInReais, settled } from "../../titles/shared/debt.ts";
 
 export function companyView(context: Context, settings: PortalSettingsJson): PortalCompanyJson {
   const org = context.orgs.get(context.orgId);
@@ -213,7 +213,7 @@ export function titleView(title: ContasJson): PortalTitleJson {
   const isExchanged = isForeign(title.tipoMoeda);
   // A boleto that is past its due date no longer has the right amount.
   const offer = earlyOffer(title);
-  const hasBoleto = Boolean(boletoVencimento) && dayOf(boletoVencimento!) >= today();
+  const hasBoleto = Boolean(boletoVencimento) && !isPast(boletoVencimento!);
   return {
     id,
     numero,
@@ -224,7 +224,7 @@ export function titleView(title: ContasJson): PortalTitleJson {
     valor: inReais(title, valor ?? 0),
     divida: inReais(title, divida ?? 0),
     situacao,
-    vencida: Boolean(vencimento) && dayOf(vencimento!) < today(),
+    vencida: Boolean(vencimento) && isPast(vencimento!),
     boletoLinhaDigitavel: hasBoleto ? boletoLinhaDigitavel : "",
     ...(offer && { descontoAte: startOf(offer.until), valorDepois: inReais(title, fromCents(offer.later)) }),
   };

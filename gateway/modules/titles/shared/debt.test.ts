@@ -1,9 +1,9 @@
 import "../../../core/zone.ts";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { startOf } from "../../../../src/core/money/days.ts";
 import { toCents } from "../../../../src/core/money/money.ts";
-import { debtOn, divide, settled } from "./debt.ts";
+import { debtOn, divide, isPast, settled } from "./debt.ts";
 
 const title = (members: ContasJson = {}): ContasJson => ({
   valor: 300,
@@ -56,6 +56,12 @@ it.each([
   ["a discount until two days before", { descontoDiaPercentual: 5, descontoDiasAteVencimento: 2 }, "2026-11-08", 285],
   ["and no longer", { descontoDiaPercentual: 5, descontoDiasAteVencimento: 2 }, "2026-11-09", 300],
 ])("%s", (_, members, day, total) => expect(debtOn(title(members), day).total / 100).toBe(total));
+
+it("takes what was due on Sunday, and its boleto, for good until Monday is over", () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2027-04-05T15:00:00Z") });
+  expect(["2027-04-02", "2027-04-04"].map((day) => isPast(startOf(day)))).toEqual([true, false]);
+  vi.useRealTimers();
+});
 
 it("lets a discount settle the title, and no part of it when only a part is paid", () => {
   const early = title({ descontoDiaValor: 10 });

@@ -77,6 +77,9 @@ function interestOf(title: ContasJson, { centDays, days }: { centDays: Cents; da
   return proportion(centDays, title.jurosMesPercentual, 3000);
 }
 
+/** Whether something can no longer be paid in time: what is due on a day without banks can be paid on the next business day. */
+export const isPast = (due: string): boolean => toBusinessDay(dayOf(due), isBusinessDay) < today();
+
 /** The title's debt on a day, after its payments. */
 export function debtOn(title: ContasJson, day: Day = today()): Debt {
   const payments = (title.pagamentos ?? []).filter(isBooked);
