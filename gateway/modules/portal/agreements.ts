@@ -14,8 +14,7 @@ import type { PortalAgreementJson, PortalOfferJson, PortalProfessionalJson } fro
 import { ResourceSchema } from "#schema/agenda/resource/resource_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
-import { isBusinessDay } from "../../../src/core/brazil/holidays.ts";
-import { toBusinessDay, type Day } from "../../../src/core/money/dueDates.ts";
+import type { Day } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { CARD, daysOf, isPaid, isValid, lastsUntil } from "../../../src/modules/membershipcards/shared/cards.ts";
@@ -26,6 +25,7 @@ import { firstIdOf } from "../contracts/shared/cycles.ts";
 import { cardsOf } from "../membershipcards/shared/cards.ts";
 import { agreements, isActive, takenFor, type Agreement } from "../membershipcards/shared/plans.ts";
 import { payAddress } from "./shared/views.ts";
+import { isPast } from "../titles/shared/debt.ts";
 
 /** Whether the company still sells the service. */
 export function isSold(context: Context, serviceId = ""): boolean {
@@ -92,11 +92,8 @@ export const isBeingPaid = (context: Context, id: string): boolean =>
 
 // --- Who is covered
 
-/** Whether a cycle is overdue. If it is due on a day without banks, it can be paid on the next business day. */
 const isOverdue = (cycle: PedidoJson): boolean =>
-  isUnpaid(cycle) &&
-  Boolean(cycle.contract?.dueDate) &&
-  toBusinessDay(dayOf(cycle.contract!.dueDate!), isBusinessDay) < today();
+  isUnpaid(cycle) && Boolean(cycle.contract?.dueDate) && isPast(cycle.contract!.dueDate!);
 
 /** Whether a contract is in force: started, paid for the first time, and without overdue cycles. */
 function runs(cycles: readonly PedidoJson[]): boolean {

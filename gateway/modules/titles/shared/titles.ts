@@ -46,7 +46,18 @@ import { followSale, forgetSale, holdSales, releaseSales, turnOfPayment } from "
 import { ownPaymentId, paymentOf } from "./paymentIds.ts";
 import { tellReopened } from "./reopened.ts";
 import { replacedBy, replacementText, successorsOf, withSiblings } from "./successors.ts";
-import { debtOf, debtOn, divide, inReais, isBooked, isReturn, principalLeft, principalOf, settled } from "./debt.ts";
+import {
+  debtOf,
+  debtOn,
+  divide,
+  inReais,
+  isBooked,
+  isPast,
+  isReturn,
+  principalLeft,
+  principalOf,
+  settled,
+} from "./debt.ts";
 
 export const titles = (context: Context): Records<typeof ContasSchema> => context.records(ContasSchema);
 
@@ -948,7 +959,7 @@ export function demandPunctuality(context: Context, { id, pessoaId, bloqueiaAtra
     ],
     orderBy: [{ fieldName: "vencimento" }],
   });
-  if (late)
+  if (late && isPast(late.vencimento!))
     throw invalid(
       `O convênio do cliente está bloqueado: ${titleLabel({ ...late, valor: late.valorAberto })} está atrasada há mais de ${countText(bloqueiaAtrasoDias, "dia", "dias")}.`,
       "formaPagamentoId",
