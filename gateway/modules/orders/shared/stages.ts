@@ -16,7 +16,7 @@ import { demandOpen, withEvent } from "./orders.ts";
 const pipelines = (context: Context): AcompanhamentoJson[] =>
   context.records(AcompanhamentoSchema).list({ orderBy: [{ fieldName: "fields.createdAt" }] });
 
-export function pipelinesFor(context: Context, tipo: string | undefined): AcompanhamentoJson[] {
+function pipelinesFor(context: Context, tipo: string | undefined): AcompanhamentoJson[] {
   const { pipeline } = documentType(tipo);
   return pipeline ? pipelines(context).filter(({ active, type }) => active && type === pipeline) : [];
 }
