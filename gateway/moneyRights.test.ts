@@ -1714,9 +1714,19 @@ it("who has paid hears that the goods go to another address", async () => {
   const owed = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { ...sold, pessoa: { id, nome } } });
   const pessoa = { ...owed.pedido.pessoa, email: "cobranca@x.example" };
   await post(salesman, `/pedidos/${owed.pedido.id}`, { pedido: { pessoa }, updateMask: { paths: ["pessoa"] } }, "PUT");
-  expect(mailsTo(shop.store, "ines@x.example").map(({ text }) => text)).toContainEqual(
-    expect.stringMatching("agora vão para cobranca@x.example"),
-  );
+  // Not even if the sale was nobody's for a moment.
+  const write = (next: object) =>
+    post(
+      salesman,
+      `/pedidos/${owed.pedido.id}`,
+      { pedido: { pessoa: next }, updateMask: { paths: ["pessoa"] } },
+      "PUT",
+    );
+  await write({ nome: "Consumidor" });
+  await write({ ...pessoa, email: "outra@x.example" });
+  const told = mailsTo(shop.store, "ines@x.example").map(({ text }) => text);
+  for (const address of ["cobranca@x.example", "outra@x.example"])
+    expect(told).toContainEqual(expect.stringMatching(`agora vão para ${address}`));
 
   // It was never her purchase, if whoever has just typed her name corrects it at once.
   const heard = mailsTo(shop.store, "nadia@x.example").length;

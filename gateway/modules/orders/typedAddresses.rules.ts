@@ -16,12 +16,12 @@ const members = [
 joinSales("typedAddresses", {
   stored: (context, order, before) => {
     const { pessoa } = order;
-    if (!context.caller.user || !pessoa?.id || before?.pessoa?.id !== pessoa.id) return;
+    if (!context.caller.user || !pessoa?.id || !before) return;
     const person = context.records(PersonSchema).find(pessoa.id);
     if (!person) return;
     const typed = members.flatMap(([name, member]) => {
       const address = pessoa[name]?.trim();
-      const isNew = address && address !== before.pessoa?.[name]?.trim();
+      const isNew = address && (before.pessoa?.id !== pessoa.id || address !== before.pessoa?.[name]?.trim());
       return isNew && !hasAddress(person, member, address) ? [address] : [];
     });
     if (!typed.length) return;
