@@ -19,9 +19,9 @@ export const receiveDebts = step<{ customer: Customer; way: Way; by: Colleague }
   weight: 5,
   draw: (choice, town) => {
     const customer = choice.one((Object.keys(customers) as Customer[]).filter((name) => town.paper.owes(name) > 0));
-    // Whoever has his signed slip in her own till gives it back to him.
+    // Whoever has his signed slip in her own till gives it back to him. All works are Rita's.
     const hasSlip = (by: Colleague) =>
-      town.signed.some((slip) => slip.by === by && (slip.sale as Sale).customer === customer);
+      town.signed.some((slip) => slip.by === by && ((slip.sale as Sale).customer ?? "Rita") === customer);
     const able = (["Bruna", "Lia"] as const).filter((by) => !hasSlip(by));
     return { customer, way: choice.one(["cash", "pix"]), by: choice.one(["Ana", ...able]) };
   },
