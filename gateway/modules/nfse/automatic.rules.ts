@@ -87,9 +87,13 @@ const isOpen = ({ situacao, tipo, servicos, nfseId, contract, valorTotal }: Pedi
 const owesNote = (context: Context, order: PedidoJson): boolean =>
   isOpen(order) && isDue(order) && !isExempt(context, order);
 
+const isNotedOncePaid = ({ dfe }: PedidoJson): boolean =>
+  dfe?.emissaoAutomatica?.momento === "MOMENTO_EMISSAO_PAGAMENTO";
+
 /** What is still owed of a month whose note comes once it is paid, and when the rest was. */
-function creditOf(context: Context, { contract, dfe, pagamentos }: PedidoJson): { isOpen: boolean; paidAt?: string } {
-  if (!contract || dfe?.emissaoAutomatica?.momento !== "MOMENTO_EMISSAO_PAGAMENTO") return { isOpen: false };
+function creditOf(context: Context, order: PedidoJson): { isOpen: boolean; paidAt?: string } {
+  const { contract, pagamentos } = order;
+  if (!contract || !isNotedOncePaid(order)) return { isOpen: false };
   const debts = withSuccessors(context, debtsOfSale(context, { pagamentos: pagamentos?.filter(isEffective) }));
   return {
     isOpen: debts.some(({ situacao }) => situacao === "PENDENTE"),
@@ -119,6 +123,11 @@ function remember(context: Context, order: PedidoJson): void {
 
 joinSales("serviceNotes", {
   changed: (context, order) => remember(context, order),
+  // Chosen for a month that is paid already. Those that are over were noted in another way.
+  stored: (context, order, before) => {
+    if (before && isNotedOncePaid(order) && !isNotedOncePaid(before) && (periodOf(order)?.end ?? "") > today())
+      remember(context, order);
+  },
 });
 
 /** Whoever was refused the note of a month has issued it elsewhere a week later, or wants none. */

@@ -1296,6 +1296,24 @@ describe("by themselves", () => {
     vi.setSystemTime(moment);
   });
 
+  it("a month that was paid before its note was to come with the payment gets it too", async () => {
+    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos", {
+      pedido: {
+        tipo: "TIPO_CONTRACT",
+        pessoa: { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address },
+        contract: { recurrenceType: "MONTHLY", recurrenceIncrement: 1 },
+        servicos: [{ servicoId: "oficina-hora", servicoNome: "Hora técnica", quantidade: 1, valorUnitario: 150 }],
+      },
+    });
+    const payments = [{ formaPagamentoId: "notes-cash", valorPago: 150 }];
+    await ask("POST", `/pedidos/${pedido.id}/payments`, { payments });
+    const dfe = { emissaoAutomatica: { momento: "MOMENTO_EMISSAO_PAGAMENTO" } };
+    await ask("PUT", `/pedidos/${pedido.id}`, { pedido: { dfe }, updateMask: { paths: ["dfe"] } });
+    await issueDue(companies.store);
+    const { pedido: noted } = await ask<{ pedido: PedidoJson }>("GET", `/pedidos/${pedido.id}`);
+    expect(noted).toMatchObject({ dfe, nfseSituacao: "AUTORIZADA" });
+  });
+
   it("what became due before midnight belongs to that day, and what lacks the new year's rate waits for it", async () => {
     const moment = new Date();
     const sell = async (at: string, momento = "MOMENTO_EMISSAO_CRIACAO") => {
