@@ -333,8 +333,7 @@ rule(PedidoService.method.sendPaymentLink, (request, context) => {
   if (!channel) throw invalid("Escolha e-mail, WhatsApp ou SMS.", "channel");
   const wanted = pedidos.length ? pedidos : ids.map((id): PedidoJson => ({ id }));
   if (!wanted.length) throw invalid("Escolha ao menos um documento.", "ids");
-  // Check all documents before the first message is sent.
-  const { parcels, falhas } = thoseToCharge(wanted, ({ id = "", pessoa }) => {
+  const parcelFor = ({ id = "", pessoa }: PedidoJson) => {
     const order = withServiceFee(context, readOrder(context, id, "altera"));
     const customer = order.pessoa?.nome;
     const label = `${documentLabel(order)}${customer ? ` (${customer})` : ""}`;
@@ -356,8 +355,11 @@ rule(PedidoService.method.sendPaymentLink, (request, context) => {
         },
       },
       to,
+      asked: { id, pessoa },
     };
-  });
+  };
+  // Check all documents before the first message is sent.
+  const { parcels, falhas } = thoseToCharge(wanted, parcelFor);
   const whatsappWeb: { numero: string; mensagem: string }[] = [];
   const sent: PedidoJson[] = [];
   let aviso = "";
@@ -401,7 +403,8 @@ rule(PedidoService.method.sendPaymentLink, (request, context) => {
   // Hundreds of them leave others room between.
   const tryWriting = (letter: typeof parcels) => {
     try {
-      context.transaction(() => write(letter));
+      // Meanwhile some may have been paid.
+      context.transaction(() => write(letter.map(({ asked }) => parcelFor(asked))));
     } catch (failure) {
       if (!(failure instanceof Refusal) || !sent.length) throw failure;
       falhas.push(failure.message);

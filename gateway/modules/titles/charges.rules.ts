@@ -164,7 +164,7 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
   const wanted = [...new Set(ids)].filter(Boolean);
   if (!wanted.length) throw invalid("Selecione ao menos uma conta.", "ids");
   const typed = new Map(destinatarios.map((recipient) => [recipient.contaId, recipient]));
-  const { parcels, falhas } = thoseToCharge(wanted, (id) => {
+  const parcelFor = (id: string) => {
     const title = readTitle(context, id, "consulta");
     const label = titleLabel(title);
     if (title.tipo !== "rec" || title.situacao !== "PENDENTE") throw invalid(`A${label.slice(1)} não está em aberto.`);
@@ -173,7 +173,8 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
     if (!parcel.to)
       throw invalid(`O cliente d${label} está sem ${channel === "CHANNEL_EMAIL" ? "e-mail" : "telefone"}.`);
     return parcel;
-  });
+  };
+  const { parcels, falhas } = thoseToCharge(wanted, parcelFor);
 
   const own =
     { CHANNEL_EMAIL: request.emailIntegrationId, CHANNEL_SMS: request.smsIntegrationId }[channel as string] ??
@@ -274,7 +275,15 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
   );
   const tryWriting = (some: typeof parcels) => {
     try {
-      context.transaction(() => write(some));
+      context.transaction(() => {
+        // Meanwhile some may have been paid.
+        const now = thoseToCharge(
+          some.map(({ title }) => title.id!),
+          parcelFor,
+        );
+        write(now.parcels);
+        falhas.push(...now.falhas);
+      });
     } catch (failure) {
       if (!(failure instanceof Refusal) || !contasList.length) throw failure;
       falhas.push(failure.message);

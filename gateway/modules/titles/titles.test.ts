@@ -371,6 +371,24 @@ it("sends each customer his own charges, and settles what he pays at his bank", 
   expect(await call(new Context(store), "GET", `/public/cobranca/${old}`)).toMatchObject({ situacao: "SUBSTITUIDO" });
 });
 
+it("keeps what is paid while hundreds of links are on their way, and asks for it no more", async () => {
+  const { id: pessoaId } = newPerson("Hugo", "hugo@x.example");
+  const list = makeTitles(
+    admin,
+    { tipo: "rec", origem: "CONTRATO", origemId: "links" },
+    Array.from({ length: 200 }, (_, key) => ({ key: `${key}`, pessoaId, valor: 10, vencimento: startOf(today()) })),
+  );
+  const sending = send<{ falhas: string[] }>("/contas/send-payment-link", {
+    ...{ ids: list.map(({ id }) => id), channel: "email" },
+  });
+  const last = list.at(-1)!.id;
+  while (!titles(admin).get(list[0]!.id!).checkoutUrl) await new Promise(setImmediate);
+  await send("/contas/add-pagamento", { id: last, pagamento: { valor: 10, formaPagamentoId: cash.id } });
+  const { falhas } = await sending;
+  expect([(await reread(last)).situacao, mailsTo(store, "hugo@x.example").length]).toEqual(["QUITADO", 199]);
+  expect(falhas).toEqual([expect.stringContaining("não está em aberto")]);
+});
+
 it("whoever may pay less now reads until when, and what it costs then", async () => {
   const person = newPerson("Dora", "dora@x.example");
   const vencimento = startOf(addDays(today(), 10));
