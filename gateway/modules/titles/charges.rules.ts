@@ -43,10 +43,11 @@ import {
   pixOf,
   withCheckout,
 } from "./checkout.ts";
-import { debtOn, earlyOffer, isPast, paidInReais, withoutDiscount } from "./shared/debt.ts";
+import { debtOn, earlyOffer, isPast, paidInReais, principalLeft, withoutDiscount } from "./shared/debt.ts";
 import { readTitle } from "./rights.ts";
 import { canBePaid, lateCharges, titleLabel, titles, toPay } from "./shared/titles.ts";
 import { drawInterleaved } from "./shared/interleaved.ts";
+import { gatheredParts } from "./shared/successors.ts";
 
 // --- Boletos
 
@@ -322,8 +323,12 @@ path(
     const emReais = isForeign(title.tipoMoeda) ? formataDinheiro(fromCents(toPay(title))) : "";
     const pix = pixOf(context, title);
     const line = title.boletoLinhaDigitavel ?? "";
+    const partes = gatheredParts(context, title, principalLeft(title)).map(({ numero, descricao, valor }) =>
+      [numero, descricao, formataDinheiro(valor, title.tipoMoeda)].filter(Boolean).join(" · "),
+    );
     return {
       ...facts,
+      partes,
       emReais,
       pix,
       pixSvg: pix ? (await drawQrcode(pix)).svg : "",
@@ -390,6 +395,7 @@ definePage(PAY_PATH, () =>
         if (facts.linha) { copy("Linha digitável do boleto", facts.linha); add("div", "", "bars").innerHTML = facts.barrasSvg; }
         const link = add("a", "Pagar no banco de demonstração"); link.href = facts.banco;
         add("p", "Esta página continua sozinha depois do pagamento.", "muted");
+        if (facts.partes.length) { add("strong", "O que esta cobrança reúne"); for (const part of facts.partes) add("p", part, "muted"); }
         return true;
       });`,
   }),

@@ -15,6 +15,7 @@ import { titleFilter } from "./shared/queries.ts";
 import { receiptData } from "./receipts.ts";
 import { readTitles } from "./rights.ts";
 import { SOLD } from "./shared/soldLetters.ts";
+import { gatheredParts } from "./shared/successors.ts";
 import { titleLabel } from "./shared/titles.ts";
 
 /** The payments for a receipt. A title without payments gets none. */
@@ -77,6 +78,7 @@ rule(ContasService.method.duplicata, async ({ ids = [], tipoRelatorio }, context
         valor: title.valor,
         quitacao: title.situacao === "QUITADO" ? `Paga em ${dayText(dayOf(title.dataHoraQuitacao!))}` : "",
         tipoMoeda: title.tipoMoeda,
+        partes: gatheredParts(context, title),
         ...payerNow(context, title),
         endereco: address
           ? [address.address, address.number, address.neighborhood, address.city, address.state]

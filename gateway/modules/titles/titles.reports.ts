@@ -159,6 +159,17 @@ const reports: ReportDefinition[] = [
                   ],
                 },
                 { text: "Assinatura do sacado", align: "right" },
+                {
+                  when: "partes",
+                  table: {
+                    rows: "partes",
+                    columns: [
+                      { title: "Documento", value: "{numero}", width: 20 },
+                      { title: "Descrição", value: "{descricao}", width: 60 },
+                      { title: "Valor", value: "{valor|moeda}", width: 20, total: true },
+                    ],
+                  },
+                },
               ],
             },
           ],

@@ -24,6 +24,7 @@ import { addExamples, removeExamples } from "../../core/samples/examples.ts";
 import { makeTestCompanies, outcome } from "../../core/testCompanies.ts";
 import { continueRecurring, nextDue, renewDebts, settleAutomatically } from "./daily.rules.ts";
 import { closeAgreements } from "./agreements.rules.ts";
+import { keyIn } from "./checkout.ts";
 import { lastPeriod, sendConsumption } from "./consumption.rules.ts";
 import { receiptData } from "./receipts.ts";
 import { debtOn } from "./shared/debt.ts";
@@ -240,6 +241,35 @@ it("merges debts into one title; cancelling it opens them again", async () => {
   ).toContain("faz parte de uma fatura");
   await send("/contas/cancelar", { id: gathered.id, motivo: "Mesclada por engano" });
   expect(await reread(ids[0])).toMatchObject({ situacao: "PENDENTE", divida: 40 });
+});
+
+it("a customer sees each of forty freights in their invoice, also when it was gathered in two steps", async () => {
+  const pessoaId = newPerson("Transportes Ímpar", "contas@impar.example").id;
+  const merge = async (ids: (string | undefined)[]) => {
+    await send("/contas/mescla", { ids });
+    return titles(admin).get(ids[0]!).faturaId!;
+  };
+  const ids: string[] = [];
+  for (let number = 101; number <= 140; number++) {
+    const numDocumento = `CT-e ${number}`;
+    ids.push((await create({ pessoaId, valor: number, descricao: `Frete ${number}`, numDocumento })).id!);
+  }
+  const first = await merge(ids.slice(0, 30));
+  await send("/contas/add-pagamento", { id: first, pagamento: { valor: 50, formaPagamentoId: cash.id } });
+  const id = await merge([first, ...ids.slice(30)]);
+  const { contasList } = await send<{ contasList: ContasJson[] }>("/contas/send-payment-link", {
+    ids: [id],
+    channel: "email",
+  });
+  const address = `/public/cobranca/${keyIn(contasList[0].checkoutUrl)}`;
+  const { partes } = await send<{ partes: string[] }>(address, {}, admin, "GET");
+  expect(partes).toHaveLength(41);
+  expect(partes).toEqual(
+    expect.arrayContaining(["CT-e 101 · Frete 101 · R$ 101,00", "CT-e 140 · Frete 140 · R$ 140,00"]),
+  );
+  expect(partes.filter((part) => part.startsWith("Já"))).toEqual(["Já pago ou abatido · R$ -50,00"]);
+  const { response } = await send<{ response: object }>("/contas/duplicata", { ids: [id, (await create()).id] });
+  expect(JSON.stringify(response)).toContain("Frete 120");
 });
 
 it("renegotiates a debt as it stands now: what was paid meanwhile is not owed again, and instalments are cancelled together", async () => {

@@ -1,6 +1,9 @@
 /** Renegotiated titles, and the instalments that replace them. */
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { titleSourceFacts } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
+import { principalLeft } from "./debt.ts";
 
 export const RENEGOTIATION = "RENEGOCIACAO";
 
@@ -40,3 +43,23 @@ export const withSiblings = (context: Context, title: ContasJson): ContasJson[] 
   successorId(title) === title.id
     ? [title]
     : successorsOf(context, { faturaId: title.origemId }).map((one) => (one.id === title.id ? title : one));
+
+export interface Part {
+  numero: string;
+  descricao: string;
+  valor: number;
+}
+
+/** What an invoice or a merge asks for, one by one and adding up to its amount. Other titles have no parts. */
+export function gatheredParts(context: Context, title: ContasJson, amount: Cents = toCents(title.valor)): Part[] {
+  if (!titleSourceFacts(title.origem).gathers || title.origem === RENEGOTIATION) return [];
+  const parts = replacedBy(context, title).flatMap((part) => {
+    const left = principalLeft(part);
+    const own = gatheredParts(context, part, left);
+    const { numDocumento, numero, descricao = "" } = part;
+    return own.length ? own : [{ numero: numDocumento || String(numero), descricao, valor: fromCents(left) }];
+  });
+  const rest = amount - parts.reduce((sum, { valor }) => sum + toCents(valor), 0);
+  if (!parts.length || !rest) return parts;
+  return [...parts, { numero: "", descricao: rest > 0 ? "Acréscimos" : "Já pago ou abatido", valor: fromCents(rest) }];
+}
