@@ -15,6 +15,7 @@ import { invalid } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { newId, followRecords } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
+import { owedText } from "../billing/shared/validity.ts";
 import { sentNotes } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { orders } from "../orders/shared/orders.ts";
@@ -76,10 +77,16 @@ const creditorOf = (context: Context, order: PedidoJson): PedidoPessoaJson =>
   cyclesOf(context, order).findLast(({ pagamentos }) => pagamentos?.some(isEffective))?.pessoa ?? order.pessoa ?? {};
 
 /**
- * Takes a credit off what the customer still owes for the contract, and answers the lowered titles. While it goes on, the next
- * one due is the first; once it has ended the last one, so that the days that were served are paid now, and not in a year.
+ * Takes a credit off what the customer still owes for the contract, and answers the lowered titles, with what they ask for now.
+ * While it goes on, the next one due is the first; once it has ended the last one, so that the days that were served are paid
+ * now, and not in a year.
  */
-function lowerDebts(context: Context, order: PedidoJson, credit: Cents, reason: string): ContasJson[] {
+function lowerDebts(
+  context: Context,
+  order: PedidoJson,
+  credit: Cents,
+  reason: string,
+): { contaId: string; told: string }[] {
   const debts = withSuccessors(
     context,
     // Without the note that withheld taxes, he owes them too.
@@ -101,7 +108,7 @@ function lowerDebts(context: Context, order: PedidoJson, credit: Cents, reason: 
       const id = `${REDUCTION}${firstIdOf(order)}:${newId()}`;
       const lowered = lowerPayable(context, title.id!, { id, amount, reason });
       followSale(context, lowered);
-      return lowered;
+      return { contaId: lowered.id!, told: owedText(context, [title], lowered) };
     });
 }
 
@@ -114,10 +121,11 @@ rule(PedidoService.method.settleContractBalance, ({ id = "" }, context) =>
     const { contract } = order;
     const descricao = `${balance < 0 ? "Crédito" : "Saldo"} do contrato nº ${contract?.number || documentLabel(order)}`;
     const lowered = balance < 0 ? lowerDebts(context, order, -balance, descricao) : [];
+    const avisos = lowered.map(({ told }) => told);
     const left = balanceOf(contractOf(context, order));
     if (!left) {
       tellNotes(context, order);
-      return { pedido: orders(context).get(id), contaId: lowered[0]?.id };
+      return { pedido: orders(context).get(id), contaId: lowered[0]?.contaId, avisos };
     }
     const [title] = makeTitles(
       context,
@@ -136,7 +144,7 @@ rule(PedidoService.method.settleContractBalance, ({ id = "" }, context) =>
     );
     if (left < 0) tellNotes(context, order, title);
     else tellMissingNote(context, order, title!);
-    return { pedido: orders(context).get(id), contaId: title!.id };
+    return { pedido: orders(context).get(id), contaId: title!.id, avisos };
   }),
 );
 

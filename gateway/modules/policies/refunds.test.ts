@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type { TransactionJson } from "#schema/checkout/checkout_pb.js";
@@ -7,6 +8,7 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { ConvenioJson, ExtratoResponseJson, FaturaResponseJson } from "#schema/convenio/convenio_pb.js";
 import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import type {
+  CancelaDevolucaoResponseJson,
   DevolucaoJson,
   FinalizaDevolucaoResponseJson,
   ReembolsoResponseJson,
@@ -97,7 +99,8 @@ async function back(pedidoId: string, quantidade: number, how: Refund = "letter"
   const letter = ana.records(CartaCreditoSchema).find(cartaCreditoId)?.valor ?? 0;
   return { id, letter, money: valorDinheiro, avisos: answer.avisos ?? [] };
 }
-const cancel = (id: string) => ask("POST", `/devolucao/${id}/cancela`, { motivo: "Engano" });
+const cancel = (id: string) =>
+  ask<CancelaDevolucaoResponseJson>("POST", `/devolucao/${id}/cancela`, { motivo: "Engano" });
 
 /** The customer's open titles, in the order in which they are due. */
 const openTitles = (id: string): ContasJson[] =>
@@ -579,4 +582,28 @@ it("what was settled without money takes none out of an account when the goods c
   expect(refund).toMatchObject({ letter: 0, money: 50, avisos: ["Devolva R$ 50,00 por Acerto de contas."] });
   await cancel(id);
   expect([moved() - before, moneyFaults(ana)]).toEqual([0, []]);
+});
+
+it("asks for another boleto of joined debts when goods come back, and when they don't after all", async () => {
+  const first = await sell(2, 100, { payments: [credit(200)] });
+  const second = await sell(1, 50, { pessoa: order(first).pessoa, payments: [credit(50)] });
+  const { id: alone } = await back(first, 1);
+  const title = titles(ana).get(await join(first, second));
+  const issue = () => {
+    const { id: contaId, pessoaId, valorAberto: valor, vencimento } = titles(ana).get(title.id!);
+    const emissao = new Date().toISOString();
+    ana.records(BoletoSchema).create({ contaId, pessoaId, valor, vencimento, emissao, situacao: "REGISTRADO" });
+  };
+  const again = (amount: number) => [expect.stringMatching(`${amount},00 em aberto. Gere o boleto de novo`)];
+  issue();
+  const { id, avisos } = await back(first, 1);
+  expect(avisos).toEqual(again(50));
+  // One came back after the debts were joined, the other before.
+  for (const [returned, amount] of [
+    [id, 150],
+    [alone, 250],
+  ] as const) {
+    issue();
+    expect((await cancel(returned)).avisos).toEqual(again(amount));
+  }
 });

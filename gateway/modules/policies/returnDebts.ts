@@ -1,11 +1,10 @@
 /** What comes back first comes off what the customer still owes for the sale: off the open sale, then off its titles, the earliest due first. */
-import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
+import type { PagamentoJson } from "#schema/contas/contas_pb.js";
 import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
-import { withLostBoleto } from "../billing/shared/validity.ts";
+import { owedText } from "../billing/shared/validity.ts";
 import { orders, storeOrder } from "../orders/shared/orders.ts";
 import { withFittingPlan } from "../orders/shared/plannedPayments.ts";
 import { followSale } from "../titles/shared/receivables.ts";
@@ -20,19 +19,12 @@ function lowerSale(context: Context, order: PedidoJson, record: DevolucaoJson, a
   return kept;
 }
 
-/** What a title asks for now, and whether its boleto asks for something else. */
-function owedText(context: Context, before: ContasJson, now: ContasJson): string {
-  const { numero, valorAberto } = now;
-  if (!toCents(valorAberto)) return `A conta nº ${numero} não tem mais nada em aberto.`;
-  const advice = withLostBoleto(context, [before], [now]).length ? " Gere o boleto de novo." : "";
-  return `A conta nº ${numero} agora tem ${formataDinheiro(valorAberto)} em aberto.${advice}`;
-}
-
 /** Brings back what a cancelled return had taken off, each debt into the title that has it by now. */
 function raiseDebts(context: Context, order: PedidoJson, record: DevolucaoJson): string[] {
   const reason = `Devolução nº ${record.numero} cancelada`;
+  const debts = debtsFor(context, order);
   const told = reductionsBy(context, order, record.id!).map(({ title, payment }) =>
-    owedText(context, title, raisePayable(context, title.id!, payment.id!, reason)),
+    owedText(context, debts, raisePayable(context, title.id!, payment.id!, reason)),
   );
   const off = toCents(record.valorAbatido);
   if (off) lowerSale(context, order, record, -off);
@@ -69,6 +61,6 @@ export function settleReturnDebts(context: Context, record: DevolucaoJson): stri
     const reason = `Devolução nº ${record.numero}`;
     const lowered = lowerPayable(context, title.id!, { id: `${prefix}${++number}`, amount, reason, debts });
     followSale(context, lowered);
-    return owedText(context, title, lowered);
+    return owedText(context, [title], lowered);
   });
 }

@@ -800,16 +800,15 @@ function tellCancelled(context: Context, record: DevolucaoJson): void {
 rule(DevolucaoService.method.cancela, ({ devolucaoId = "", motivo = "" }, context) => {
   const reason = motivo.trim();
   if (!reason) throw invalid("Informe o motivo do cancelamento.", "motivo");
-  return {
-    devolucao: context.transaction(() => {
-      const record = returns(context).get(devolucaoId);
-      const isOver = ({ situacao }: DevolucaoJson) => situacao === "CANCELADA";
-      if (isOver(record))
-        demandOwnWork(context, DevolucaoSchema, devolucaoId, isOver, `${labelOf(record)} já foi cancelada`);
-      tellCancelled(context, record);
-      return cancelReturn(context, record, reason);
-    }),
-  };
+  return context.transaction(() => {
+    const record = returns(context).get(devolucaoId);
+    const isOver = ({ situacao }: DevolucaoJson) => situacao === "CANCELADA";
+    if (isOver(record))
+      demandOwnWork(context, DevolucaoSchema, devolucaoId, isOver, `${labelOf(record)} já foi cancelada`);
+    tellCancelled(context, record);
+    const avisos = cancelReturn(context, record, reason);
+    return { devolucao: returns(context).get(devolucaoId), avisos };
+  });
 });
 
 /** Takes back the money of a return. What went back through a gateway or a card can't be taken again. */
@@ -824,8 +823,9 @@ function takeMoneyBack(context: Context, record: DevolucaoJson, reason: string):
     if (!reversedById && !reversesId) reverseMovement(context, id, reason);
 }
 
-function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotivo: string): DevolucaoJson {
-  if (record.situacao === "CANCELADA") return record;
+/** Answers what the customer's titles are worth now, as sentences. */
+function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotivo: string): string[] {
+  if (record.situacao === "CANCELADA") return [];
   if (record.situacao === "FINALIZADA") {
     context.demand("vendas.devolucao.finaliza");
     const note = record.nfeId ? notes(context).find(record.nfeId) : undefined;
@@ -849,9 +849,9 @@ function cancelReturn(context: Context, record: DevolucaoJson, cancelamentoMotiv
     situacao: "CANCELADA",
     cancelamentoMotivo,
   });
-  settleReturnDebts(context, cancelled);
+  const told = settleReturnDebts(context, cancelled);
   tellSale(context, record.vendaId);
-  return returns(context).get(record.id!);
+  return told;
 }
 
 /** Refuses a note of return made directly from the sale's note while the sale has a return without one: the goods would be returned twice. */

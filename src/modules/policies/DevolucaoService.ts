@@ -311,7 +311,10 @@ export class DevolucaoService extends BaseCrudService<DevolucaoJson> {
     return this.take((await this.call(calls.geraCartaCredito, { devolucaoId })).devolucao);
   }
 
-  async cancela(devolucaoId: string, motivo: string): Promise<DevolucaoJson> {
-    return this.take((await this.call(calls.cancela, { devolucaoId, motivo })).devolucao);
+  /** Answers what the customer owes again, in words. */
+  async cancela(devolucaoId: string, motivo: string): Promise<string[]> {
+    const { devolucao, avisos = [] } = await this.call(calls.cancela, { devolucaoId, motivo });
+    this.take(devolucao);
+    return avisos;
   }
 }

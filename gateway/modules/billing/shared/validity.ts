@@ -1,6 +1,7 @@
 /** Whether customers can still pay the boletos that they hold. */
 import { BoletoSchema, type BoletoJson, type BoletoSituacaoJson } from "#schema/boleto/boleto_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { exchange } from "../../../../src/core/money/currencies.ts";
 import { dayOf, startOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
@@ -64,4 +65,22 @@ export function withLostBoleto(
     if (title.boletoUrl && !next.boletoUrl) return true;
     return held.get(title.id)?.some((boleto) => !whyOutdated(boleto, title) && whyOutdated(boleto, next));
   });
+}
+
+/** Asks for other boletos where changed titles had some; `before` may hold other titles too. */
+export function boletoAdvice(context: Context, before: readonly ContasJson[], now: readonly ContasJson[]): string {
+  const changed = new Set(now.map(({ id }) => id));
+  const lost = withLostBoleto(
+    context,
+    before.filter(({ id }) => changed.has(id)),
+    now,
+  ).length;
+  return lost ? (lost === 1 ? " Gere o boleto de novo." : " Gere os boletos de novo.") : "";
+}
+
+/** What a title asks for now, and whether its boleto asks for something else. */
+export function owedText(context: Context, before: readonly ContasJson[], now: ContasJson): string {
+  const { numero, valorAberto } = now;
+  if (!toCents(valorAberto)) return `A conta nº ${numero} não tem mais nada em aberto.`;
+  return `A conta nº ${numero} agora tem ${formataDinheiro(valorAberto)} em aberto.${boletoAdvice(context, before, [now])}`;
 }

@@ -22,7 +22,7 @@ import { isEffective, owedCents, paidCents, paidCharges } from "../../../../src/
 import { proximoFechamento } from "../../../../src/modules/titles/shared/agreements.ts";
 import { isPassedOn } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
-import { withLostBoleto } from "../../billing/shared/validity.ts";
+import { boletoAdvice } from "../../billing/shared/validity.ts";
 import { stepsOf } from "../../orders/shared/joining.ts";
 import { orders, withEvent } from "../../orders/shared/orders.ts";
 import { withFittingPlan } from "../../orders/shared/plannedPayments.ts";
@@ -424,10 +424,11 @@ function lowerSold(context: Context, order: PedidoJson, note: NfseJson, amount: 
     return [kept];
   });
   if (!off) return { off, told: [] };
-  const lost = withLostBoleto(context, open, lowered).length;
-  const advice = lost ? (lost === 1 ? " Gere o boleto de novo." : " Gere os boletos de novo.") : "";
   const verb = lowered.length === 1 ? "saem da" : "saem das";
-  return { off, told: [`O cliente retém ${money(off)}, que ${verb} ${listed(lowered)}.${advice}`] };
+  return {
+    off,
+    told: [`O cliente retém ${money(off)}, que ${verb} ${listed(lowered)}.${boletoAdvice(context, open, lowered)}`],
+  };
 }
 
 /**
@@ -448,12 +449,12 @@ function withheldFromCharged(context: Context, order: PedidoJson, note: NfseJson
 /** Undoes what notes that are no longer valid took off the sale's titles. */
 function raiseSold(context: Context, order: PedidoJson): { back: Cents; told: string[] } {
   const over = reductionsFor(context, order).filter((one) => !one.note || !isAuthorised(one.note));
+  const before = over.length ? titlesFor(context, order) : [];
   const raised = over.map(({ title, id }) => raisePayable(context, title.id!, id, `${REASON} sem efeito`));
   const back = total(over, ({ cents }) => cents);
-  return {
-    back,
-    told: back ? [`O cliente volta a dever ${money(back)}, que a nota retinha: ${listed(raised)}.`] : [],
-  };
+  if (!back) return { back, told: [] };
+  const advice = boletoAdvice(context, before, raised);
+  return { back, told: [`O cliente volta a dever ${money(back)}, que a nota retinha: ${listed(raised)}.${advice}`] };
 }
 
 // --- Settling

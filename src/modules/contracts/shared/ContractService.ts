@@ -3,7 +3,7 @@ import { CustodiaService as custodyCalls } from "#schema/custodia/custodia_calls
 import type { ContractJson, ContractServicesChangeJson, RecurrenceTypeJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import type { ListPedidoRequestJson } from "#schema/pedido/service_pb.js";
+import type { ListPedidoRequestJson, SettleContractBalanceResponseJson } from "#schema/pedido/service_pb.js";
 import { PedidoService as calls } from "#schema/pedido/service_calls.js";
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { gridColumns } from "@/core/fields/columns";
@@ -403,11 +403,12 @@ export class ContractService extends PedidoService {
     return (await this.call(calls.adjustDueDate, request, { once: this.keys.of("due", id, request.dueDate) })).pedido!;
   }
 
-  /** A credit is paid back, or a claim is collected, by an account of its own. */
-  async settleBalance(): Promise<PedidoJson> {
+  /** A credit is paid back, or a claim is collected, by an account of its own. Also answers what became of the customer's others, in words. */
+  async settleBalance(): Promise<SettleContractBalanceResponseJson> {
     const { id = "", contract } = this.record;
     const once = this.keys.of("balance", id, String(contract?.balance));
-    return this.take((await this.call(calls.settleContractBalance, { id }, { once })).pedido!);
+    const answer = await this.call(calls.settleContractBalance, { id }, { once });
+    return { ...answer, pedido: this.take(answer.pedido!) };
   }
 
   /** With `preview` it only answers the new amounts. `seen` is the state that the user has before him. */
