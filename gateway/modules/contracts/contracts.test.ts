@@ -137,6 +137,8 @@ it("pays nobody who has left for the cycles that come, and his colleague as befo
   const plan = { name: "Revenda", tipoGrupo: "TIPO_GRUPO_VENDEDOR", pessoaId: rui!.id } as const;
   const { id: planId = "" } = ana.records(BillingPlanSchema).create(plan);
   expect((await renew(resold)).vendedor?.id).toBe(rui!.id);
+  ana.records(BillingPlanSchema).update(planId, { ...plan, pessoaId: "", grupoId: "revendas" });
+  expect((await renew(await make({}, { vendedor: { id: rui!.id } }))).vendedor?.id ?? "").toBe("");
   ana.records(BillingPlanSchema).hide(planId);
 });
 

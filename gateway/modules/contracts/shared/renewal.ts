@@ -2,6 +2,7 @@
 import { BillingPlanSchema } from "#schema/billingplan/billingplan_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { CONTRACT, isHalted, lastingServices } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -120,10 +121,11 @@ function nextOf(context: Context, order: PedidoJson): { source: PedidoJson; term
 /** Sellers who have left earn nothing by what comes. Resellers stay: they pay for their customers, whatever becomes of them. */
 function soldNow(context: Context, order: PedidoJson): PedidoJson {
   const { vendedor } = order;
+  const group = context.records(PersonSchema).find(vendedor?.id ?? "")?.grupoId;
   const isReseller = context
     .records(BillingPlanSchema)
     .list({ match: { tipoGrupo: "TIPO_GRUPO_VENDEDOR" } })
-    .some(({ pessoaId }) => !pessoaId || pessoaId === vendedor?.id);
+    .some(({ pessoaId, grupoId }) => (grupoId ? grupoId === group : !pessoaId || pessoaId === vendedor?.id));
   return { ...byThoseHere(context, order), ...(isReseller && { vendedor }) };
 }
 
