@@ -26,10 +26,12 @@ import { defineEvent, notify, notifyKeeper } from "../../core/notifications.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { everyDay } from "../../core/starting.ts";
+import { settleNoteDebts } from "../nfe/shared/noteDebts.ts";
 import { cancelOrder, sentNotes } from "../orders/shared/cancel.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { changeOrder, demandRight, orders, withEvent } from "../orders/shared/orders.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
+import { titlesOf } from "../titles/shared/titles.ts";
 import { keepCredit, noted } from "./balance.rules.ts";
 import { closeGaps } from "./chain.rules.ts";
 import { adjustDueDate, changeServices } from "./changes.ts";
@@ -234,6 +236,9 @@ rule(
           today(),
         );
       });
+      // A month that is served no more leaves the customer what he has paid for its taxes, and one that comes after all needs it.
+      for (const cycle of cyclesOf(context, order))
+        if (cycle.situacao === "PENDENTE" && hasPaidTaxes(context, cycle)) settleNoteDebts(context, cycle.id!);
       if (status !== "CONTRACT_STATUS_ACTIVE") tellNotes(context, order, status);
       if (status === "CONTRACT_STATUS_ACTIVE") keepCredit(context, order, last.contract?.statusChangedAt ?? "");
     });
@@ -278,11 +283,16 @@ function isOnlyOwed(context: Context, cycle: PedidoJson): boolean {
   return isUntouched && toCents(sum(debts.map(({ valorAberto }) => valorAberto))) === paidCents(cycle);
 }
 
+/** Whether somebody has paid taxes that the cycle's note had withheld. */
+const hasPaidTaxes = (context: Context, { id = "" }: PedidoJson): boolean =>
+  titlesOf(context, "NFE", id).some(({ totalPago }) => Number(totalPago) > 0);
+
 /** Cancels cycles that have not begun and of which nothing was paid. One that was paid in part is left for people to settle. */
 function takeBackComing(context: Context, cycles: readonly PedidoJson[], status: Status, why: string): PedidoJson[] {
   const coming = cycles.filter(
     (cycle) =>
       (periodOf(cycle)?.start ?? "") > today() &&
+      !hasPaidTaxes(context, cycle) &&
       // When a contract is only suspended, a cycle with a fiscal note stays, and its days become a credit.
       (cycle.situacao === "PENDENTE"
         ? !paidCents(cycle) && (status === "CONTRACT_STATUS_CANCELED" || !sentNotes(cycle).length)

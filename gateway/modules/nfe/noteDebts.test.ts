@@ -359,6 +359,30 @@ it("what was paid for the taxes of a month that is served no more is the custome
   expect(moneyFaults(ana)).toEqual([]);
 });
 
+it.each([true, false])("who leaves before a month keeps what he has paid for its taxes (open: %s)", async (isOpen) => {
+  const buyer = new Buyer();
+  const terms = { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", recurrenceIncrement: 1 } as const;
+  const contract = { ...terms, startDate: startOf(addDays(today(), 5)) };
+  await buyer.buys({}, 3000, { tipo: "TIPO_CONTRACT", contract });
+  buyer.served(510);
+  await buyer.pays(2490, "fleet");
+  buyer.cancelsService();
+  await paysOwn(buyer);
+  if (isOpen) await buyer.takesBack();
+  const status = (wanted: string) =>
+    ask("POST", `/pedidos/${buyer.sale().id}/contract-status`, { status: `CONTRACT_STATUS_${wanted}`, reason: "Saiu" });
+  await status("CANCELED");
+  if (isOpen) {
+    expect(buyer.now()).toEqual([0, [], 510]);
+    await status("ACTIVE");
+    expect(buyer.now()).toEqual([2490, [], 0]);
+  } else {
+    await ask("POST", `/pedidos/${buyer.sale().id}/contract-balance`);
+    expect(buyer.open().map(({ tipo, valorAberto }) => [tipo, valorAberto])).toEqual([["pag", 510]]);
+  }
+  expect(moneyFaults(ana)).toEqual([]);
+});
+
 it("relieved taxes come off what the note asks for", async () => {
   const buyer = new Buyer();
   await buyer.buys({ cheese: 2.5, pack: 3 });
