@@ -36,6 +36,7 @@ import { channelNamed, hasAccount, send, sendInTurn, whatsAppOf } from "../messa
 import { demandOwnAddress } from "../people/shared/contacts.ts";
 import { putRight } from "../people/shared/corrections.ts";
 import { checkoutAddress, checkoutPage } from "../store/shared/checkoutPage.ts";
+import { creditBeside } from "../titles/shared/creditLetters.ts";
 import { documentToken } from "./links.ts";
 import { changeOrder, readOrder, withEvent } from "./shared/orders.ts";
 import { withServiceFee } from "./shared/serviceFee.ts";
@@ -254,14 +255,20 @@ rule(PedidoService.method.sendByEmail, async (request, context) => {
 /** Variables of a message on several documents: their total, and the earliest due date. */
 function jointValues(list: PedidoJson[]): Record<string, string> {
   const due = list.map(({ contract, createdAt }) => contract?.dueDate ?? createdAt!).sort()[0];
-  const total = formataDinheiro(sum(list.map(({ divida }) => divida)));
   return {
     "pedido.numero": [...new Set(list.map(knownNumber))].join(", "),
-    "pedido.valor": total,
-    "cobranca.valor": total,
+    "pedido.valor": formataDinheiro(sum(list.map(({ divida }) => divida))),
     "cobranca.vencimento": formatDatetime(dueBy(due!), "DD/MM/YYYY"),
   };
 }
+
+/** What is asked for, and the credit with which the customer can pay it. */
+const askedText = (context: Context, list: PedidoJson[]): string =>
+  formataDinheiro(sum(list.map(({ divida }) => divida))) +
+  creditBeside(
+    context,
+    list.map(({ pessoa }) => pessoa?.id),
+  );
 
 interface Charged {
   billingId: string;
@@ -381,6 +388,7 @@ rule(PedidoService.method.sendPaymentLink, (request, context) => {
       aviso = "A empresa não tem pagamento online: diga ao cliente como pagar.";
     const [{ order: first, billingId: firstId, paymentLink }, to] = [charges[0]!, letter[0]!.to];
     const isJoint = charges.length > 1;
+    const owing = charges.map(({ order }) => order);
     const { text, messageId } = deliver(context, {
       billingId: firstId,
       order: first,
@@ -392,7 +400,7 @@ rule(PedidoService.method.sendPaymentLink, (request, context) => {
       templateLanguage,
       integrationId,
       link: isJoint ? jointLink(context, firstId) : paymentLink,
-      ...(isJoint && { values: jointValues(charges.map(({ order }) => order)) }),
+      values: { ...(isJoint && jointValues(owing)), "cobranca.valor": askedText(context, owing) },
     });
     if (text) whatsappWeb.push({ numero: to, mensagem: text });
     for (const { order, ...charge } of charges)

@@ -43,6 +43,7 @@ import {
   pixOf,
   withCheckout,
 } from "./checkout.ts";
+import { creditBeside } from "./shared/creditLetters.ts";
 import { debtOn, earlyOffer, isPast, paidInReais, principalLeft, withoutDiscount } from "./shared/debt.ts";
 import { readTitle } from "./rights.ts";
 import { canBePaid, lateCharges, titleLabel, titles, toPay } from "./shared/titles.ts";
@@ -233,7 +234,12 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
         "cliente.nome": person,
         "empresa.nome": companyName(org),
         "empresa.telefone": org?.telefone ?? "",
-        "cobranca.valor": askedText(letter.map((part) => part.ready)),
+        "cobranca.valor":
+          askedText(letter.map((part) => part.ready)) +
+          creditBeside(
+            context,
+            letter.map((part) => part.ready.pessoaId),
+          ),
         "cobranca.vencimento": dayText(dayOf(dueBy(dueDate))),
         "cobranca.link": letter.length > 1 ? jointLink(context, charge.id) : ready.checkoutUrl!,
       };

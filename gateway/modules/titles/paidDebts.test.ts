@@ -25,6 +25,7 @@ import { moneyFaults } from "../../checkMoney.ts";
 import { memberOf } from "../../core/access/companies.ts";
 import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { mailsTo } from "../../core/outbox.ts";
 import { accountOf } from "../cash/shared/accounts.ts";
 import { balanceOf } from "../cash/shared/balances.ts";
 import { findMovement } from "../cash/shared/movements.ts";
@@ -516,4 +517,25 @@ it("a letter whose price or goods went back buys nothing when it is restored", a
   for (const { id } of [cartaCredito, returned]) await shop.call(ana, "DELETE", `/cartas-credito/${id}`, {});
   cancelLetter(ana, returned.id!);
   expect([cartaCredito, returned].map(({ id }) => letters.restore(id!).saldo ?? 0)).toEqual([0, 0]);
+});
+
+it("who is reminded of a debt reads what credit he has for it", async () => {
+  const other = ana.records(PersonSchema).create({ name: "Igor Sales" });
+  const letter = issueLetter(ana, { pessoa: { id: other.id, nome: other.name }, valor: 300 });
+  const customer = { pessoaId: other.id, pessoaNome: other.name };
+  const order = {
+    tipo: "TIPO_CONTRACT",
+    pessoa: { id: other.id },
+    servicos: [{ servicoNome: "Aulas", valorUnitario: 90 }],
+  };
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido: order });
+  const ask = (path: string, id?: string) =>
+    shop.call(ana, "POST", `/${path}/send-payment-link`, { ids: [id], channel: "email", email: "igor@x.example" });
+  await ask("contas", debt(240, customer).id);
+  await ask("pedidos", pedido.id);
+  cancelLetter(ana, letter.id!);
+  await ask("contas", debt(70, customer).id);
+  const amounts = mailsTo(shop.store, "igor@x.example").map(({ text }) => /R\$.\d+,00( \(.*\))?/.exec(text)![0]);
+  const credit = "(você tem R$ 300,00 em carta de crédito)";
+  expect(amounts.toSorted()).toEqual([`R$ 240,00 ${credit}`, "R$ 70,00", `R$ 90,00 ${credit}`]);
 });

@@ -2,7 +2,7 @@
 import { randomInt } from "node:crypto";
 import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { Context } from "../../../core/context.ts";
@@ -69,6 +69,15 @@ export function findLetter(context: Context, reference: string): CartaCreditoJso
     letterWithCode(context, typed) ??
     (/^\d{1,9}$/.test(typed) ? records.first({ match: { numero: Number(typed) } }) : undefined)
   );
+}
+
+/** What the debtor can pay with his letters, to stand behind the amount that he is asked for. Debts of several people name none. */
+export function creditBeside(context: Context, personIds: readonly (string | undefined)[]): string {
+  const [id, ...others] = new Set(personIds);
+  if (!id || others.length) return "";
+  const letters = context.records(CartaCreditoSchema).list({ match: { "pessoa.id": id, situacao: "ABERTA" } });
+  const credit = sum(letters.map(({ soTroca, saldo }) => (soTroca ? 0 : saldo)));
+  return credit > 0 ? ` (você tem ${formataDinheiro(credit)} em carta de crédito)` : "";
 }
 
 type Payer = { id?: string; nome?: string };
