@@ -700,8 +700,9 @@ it("where most clients buy when they come, the word of the week names those who 
       startTime,
       endTime: startTime,
     };
-    boss.records(EventSchema).create({ ...event, ...more });
+    const made = boss.records(EventSchema).create({ ...event, ...more });
     if (buys) await sell(boss, { pessoa: { id, nome: name } });
+    return made;
   };
   vi.setSystemTime(start + 86_400_000);
   for (let number = 1; number <= 9; number++) await come(`Cliente ${number}`, true);
@@ -712,11 +713,18 @@ it("where most clients buy when they come, the word of the week names those who 
     status: "EVENT_STATUS_CANCELLED",
     startTime: new Date(start + 2 * 86_400_000).toISOString(),
   });
+  // Nor was a visit another day's because somebody says so afterwards.
+  const visit = await come("Zoé", false);
+  vi.setSystemTime(start + 2 * 86_400_000);
+  const startTime = new Date(start + 40 * 86_400_000).toISOString();
+  boss.records(EventSchema).update(visit.id!, { ...visit, startTime, endTime: startTime });
   vi.setSystemTime(start + 7 * 86_400_000);
   await tellWeek(boss);
   vi.useRealTimers();
   const { body } = inboxOf(boss, "loja.admin").findLast(({ title }) => title === "Resumo da semana")!;
-  expect(body).toMatch(/^Agenda: 2 de 11 horários sem venda ao cliente: Nara \(\d\d\/\d\d\), Lia \(\d\d\/\d\d\)$/m);
+  expect(body).toMatch(
+    /^Agenda: 3 de 12 horários sem venda ao cliente: Nara \(\d\d\/\d\d\), Lia \(\d\d\/\d\d\), Zoé \(\d\d\/\d\d\)$/m,
+  );
 });
 
 it("the word of the week has who gives offers for cash far more than colleagues", async () => {

@@ -24,6 +24,20 @@ const MOST_NAMES = 5;
 
 const at = (moment: string, more: number): string => new Date(Date.parse(moment) + more).toISOString();
 
+/** An appointment as it stood when it began: another client, day or service that it gets afterwards changes nothing of the visit. */
+function asBegun(context: Context, event: EventJson): EventJson {
+  const { id = "", status, updatedAt } = event;
+  if (updatedAt === event.createdAt) return event;
+  let begun = event;
+  let until = new Date().toISOString();
+  for (const { at: since, data } of context.records(EventSchema).versions(id)) {
+    const { startTime = "" } = data as EventJson;
+    if (startTime >= since && startTime < until) begun = { ...data, status, updatedAt };
+    until = since;
+  }
+  return begun;
+}
+
 /** Who came between two moments. What was called off at the last moment, or later, may have taken place as well. */
 function attended(context: Context, from: string, until: string): EventJson[] {
   const isLate = (moment: string, startTime: string) => moment > at(startTime, -HOUR);
@@ -35,9 +49,16 @@ function attended(context: Context, from: string, until: string): EventJson[] {
     .records(EventSchema)
     .hidden({ conditions })
     .flatMap(({ data, deletedAt = "" }) => (!data.recurrenceRule && isLate(deletedAt, data.startTime!) ? data : []));
-  return [...eventsBetween(context, Date.parse(from), Date.parse(until)), ...deleted].filter(
+  const moved = context.records(EventSchema).list({
+    conditions: [
+      { fieldName: "startTime", operator: "GTE", value: until },
+      { fieldName: "updatedAt", operator: "GTE", value: from },
+    ],
+  });
+  const planned = [...eventsBetween(context, Date.parse(from), Date.parse(until)), ...moved];
+  return [...planned.map((event) => asBegun(context, event)), ...deleted].filter(
     ({ customerId, startTime = "", updatedAt = "", ...event }) =>
-      customerId && startTime >= from && (!isCancelled(event) || isLate(updatedAt, startTime)),
+      customerId && startTime >= from && startTime < until && (!isCancelled(event) || isLate(updatedAt, startTime)),
   );
 }
 
