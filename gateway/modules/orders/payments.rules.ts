@@ -403,6 +403,9 @@ rule(
   },
 );
 
+/** So many are paid in one go: others wait meanwhile. */
+const MOST_AT_ONCE = 100;
+
 /**
  * Distributes a payment over several documents, the oldest first. Its parts have ids made of those of payment and document, so that a retry adds
  * nothing.
@@ -413,6 +416,11 @@ rule(
     if (skipFinancialPostings)
       throw invalid("O lançamento sem efetivação financeira só vale para um documento por vez.");
     if (!payments.length) throw invalid("Informe ao menos um pagamento.", "payments");
+    if (parentIds.length > MOST_AT_ONCE)
+      throw invalid(
+        `São no máximo ${MOST_AT_ONCE} documentos em um pagamento, e estes são ${parentIds.length}. Receba-os em partes.`,
+        "parentIds",
+      );
     return record(context, onlyCheck, () => {
       const found = [...new Set(parentIds)].map((id) => readToReceive(context, id));
       const [first] = found;
