@@ -1817,7 +1817,9 @@ it("goods are called and measured as the register has them, so that whoever load
   };
   const named = async (nome: string) => (await sell({ produtoId: "coffee", nome, codigo: "9003" })).nome;
   const { nome: coffee } = boss.records(ProdutoSchema).get("coffee");
-  expect([await named("Moedor"), await named(`${coffee}, moído`)]).toEqual([`${coffee} (Moedor)`, `${coffee} (moído)`]);
+  expect([await named("Moedor"), await named(`${coffee}, moído`), await named(`${coffee}s finos`)]).toEqual(
+    ["Moedor", "moído", `${coffee}s finos`].map((own) => `${coffee} (${own})`),
+  );
 
   const cut = { produtoId: glass, comprimento: 3, largura: 2 };
   expect(await outcome(sell({ ...cut, quantidade: 0.1 }))).toMatch("dão 6 m², e a quantidade é 0,1");

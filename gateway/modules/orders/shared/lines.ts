@@ -366,7 +366,8 @@ const daysOf = (
 export function describedAs(context: Context, typed = "", registered = "", before?: string): string {
   if (!typed.trim()) return registered;
   const isFree = !context.caller.user || context.can("estoque.produto.altera");
-  const isSame = typed.toLowerCase().startsWith(registered.toLowerCase());
+  const isSame =
+    typed.toLowerCase().startsWith(registered.toLowerCase()) && !/^[\p{L}\d]/u.test(typed.slice(registered.length));
   const own = (isSame ? typed.slice(registered.length) : typed).replace(/^[\s,;:·–-]+/, "").trim();
   return isFree || typed === before || !own || (isSame && /^\(.*\)$/.test(own)) ? typed : `${registered} (${own})`;
 }
