@@ -30,9 +30,13 @@ const counted = defineEvent({
   permission: COMMISSION_RIGHT,
 });
 
-/** Names who earns, and whoever has given it to him. */
-export function tellClaimed(context: Context, order: PedidoJson, gains: readonly Gain[]): void {
+/**
+ * Names who earns, and whoever has given it to him. Service orders wait for whoever does the work: what was nobody's there is taken
+ * from nobody.
+ */
+export function tellClaimed(context: Context, order: PedidoJson, all: readonly Gain[]): void {
   const { user } = context;
+  const gains = order.tipo === "os" ? all.filter(({ former }) => former) : all;
   if (!gains.length || context.can(COMMISSION_RIGHT)) return;
   for (const [earner, own] of Map.groupBy(gains, (gain) => gain.earner)) {
     const total = (member: "commission" | "sold") => own.reduce((sum, gain) => sum + gain[member], 0);

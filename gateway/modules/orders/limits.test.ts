@@ -25,6 +25,7 @@ beforeAll(async () => {
     "vendas.pedido.consulta",
     "vendas.pedido.cria",
     "vendas.pedido.altera",
+    "vendas.os.altera",
     "financeiro.contas_pagar.cria",
     "financeiro.contas_receber.cria",
   ];
@@ -313,6 +314,16 @@ it("somebody who makes himself the seller of what others have sold is named to t
   // What he sells besides is his own.
   await enter(await other());
   expect(told()).toEqual(claimed("R$ 30,00"));
+  // A service order waits for its technician, but one of a seller without a sign-in is his.
+  const caio = ana.records(PersonSchema).create({ name: "Caio", tags: [{ value: "salesman" }] });
+  for (const [amount, of] of [
+    ["R$ 30,00", {}],
+    ["R$ 32,40", { vendedor: { id: caio.id, nome: "Caio" } }],
+  ] as const) {
+    const pedido = { tipo: "os", servicos: [{ servicoId: "repair", quantidade: 1 }], ...of };
+    await put((await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", { pedido })).pedido.id!, { vendedor });
+    expect(told()).toEqual(claimed(amount));
+  }
   ana.records(PersonSchema).remove(bruno.id!);
 });
 
