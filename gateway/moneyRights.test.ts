@@ -1659,7 +1659,7 @@ it("a debt bears the name of the register, whatever the sale says", async () => 
 });
 
 it("who has paid hears that the goods go to another address", async () => {
-  const contacts = [{ id: "1", email: "ines@x.example" }];
+  const contacts = [{ id: "1", email: "ines@x.example", phone: "(31) 98888-7777" }];
   const { id, name: nome } = boss.records(PersonSchema).create({ name: "Inês", contacts });
   const at = (address: string) => ({ delivery: { address: { address, number: "10" } } });
   const sold = { pessoa: { id, nome }, ...at("Rua da Inês"), produtos: [{ produtoId: "coffee", quantidade: 1 }] };
@@ -1727,6 +1727,9 @@ it("who has paid hears that the goods go to another address", async () => {
   const told = mailsTo(shop.store, "ines@x.example").map(({ text }) => text);
   for (const address of ["cobranca@x.example", "outra@x.example"])
     expect(told).toContainEqual(expect.stringMatching(`agora vão para ${address}`));
+  // Her own phone is no other one, however it is written.
+  await write({ ...pessoa, email: "ines@x.example", telefone: "+55 31 98888-7777" });
+  expect(mailsTo(shop.store, "ines@x.example")).toHaveLength(told.length);
 
   // It was never her purchase, if whoever has just typed her name corrects it at once.
   const heard = mailsTo(shop.store, "nadia@x.example").length;

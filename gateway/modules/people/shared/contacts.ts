@@ -4,6 +4,7 @@
  */
 import { PersonSchema, type ContactJson, type PersonJson } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
+import { phoneDigits } from "../../../../src/modules/messages/shared/addresses.ts";
 import { Context, isPortalAuthor } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 
@@ -37,7 +38,7 @@ export const withOwnProofs = (contact: ContactJson, stored: ContactJson | undefi
 };
 
 const bareOf = (address = "", member: "email" | "phone"): string =>
-  address.toLowerCase().replace(member === "phone" ? /\D/g : /\s/g, "");
+  member === "phone" ? phoneDigits(address) : address.toLowerCase().replace(/\s/g, "");
 
 export const hasAddress = ({ contacts = [] }: PersonJson, member: "email" | "phone", address: string): boolean =>
   contacts.some((contact) => bareOf(contact[member], member) === bareOf(address, member));
