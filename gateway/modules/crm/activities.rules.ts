@@ -1,9 +1,10 @@
 import { isDeepStrictEqual } from "node:util";
-import { MessageSchema } from "#schema/apps/message/message_pb.js";
-import { ActivityService } from "#schema/crm_activity/crm_activity_pb.js";
+import { MessageSchema, type MessageJson } from "#schema/apps/message/message_pb.js";
+import { ActivityService, type ActivityJson } from "#schema/crm_activity/crm_activity_pb.js";
 import type { OrderByJson } from "#schema/metadata/metadata_pb.js";
 import { ActivitySchema } from "#schema/crm_activity/crm_activity_pb.js";
 import { countText } from "../../../src/core/format/numbers.ts";
+import type { Context } from "../../core/context.ts";
 import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
@@ -11,6 +12,7 @@ import { leavesBehind } from "../identity/shared/leaving.ts";
 import { staffIdsOf } from "../people/shared/sellers.ts";
 import { activities, completed, createActivity, labelled } from "./shared/activities.ts";
 import { DEAL, followDeals } from "./shared/deals.ts";
+import { pipelines } from "./shared/pipelines.ts";
 import { noteActivity } from "./timeline.rules.ts";
 
 leavesBehind((context, userId) => {
@@ -47,25 +49,57 @@ followDeals((context, { id = "", dealData = {} }, _change, before) => {
   }
 });
 
-/** Notes which activities were deleted with their deal, to restore just those with it. */
+/** Notes which activities have gone with their deal, to bring just those back with it. */
 const GONE_WITH = "crm_activity.GoneWith";
 
-followDeals((context, { id = "" }, change) => {
-  if (change !== "deleted") return;
-  const open = activities(context)
-    .list({ match: { dealId: id } })
+function takeAway(context: Context, key: string, gone: readonly ActivityJson[]): void {
+  for (const { id } of gone) activities(context).hide(id!);
+  if (gone.length) context.store.put(GONE_WITH, context.orgId, { id: key, data: { ids: gone.map(({ id }) => id!) } });
+}
+
+function bringBack(context: Context, key: string): void {
+  const { store, orgId } = context;
+  for (const activity of (store.get(GONE_WITH, orgId, key)?.data.ids ?? []) as string[])
+    if (store.get(ActivitySchema.typeName, orgId, activity)) activities(context).restore(activity);
+  store.remove(GONE_WITH, orgId, key);
+}
+
+const pending = (context: Context, dealId: string): ActivityJson[] =>
+  activities(context)
+    .list({ match: { dealId } })
     .filter(({ completedAt }) => !completedAt);
-  for (const activity of open) activities(context).hide(activity.id!);
-  if (open.length)
-    context.store.put(GONE_WITH, context.orgId, { id, data: { ids: open.map((activity) => activity.id!) } });
+
+/** Whether an automation has made it, and nobody has made it his own since. */
+function isAutomatic(context: Context, activity: ActivityJson): boolean {
+  if (activity.fields?.userId) return false;
+  const made = activities(context).versions(activity.id!).at(-1)?.data;
+  return (["title", "content", "dueAt", "type"] as const).every(
+    (name) => (made?.[name] ?? "") === (activity[name] ?? ""),
+  );
+}
+
+const MINUTE = 60_000;
+
+/** What may still have to be done: what the last stage asks for is for the sale, and a rule that closes a deal may leave a task. */
+function isForAfterwards(context: Context, { dealData = {} }: MessageJson, { fields }: ActivityJson): boolean {
+  const { outcome, pipelineId = "", stageId, stageEnteredAt = "" } = dealData;
+  const madeAt = fields?.createdAt ?? "";
+  const isLast = pipelines(context).find(pipelineId)?.stages?.at(-1)?.id === stageId;
+  const isOfSale = outcome === "DEAL_OUTCOME_CONCLUDED" && isLast && madeAt >= stageEnteredAt;
+  return isOfSale || (!context.caller.user && Date.now() - Date.parse(madeAt) < MINUTE);
+}
+
+followDeals((context, deal, change) => {
+  const { id = "" } = deal;
+  if (change === "deleted") takeAway(context, id, pending(context, id));
+  if (change === "reopened") bringBack(context, `${id}|closed`);
+  if (change !== "closed") return;
+  const idle = pending(context, id).filter((one) => isAutomatic(context, one) && !isForAfterwards(context, deal, one));
+  takeAway(context, `${id}|closed`, idle);
 });
 
 beforeRestoring(MessageSchema, (context, { id = "", type }) => {
-  const { store, orgId } = context;
-  if (type !== DEAL) return;
-  for (const activity of (store.get(GONE_WITH, orgId, id)?.data.ids ?? []) as string[])
-    if (store.get(ActivitySchema.typeName, orgId, activity)) activities(context).restore(activity);
-  store.remove(GONE_WITH, orgId, id);
+  if (type === DEAL) bringBack(context, id);
 });
 
 /** Open activities first, sorted by their time. */

@@ -16,7 +16,7 @@ import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
 import { setSubscription } from "../privacy/shared/subscriptions.ts";
 import { findWaiting, runTasks } from "./automations.rules.ts";
-import { addInteraction, createDeal, getDeal, moveDeal } from "./shared/deals.ts";
+import { addInteraction, closeDeal, createDeal, getDeal, moveDeal, reopenDeal } from "./shared/deals.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "orbiva-automations-"));
 const stores: Store[] = [];
@@ -150,6 +150,36 @@ it("ends a chain of rules that send a deal to each other", async () => {
   ]);
   const { id } = deal();
   expect([getDeal(ana, id).dealData!.stageId, (await runs()).length]).toEqual(["a", 2]);
+});
+
+it("what a rule has asked for goes with the closed deal, and comes back with it; what somebody needs afterwards stays", async () => {
+  const task = (title: string) => action("create_activity", { title });
+  await save([
+    { stageId: "a", actions: [task("Ligar"), task("Visitar")] },
+    { stageId: "c", actions: [task("Combinar a entrega")] },
+  ]);
+  const { id = "" } = deal();
+  const open = () =>
+    ana
+      .records(ActivitySchema)
+      .list({ match: { dealId: id } })
+      .map(({ title }) => title)
+      .toSorted();
+  const visit = ana.records(ActivitySchema).first({ match: { title: "Visitar" } })!;
+  await call("PUT", `/crm/activities/${visit.id}`, {
+    activity: { dueAt: "2027-02-01T12:00:00Z" },
+    updateMask: { paths: ["dueAt"] },
+  });
+  await call("POST", `/crm/activities`, { activity: { title: "Devolver amostra", dealId: id } });
+  later(1);
+  moveDeal(ana, id, { stageId: "c" });
+  later(1);
+  closeDeal(ana, id, { outcome: "DEAL_OUTCOME_CONCLUDED" });
+  expect(open()).toEqual(["Combinar a entrega", "Devolver amostra", "Visitar"]);
+  reopenDeal(ana, id);
+  expect(open()).toEqual(["Combinar a entrega", "Devolver amostra", "Ligar", "Visitar"]);
+  closeDeal(ana, id, { outcome: "DEAL_OUTCOME_LOST" });
+  expect(open()).toEqual(["Devolver amostra", "Visitar"]);
 });
 
 it("repeats nothing for the deals in a stage when a rule is told to act on every entry, or no longer", async () => {

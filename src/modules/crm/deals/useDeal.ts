@@ -59,7 +59,11 @@ export function useDeal(service: DealService, around: Surroundings) {
   const isOpen = computed(() => isOpenDeal({ dealData: { outcome: outcomeOf(deal.value.outcome) } }));
   const funnel = useDealFunnel(service, deal);
   const person = useDealPerson(deal);
-  const steps = useDealSteps(service, deal, around.reloadKanban);
+  const steps = useDealSteps(service, deal, () => {
+    around.reloadKanban();
+    // Rules make tasks in a stage, which go once the deal is closed.
+    around.activities()?.loadActivities();
+  });
   const advice = useDealAdvice(service, deal, async (draft) => {
     around.showActivities();
     await nextTick();

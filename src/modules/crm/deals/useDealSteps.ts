@@ -11,7 +11,7 @@ export interface Closing {
 }
 
 /** The deal's way through its funnel, up to its outcome. */
-export function useDealSteps(service: DealService, deal: Ref<Deal>, reloadKanban: () => unknown) {
+export function useDealSteps(service: DealService, deal: Ref<Deal>, reload: () => unknown) {
   /** How long it stood in each stage. */
   const stageDays = shallowRef(new Map<string, number>());
   const days = useLoad();
@@ -31,7 +31,7 @@ export function useDealSteps(service: DealService, deal: Ref<Deal>, reloadKanban
   /** The server's deal as it is now; what was typed and not saved stays. */
   function take(id: string, changed: Deal) {
     if (deal.value.id === id) service.mergeRecord(changed);
-    reloadKanban();
+    reload();
   }
 
   const moving = useWork("Mudar etapa", "notice");
