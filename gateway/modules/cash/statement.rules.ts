@@ -862,10 +862,15 @@ function payTitle(context: Context, line: ExtratoLancamentoJson, contaId: string
     throw invalid("A conta e o extrato são de moedas diferentes. Lance o pagamento na conta, e concilie o movimento.");
   const own = title.pagamentos?.filter(({ id }) => id?.startsWith(`extrato-${line.id}`)) ?? [];
   const booked = own.find(({ situacao }) => situacao !== "CANCELADO");
-  if (booked?.movimentoCaixaId) return booked.movimentoCaixaId;
+  if (booked?.movimentoCaixaId) {
+    const { valor } = context.records(MovimentoCaixaSchema).get(booked.movimentoCaixaId);
+    if (toCents(valor) === amount) return booked.movimentoCaixaId;
+    // The rest of the line was another title's until now.
+    cancelPayment(context, contaId, booked.id!, "A linha inteira é desta conta");
+  }
   // Ignore the card method: the money has arrived, so that no acquirer owes it.
   const isLater = isCard(methodOf(context, formaPagamentoId)?.tipoPagamento) && !isCard(title.tipoPagamento);
-  const { discount, open } = debtOn(title, dayOf(line.data!));
+  const { discount, open } = debtOn(titles(context).get(contaId), dayOf(line.data!));
   const { payment } = bookPayment(context, contaId, {
     // Who pays early may leave his discount where it is.
     isWhole: discount > 0 && Math.abs(amount) === open,

@@ -226,6 +226,16 @@ it("one transfer pays several invoices of whom it names, the earliest first, and
   await bank.call("desconciliar", { lancamentoIds: [line!.id] });
   await bank.call("ignorar", { lancamentoIds: [line!.id] });
   expect([bank.balance(), left()]).toEqual([0, [960, 1200, 600]]);
+
+  // All of it may belong where a part of it was.
+  makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: newId() }, [due(113, 5)]);
+  await bank.says([1, 900, "TED MERCEARIA FLOR LT"]);
+  const [{ id: lancamentoId }] = await bank.lines("PENDENTE");
+  expect([await bank.launches(lancamentoId, "SIM"), left()]).toEqual(["done", [960, 413, 600]]);
+  await bank.call("desconciliar", { lancamentoIds: [lancamentoId] });
+  const itens = [{ lancamentoId, contaId: made[1]!.id }];
+  expect((await bank.call<ConciliarResponseJson>("conciliar", { itens })).erros ?? []).toEqual([]);
+  expect([bank.balance(), left()]).toEqual([900_00, [960, 300, 600]]);
 });
 
 it.each([
