@@ -179,7 +179,15 @@ function bothWays(lines: readonly OpenLine[], pieces: readonly Piece[]): Sugesta
     return whole ? [[whole, own]] : each.length === own.length ? each : [];
   };
   const isUndone = ({ counter }: Piece) => counter !== undefined && byId.has(counter);
-  const undone = pieces.filter(isUndone);
+  // Of equal amounts, each finds its own lines before others do.
+  const apart = (piece: Piece): number => {
+    const line = lineFor([piece]);
+    return line ? Math.abs(line.day - piece.day) : GROUP_DAYS + 1;
+  };
+  const bothApart = new Map(
+    pieces.filter(isUndone).map((piece) => [piece, apart(piece) + apart(byId.get(piece.counter!)!)]),
+  );
+  const undone = [...bothApart.keys()].toSorted((a, b) => bothApart.get(a)! - bothApart.get(b)!);
   const sums = [undone, pieces.filter((piece) => !piece.counter || (isUndone(piece) && !piece.isBack))].flatMap(sumsOf);
   // Of what came in one line, a part may have gone back.
   const several = sums

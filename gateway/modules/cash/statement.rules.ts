@@ -439,11 +439,11 @@ function payersOf(context: Context, open: readonly ExtratoLancamentoJson[]): Map
 
 /**
  * Whether a line may stand for the movement alone. What was taken back counts as if it had never been, with what took it back; but where the bank
- * has told that the money came, it tells too that it went.
+ * has told one of the two ways, it tells the other too.
  */
 function mayStand(context: Context, { reversedById, reversesId }: MovimentoCaixaJson): boolean {
-  const taken = reversesId ? context.records(MovimentoCaixaSchema).find(reversesId) : undefined;
-  return !reversedById && (!taken || linesOf(context, taken).length > 0);
+  const counter = context.records(MovimentoCaixaSchema).find(reversedById || reversesId || "");
+  return !counter || linesOf(context, counter).length > 0;
 }
 
 /** Movements of the account that are not matched yet. */
@@ -781,7 +781,8 @@ function demandMatchable(
   if (
     reversedById &&
     together?.has(reversedById) === false &&
-    !context.records(MovimentoCaixaSchema).get(reversedById).reversedById
+    !context.records(MovimentoCaixaSchema).get(reversedById).reversedById &&
+    !mayStand(context, movement)
   )
     throw invalid("O movimento foi estornado.");
   const [other] = linesOf(context, movement);
@@ -1166,6 +1167,21 @@ function paidBefore(
   return found.find(({ pessoaNome }) => isNamedIn({ descricao }, pessoaNome) && isSender(pessoaNome));
 }
 
+/** What was given back to whom the line names, though the bank has told nothing near of how it had come; and then how it had. */
+function givenBack(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
+  const { caixaId, valor, data = "" } = line;
+  const [from, until] = [-1, 1].map((way) => new Date(Date.parse(data) + way * AGAIN_DAYS * DAY));
+  return context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { caixa: caixaId, valor }, conditions: during(["GTE", from!], ["LTE", until!]) })
+    .find(
+      (movement) =>
+        (movement.reversedById ? mayStand(context, movement) : movement.reversesId) &&
+        isNamedIn(line, movement.pessoaNome) &&
+        !linesOf(context, movement).length,
+    );
+}
+
 /** Keeps the line's money for the customer as a letter: it is his, and no income. */
 function keepForSender(context: Context, line: ExtratoLancamentoJson, { pessoaId = "" }: MovimentoCaixaJson): void {
   const { id, name, cpfCnpj } = context.records(PersonSchema).get(pessoaId);
@@ -1231,6 +1247,12 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       agree: () => match(context, ...group),
     };
   }
+  const returned = givenBack(context, line);
+  if (returned)
+    return {
+      question: `${amount} já estão em "${nome}": ${returned.descricao} (${on(returned.createdAt)}).`,
+      agree: () => match(context, { lancamentoId, movimentoCaixaId: returned.id }),
+    };
   const titlesWithin = (days: number) =>
     openTitlesOf(
       context,

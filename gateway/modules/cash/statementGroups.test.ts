@@ -23,6 +23,7 @@ import { returned, written } from "../billing/bankFiles.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import { renewDebts } from "../titles/daily.rules.ts";
 import { keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
+import { groupsFor, type Piece } from "./groups.ts";
 import { fullyNamedIn } from "./proposals.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { findMovement, postFee, postMovement, reverseMovement } from "./shared/movements.ts";
@@ -332,6 +333,33 @@ it("matches money that came twice and went back once, and none that has no line 
   expect(await bank.lines("PENDENTE")).toHaveLength(2);
   await bank.matches(await bank.suggests());
   expect(await bank.lines("CONCILIADO")).toHaveLength(3);
+});
+
+it("of two equal payments that went back, each finds its own lines", () => {
+  const piece = (id: string, day: number, amount: number, counter: string): Piece => ({
+    ...{ ids: [id], day, amount, counter, isBack: amount < 0, fee: 0 },
+    ...{ data: "", type: "PIX", person: "rita", origin: id, text: id },
+  });
+  const pieces = [piece("a", 0, 1, "-a"), piece("b", 1, 1, "-b"), piece("-b", 3, -1, "b"), piece("-a", 7, -1, "a")];
+  const lines = [0, 1, 3].map((day) => ({ id: `day ${day}`, day, amount: day < 3 ? 1 : -1, text: "PIX RITA" }));
+  const found = groupsFor(lines, pieces).flat();
+  expect(found.map(({ lancamentoId, movimentoCaixaId }) => [lancamentoId, movimentoCaixaId]).toSorted()).toEqual([
+    ["day 1", "b"],
+    ["day 3", "-b"],
+  ]);
+});
+
+it("what was given back to a customer is not booked again, though the bank has not told yet how it came", async () => {
+  const bank = makeBank();
+  const paid = bank.books(1, 100, { pessoaNome: "Rita Prado", tipoPagamento: "PIX" });
+  reverseMovement(ana, paid.id!, "Cliente desistiu");
+  await bank.says([0, -100, "PIX ENVIADO RITA PRADO"]);
+  const [back] = await bank.lines("PENDENTE");
+  expect(await bank.launches(back!.id)).toMatch(/já estão em .+ É o mesmo dinheiro/);
+  expect(await bank.launches(back!.id, "SIM")).toBe("done");
+  await bank.says([1, 100, "PIX RECEBIDO RITA PRADO"]);
+  await bank.matches(await bank.suggests());
+  expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 0]);
 });
 
 it("money of a cancelled sale goes back by one line or several, also in another month, and each finds its own", async () => {
