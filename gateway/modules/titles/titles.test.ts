@@ -264,10 +264,11 @@ it("a customer sees each of forty freights in their invoice, also when it was ga
   const address = `/public/cobranca/${keyIn(contasList[0].checkoutUrl)}`;
   const { partes } = await send<{ partes: string[] }>(address, {}, admin, "GET");
   expect(partes).toHaveLength(41);
-  expect(partes).toEqual(
-    expect.arrayContaining(["CT-e 101 · Frete 101 · R$ 101,00", "CT-e 140 · Frete 140 · R$ 140,00"]),
-  );
-  expect(partes.filter((part) => part.startsWith("Já"))).toEqual(["Já pago ou abatido · R$ -50,00"]);
+  expect([partes[0], partes[10], partes[40]]).toEqual([
+    "CT-e 131 · Frete 131 · R$ 131,00",
+    "CT-e 101 · Frete 101 · R$ 101,00",
+    "Já pago ou abatido · R$ -50,00",
+  ]);
   const { response } = await send<{ response: object }>("/contas/duplicata", { ids: [id, (await create()).id] });
   expect(JSON.stringify(response)).toContain("Frete 120");
 });

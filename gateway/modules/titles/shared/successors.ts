@@ -53,7 +53,8 @@ export interface Part {
 /** What an invoice or a merge asks for, one by one and adding up to its amount. Other titles have no parts. */
 export function gatheredParts(context: Context, title: ContasJson, amount: Cents = toCents(title.valor)): Part[] {
   if (!titleSourceFacts(title.origem).gathers || title.origem === RENEGOTIATION) return [];
-  const parts = replacedBy(context, title).flatMap((part) => {
+  const replaced = replacedBy(context, title).toSorted((one, other) => one.numero! - other.numero!);
+  const parts = replaced.flatMap((part) => {
     const left = principalLeft(part);
     const own = gatheredParts(context, part, left);
     const { numDocumento, numero, descricao = "" } = part;
