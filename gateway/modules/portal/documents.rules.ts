@@ -1,4 +1,5 @@
 /** The signed-in customer's documents and titles. */
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PortalService, type ListDocumentsRequestJson, type PortalDueJson } from "#schema/portal/portal_pb.js";
 import { startOf, today } from "../../../src/core/money/days.ts";
@@ -14,6 +15,7 @@ import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { withReceipt } from "../orders/shared/receipt.ts";
 import { isPast, owedToday } from "../titles/shared/debt.ts";
 import { withCheckout } from "../titles/shared/payPage.ts";
+import { SOLD } from "../titles/shared/soldLetters.ts";
 import { ownDebt, titles } from "../titles/shared/titles.ts";
 import { sellerOf } from "./sellers.ts";
 import { hasArea, hasHistory, ownDocument, ownDocuments, personId } from "./shared/own.ts";
@@ -160,6 +162,17 @@ function sellerLink(context: Context): string {
   return id && identification && portalSlug ? publicAddress(`/p/${identification}/${portalSlug}?vendedor=${id}`) : "";
 }
 
+/** What was paid for these titles. Money with which he has bought a credit letter counts with its price, and not once more when the letter pays. */
+function paidFor(paid: readonly ContasJson[]): number {
+  const bought = new Set(paid.flatMap(({ origem, origemId }) => (origem === SOLD ? origemId : [])));
+  return sum(
+    paid.map((title) => {
+      const pagamentos = title.pagamentos?.filter(({ cartaCreditoId }) => !bought.has(cartaCreditoId));
+      return receiptView({ ...title, pagamentos }).valorRecebido;
+    }),
+  );
+}
+
 rule(PortalService.method.listReceipts, ({ page = 1, pageSize }, context) => {
   const [limit, at] = [sizeOf(pageSize), Math.max(1, page)];
   const paid = {
@@ -178,7 +191,7 @@ rule(PortalService.method.listReceipts, ({ page = 1, pageSize }, context) => {
     hasMore: list.length > limit,
     totalAReceber: totalAberto,
     totalVencido,
-    totalRecebido: sum(Array.from(titles(context).iterate(paid), (title) => receiptView(title).valorRecebido)),
+    totalRecebido: paidFor(titles(context).list(paid)),
     sellerLink: sellerLink(context),
   };
 });

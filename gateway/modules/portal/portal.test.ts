@@ -5,7 +5,7 @@ import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
-import { PortalService } from "#schema/portal/portal_pb.js";
+import { PortalService, type ListReceiptsResponseJson } from "#schema/portal/portal_pb.js";
 import { RdoSchema } from "#schema/rdo/rdo_pb.js";
 import { CaseSchema } from "#schema/supportcenter/case/case_pb.js";
 import { VeiculoSchema } from "#schema/veiculo/veiculo_pb.js";
@@ -23,7 +23,8 @@ import { routeOf } from "../../core/schema.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { createOrder } from "../orders/shared/orders.ts";
 import { visitorFor } from "../supportcenter/contacts.ts";
-import { makeTitles } from "../titles/shared/titles.ts";
+import { sellLetter } from "../titles/shared/soldLetters.ts";
+import { bookPayment, makeTitles } from "../titles/shared/titles.ts";
 import { accounts, createAccount, credentialOf, setPassword } from "./accounts.ts";
 
 let world: TestCompanies;
@@ -156,6 +157,18 @@ describe("a customer", () => {
       totalOsAbertas: 1,
       totalFinanceiroVencido: 80,
     });
+  });
+
+  it("has paid once what she has bought a credit letter for, and paid a debt with", async () => {
+    const system = new Context(world.store, { orgId: "loja" });
+    const pessoa = { id: ids.rita.person, nome: "Rita" };
+    const letter = sellLetter(system, { valor: 60, pessoa }, { tipoPagamento: "PIX" });
+    const debt = { key: "course", descricao: "Curso", valor: 90, pessoaId: pessoa.id, vencimento: startOf(today()) };
+    const [title] = makeTitles(system, { tipo: "rec", origem: "ENTRADA", origemId: "course" }, [debt]);
+    bookPayment(system, title!.id!, { cartaCreditoId: letter.id, valor: 60 });
+    bookPayment(system, title!.id!, { tipoPagamento: "PIX", valor: 30 });
+    const { receipts, totalRecebido } = await call<ListReceiptsResponseJson>(rita, "POST", "/portal/receipts/list");
+    expect([receipts!.map(({ valorRecebido }) => valorRecebido).toSorted(), totalRecebido]).toEqual([[60, 90], 90]);
   });
 
   it("gets her documents in pages, newest first, and what is pending apart", async () => {
