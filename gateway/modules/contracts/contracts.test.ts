@@ -1,12 +1,16 @@
 import "../../core/zone.ts";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
-import { ContasSchema } from "#schema/contas/contas_pb.js";
+import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { BillingPlanSchema } from "#schema/billingplan/billingplan_pb.js";
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { ContractDashboardResponseJson } from "#schema/pedido/contract_dashboard_pb.js";
 import type { PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
-import type { ChangeContractServicesResponseJson } from "#schema/pedido/service_pb.js";
+import type {
+  ChangeContractServicesResponseJson,
+  SettleContractBalanceResponseJson,
+} from "#schema/pedido/service_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -1103,6 +1107,23 @@ it("who leaves or pauses owes no coming month whose boleto was issued ahead, but
     expect(debts.map(({ id }) => ana.records(ContasSchema).get(id!).situacao)).toEqual(["PENDENTE", "CANCELADO"]);
     expect([now(running).situacao, now(april).situacao]).toEqual(["FECHADO", "CANCELADO"]);
   }
+});
+
+it("whoever settles a contract hears whose boleto asks for days that were not served", async () => {
+  at("2027-03-10");
+  const running = await make({}, { pessoa: { id: "rita", nome: "Rita" } });
+  await post(running, "payments", { payments: [{ formaPagamentoId: "mensal", valorPago: running.valorTotal }] });
+  const [{ id: contaId, pessoaId, valor, vencimento }] = debtsOfSale(ana, now(running)) as [ContasJson];
+  const emissao = new Date().toISOString();
+  ana.records(BoletoSchema).create({ contaId, pessoaId, valor, vencimento, emissao, situacao: "REGISTRADO" });
+  at("2027-03-20");
+  await post(running, "contract-status", { status: "CONTRACT_STATUS_SUSPENDED", reason: "Obra" });
+  const { avisos } = await shop.call<SettleContractBalanceResponseJson>(
+    ana,
+    "POST",
+    `/pedidos/${running.id}/contract-balance`,
+  );
+  expect(avisos).toEqual([expect.stringContaining("em aberto. Gere o boleto de novo.")]);
 });
 
 it("names the notes of periods that never begin to whoever cancels the contract", async () => {
