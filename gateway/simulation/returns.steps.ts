@@ -162,7 +162,12 @@ export const takeBack = step<Return>({
         hasCash ? ["letter", "cash", ...(isPaidAtOnce(town, sale) ? ["asPaid" as const] : [])] : ["letter"],
       ),
       withNote: town.notes.has(sale),
-      isCounted: places.length === 1 && ["pote", "queijo"].includes(product) && choice.number(0, 3) === 3,
+      // Goods whose card payment was disputed may be taken home again, after the count.
+      isCounted:
+        places.length === 1 &&
+        ["pote", "queijo"].includes(product) &&
+        !town.paper.lies(HOLDER, moneyFor(town, sale)) &&
+        choice.number(0, 3) === 3,
     };
   },
   says: (facts, town) => {
