@@ -62,6 +62,8 @@ export function lateChargesOf(context: Context, order: PedidoJson, day: Day = to
 
 /** What another term, or a plain word, takes off a late cycle may be paid all the same. */
 export function tellForgiven(context: Context, order: PedidoJson, before: PedidoJson): void {
+  // Charges of each day change many cycles, and forgive nothing.
+  if (!context.caller.user) return;
   const [was, now] = [before.contract, order.contract].map((contract) =>
     lateChargesOf(context, { ...before, contract }),
   );

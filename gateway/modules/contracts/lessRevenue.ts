@@ -58,6 +58,7 @@ const MONTH = 1.1;
  * afterwards serves him from its first day on.
  */
 export function tellLongPeriods(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
+  if (!context.caller.user) return;
   const { tipo, contract = {}, servicos = [], valorTotal } = order;
   const isPaid = order.situacao === "FECHADO" && before?.situacao !== "FECHADO";
   const isLonger = !before || monthsOf(order) > monthsOf(before);

@@ -387,9 +387,10 @@ const end = (
 
 /** Charges the rented pieces that the customer has by now. */
 function told(context: Context, custody: CustodiaJson): CustodiaJson {
-  const { contratoId = "", itemId = "" } = custody;
+  const { contratoId, itemId } = custody;
+  if (!contratoId || !itemId) return custody;
   const held = custodies(context).list({ match: { itemId, status: ACTIVE } });
-  if (itemId) followRented(context, contratoId, itemId, sum(held.map(({ quantidade = 1 }) => quantidade)));
+  followRented(context, contratoId, itemId, sum(held.map(({ quantidade = 1 }) => quantidade)));
   return custody;
 }
 

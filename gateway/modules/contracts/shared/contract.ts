@@ -19,7 +19,7 @@ import { isCovered, isEffective, paidCents, paidOfTotal } from "../../../../src/
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { readMessage } from "../../../core/protoJson.ts";
-import { changeOrder, lessThanPaid, orders, readOrder } from "../../orders/shared/orders.ts";
+import { changeOrder, lessThanPaid, readOrder } from "../../orders/shared/orders.ts";
 import { withCycle } from "../cycleDocument.ts";
 import { isSameLine, linesOf, newFacts, priceOf, rhythmOf, withLines, type Since } from "../facts.ts";
 import { cyclesOf, firstIdOf } from "./cycles.ts";
@@ -323,8 +323,7 @@ export function sinceOf({ rhythms = [] }: ContractFactsJson, cycles: readonly Cy
 export function followRented(context: Context, firstId: string, pieceId: string, quantidade: number): void {
   const isPiece = ({ line }: Cycle["lines"][number]) =>
     isProduct(line) && Boolean(line.locacao) && (line.pedidoProdutoId || line.id) === pieceId;
-  const documents = orders(context).list({ match: { tipo: CONTRACT, "contract.firstId": firstId } });
-  const rented = documents.find((order) => linesOf(order).some(isPiece));
+  const rented = cyclesOf(context, { id: firstId }).find((order) => linesOf(order).some(isPiece));
   if (!rented) return;
   settleContract(context, rented, (contract) =>
     contract.cycles.reduce((facts, { number, state, orderId, start, lines }) => {
