@@ -10,6 +10,7 @@ import { dayOf, dayText, startOf, today } from "../../src/core/money/days.ts";
 import { addDays } from "../../src/core/money/dueDates.ts";
 import { fromCents, type Cents } from "../../src/core/money/money.ts";
 import type { Context } from "./context.ts";
+import { between } from "./filter.ts";
 import {
   audienceOf,
   defineEvent,
@@ -27,6 +28,9 @@ import { everyDay } from "./starting.ts";
 const MOST_TEXT = 1000;
 const shorten = (text: string) => (text.length > MOST_TEXT ? `${text.slice(0, MOST_TEXT)}…` : text);
 const MOST_NAMES = 5;
+/** The first names of a list, and whether there are more. */
+export const someOf = (names: readonly string[]): string =>
+  `${names.slice(0, MOST_NAMES).join(", ")}${names.length > MOST_NAMES ? " …" : ""}`;
 /** So much of what is usual calls nobody; from there on it does whenever it has doubled. */
 const WORTH_A_LOOK = 50_00;
 /** On so many days a colleague shows what is usual for him. */
@@ -86,13 +90,10 @@ function tellOrAdd(
 
 /** What a user was told of it on an ordinary day of the last week. The word of the week has it, too. */
 function usualDay(context: Context, userId: string, daySumOf: string): Cents {
-  const conditions = [
-    { fieldName: "createdAt", operator: "GTE", value: startOf(addDays(today(), -7)) },
-    { fieldName: "createdAt", operator: "LT", value: startOf(today()) },
-  ] as const;
+  const conditions = between("createdAt", startOf(addDays(today(), -7)), startOf(today()));
   const days = context
     .records(NotificationSchema)
-    .list({ match: { userId }, conditions: [...conditions] })
+    .list({ match: { userId }, conditions })
     .flatMap(({ data }) => (data?.daySumOf === daySumOf ? [Number(data.quiet ?? 0)] : []))
     .toSorted((one, other) => one - other);
   return days.length < FEW_DAYS ? 0 : days[Math.floor((days.length - 1) / 2)]!;
@@ -149,7 +150,7 @@ export function countOfDay(
     const isNews = !isUsual || count >= Math.max(callsFrom, 2 * told);
     return {
       title: titleOf(count),
-      line: `Por ${name}: ${names.slice(0, MOST_NAMES).join(", ")}${names.length > MOST_NAMES ? " …" : ""}`,
+      line: `Por ${name}: ${someOf(names)}`,
       isNews,
       data: { count, told: isNews ? count : told, leastOfWeek },
     };
@@ -208,17 +209,14 @@ export async function tellWeek(context: Context): Promise<void> {
   const weekAgo = startOf(addDays(today(), -7));
   const last = String(store.get(TOLD, orgId, "last")?.data.until ?? weekAgo);
   if (last > weekAgo) return;
-  const conditions = [
-    { fieldName: "createdAt", operator: "GTE", value: last },
-    { fieldName: "createdAt", operator: "LT", value: until },
-  ] as const;
+  const conditions = between("createdAt", last, until);
   const lines: { permission: Permission; text: string }[] = [];
   for (const { permission, textOf } of weekLines) lines.push({ permission, text: await textOf(context, last, until) });
   context.transaction(() => {
     store.put(TOLD, orgId, { id: "last", data: { until } });
     for (const user of members(context)) {
       const userId = user.id!;
-      const notices = context.records(NotificationSchema).list({ match: { userId }, conditions: [...conditions] });
+      const notices = context.records(NotificationSchema).list({ match: { userId }, conditions });
       const own = lines.flatMap(({ permission, text }) => (text && mayHear(context, permission, user) ? text : []));
       const body = [...own, textOfWeek(notices)].filter(Boolean).join("\n");
       if (body)

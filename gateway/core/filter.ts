@@ -40,6 +40,12 @@ export interface Path {
   isPlain: boolean;
 }
 
+/** Conditions for moments from one on, and before another. */
+export const between = (fieldName: string, from: string, until: string): FilterConditionJson[] => [
+  { fieldName, operator: "GTE", value: from },
+  { fieldName, operator: "LT", value: until },
+];
+
 export const unknownField = ({ fieldName: name = "", label }: Pick<FilterConditionJson, "fieldName" | "label">) =>
   invalid(`Não é possível filtrar nem ordenar por "${label || name}": este cadastro não tem o campo "${name}".`, name);
 
@@ -325,7 +331,8 @@ export function searchText(desc: DescMessage, record: JsonObject): string {
   return text;
 }
 
-const unpunctuated = (text: string) => fold(text).replace(/[^a-z\d]/g, "");
+/** The letters and digits of a text, for comparisons. */
+export const unpunctuated = (text = ""): string => fold(text).replace(/[^a-z\d]/g, "");
 /** A number with signs between its digits, or a CNPJ, which may hold letters. */
 const isPunctuated = (text: string) =>
   (/^[\d\s./()+-]+$/.test(text) && /\d/.test(text) && /\D/.test(text)) ||

@@ -8,7 +8,8 @@ import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
-import { joinWeek } from "../../core/dayNotices.ts";
+import { joinWeek, someOf } from "../../core/dayNotices.ts";
+import { between } from "../../core/filter.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { eventsBetween, isCancelled } from "./shared/events.ts";
@@ -20,7 +21,6 @@ const MONTH = 31 * DAY;
 const NEAR = 3 * DAY;
 /** What is usual shows in so many days, and in so many appointments. */
 const [USUAL_DAYS, FEW] = [28 * DAY, 10];
-const MOST_NAMES = 5;
 
 const at = (moment: string, more: number): string => new Date(Date.parse(moment) + more).toISOString();
 
@@ -41,13 +41,9 @@ function asBegun(context: Context, event: EventJson): EventJson {
 /** Who came between two moments. What was called off at the last moment, or later, may have taken place as well. */
 function attended(context: Context, from: string, until: string): EventJson[] {
   const isLate = (moment: string, startTime: string) => moment > at(startTime, -HOUR);
-  const conditions = [
-    { fieldName: "startTime", operator: "GTE" as const, value: from },
-    { fieldName: "startTime", operator: "LT" as const, value: until },
-  ];
   const deleted = context
     .records(EventSchema)
-    .hidden({ conditions })
+    .hidden({ conditions: between("startTime", from, until) })
     .flatMap(({ data, deletedAt = "" }) => (!data.recurrenceRule && isLate(deletedAt, data.startTime!) ? data : []));
   const moved = context.records(EventSchema).list({
     conditions: [
@@ -71,13 +67,7 @@ function hasBought(context: Context, { id, customerId, serviceId = "", seriesId,
   const near = seriesId ? MONTH : NEAR;
   const isNear = (fieldName: string) =>
     orders(context)
-      .list({
-        match: own,
-        conditions: [
-          { fieldName, operator: "GTE", value: at(startTime, -near) },
-          { fieldName, operator: "LT", value: at(startTime, near) },
-        ],
-      })
+      .list({ match: own, conditions: between(fieldName, at(startTime, -near), at(startTime, near)) })
       .some(({ valorTotal }) => 2 * toCents(valorTotal) >= price);
   return (
     orders(context).exists({ match: { agendaEventId: id } }) ||
@@ -102,7 +92,6 @@ joinWeek({
       .filter(isNew)
       .map(({ customerName, startTime }) => `${customerName} (${formatDatetime(startTime, "DD/MM")})`);
     if (!names.length) return "";
-    const shown = `${names.slice(0, MOST_NAMES).join(", ")}${names.length > MOST_NAMES ? " …" : ""}`;
-    return `Agenda: ${names.length} de ${usual.filter(isNew).length} horários sem venda ao cliente: ${shown}`;
+    return `Agenda: ${names.length} de ${usual.filter(isNew).length} horários sem venda ao cliente: ${someOf(names)}`;
   },
 });

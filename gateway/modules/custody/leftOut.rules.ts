@@ -6,14 +6,14 @@ import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts"
 import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { Context } from "../../core/context.ts";
-import { joinWeek } from "../../core/dayNotices.ts";
+import { joinWeek, someOf } from "../../core/dayNotices.ts";
+import { between } from "../../core/filter.ts";
 import { cyclesOf, firstIdOf, isLatest } from "../contracts/shared/cycles.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { LENDING_RIGHT, listPrice } from "../orders/shared/lines.ts";
 
 /** So long somebody may take to fetch it. */
 const DAYS = 7 * 86_400_000;
-const MOST_NAMED = 5;
 /** In so many years a contract brings at least what is lent by it. */
 const YEARS = 4;
 const ACTIVE = "CUSTODIA_STATUS_ATIVA" as const;
@@ -24,18 +24,14 @@ const isOver = ({ situacao, contract }: PedidoJson): boolean =>
 
 /** The contracts that have ended between two moments. */
 function endedIn(context: Context, from: string, until: string): PedidoJson[] {
-  const within = (fieldName: string) => [
-    { fieldName, operator: "GTE" as const, value: from },
-    { fieldName, operator: "LT" as const, value: until },
-  ];
   const found = [
     ...orders(context).list({
       match: { tipo: CONTRACT, "contract.status": [...OVER] },
-      conditions: within("contract.statusChangedAt"),
+      conditions: between("contract.statusChangedAt", from, until),
     }),
     ...orders(context).list({
       match: { tipo: CONTRACT, situacao: "CANCELADO" },
-      conditions: within("dataHoraCancelamento"),
+      conditions: between("dataHoraCancelamento", from, until),
     }),
   ];
   const contracts = new Map(found.map((order) => [firstIdOf(order), order]));
@@ -46,10 +42,7 @@ function endedIn(context: Context, from: string, until: string): PedidoJson[] {
 function givenAwayIn(context: Context, from: string, until: string): PedidoJson[] {
   const lent = context.records(CustodiaSchema).list({
     match: { status: ACTIVE, origemTipo: CONTRACT },
-    conditions: [
-      { fieldName: "entregueEm", operator: "GTE", value: from },
-      { fieldName: "entregueEm", operator: "LT", value: until },
-    ],
+    conditions: between("entregueEm", from, until),
   });
   const ids = new Set(lent.map(({ contratoId = "" }) => contratoId));
   return [...ids].flatMap((id) => {
@@ -87,6 +80,6 @@ joinWeek({
     if (!left.length) return "";
     const names = left.map(({ name }) => name);
     const total = formataDinheiro(fromCents(left.reduce((sum, { worth }) => sum + worth, 0)));
-    return `Emprestado em ${countText(left.length, "contrato", "contratos")} que já não ${left.length === 1 ? "paga" : "pagam"} por isso, ${total}: ${names.slice(0, MOST_NAMED).join(", ")}${names.length > MOST_NAMED ? " …" : ""}`;
+    return `Emprestado em ${countText(left.length, "contrato", "contratos")} que já não ${left.length === 1 ? "paga" : "pagam"} por isso, ${total}: ${someOf(names)}`;
   },
 });

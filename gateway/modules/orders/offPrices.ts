@@ -7,7 +7,6 @@ import type { ItemComposicaoJson, PedidoPagamentoJson, PedidoProdutoJson } from 
 import type { PedidoAlteracaoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { fold } from "../../../src/core/format/text.ts";
 import { lineTotal, percentOf, round, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { hasCustody } from "../../../src/modules/orders/shared/lent.ts";
 import {
@@ -23,6 +22,7 @@ import { isCounted, isMeasured } from "../../../src/modules/products/shared/coun
 import { costOfPiece } from "../../../src/modules/products/shared/costs.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
+import { unpunctuated } from "../../core/filter.ts";
 import { methodOf } from "../titles/shared/titles.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { listPrice, usualParts } from "./shared/lines.ts";
@@ -138,18 +138,16 @@ const belowCost = (context: Context, order: PedidoJson): Cents =>
       : lineTotal(costOfPiece(product), line.quantidade) - toCents(line.valorTotal),
   );
 
-const letters = (name: string): string => fold(name).replace(/[^a-z\d]/g, "");
-
 /** What services bring less than the one of the register whose name they were given: whoever does the work goes by that. */
 function underOthersNames(context: Context, { servicos = [] }: PedidoJson): Cents {
   const services = context.records(ServicoSchema);
   const renamed = servicos.filter(({ servicoId = "", servicoNome }) => servicoNome !== services.find(servicoId)?.nome);
   if (!renamed.length) return 0;
-  const prices = new Map(services.list().map(({ nome = "", valorUnitario }) => [letters(nome), valorUnitario]));
+  const prices = new Map(services.list().map(({ nome = "", valorUnitario }) => [unpunctuated(nome), valorUnitario]));
   return missingIn(
     renamed,
     ({ servicoNome = "", valorUnitarioOriginal, quantidade }) =>
-      lineTotal(prices.get(letters(servicoNome)), quantidade) - lineTotal(valorUnitarioOriginal, quantidade),
+      lineTotal(prices.get(unpunctuated(servicoNome)), quantidade) - lineTotal(valorUnitarioOriginal, quantidade),
   );
 }
 

@@ -6,6 +6,7 @@ import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts
 import { isCash, isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { joinWeek } from "../../core/dayNotices.ts";
+import { between } from "../../core/filter.ts";
 import { agreedOff } from "./offPrices.ts";
 import { orders } from "./shared/orders.ts";
 
@@ -15,13 +16,7 @@ const permission = "vendas.pedido.estorno";
 const soldIn = (context: Context, tipo: string, from: string, until: string) =>
   orders(context).parts(
     ["tipo", "dataHoraFechamento", "descontoAplicado", "pagamentos", "partnership", "pessoa", "servicos", "valorTotal"],
-    {
-      match: { tipo, situacao: "FECHADO" },
-      conditions: [
-        { fieldName: "dataHoraFechamento", operator: "GTE", value: from },
-        { fieldName: "dataHoraFechamento", operator: "LT", value: until },
-      ],
-    },
+    { match: { tipo, situacao: "FECHADO" }, conditions: between("dataHoraFechamento", from, until) },
   );
 
 const receiverOf = ({ pagamentos }: PedidoJson, inCash = true): string =>
