@@ -8,12 +8,11 @@ import { removeFile } from "../files/shared/contents.ts";
 import { filesOf } from "../files/shared/ownerFiles.ts";
 import { addressKey } from "../messages/shared/lastWord.ts";
 import { casesOf, getCase, isActive, messagesOf, numberText, openCaseOf, ownAuthor } from "./cases.ts";
-import { kindOf, visitorFor, visitorsOf } from "./contacts.ts";
+import { kindOf, noteWrittenTo, visitorFor, visitorsOf } from "./contacts.ts";
 import { tellCase } from "./events.ts";
 import { newCase } from "./inbound.ts";
 import { listCases } from "./listing.ts";
 import { silence, take } from "./routing.ts";
-import { noteWritten } from "../messages/shared/writtenToMany.ts";
 import { addressesOf, answerCustomer, isLocked } from "./sending.ts";
 import { templatesOf } from "./templates.ts";
 
@@ -58,7 +57,7 @@ rule(method.create, (request, context) => {
     if (open) return { case: open, existing: true };
     const { title, tags, priority, customFields } = request.case ?? {};
     const item = newCase(context, visitor, channel, { title, tags, priority, customFields });
-    noteWritten(context, [addressKey(address)]);
+    noteWrittenTo(context, item);
     const { authorId, authorName } = ownAuthor(context);
     const own = take(context, item, { id: authorId!, name: authorName! }, "");
     return {

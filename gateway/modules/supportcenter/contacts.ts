@@ -8,6 +8,7 @@ import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import type { Records } from "../../core/records.ts";
 import { addressKey } from "../messages/shared/lastWord.ts";
+import { noteWritten } from "../messages/shared/writtenToMany.ts";
 import { isProvenBy } from "../people/shared/contacts.ts";
 import { casesOf, changeCase, now, OPEN, openCaseOf } from "./cases.ts";
 import { currentVisitorId } from "./shared/merged.ts";
@@ -142,6 +143,12 @@ export const copiesOf = (visitor: VisitorJson): CaseJson => ({
   visitorAvatarUrl: visitor.avatarUrl,
   personId: visitor.personId,
 });
+
+/** Counts the customer, once a day, among those to whom the user has written of his own accord. */
+export const noteWrittenTo = (
+  context: Context,
+  { visitorEmail, visitorPhone, visitorName, visitorId, id }: CaseJson,
+): void => noteWritten(context, [visitorEmail || visitorPhone || visitorName || visitorId || id!]);
 
 export function copyToCases(context: Context, visitor: VisitorJson): void {
   for (const item of casesOf(context).list({ match: { visitorId: visitor.id } }))

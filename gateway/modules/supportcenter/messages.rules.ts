@@ -12,7 +12,6 @@ import { forbidden, invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { transcribe } from "../ai/shared/hearing.ts";
 import { removeFile, signedAddress } from "../files/shared/contents.ts";
-import { noteWritten } from "../messages/shared/writtenToMany.ts";
 import { agentFor } from "./assistant.ts";
 import {
   type Author,
@@ -29,6 +28,7 @@ import {
   ownAuthor,
   usableChannel,
 } from "./cases.ts";
+import { noteWrittenTo } from "./contacts.ts";
 import { tellTeam } from "./events.ts";
 import { rememberPhrase } from "./phrases.ts";
 import { join, take } from "./routing.ts";
@@ -67,9 +67,7 @@ rule(method.sendMessage, ({ caseId, ...answer }, context) =>
   context.transaction(() => {
     let item = getCase(context, caseId);
     if (!isOpen(item)) throw invalid("Este atendimento está encerrado. Reabra-o para responder.", "caseId");
-    const { visitorEmail, visitorPhone, visitorName, lastVisitorMessageAt = "" } = item;
-    if (!(Date.parse(lastVisitorMessageAt) > Date.now() - ANSWER_TIME))
-      noteWritten(context, [visitorEmail || visitorPhone || visitorName || item.id!]);
+    if (!(Date.parse(item.lastVisitorMessageAt ?? "") > Date.now() - ANSWER_TIME)) noteWrittenTo(context, item);
     const { id = "", name = "" } = context.user;
     // The first operator who answers gets the case.
     if (!item.operatorId && !answer.asAssistant) item = take(context, item, { id, name });

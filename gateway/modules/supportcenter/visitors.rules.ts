@@ -7,7 +7,6 @@ import { invalid } from "../../core/errors.ts";
 import { guestsLately, guestsOn, identifyGuests } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
 import { atStart } from "../../core/starting.ts";
-import { noteWritten } from "../messages/shared/writtenToMany.ts";
 import { conversationsOf, isActive, openCaseOf } from "./cases.ts";
 import {
   copyToCases,
@@ -16,6 +15,7 @@ import {
   getVisitor,
   kindOf,
   knowAs,
+  noteWrittenTo,
   visitorsOf,
   withOpenCase,
 } from "./contacts.ts";
@@ -158,7 +158,7 @@ rule(method.startConversation, ({ visitorId: given, operatorId, message = "", de
       );
     const isLeftSite = !isHere && open && lastWay(context, open).channelId === site?.id;
     if (message.trim()) {
-      if (!open && !isHere) noteWritten(context, [visitor.email || visitor.phone || visitor.name || visitorId]);
+      if (!open && !isHere) noteWrittenTo(context, item);
       answerCustomer(context, item, { content: message, ...(isLeftSite && { channelId: channel?.id }) });
     }
     return answer(item.id!);
