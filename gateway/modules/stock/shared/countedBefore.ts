@@ -7,6 +7,7 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import type { ProdutoJson as LineJson } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
+import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 import { isCounted, lineOfGoods, saveLines } from "../countLines.ts";
@@ -31,7 +32,7 @@ function foundBy(context: Context, count: AjusteEstoqueJson, goods: LineJson): n
   if (!line || isOpen(count)) return line?.diferenca ?? 0;
   const booked = context
     .records(MovimentoEstoqueSchema)
-    .list({ match: { origem: "AJUSTE", origemId: count.id } })
+    .list({ match: { origem: "AJUSTE", origemId: count.id, produtoId: productIdOf(goods) } })
     .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId);
   return bookedOf(context, goods, booked);
 }
