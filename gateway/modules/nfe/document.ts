@@ -200,7 +200,7 @@ function deferredIcms(icms: Icms) {
 }
 
 /** Fuels, whose ICMS is paid once for the whole chain. */
-const isTaxedOnce = (cst = ""): boolean => ["02", "15", "53", "61"].includes(cst);
+export const isTaxedOnce = (cst = ""): boolean => ["02", "15", "53", "61"].includes(cst);
 
 function icms({ icms: tax = {} }: ImpostosJson, isSimples: boolean): XmlObject {
   const { origem: orig = "0", cst = isSimples ? "102" : "00" } = tax;
@@ -758,6 +758,14 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
   const { chave = "", produtos = [], pessoa = {}, compra } = note;
   const { isConsumerNote } = noteKind(note.tipo);
   const taxes = produtos.map(({ impostos = {} }) => impostos);
+  const terms: ItemTerms = {
+    isConsumerNote,
+    isSimples: issuer.regime !== "NORMAL",
+    uf: destinationOf(note) || issuer.uf,
+    date: dayOf(note.dataHoraEmissao!),
+    isReformed: isReformed(taxes),
+    soldOnFrom: !isConsumerNote && note.pessoa?.revenda ? note.chave?.slice(0, 2) : undefined,
+  };
   return writeXml("infNFe", {
     "@xmlns": NAMESPACE,
     "@Id": `NFe${chave}`,
@@ -767,16 +775,7 @@ export function noteElement(note: NfeJson, issuer: Issuer): string {
     dest: recipient(pessoa, isConsumerNote),
     retirada: place(note.localRetirada),
     entrega: place(note.localEntrega),
-    det: produtos.map((produto, index) =>
-      item(produto, index, {
-        isConsumerNote,
-        isSimples: issuer.regime !== "NORMAL",
-        uf: destinationOf(note) || issuer.uf,
-        date: dayOf(note.dataHoraEmissao!),
-        isReformed: isReformed(taxes),
-        soldOnFrom: !isConsumerNote && note.pessoa?.revenda ? note.chave?.slice(0, 2) : undefined,
-      }),
-    ),
+    det: produtos.map((produto, index) => item(produto, index, terms)),
     total: totals(note, taxes),
     transp: carriage(note, issuer),
     cobr: isConsumerNote ? undefined : billing(note),

@@ -14,7 +14,7 @@ import { allAt, at, localTime, numberAt, readXml, textAt, type XmlRead } from ".
 import { factsOf } from "../../settings/shared/certificate.ts";
 import { isCalledBy } from "../../settings/shared/installedCertificate.ts";
 import { BOTTLED_GAS } from "../../tax/shared/fuels.ts";
-import { signedPart } from "../document.ts";
+import { isTaxedOnce, signedPart } from "../document.ts";
 import { signerOfXml } from "./signature.ts";
 import { keepXml, readXmlFile } from "./xmlFiles.ts";
 
@@ -188,9 +188,8 @@ function itemFault(item: XmlRead, index: number, crt: string, isExit: boolean, i
   const isSimples = crt === "1" || crt === "4";
   // Fuels taxed once in the chain have no Simples code: all companies use the normal one.
   const cst = textAt(group, "CST");
-  const isTaxedOnce = ["02", "15", "53", "61"].includes(cst);
-  if (isSimples && cst && !isTaxedOnce) return refuse("590", place);
-  if (isTaxedOnce && isSoldOn && !at(item, "prod.comb.origComb")) return refuse("909", place);
+  if (isSimples && cst && !isTaxedOnce(cst)) return refuse("590", place);
+  if (isTaxedOnce(cst) && isSoldOn && !at(item, "prod.comb.origComb")) return refuse("909", place);
   if (!isSimples && textAt(group, "CSOSN")) return refuse("591", place);
   return textAt(group, "orig") ? undefined : refuse("225", place);
 }
