@@ -19,7 +19,7 @@ import { invalid } from "../../core/errors.ts";
 import type { Records } from "../../core/records.ts";
 import { daySpan } from "../../core/zone.ts";
 import { titles } from "../titles/shared/titles.ts";
-import { during } from "./shared/balances.ts";
+import { bounded } from "./shared/balances.ts";
 
 export const cardSales = (context: Context): Records<typeof VendaCartaoSchema> => context.records(VendaCartaoSchema);
 
@@ -28,7 +28,7 @@ const digits = (text = "") => text.replace(/\D/g, "");
 /** Conditions for a time within a local day. */
 export function onDay(day: Day, fieldName: string) {
   const { start, end } = daySpan(day)!;
-  return during(["GTE", new Date(start)], ["LTE", new Date(end)]).map((condition) => ({ ...condition, fieldName }));
+  return bounded(fieldName, ["GTE", new Date(start)], ["LTE", new Date(end)]);
 }
 
 // --- Taking sales in

@@ -20,7 +20,7 @@ import { rule } from "../../core/rules.ts";
 import { leavesBehind } from "../identity/shared/leaving.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { acceptClosing, closeTurn, OTHER_KIND, pendingClosing, rejectClosing } from "./closings.ts";
-import { during } from "./shared/balances.ts";
+import { bounded, during } from "./shared/balances.ts";
 import { compare, EXPLAINED, withLines } from "./shared/counted.ts";
 import { cashLine, closings, inHand, mustHold } from "./shared/drawer.ts";
 import { drawerOf, leftTurns, turnIds, turns } from "./shared/turns.ts";
@@ -229,7 +229,7 @@ function withChangeOnce(context: Context, entries: Sorted[], exits: Sorted[], st
   /** Change of each turn that lay in the drawer before, as far as it is not told apart yet. */
   const kept = new Map<string, Cents>();
   const ended = closings(context).list({
-    conditions: during(["GTE", start]).map((condition) => ({ ...condition, fieldName: "dataHoraFinal" })),
+    conditions: bounded("dataHoraFinal", ["GTE", start]),
   });
   const steps = [
     // What a closing takes into its turn comes before its end.
@@ -277,10 +277,7 @@ rule(method.resumoGeral, ({ dataHoraInicial, dataHoraFinal }, context) => {
     throw invalid("Informe o início e o fim do período.", "dataHoraInicial");
   const ended = closings(context).list({
     match: { situacao: ["PENDENTE", "ACEITO"] },
-    conditions: during(["GTE", dataHoraInicial], ["LTE", dataHoraFinal]).map((condition) => ({
-      ...condition,
-      fieldName: "dataHoraFinal",
-    })),
+    conditions: bounded("dataHoraFinal", ["GTE", dataHoraInicial], ["LTE", dataHoraFinal]),
     orderBy: [{ fieldName: "numero" }],
   });
   const movements = context.records(MovimentoCaixaSchema);

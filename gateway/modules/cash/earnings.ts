@@ -20,7 +20,7 @@ import { titleSourceFacts, titleSources } from "../../../src/modules/titles/shar
 import type { Context } from "../../core/context.ts";
 import { fold } from "../../core/filter.ts";
 import type { Records } from "../../core/records.ts";
-import { during } from "./shared/balances.ts";
+import { bounded } from "./shared/balances.ts";
 import { CARD_FEES, INTEREST_RECEIVED } from "./shared/standardChart.ts";
 import { accountCalled, placesOf, purchasePlaces, usualPlaces } from "./shared/usualPlaces.ts";
 import { letterEntries } from "./letterEntries.ts";
@@ -76,8 +76,7 @@ const held = titleSources.filter((source) => titleSourceFacts(source).heldBy);
 const passedOn = new Set(passedOnTypes.map(fold));
 
 function sumsOf(context: Context, { start, end, isCash, currency, centroCustoId }: Wanted): Sum[] {
-  const within = (fieldName: string) =>
-    during(["GTE", start], ["LTE", end]).map((condition) => ({ ...condition, fieldName }));
+  const within = (fieldName: string) => bounded(fieldName, ["GTE", start], ["LTE", end]);
   const centre: Sum["match"] = centroCustoId ? { centroCustoId } : {};
   const date = isCash ? "createdAt" : "competence";
   const moved: Sum = {
@@ -143,7 +142,7 @@ function* lateCharges(context: Context, { start, end, isCash, currency }: Wanted
       match: { tipoMoeda: currency, ...(isCash && { aReceber: false }) },
       conditions: [
         { fieldName: "encargos", operator, value: "0" },
-        ...during(["GTE", start], ["LTE", end]).map((condition) => ({ ...condition, fieldName })),
+        ...bounded(fieldName, ["GTE", start], ["LTE", end]),
       ],
     });
     for (const { encargos, competence, createdAt, descricao, pessoaNome, centroCustoId = "", ...own } of found) {

@@ -54,7 +54,7 @@ import {
   type OpenLine,
 } from "./proposals.ts";
 import { accountOf } from "./shared/accounts.ts";
-import { balanceOf, during } from "./shared/balances.ts";
+import { balanceOf, bounded, during } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
 import { FEE, findMovement, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
 import { GROUP_DAYS, isCollected, lines, linesOf, matchedTogether, movementsOfLine } from "./shared/statementLines.ts";
@@ -221,10 +221,9 @@ function laterOnes(
 function newLines(context: Context, caixaId: string, { lines: read, balance }: Statement): KeyedLine[] {
   const days = read.map(({ day }) => day).sort();
   if (!days.length) return [];
-  const conditions = during(["GTE", noon(days[0]!)], ["LTE", noon(days.at(-1)!)]);
   const stored = lines(context).list({
     match: { caixaId },
-    conditions: conditions.map((condition) => ({ ...condition, fieldName: "data" })),
+    conditions: bounded("data", ["GTE", noon(days[0]!)], ["LTE", noon(days.at(-1)!)]),
     limit: 0,
   });
   const keyed = withKeys(caixaId, read);
@@ -664,10 +663,9 @@ function piecesOf(movements: readonly MovimentoCaixaJson[]): Piece[] {
 }
 
 rule(method.sugerir, ({ caixaId = "", dataInicial, dataFinal, lancamentoIds = [] }, context) => {
-  const period = [["GTE", dataInicial] as const, ["LTE", dataFinal] as const].flatMap(([operator, moment]) =>
-    moment ? during([operator, moment]) : [],
+  const conditions = [["GTE", dataInicial] as const, ["LTE", dataFinal] as const].flatMap(([operator, moment]) =>
+    moment ? bounded("data", [operator, moment]) : [],
   );
-  const conditions = period.map((condition) => ({ ...condition, fieldName: "data" }));
   const open = lines(context).list({ match: { caixaId, situacao: "PENDENTE" }, conditions, ids: lancamentoIds });
   return { sugestoes: open.length ? proposalsFor(context, caixaId, open) : [] };
 });
@@ -676,10 +674,11 @@ rule(method.sugerir, ({ caixaId = "", dataInicial, dataFinal, lancamentoIds = []
 const openAround = (context: Context, { caixaId, data = "" }: ExtratoLancamentoJson): ExtratoLancamentoJson[] =>
   lines(context).list({
     match: { caixaId, situacao: "PENDENTE" },
-    conditions: during(
+    conditions: bounded(
+      "data",
       ["GTE", new Date(Date.parse(data) - GROUP_DAYS * DAY)],
       ["LTE", new Date(Date.parse(data) + GROUP_DAYS * DAY)],
-    ).map((condition) => ({ ...condition, fieldName: "data" })),
+    ),
   });
 
 rule(method.candidatos, ({ lancamentoId = "" }, context) => {
@@ -990,8 +989,6 @@ function bringHere(context: Context, line: ExtratoLancamentoJson, twin: Moviment
   return sides.find(({ caixa }) => caixa === line.caixaId)!;
 }
 
-const listOf = (texts: readonly string[]): string => new Intl.ListFormat("pt-BR").format(texts);
-
 interface SameMoney {
   question: string;
   /** It came once more, and is the customer's. */
@@ -1208,10 +1205,7 @@ function payoutBehind(context: Context, { caixaId, valor = 0, data = "" }: Extra
         ...{ tipo: "rec", situacao: "PENDENTE", tipoPagamento: passedOnTypes },
         tipoMoeda: storedAs(accountOf(context, caixaId).tipoMoeda),
       },
-      conditions: during(["GTE", new Date(from)], ["LTE", new Date(until)]).map((condition) => ({
-        ...condition,
-        fieldName: "vencimento",
-      })),
+      conditions: bounded("vencimento", ["GTE", new Date(from)], ["LTE", new Date(until)]),
     })
     .filter((title) => isOperators(title) && !title.faturaId)
     .map((title) => invoiceOf(title, dayOf(data)));
@@ -1291,7 +1285,7 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
   const whole = comingTo(paid, invoices, owedOf) ?? comingTo(paid, invoices.map(inFull), owedOf);
   if (whole)
     return {
-      question: `${amount} faltam em ${listOf(whole.map(({ label }) => label))}, de ${whole[0]!.name}.`,
+      question: `${amount} faltam em ${new Intl.ListFormat("pt-BR").format(whole.map(({ label }) => label))}, de ${whole[0]!.name}.`,
       agree: () => payTogether(context, line, whole),
     };
   const back = openAround(context, line).find(
@@ -1386,7 +1380,7 @@ rule(
 function reckonedBalance(context: Context, caixaId: string, until?: string): Cents {
   const first = lines(context).first({ match: { caixaId }, orderBy: [{ fieldName: "data" }] });
   if (!first) return balanceOf(context, caixaId, until);
-  const conditions = until ? during(["LTE", until]).map((condition) => ({ ...condition, fieldName: "data" })) : [];
+  const conditions = until ? bounded("data", ["LTE", until]) : [];
   return (
     balanceOf(context, caixaId, new Date(daySpan(dayOf(first.data!))!.start - 1)) +
     toCents(lines(context).sum("valor", { match: { caixaId }, conditions }))
@@ -1394,11 +1388,12 @@ function reckonedBalance(context: Context, caixaId: string, until?: string): Cen
 }
 
 rule(method.resumo, ({ caixaId = "", dataInicial, dataFinal }, context) => {
-  const period = during(
+  const conditions = bounded(
+    "data",
     ...(dataInicial ? [["GTE", dataInicial] as ["GTE", string]] : []),
     ...(dataFinal ? [["LTE", dataFinal] as ["LTE", string]] : []),
   );
-  const query = { match: { caixaId }, conditions: period.map((condition) => ({ ...condition, fieldName: "data" })) };
+  const query = { match: { caixaId }, conditions };
   const here = balanceOf(context, caixaId, dataFinal);
   const known = context.records(SaldoBancoSchema).find(caixaId);
   const isKnown =

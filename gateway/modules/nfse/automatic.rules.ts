@@ -195,9 +195,10 @@ async function issueOne(context: Context, id: string, dataCompetencia?: string):
   const order = orders(context).find(id);
   try {
     // Its payment may have been taken back since.
-    if (order && owesNote(context, order) && creditOf(context, order).isOpen)
-      context.store.put(UNPAID, context.orgId, { id, data: {} });
-    else if (order && owesNote(context, order)) await issueFromOrders(context, { ids: [id], dataCompetencia });
+    if (order && owesNote(context, order)) {
+      if (creditOf(context, order).isOpen) context.store.put(UNPAID, context.orgId, { id, data: {} });
+      else await issueFromOrders(context, { ids: [id], dataCompetencia });
+    }
   } catch (failure) {
     if (!(failure instanceof Refusal)) throw failure;
     tell(context, order!, failure.message);

@@ -15,7 +15,7 @@ import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { withReceipt } from "../orders/shared/receipt.ts";
 import { isPast, owedToday } from "../titles/shared/debt.ts";
 import { withCheckout } from "../titles/shared/payPage.ts";
-import { SOLD } from "../titles/shared/soldLetters.ts";
+import { lettersBought } from "../titles/shared/soldLetters.ts";
 import { ownDebt, titles } from "../titles/shared/titles.ts";
 import { sellerOf } from "./sellers.ts";
 import { hasArea, hasHistory, ownDocument, ownDocuments, personId } from "./shared/own.ts";
@@ -162,9 +162,9 @@ function sellerLink(context: Context): string {
   return id && identification && portalSlug ? publicAddress(`/p/${identification}/${portalSlug}?vendedor=${id}`) : "";
 }
 
-/** What was paid for these titles. Money with which he has bought a credit letter counts with its price, and not once more when the letter pays. */
+/** What was paid for these titles. */
 function paidFor(paid: readonly ContasJson[]): number {
-  const bought = new Set(paid.flatMap(({ origem, origemId }) => (origem === SOLD ? origemId : [])));
+  const bought = lettersBought(paid);
   return sum(
     paid.map((title) => {
       const pagamentos = title.pagamentos?.filter(({ cartaCreditoId }) => !bought.has(cartaCreditoId));

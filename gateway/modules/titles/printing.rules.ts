@@ -14,7 +14,7 @@ import { isBooked, isReturn } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { receiptData } from "./receipts.ts";
 import { readTitles } from "./rights.ts";
-import { SOLD } from "./shared/soldLetters.ts";
+import { lettersBought } from "./shared/soldLetters.ts";
 import { gatheredParts } from "./shared/successors.ts";
 import { titleLabel } from "./shared/titles.ts";
 
@@ -35,8 +35,7 @@ rule(ContasService.method.imprimirRecibo, async ({ ids = [], pagamentoId = "" },
     throw invalid("Um recibo vale para contas de uma só pessoa.");
   if (list.some(({ tipoMoeda }) => !isSameCurrency(tipoMoeda, first.tipoMoeda)))
     throw invalid("Um recibo vale para contas na mesma moeda.");
-  // What a letter has paid was received with the letter's price.
-  const letters = new Set(list.flatMap(({ origem, origemId }) => (origem === SOLD ? origemId : [])));
+  const letters = lettersBought(list);
   const payments = list
     .flatMap((title) => paymentsOf(title, list.length === 1 ? pagamentoId : ""))
     .filter(({ cartaCreditoId }) => !letters.has(cartaCreditoId));

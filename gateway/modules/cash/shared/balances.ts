@@ -6,14 +6,17 @@ import type { Context } from "../../../core/context.ts";
 
 type Bound = [operator: "GT" | "GTE" | "LT" | "LTE", moment: Date | string];
 
-/** Conditions on the time of movements. */
-export const during = (...bounds: Bound[]): FilterConditionJson[] =>
+/** Conditions on the time in this member. */
+export const bounded = (fieldName: string, ...bounds: Bound[]): FilterConditionJson[] =>
   bounds.map(([operator, moment]) => ({
-    fieldName: "createdAt",
+    fieldName,
     fieldType: "DATE_TIME",
     operator,
     value: new Date(moment).toISOString(),
   }));
+
+/** Conditions on the time of movements. */
+export const during = (...bounds: Bound[]): FilterConditionJson[] => bounded("createdAt", ...bounds);
 
 interface Part {
   /** Counts only movements of this user. */

@@ -16,7 +16,7 @@ import { members } from "../../../core/notifications.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { accountOf, cashAccounts } from "./accounts.ts";
 import { daySpan } from "../../../core/zone.ts";
-import { balanceOf, during } from "./balances.ts";
+import { balanceOf, bounded } from "./balances.ts";
 import { book, type Place } from "./booking.ts";
 import { cashIn, currentTurn, drawerOf, hasOwnTills, ownDrawerId, SHARED_DRAWER, stillOpen, turns } from "./turns.ts";
 
@@ -58,7 +58,7 @@ export function firstCounts(context: Context, moment?: string): FechamentoCaixaJ
   const start = moment && new Date(daySpan(dayOf(moment))!.start);
   const counted = closings(context).list({
     match: { situacao: ["PENDENTE", "ACEITO"] },
-    conditions: start ? during(["GTE", start]).map((one) => ({ ...one, fieldName: "dataHoraFinal" })) : [],
+    conditions: start ? bounded("dataHoraFinal", ["GTE", start]) : [],
     orderBy: [{ fieldName: "dataHoraFinal", direction: start ? "ASC" : "DESC" }],
     limit: 50,
   });

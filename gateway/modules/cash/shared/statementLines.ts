@@ -3,7 +3,7 @@ import { ExtratoLancamentoSchema, type ExtratoLancamentoJson } from "#schema/con
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { Context } from "../../../core/context.ts";
 import type { Records } from "../../../core/records.ts";
-import { during } from "./balances.ts";
+import { bounded } from "./balances.ts";
 
 export const lines = (context: Context): Records<typeof ExtratoLancamentoSchema> =>
   context.records(ExtratoLancamentoSchema);
@@ -28,10 +28,11 @@ export function linesOf(context: Context, { id = "", caixa, createdAt }: Movimen
   const own = lines(context).list({ match: { movimentoCaixaId: id, situacao } });
   if (own.length) return own;
   const reach = (GROUP_DAYS + 1) * 86_400_000;
-  const near = during(
+  const near = bounded(
+    "data",
     ["GTE", new Date(Date.parse(createdAt!) - reach)],
     ["LTE", new Date(Date.parse(createdAt!) + reach)],
-  ).map((condition) => ({ ...condition, fieldName: "data" }));
+  );
   return lines(context)
     .list({ match: { caixaId: caixa, situacao }, conditions: near })
     .filter(({ movimentoCaixaIds = [] }) => movimentoCaixaIds.includes(id));

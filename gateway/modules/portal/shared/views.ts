@@ -211,8 +211,8 @@ export function titleView(title: ContasJson): PortalTitleJson {
     boletoVencimento,
   } = settled(title);
   const isExchanged = isForeign(title.tipoMoeda);
-  // A boleto that is past its due date no longer has the right amount.
   const offer = earlyOffer(title);
+  // A boleto that is past its due date no longer has the right amount.
   const hasBoleto = Boolean(boletoVencimento) && !isPast(boletoVencimento!);
   return {
     id,

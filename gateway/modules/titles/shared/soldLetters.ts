@@ -40,6 +40,10 @@ export function sellLetter(context: Context, letter: CartaCreditoJson, payment: 
   });
 }
 
+/** The letters whose price is among these titles. What such a letter pays was received with its price, and counts no second time. */
+export const lettersBought = (titles: readonly ContasJson[]): ReadonlySet<string | undefined> =>
+  new Set(titles.flatMap(({ origem, origemId }) => (origem === SOLD ? origemId : [])));
+
 /** Owes the customer what he has paid for a letter and not used, such as the rest of a deposit. */
 export function payRestBack(context: Context, letter: CartaCreditoJson, price: ContasJson): void {
   const { id = "", numero, saldo, pessoa = {} } = letter;
