@@ -653,15 +653,12 @@ rule(method.create, ({ custodia = {} }, context, generic) =>
 /** What was lent, and to whom, follows from the line that lent it. */
 const lentFacts = ["itemId", "contratoId", "clienteId", "produtoId", "produtoNome", "quantidade", "serialId"] as const;
 
-rule(method.update, (request, context, generic) =>
-  context.transaction(() => {
-    const stored = custodies(context).get(request.id || request.custodia?.id || "");
-    const { custodia } = generic(request);
-    if (!stored.itemId || !custodia) return { custodia };
-    const facts = Object.fromEntries(lentFacts.map((name) => [name, stored[name]]));
-    return { custodia: custodies(context).update(custodia.id!, { ...custodia, ...facts }, { version: false }) };
-  }),
-);
+rule(method.update, (request, context, generic) => {
+  const stored = custodies(context).get(request.id || request.custodia?.id || "");
+  if (!stored.itemId) return generic(request);
+  const facts = Object.fromEntries(lentFacts.map((name) => [name, stored[name]]));
+  return generic({ ...request, custodia: { ...request.custodia, ...facts } });
+});
 
 /** A unit is with one customer at a time, and for sale to nobody meanwhile. */
 function handOver(context: Context, custody: CustodiaJson): void {

@@ -57,6 +57,17 @@ it("follows each lent piece through all cycles; a lost one is charged once, a re
   const all = () => ana.records(CustodiaSchema).list({ orderBy: [{ fieldName: "numero" }] });
   expect([all().length, stock() - before, all()[0]!.valorReposicao]).toEqual([2, -2, 1800]);
   const [one, two] = all() as [CustodiaJson, CustodiaJson];
+  // Notes can be changed by hand, and what was lent to whom can't.
+  const typed = { ...one, obs: "Na copa", quantidade: 0.1, clienteId: "amigo", serialId: "outra" };
+  for (const updateMask of [undefined, { paths: ["obs", "quantidade", "cliente_id", "serial_id"] }]) {
+    const { custodia } = await shop.call<{ custodia: CustodiaJson }>(ana, "PUT", `/custodias/${one.id}`, {
+      custodia: typed,
+      updateMask,
+    });
+    const { quantidade, clienteId, serialId } = custodia;
+    expect([custodia.obs, quantidade, clienteId, serialId]).toEqual([typed.obs, one.quantidade, "cafe", one.serialId]);
+  }
+
   const lose = () =>
     post<{ custodia: CustodiaJson }>(`/custodias/${one.id}/perdido`, {
       motivo: "Sumiu na mudança",
