@@ -1,4 +1,5 @@
 /** Fills label templates: HTML with a few allowed actions. No other code in a template is run. */
+import { inLists } from "../../../src/core/format/lists.ts";
 import { unitPriceText } from "../../../src/core/format/numbers.ts";
 import { invalid } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
@@ -10,10 +11,7 @@ type Scope = Record<string, unknown>;
 type Part = (scope: Scope) => string;
 
 /** Splits the rows into lines of so many labels. */
-function inLines<T>(rows: readonly T[], columns: number): T[][] {
-  const size = Math.max(1, Math.trunc(columns) || 1);
-  return Array.from({ length: Math.ceil(rows.length / size) }, (_, line) => rows.slice(line * size, (line + 1) * size));
-}
+const inLines = <T>(rows: readonly T[], columns: number): T[][] => inLists(rows, Math.max(1, Math.trunc(columns) || 1));
 
 function valueOf(scope: Scope, name: string, key: string): unknown {
   const row = scope[name];

@@ -1,5 +1,6 @@
 /** Price tables. */
 import { TabelaPrecoSchema, TabelaPrecoService, type TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
+import { inLists } from "../../../src/core/format/lists.ts";
 import { besideColleagues } from "../../core/colleagues.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -41,10 +42,9 @@ rule(TabelaPrecoService.method.update, ({ id = "", tabelaPreco = {}, updateMask 
 const AT_ONCE = 200;
 
 rule(TabelaPrecoService.method.resolvePrecos, async ({ produtos = [], ...sale }, context) => {
-  const parts = Array.from({ length: Math.ceil(produtos.length / AT_ONCE) }, (_, place) =>
-    produtos.slice(place * AT_ONCE, (place + 1) * AT_ONCE),
+  const found = await mapInPortions(inLists(produtos, AT_ONCE), (part) =>
+    resolvePrices(context, { ...sale, produtos: part }),
   );
-  const found = await mapInPortions(parts, (part) => resolvePrices(context, { ...sale, produtos: part }));
   return { precos: found.flat() };
 });
 

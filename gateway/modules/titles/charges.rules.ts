@@ -7,6 +7,7 @@ import { PaymentMethodSchema, type PaymentMethodJson } from "#schema/PaymentMeth
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { barcodeOfLine } from "../../../src/core/brazil/boleto.ts";
 import { companyName } from "../../../src/core/config/companyName.ts";
+import { inLists } from "../../../src/core/format/lists.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
@@ -276,10 +277,6 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
   };
   const answer = () => ({ contasList, whatsappWeb, falhas });
   if (request.together || parcels.length <= AT_ONCE) return context.transaction(() => (write(parcels), answer()));
-  // Hundreds of them leave others room between.
-  const turns = Array.from({ length: Math.ceil(parcels.length / AT_ONCE) }, (_, turn) =>
-    parcels.slice(turn * AT_ONCE, (turn + 1) * AT_ONCE),
-  );
   const tryWriting = (some: typeof parcels) => {
     try {
       context.transaction(() => {
@@ -296,7 +293,8 @@ rule(CobrancaService.method.sendPaymentLink, (request, context) => {
       falhas.push(failure.message);
     }
   };
-  return inPortions(turns, tryWriting, (turn) => context.transaction(turn)).then(answer);
+  // Hundreds of them leave others room between.
+  return inPortions(inLists(parcels, AT_ONCE), tryWriting, (turn) => context.transaction(turn)).then(answer);
 });
 
 // --- The public payment page. It shows nothing about the customer but this debt
