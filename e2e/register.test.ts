@@ -8,7 +8,10 @@ const system = useSystem();
 
 const option = async (page: Page, name: string) => {
   await page.keyboard.press("F9");
-  await page.getByRole("menu").getByText(name, { exact: true }).click();
+  const menu = page.getByRole("menu");
+  await menu.getByText(name, { exact: true }).click();
+  // The first click beside a menu that is still there would only close it.
+  await menu.waitFor({ state: "hidden" });
 };
 
 /** On a busy machine the form is there before its record. */
