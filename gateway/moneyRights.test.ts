@@ -806,6 +806,29 @@ it("a letter goes to whoever has bought, and to others after a release", async (
   expect(await outcome(letter(buyer, friend, friend))).toMatch("Trocar o cliente precisa de liberação");
 });
 
+it("whoever has just received for a sale corrects its customer, unless its price was his", async () => {
+  const camila = shop.as("camila");
+  const [wrong, right, friend] = ["Rita", "Nina", "Amiga"].map(
+    (name) => boss.records(PersonSchema).create({ name }).id,
+  );
+  const table = boss.records(TabelaPrecoSchema).create({
+    ...{ nome: "Amigas", aplicacao: "APLICACAO_AUTOMATICA", clientes: [{ clienteId: friend }] },
+    itens: [{ produtoId: "coffee", preco: 30 }],
+  });
+  const rename = async (receiver: Context, id?: string) => {
+    const sale = { tipo: "ped", pessoa: { id }, produtos: [{ produtoId: "coffee", quantidade: 1 }] };
+    const { pedido } = await post<{ pedido: PedidoJson }>(camila, "/pedidos", { pedido: sale });
+    const payments = [{ formaPagamentoId: "cash", valorPago: pedido.valorTotal }];
+    await post(receiver, `/pedidos/${pedido.id}/payments`, { payments });
+    const change = { pedido: { pessoa: { id: right } }, updateMask: { paths: ["pessoa"] } };
+    return outcome(post(camila, `/pedidos/${pedido.id}`, change, "PUT"));
+  };
+  expect(await rename(camila, wrong)).toBe("done");
+  const refused = [await rename(boss, wrong), await rename(camila, friend)];
+  for (const answer of refused) expect(answer).toMatch("precisa de liberação");
+  boss.records(TabelaPrecoSchema).remove(table.id!);
+});
+
 it("goods of a sale without a name are exchanged for the same ones without a release, and for nothing else", async () => {
   const camila = shop.as("camila");
   const config = boss.records(ConfigSchema).get("loja");

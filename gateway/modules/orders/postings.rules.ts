@@ -39,6 +39,7 @@ import {
   titles,
   type TitleLine,
 } from "../titles/shared/titles.ts";
+import { AT_ONCE, hasJustReceived } from "./releases.ts";
 import { joinSales } from "./shared/joining.ts";
 import { enteredAt, orders, personOf } from "./shared/orders.ts";
 import { SALE, titleKey } from "./shared/saleTitles.ts";
@@ -288,9 +289,6 @@ function demandCustomersOwn(context: Context, order: PedidoJson, before: PedidoJ
     );
 }
 
-/** Who is corrected at once had the wrong name. */
-const AT_ONCE = 10 * 60_000;
-
 /** Whether this user has just typed the customer's name himself: one that stood there before is no slip. */
 function hasJustNamed(context: Context, { id = "", pessoa }: PedidoJson): boolean {
   const versions = orders(context).versions(id);
@@ -308,7 +306,10 @@ const itemsGone = (order: PedidoJson, before: PedidoJson): SoldLine[] => {
   return soldLines(before).filter((line) => !left.has(keyOf(line)));
 };
 
-/** What somebody has paid of an open sale is his, whatever name and goods it gets afterwards: he hears of it, and so does the word of the day. */
+/**
+ * What somebody has paid of a sale that is open, or was until now, is his, whatever name and goods it gets afterwards: he hears of
+ * it, and so does the word of the day.
+ */
 function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): void {
   const { user } = context.caller;
   const hasOtherName = before.pessoa!.id !== order.pessoa?.id;
@@ -322,7 +323,8 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
   // Their removal may leave so little to pay that the sale closes.
   const goesOn = order.situacao === "PENDENTE" || order.situacao === "FECHADO";
   const gone = goesOn ? itemsGone(order, before).filter(isPaid) : [];
-  if (!user || before.situacao !== "PENDENTE" || !payments.length || !(hasOtherName || gone.length)) return;
+  const isOpen = before.situacao === "PENDENTE" || hasJustReceived(context, before);
+  if (!user || !isOpen || !payments.length || !(hasOtherName || gone.length)) return;
   const amount = payments.reduce((sum, payment) => sum + keptCents(before, payment), 0);
   const label = documentLabel(order);
   const items = gone.map(({ nome }) => nome).join(", ");

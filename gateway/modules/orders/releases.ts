@@ -1,8 +1,10 @@
 /** Approval of discounts and prices beyond the limits: who must approve, and what an approval covers. */
+import { isDeepStrictEqual } from "node:util";
 import { ApprovalSchema, type ApprovalJson } from "#schema/approval/approval_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type LiberacaoJson, type LinhaLiberadaJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro, unitPriceText } from "../../../src/core/format/numbers.ts";
+import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import {
@@ -39,6 +41,7 @@ import {
   type Word,
 } from "../approvals/shared/approvals.ts";
 import { sellersOf } from "../people/shared/sellers.ts";
+import { withCustomersPrices } from "./shared/lines.ts";
 import { changeOrder, isPaidUp, orders, personOf, storeOrder, tellPages, withEvent } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
@@ -298,15 +301,40 @@ function demandSameSellers(context: Context, order: PedidoJson, before: PedidoJs
       );
 }
 
+/** Who is corrected at once had the wrong name. */
+export const AT_ONCE = 10 * 60_000;
+
+/** Whether this user has just closed the sale and received all that was paid for it. */
+export function hasJustReceived(context: Context, order: PedidoJson): boolean {
+  const { pagamentos = [], primeiroFechamento = "", dataHoraFechamento = primeiroFechamento } = order;
+  return (
+    Date.now() - Date.parse(dataHoraFechamento) <= AT_ONCE &&
+    dayOf(dataHoraFechamento) === today() &&
+    pagamentos.length > 0 &&
+    pagamentos.every(({ userId }) => userId === context.caller.user?.id)
+  );
+}
+
+/** Whether the customer has got anything by the sale that others would not have: a benefit, a return or a price of his own. */
+function hasOwn(context: Context, order: PedidoJson, before: PedidoJson): boolean {
+  const { cashbackValor, cupomAplicado, descontoAplicado, devolucaoId } = before;
+  return (
+    toCents(cashbackValor) > 0 ||
+    Boolean(cupomAplicado || descontoAplicado || devolucaoId) ||
+    !isDeepStrictEqual(withCustomersPrices(context, order, before).produtos, order.produtos)
+  );
+}
+
 /**
  * A closed sale has given its customer credit letters, cashback and a warranty, which follow its name: nobody at the till passes
- * them on to somebody else. A sale without a customer may still get one.
+ * them on to somebody else, unless he corrects a slip. A sale without a customer may still get one.
  */
 function demandSameCustomer(context: Context, order: PedidoJson, before: PedidoJson): void {
   const { id, cpfCnpj } = before.pessoa ?? {};
   // Somebody who was typed with his CPF may be found in the register afterwards.
   const isSame = id ? order.pessoa?.id === id : !cpfCnpj || order.pessoa?.cpfCnpj === cpfCnpj;
   if (!context.caller.user || !wasClosed(before) || isSame) return;
+  if (before.tipo === "ped" && hasJustReceived(context, before) && !hasOwn(context, order, before)) return;
   const reason = `${documentLabel(order)} já esteve fechado em nome de ${before.pessoa!.nome}. Trocar o cliente precisa de liberação.`;
   demandSaleApproval(context, CANCELLATION, before, reason, { ...paidOf(before), parte: "pessoa" });
 }
