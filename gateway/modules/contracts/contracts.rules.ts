@@ -125,7 +125,9 @@ joinSales("contracts", {
       if (!isNew && isAsBefore) return contract;
       const made = (dueDate?: string) =>
         firstCycle({ contract: { ...contract, recurrenceDueDate, dueDate }, createdAt: stored.createdAt });
-      const recurrenceDueDate = isNew ? undefined : known.recurrenceDueDate;
+      const usual = firstCycle({ contract: { ...known, recurrenceDueDate: undefined }, createdAt: stored.createdAt });
+      const hasOwnEnd = !sameDay(usual.recurrenceDueDate, known.recurrenceDueDate);
+      const recurrenceDueDate = !isNew && hasOwnEnd ? known.recurrenceDueDate : undefined;
       const kept = made(sent.dueDate);
       return isAsBefore && (isUsualDue(stored) || !isNearDue({ contract: kept })) ? made() : kept;
     }

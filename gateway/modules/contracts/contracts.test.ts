@@ -339,6 +339,26 @@ it("begins with the running cycle when it is older than its record", async () =>
   ]);
 });
 
+it("begins with the cycle that is due next when the running one was paid elsewhere", async () => {
+  at("2031-01-04");
+  const old = { startDate: startOf("2029-03-05") };
+  const dueDate = startOf("2031-01-05");
+  const [typed, corrected, later] = [
+    await make({ ...old, dueDate }),
+    await make(old),
+    await make({ ...old, type: "CONTRACT_TYPE_POST_PAID", dueDate }),
+  ];
+  await shop.call(ana, "PUT", `/pedidos/${corrected.id}`, {
+    pedido: { contract: { ...corrected.contract, dueDate } },
+    updateMask: { paths: ["contract"] },
+  });
+  expect([typed, now(corrected), later].map(days)).toEqual([
+    ["2031-01-05", "2031-02-05"],
+    ["2031-01-05", "2031-02-05"],
+    ["2031-01-05", "2031-01-05"],
+  ]);
+});
+
 it("cancelling a cycle is not cancelling the contract, which takes back what has not begun", async () => {
   at("2033-03-10");
   const state = (order: PedidoJson, status: string, reason = "Mudou de cidade") =>

@@ -91,7 +91,10 @@ export function cycleView(order: PedidoJson): CycleView {
 
 const MOST_YEARS = 100;
 
-/** What has gone by before a contract came into the system was billed elsewhere: its first cycle is the one that runs. */
+/**
+ * What has gone by before a contract came into the system was billed elsewhere: its first cycle is the one that runs. If
+ * the typed due date lies after that one, it was paid in advance, and a later one is due then.
+ */
 export function firstCycle({ contract = {}, createdAt }: Pick<PedidoJson, "contract" | "createdAt">): ContractJson {
   const { startDate = createdAt ?? startOf(today()), recurrenceDueDate, previousDueDate: _, ...terms } = contract;
   const begun = dayOf(startDate);
@@ -100,7 +103,11 @@ export function firstCycle({ contract = {}, createdAt }: Pick<PedidoJson, "contr
   // A period that was typed holds; else the current one, or the first one that is still to come.
   const isOver = (end: Day) => (wanted ? end < wanted : end <= today());
   let [start, end] = [begun, endOf(begun)];
-  if (begun > addMonths(today(), -12 * MOST_YEARS)) while (isOver(end)) [start, end] = [end, endOf(end)];
+  const goOn = () => void ([start, end] = [end, endOf(end)]);
+  if (begun > addMonths(today(), -12 * MOST_YEARS)) while (isOver(end)) goOn();
+  const due = terms.dueDate ? dayOf(terms.dueDate) : "";
+  const isPaidAhead = !wanted && start > begun && terms.type !== POST_PAID;
+  if (isPaidAhead && due < addMonths(today(), 12 * MOST_YEARS)) while (end <= due) goOn();
   const until = wanted || end;
   return {
     ...terms,
