@@ -859,9 +859,10 @@ it("expects of a card in ten instalments what their titles come to, to the cent"
   const bank = ana
     .records(CaixaSchema)
     .create({ nome: "Banco da antecipação", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
+  titles[0] = bookPayment(ana, titles[0]!.id!, { id: "first", valor: 129, caixaId: bank }).title;
   const whole = gatherTitles(ana, titles, { origem: MERGE, descricao: "Antecipação" });
-  ana.records(ContasSchema).update(whole.id!, { ...whole, valor: 1250.4 });
-  bookPayment(ana, whole.id!, { id: "ahead", valor: 1250.4, caixaId: bank });
+  ana.records(ContasSchema).update(whole.id!, { ...whole, valor: 1121.4 });
+  bookPayment(ana, whole.id!, { id: "ahead", valor: 1121.4, caixaId: bank });
   const left = (source: string) =>
     ana.records(MovimentoCaixaSchema).sum("valor", { match: { source, sourceId: titles.map(({ id }) => id!) } });
   expect([toCents(left("TAXA")), toCents(left("RECEBIVEL")), balanceOf(ana, bank)]).toEqual([

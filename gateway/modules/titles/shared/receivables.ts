@@ -243,15 +243,9 @@ export function releaseSales(context: Context, title: ContasJson, payment: Pagam
   const turnoId = turnOfPayment(context, payment);
   const parts = soldWith(context, title);
   // The discount for receivables that were paid in advance.
-  const short = Math.max(
-    0,
-    parts.reduce((total, { valor, totalPago }) => total + toCents(valor) - toCents(totalPago), 0) -
-      toCents(title.valor),
-  );
-  const shorts = share(
-    short,
-    parts.map(({ valor }) => valor),
-  );
+  const open = parts.map(principalLeft);
+  const short = Math.max(0, open.reduce((total, cents) => total + cents, 0) - toCents(title.valor));
+  const shorts = share(short, open);
   for (const [index, part] of parts.entries()) {
     if (part === title || isSettled) release(context, part, payment, isSettled, turnoId, shorts[index]);
   }
