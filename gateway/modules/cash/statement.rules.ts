@@ -596,7 +596,14 @@ function groupsOf(
   const line = told.find(({ id }) => id === sought);
   if (!line || groups.flat().some(({ lancamentoId }) => lancamentoId === sought)) return groups;
   const others = told.filter((one) => one !== line);
-  return [...groups, receiptsIn(line, others, pieces)].filter((group) => group.length);
+  // What this line had paid by mistake, and was cancelled since, has not come with it.
+  const mistaken = new Set(
+    free.flatMap(({ id, reversedById, sourceKey }) =>
+      reversedById && sourceKey?.includes(`extrato-${sought}`) ? id : [],
+    ),
+  );
+  const come = pieces.filter(({ ids }) => !mistaken.has(ids[0]));
+  return [...groups, receiptsIn(line, others, come)].filter((group) => group.length);
 }
 
 /** What this line may stand for together with others, or several movements for it. */

@@ -508,3 +508,28 @@ it("takes back what was launched for a line that is ignored, in the month in whi
 });
 
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));
+
+it("all of a line pays the sale of which it had paid a part, once that was taken back", async () => {
+  const bank = makeBank();
+  const pix = { nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId, disponivelVenda: true };
+  ana.records(PaymentMethodSchema).create(pix);
+  const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Quitanda Ipê Ltda" });
+  const debt = { key: newId(), descricao: "Venda", valor: 201.3, vencimento: startOf(ago(5)), pessoaId, pessoaNome };
+  const [title] = makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: newId() }, [debt]);
+  const work = { id: "1", servicoNome: "Manutenção", quantidade: 1, valorUnitario: 312.7 };
+  const { id = "" } = createOrder(ana, { tipo: "ped", pessoa: { id: pessoaId, nome: pessoaNome }, servicos: [work] });
+  await bank.says([0, 514, "TED QUITANDA IPE LTDA"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
+  const { pagamentos: [paid] = [], servicos: [served] = [] } = orders(ana).get(id);
+  await shop.call(ana, "POST", `/pedidos/${id}/payments/${paid!.id}/cancel`, { reason: "Outro valor" });
+  const service = { ...served, valorUnitario: 514 };
+  await shop.call(ana, "PUT", `/pedidos/${id}/servicos/${served!.id}`, { service });
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect([orders(ana).get(id).situacao, titles(ana).get(title!.id!).divida, bank.balance()]).toEqual([
+    "FECHADO",
+    201.3,
+    514_00,
+  ]);
+});
