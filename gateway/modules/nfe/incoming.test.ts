@@ -1102,6 +1102,8 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
     expect([productOf(nfe)[0], owed(bought), credits()]).toEqual([Number(before[0]) - 24, 0, 0]);
     await undo(entry);
     expect(owed(bought)).toBe(800);
+    await accept(entry);
+    expect(owed(bought)).toBe(0);
   });
 
   it.each([

@@ -6,6 +6,7 @@ import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { fromCents, proportion, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { lowersDebt, SUPPLIER_ENTRY } from "../../../../src/modules/nfe/shared/codes.ts";
 import type { Context } from "../../../core/context.ts";
+import { newId } from "../../../core/records.ts";
 import { isBooked, paidInReais } from "../../titles/shared/debt.ts";
 import { givenForTitle, inAll } from "../../titles/shared/given.ts";
 import { withSuccessors } from "../../titles/shared/successors.ts";
@@ -35,8 +36,6 @@ function purchasesOf(context: Context, note: NfeJson): NfeJson[] {
 
 const payablesOf = (context: Context, purchases: readonly NfeJson[]): ContasJson[] =>
   purchases.flatMap(({ id }) => titlesOf(context, PURCHASE, id!));
-
-const paymentId = (note: NfeJson, title: ContasJson) => `${note.id}:${title.id}`;
 
 /** Short text for why the debt is reduced. */
 const reasonOf = (note: NfeJson) => (isIncoming(note) ? note.naturezaOperacao! : "Devolução");
@@ -124,7 +123,8 @@ function settle(
     const amount = Math.min(rest, toCents(title.valorAberto));
     if (amount <= 0) continue;
     lowerPayable(context, title.id!, {
-      id: paymentId(note, title),
+      // A supplier's note may be accepted again after that was undone.
+      id: `${note.id}:${newId()}`,
       amount,
       reason: `${reasonOf(note)}, ${labelOf(note)}`,
     });
