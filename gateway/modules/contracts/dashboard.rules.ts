@@ -7,7 +7,7 @@ import { LoteSchema } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { isBusinessDay } from "../../../src/core/brazil/holidays.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, daysBetween, toBusinessDay, type Day } from "../../../src/core/money/dueDates.ts";
-import { asPercent, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, asPercent, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT, periodOf } from "../../../src/modules/contracts/shared/cycles.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { isOnCredit } from "../../../src/modules/titles/shared/paymentTypes.ts";
@@ -162,7 +162,7 @@ function actionsFor(
       key: "balance",
       text: "Acertar saldos com clientes",
       count: balances.length,
-      value: fromCents(balances.reduce((sum, cents) => sum + cents, 0)),
+      value: fromCents(addCents(balances)),
       once: true,
     },
   ];

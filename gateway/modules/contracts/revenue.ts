@@ -4,7 +4,7 @@ import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { addDays, addMonths, daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Period } from "../../../src/modules/contracts/shared/cycles.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { firstIdOf } from "./shared/cycles.ts";
@@ -130,7 +130,7 @@ export const trendOf = (runs: readonly Run[], now: Day): MrrMonthJson[] =>
     const values = runs.map((run) => valueOn(run, end < now ? end : now)).filter(Boolean);
     return {
       month: month.slice(0, 7),
-      value: fromCents(values.reduce((sum, value) => sum + value, 0)),
+      value: fromCents(addCents(values)),
       contracts: values.length,
     };
   });

@@ -2,6 +2,7 @@
 import type { ImpostosJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import {
+  addCents,
   fromCents,
   lineTotal,
   percentOf,
@@ -63,7 +64,7 @@ export function withAmounts(note: NfeJson): NfeJson {
     Math.min(toCents(total), toCents(descontoValor) + percentOf(toCents(total), descontoPercentual)),
   );
   const left = priced.map(({ total }, index) => toCents(total) - own[index]);
-  const whole = left.reduce((total, cents) => total + cents, 0);
+  const whole = addCents(left);
   const shares = share(
     Math.min(whole, toCents(note.descontoValor) + percentOf(whole, note.descontoPercentual)),
     left.map(fromCents),

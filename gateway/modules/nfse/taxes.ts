@@ -6,7 +6,16 @@ import type { ImpostosServicoJson, NfseJson, ServicoItemJson } from "#schema/nfs
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import type { TributacaoJson } from "#schema/tributacao/tributacao_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { fromCents, lineTotal, percentOf, round, share, toCents, type Cents } from "../../../src/core/money/money.ts";
+import {
+  addCents,
+  fromCents,
+  lineTotal,
+  percentOf,
+  round,
+  share,
+  toCents,
+  type Cents,
+} from "../../../src/core/money/money.ts";
 import {
   issRate,
   owesIss,
@@ -21,14 +30,12 @@ import { goneProfile, profileOf } from "../tax/shared/profiles.ts";
 import { lacksCbs, ratesOn } from "../tax/shared/rates.ts";
 import { untaxedByReform } from "./property.ts";
 
-const total = (cents: readonly Cents[]): Cents => cents.reduce((sum, part) => sum + part, 0);
-
 /** Calculates a tax on the sum of rows with the same rate; answers the cents of each row. */
 function onGroups(bases: readonly Cents[], rates: readonly number[]): Cents[] {
   const result: Cents[] = bases.map(() => 0);
   for (const rate of new Set(rates)) {
     const places = rates.flatMap((other, place) => (other === rate ? [place] : []));
-    const whole = percentOf(total(places.map((place) => bases[place])), rate);
+    const whole = percentOf(addCents(places.map((place) => bases[place])), rate);
     const shares = share(
       whole,
       places.map((place) => fromCents(bases[place])),
@@ -69,8 +76,8 @@ export function missingRates(note: NfseJson, regime = regimeOnNote(note)): strin
 /** ISS of each service, after deductions and the city's benefit. */
 function issOf(note: NfseJson, values: readonly Cents[], issuer: Issuer) {
   const { servicos = [], deducoes = {}, tributacaoMunicipal } = note;
-  const value = total(values);
-  const proven = total((deducoes.documentos ?? []).map(({ valorDeducao }) => toCents(valorDeducao)));
+  const value = addCents(values);
+  const proven = addCents((deducoes.documentos ?? []).map(({ valorDeducao }) => toCents(valorDeducao)));
   const deduction = proven || toCents(deducoes.valor) || percentOf(value, deducoes.percentual);
   const benefit = tributacaoMunicipal?.beneficioMunicipal;
   const reduction = toCents(benefit?.valorReducao) || percentOf(value - deduction, benefit?.percentualReducao);
@@ -119,7 +126,7 @@ export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): Nfs
   const before = gross.map((cents, place) => cents - own[place]);
   const general = share(toCents(note.descontoGeral), before.map(fromCents));
   const values = before.map((cents, place) => cents - general[place]);
-  const value = total(values);
+  const value = addCents(values);
 
   const iss = issOf(note, values, issuer);
   const profiles = servicos.map((item) => serviceProfile(context, item));
@@ -159,12 +166,12 @@ export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): Nfs
   const [csll, ir, inss] = [impostos.valorCsll, impostos.valorIr, impostos.valorInss].map(toCents);
   const isOwed = owesIss(note);
   const isIssWithheld = isOwed && (impostos.issReter || tributacaoMunicipal?.issRetidoPeloIntermediario);
-  const withheld = (isIssWithheld ? total(iss.amounts) : 0) + (isWithheld ? pis + cofins : 0) + csll + ir + inss;
+  const withheld = (isIssWithheld ? addCents(iss.amounts) : 0) + (isWithheld ? pis + cofins : 0) + csll + ir + inss;
   return {
     ...note,
     servicos: rows,
-    subtotal: fromCents(total(gross)),
-    descontoIncondicional: fromCents(total(own) + toCents(note.descontoGeral)),
+    subtotal: fromCents(addCents(gross)),
+    descontoIncondicional: fromCents(addCents(own) + toCents(note.descontoGeral)),
     total: fromCents(value),
     ibsCbsHabilitado: isShown,
     pisCofins: {
@@ -175,13 +182,13 @@ export function withTaxes(context: Context, note: NfseJson, issuer: Issuer): Nfs
     },
     impostos: {
       ...impostos,
-      issValor: fromCents(total(iss.amounts)),
-      issBase: isOwed ? fromCents(total(iss.bases)) : 0,
+      issValor: fromCents(addCents(iss.amounts)),
+      issBase: isOwed ? fromCents(addCents(iss.bases)) : 0,
       issAliquota: iss.rates[0] ?? 0,
       valorPis: fromCents(pis),
       valorCofins: fromCents(cofins),
-      valorIbs: fromCents(total(states) + total(cities)),
-      valorCbs: fromCents(total(cbs)),
+      valorIbs: fromCents(addCents(states) + addCents(cities)),
+      valorCbs: fromCents(addCents(cbs)),
       valorRetido: fromCents(withheld),
       valorLiquido: fromCents(value - withheld - toCents(note.descontoCondicional)),
     },

@@ -8,7 +8,7 @@ import { formataNumero } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, today } from "../../../src/core/money/days.ts";
 import { addDays, daysBetween, MOST_INSTALMENTS, type Day } from "../../../src/core/money/dueDates.ts";
 import { currencyName, exchange, isForeign } from "../../../src/core/money/currencies.ts";
-import { fromCents, proportion, share, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, proportion, share, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { termsOf } from "../../../src/modules/orders/shared/limits.ts";
 import { sentNotesOn } from "../../../src/modules/orders/shared/notes.ts";
@@ -450,7 +450,7 @@ rule(
         foreign: toCents(payment.valorTipoMoeda),
         isCash: givesChange(methodOf(context, payment).tipoPagamento),
       }));
-      const total = open.reduce((sum, cents) => sum + cents, 0);
+      const total = addCents(open);
       const other = left.filter(({ isCash }) => !isCash).reduce((sum, { cents }) => sum + cents, 0);
       if (other > total)
         throw invalid(

@@ -1,6 +1,6 @@
 /** What a discount rule gives away in a sale. Plain rules: who the buyer is and what is sold is found out elsewhere. */
 import type { CanalVendaJson, DescontoItemJson, DescontoJson } from "#schema/desconto/desconto_pb.js";
-import { lineTotal, percentOf, share, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, lineTotal, percentOf, share, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { localDay } from "../../core/zone.ts";
 
 /** A line of the sale. */
@@ -164,8 +164,6 @@ function reducedPieces(rule: DescontoJson, pieces: readonly Piece[]): Reduced[] 
   });
 }
 
-const total = (cents: readonly Cents[]) => cents.reduce((sum, part) => sum + part, 0);
-
 /** Discount of one rule. `taken` holds discounts of other rules by line; a rule that cannot be combined skips such lines. */
 export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?: ReadonlyMap<string, Cents>): Found {
   const reduced = reducedPieces(rule, pieces).filter(({ piece }) => rule.cumulativo || !taken?.get(piece.id));
@@ -182,20 +180,20 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
     if (percent <= 0) continue;
     const group = members.map(({ piece }) => piece);
     const weights = group.map(({ gross }) => gross);
-    const parts = share(percentOf(total(weights), percent), weights);
+    const parts = share(percentOf(addCents(weights), percent), weights);
     group.forEach((piece, index) => give(piece, parts[index]));
   }
   const plain = reduced.filter(({ entry }) => !entry).map(({ piece }) => piece);
   if (Number(rule.descontoValor ?? 0) > 0 && plain.length) {
     const weights = plain.map(rest);
-    const parts = share(Math.min(toCents(rule.descontoValor), total(weights)), weights);
+    const parts = share(Math.min(toCents(rule.descontoValor), addCents(weights)), weights);
     plain.forEach((piece, index) => give(piece, parts[index]));
   }
 
   const cap = toCents(rule.descontoMaximoValor);
   const ids = [...cents.keys()];
   let parts = [...cents.values()];
-  const isCapped = cap > 0 && total(parts) > cap;
+  const isCapped = cap > 0 && addCents(parts) > cap;
   if (isCapped) parts = share(cap, parts);
   const inMoney = Number(rule.descontoValor ?? 0) > 0;
   const percents = reduced
@@ -203,7 +201,7 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
     .map((each) => [each.piece.id, percentOfEntry(each)] as const);
   return {
     rule,
-    cents: total(parts),
+    cents: addCents(parts),
     shares: new Map(ids.map((id, index) => [id, parts[index]])),
     percents: new Map(percents),
   };
@@ -211,7 +209,7 @@ export function discountOf(rule: DescontoJson, pieces: readonly Piece[], taken?:
 
 /** The discount in proportion to the price of the reduced lines. */
 function rateOf({ cents, shares }: Found, pieces: readonly Piece[]): number {
-  return cents / total(pieces.filter(({ id }) => shares.get(id)).map(({ gross }) => gross));
+  return cents / addCents(pieces.filter(({ id }) => shares.get(id)).map(({ gross }) => gross));
 }
 
 /**
@@ -244,7 +242,7 @@ export function bestOf(rules: readonly DescontoJson[], sale: Sale): Found | unde
   return {
     rule: { id, nome, somentePrimeiraCompra },
     ruleIds: [...new Set(chosen.map(({ rule }) => rule.id!))],
-    cents: total([...taken.values()]),
+    cents: addCents([...taken.values()]),
     shares: taken,
     percents: new Map(
       [...taken.keys()].flatMap((id) => {

@@ -7,7 +7,7 @@ import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
-import { fromCents, proportion, share, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, proportion, share, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import { givesChange, isCard, isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
@@ -148,7 +148,7 @@ export function wayText(way: Way): string {
 function lowerCardTitles(context: Context, { owedBy }: Way, amount: Cents, reason: string): Cents {
   const open = owedBy.filter(({ situacao, pagamentos = [] }) => situacao === "PENDENTE" && !pagamentos.some(isBooked));
   const sold = open.map(({ valor, valorVendido }) => toCents(valorVendido ?? valor));
-  const whole = sold.reduce((sum, cents) => sum + cents, 0);
+  const whole = addCents(sold);
   const shares = share(Math.min(amount, whole), sold.map(fromCents));
   for (const [index, title] of open.entries()) {
     const rest = sold[index]! - shares[index]!;

@@ -73,12 +73,14 @@ export const scalePrice = (price: Decimal, factor: number, like: Decimal = price
 /** What a line of an order or document costs. */
 export const lineTotal = (price: Decimal, quantity: Decimal): Cents => toCents(multiply(price, quantity));
 
-/** Adds amounts in whole cents, so that 0.1 and 0.2 are exactly 0.3. */
-export const sum = (amounts: Iterable<Decimal>): number => {
+export const addCents = (amounts: Iterable<Cents>): Cents => {
   let cents = 0;
-  for (const amount of amounts) cents += toCents(amount);
-  return fromCents(cents);
+  for (const amount of amounts) cents += amount;
+  return cents;
 };
+
+/** Adds amounts in whole cents, so that 0.1 and 0.2 are exactly 0.3. */
+export const sum = (amounts: Iterable<Decimal>): number => fromCents(addCents(Array.from(amounts, toCents)));
 
 /** amount × part ÷ whole; 0 where the whole is 0. */
 export function proportion(amount: Cents, part: Decimal, whole: Decimal): Cents {

@@ -9,7 +9,7 @@ import {
 } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
 import { members } from "../../../core/notifications.ts";
@@ -81,8 +81,6 @@ const setAside = (closing: FechamentoCaixaJson): Cents =>
 export const inHand = (closing: FechamentoCaixaJson): Cents =>
   toCents(cashLine(closing)?.informado) - toCents(closing.trocoMantido);
 
-const total = (amounts: Iterable<Cents>): Cents => [...amounts].reduce((sum, cents) => sum + cents, 0);
-
 /** The cash that names a drawer, by the account in which it stands. */
 const cashBy = (context: Context, gaveta: string | string[]): Map<string, Cents> =>
   new Map(
@@ -95,7 +93,7 @@ const cashBy = (context: Context, gaveta: string | string[]): Map<string, Cents>
 
 /** What must lie in a drawer: all cash that names it, less that of its closings that wait. */
 export const mustHold = (context: Context, drawer: string, waiting = waitingIn(context, drawer)): Cents =>
-  total(cashBy(context, drawer).values()) - total(waiting.map(setAside));
+  addCents(cashBy(context, drawer).values()) - addCents(waiting.map(setAside));
 
 /** The drawers that are open or can be opened. What lies in others counts as cash in no drawer. */
 function usableDrawers(context: Context): string[] {
@@ -115,12 +113,12 @@ function looseBy(context: Context): Map<string, Cents> {
       id,
       balanceOf(context, id, undefined, { tipoPagamento: "DINHEIRO" }) -
         (held.get(fold(id)) ?? 0) -
-        (id === sales ? total(waiting.map(setAside)) : 0),
+        (id === sales ? addCents(waiting.map(setAside)) : 0),
     ]),
   );
 }
 
-export const looseCash = (context: Context): Cents => Math.max(0, total(looseBy(context).values()));
+export const looseCash = (context: Context): Cents => Math.max(0, addCents(looseBy(context).values()));
 
 /** Divides an amount among the accounts in which a drawer's cash stands ("": cash in no drawer); the rest is that of sales. */
 export function standing(context: Context, drawer: string, amount: Cents): { account: string; amount: Cents }[] {
@@ -215,7 +213,7 @@ export function payingPlace(context: Context, amount: Cents, wanted = context.ca
   const able = [...new Set([...usableDrawers(context), ...waiting.keys()])].filter((drawer) => {
     const counted = waiting.get(drawer) ?? [];
     const there = Math.max(0, mustHold(context, drawer, counted));
-    return there + total(counted.map((closing) => Math.max(0, inHand(closing)))) >= amount;
+    return there + addCents(counted.map((closing) => Math.max(0, inHand(closing)))) >= amount;
   });
   const drawer = able.includes(wanted) ? wanted : able.length === 1 ? able[0] : SOME_DRAWER;
   return drawerPlace(context, drawer);
@@ -232,7 +230,7 @@ function emptyClosed(context: Context, amount: Cents): boolean {
     .filter((gaveta) => !open.has(gaveta))
     .map((gaveta) => ({ gaveta, cents: mustHold(context, gaveta) }))
     .filter(({ cents }) => cents);
-  const all = total(closed.map(({ cents }) => cents)) + total(looseBy(context).values());
+  const all = addCents(closed.map(({ cents }) => cents)) + addCents(looseBy(context).values());
   if (closed.length < 2 || all !== amount) return false;
   for (const { gaveta, cents } of closed)
     carry(

@@ -9,7 +9,16 @@ import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/item
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
-import { fromCents, proportion, round, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import {
+  addCents,
+  fromCents,
+  proportion,
+  round,
+  share,
+  sum,
+  toCents,
+  type Cents,
+} from "../../../../src/core/money/money.ts";
 import { descricaoDoBico, ehItemDaPista } from "../../../../src/modules/forecourt/shared/itemDaPista.ts";
 import { carrierOf } from "../../../../src/modules/nfe/shared/carrier.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
@@ -333,7 +342,7 @@ function contentOf(context: Context, all: readonly PedidoJson[], tipo?: string):
   return {
     produtos,
     valorFrete,
-    valorOutrasDespesas: fromCents(surcharges.reduce((total, cents) => total + cents, 0)),
+    valorOutrasDespesas: fromCents(addCents(surcharges)),
     pagamentos: paymentsOf(payments, tipo),
     duplicatas: tipo === "nfe" ? instalmentsOf(payments) : [],
   };

@@ -3,7 +3,7 @@ import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { lineTotal, proportion, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, lineTotal, proportion, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isLent } from "../../../../src/modules/orders/shared/lent.ts";
 import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { serviceNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
@@ -55,7 +55,7 @@ export function surchargeOnServices(context: Context, order: PedidoJson): Map<st
   if (!surcharge || !acrescimoPercentual || acrescimoFixo || contract) return undefined;
   if (!produtos.some((line) => isSold(context, line))) return undefined;
   const charged = chargedOf(order);
-  const all = charged.reduce((total, cents) => total + cents, 0);
+  const all = addCents(charged);
   const noted = notedServices(context, order);
   let left = surcharge - notedOnGoods(context, order);
   const parts = [...produtos, ...servicos].flatMap((line, index): [string, Cents][] => {

@@ -1,7 +1,7 @@
 /** Payments that were entered for later follow the amount that the sale asks for. */
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { fromCents, proportion, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, proportion, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isOnCredit } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { newId } from "../../../core/records.ts";
 import { paidCents, paidCharges, payableCents } from "../../../../src/modules/orders/shared/totals.ts";
@@ -21,7 +21,7 @@ function uncovered(order: PedidoJson): Cents {
 /** The payment with other amounts in its instalments, and fees in proportion. */
 function withParts(payment: PedidoPagamentoJson, parts: readonly Cents[]): PedidoPagamentoJson {
   const { parcelas = [], valorPago, valorTipoMoeda, adquirenteTaxaFixaValor } = payment;
-  const paid = fromCents(parts.reduce((cents, part) => cents + part, 0));
+  const paid = fromCents(addCents(parts));
   const scaled = (value: unknown, is: number, was: unknown) =>
     fromCents(proportion(toCents(value as number), is, was as number));
   const next = parcelas.map((part, index) => {

@@ -6,7 +6,7 @@ import { ContasSchema, type ContasJson, type PagamentoJson } from "#schema/conta
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { VendaCartaoSchema } from "#schema/vendacartao/venda_cartao_pb.js";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
-import { fromCents, proportion, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, proportion, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { isPassedOn } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { isOperators, titleSourceFacts } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
@@ -213,13 +213,7 @@ export function followSale(context: Context, title: ContasJson, turnoId = ""): v
   const owed = title.situacao === "PENDENTE" ? toCents(title.valorAberto) : 0;
   if (parts[0] === title) return stand(context, title, owed, turnoId);
   const open = parts.map(principalLeft);
-  const shares = share(
-    Math.min(
-      owed,
-      open.reduce((sum, cents) => sum + cents, 0),
-    ),
-    open,
-  );
+  const shares = share(Math.min(owed, addCents(open)), open);
   for (const [index, part] of parts.entries()) stand(context, part, shares[index], turnoId);
 }
 

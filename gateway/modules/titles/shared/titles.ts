@@ -15,7 +15,7 @@ import { countText, formataDinheiro } from "../../../../src/core/format/numbers.
 import { exchange, isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, dayText, today } from "../../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../../src/core/money/dueDates.ts";
-import { fromCents, proportion, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, proportion, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { instalmentsOf } from "../../../../src/modules/titles/shared/instalments.ts";
 import type { TitleKind } from "../../../../src/modules/titles/shared/kinds.ts";
 import { cardTypes, isCard, settlesTitles } from "../../../../src/modules/titles/shared/paymentTypes.ts";
@@ -342,16 +342,15 @@ function demandNoPayments(context: Context, title: ContasJson, done: string, cou
 /** Moves reductions without money, such as withheld taxes, from the cancelled titles to those that are open again: those of their sale first. */
 function moveReductions(context: Context, from: readonly ContasJson[], to: readonly ContasJson[]): void {
   const lowered = from.flatMap(({ pagamentos = [] }) => pagamentos.filter((one) => isBooked(one) && isReturn(one)));
-  const sumOf = (amounts: readonly Cents[]) => amounts.reduce((total, cents) => total + cents, 0);
   for (const payments of Map.groupBy(lowered, ({ id }) => id).values()) {
     const [payment] = payments;
-    let amount = sumOf(payments.map(({ valorDesconto }) => toCents(valorDesconto)));
+    let amount = addCents(payments.map(({ valorDesconto }) => toCents(valorDesconto)));
     for (const isOfSale of [true, false]) {
       const open = to
         .filter(({ id = "" }) => Boolean(payment.contaIds?.includes(id)) === isOfSale)
         .map(({ id = "" }) => titles(context).get(id));
       const left = open.map(principalLeft);
-      const off = Math.min(amount, sumOf(left));
+      const off = Math.min(amount, addCents(left));
       if (off <= 0) continue;
       const shares = share(off, left);
       amount -= off;
