@@ -154,7 +154,8 @@ function partsOf(product: ProdutoJson): ItemComposicaoJson[] {
   const yields = rendimentoDe(product);
   return (product.composicao ?? []).map(
     ({ itemId, tipo, nome, un, quantidade, valorUnitario, comprimento, largura, medida }) => {
-      const amount = round(Number(quantidade ?? 0) / yields, 6);
+      // More decimals than stock has: 15 kg out of sacks of 15 kg are one sack.
+      const amount = round(Number(quantidade ?? 0) / yields, 12);
       return {
         id: newId(),
         produtoId: itemId,

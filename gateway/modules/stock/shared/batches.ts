@@ -19,6 +19,9 @@ keepWithOwner(BatchSchema.typeName, ({ productId }) => productId);
 
 const exactly = (quantity: number) => round(quantity, 6);
 
+/** Less than this is no goods, but what parts of a piece that were rounded one by one add up to. */
+export const TRACE = 0.001;
+
 /** Whether the movement needs usable batches: expired and blocked ones can still be written off, moved or returned. */
 const wantsFresh = ({ origem }: MovimentoEstoqueJson) => sourceFacts(origem).takesFromShelf;
 

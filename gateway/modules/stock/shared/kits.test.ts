@@ -43,3 +43,26 @@ it("kits within kits are sold and moved as what they are made of in the end", ()
   const left = (id: string) => products.get(id).quantidadeEstoqueTotal ?? 0;
   expect([left("milk"), left("box"), left("praline"), left("gift")]).toEqual([expect.closeTo(0.2, 6), 70, 0, 0]);
 });
+
+it("kilos out of a sack leave whole sacks", () => {
+  const context = companies.as("doces.admin");
+  const products = context.records(ProdutoSchema);
+  products.create({ nome: "Saco de 15 kg" }, "sack");
+  products.create(
+    {
+      nome: "A granel",
+      un: "KG",
+      composto: true,
+      rendimento: 15,
+      composicao: [{ id: "1", itemId: "sack", quantidade: 1 }],
+    },
+    "loose",
+  );
+  moveStock(context, { origem: "AJUSTE", origemId: "sacks" }, [{ lineId: "1", produtoId: "sack", quantidade: 2 }]);
+  expect(stockOf(context, products.get("loose"))).toBe(30);
+  for (let kilo = 1; kilo <= 15; kilo++) {
+    const note = { origem: "NFE" as const, origemId: `kilo ${kilo}` };
+    moveStock(context, note, inParts(context, note, { lineId: "1", produtoId: "loose", quantidade: -1 }));
+  }
+  expect([stockOf(context, products.get("sack")), stockOf(context, products.get("loose"))]).toEqual([1, 15]);
+});

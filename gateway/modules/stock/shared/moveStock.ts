@@ -30,7 +30,16 @@ import { invalid, notFound, Refusal } from "../../../core/errors.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId, Records } from "../../../core/records.ts";
 import { keepWithOwner } from "../../../core/samples/examples.ts";
-import { byBatch, heldBatches, inBatches, isBlockedBatch, moveBatches, returnedBatches, spoiled } from "./batches.ts";
+import {
+  byBatch,
+  heldBatches,
+  inBatches,
+  isBlockedBatch,
+  moveBatches,
+  returnedBatches,
+  spoiled,
+  TRACE,
+} from "./batches.ts";
 import { standingLocation } from "./locations.ts";
 import { cleanSerial, moveSerials, returnedSerials } from "./serials.ts";
 
@@ -793,7 +802,7 @@ function checkEnough(
   // Blocked goods can never be sold, even if the company allows negative stock.
   if (!isStrict && !gone.quantity) return;
   const usable = exactly(held.quantidade! - gone.quantity);
-  if (usable + quantidade >= 0) return;
+  if (usable + quantidade > -TRACE) return;
   const rest = gone.quantity
     ? `, e ${quantityText(gone.quantity)} ${un} ${isStrict ? (gone.isBlocked ? "vencidas ou bloqueadas" : "vencidas") : "bloqueadas"},`
     : "";
