@@ -26,6 +26,7 @@ import { ImpressoraSchema } from "#schema/impressora/impressora_pb.js";
 import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { ReciboJson } from "#schema/recibo/recibo_pb.js";
+import { ShipmentSchema } from "#schema/shipment/shipment_pb.js";
 import { newConfig } from "../src/core/config/model.ts";
 import { formataDinheiro } from "../src/core/format/numbers.ts";
 import { dayOf, today } from "../src/core/money/days.ts";
@@ -1701,9 +1702,9 @@ it("who has paid hears that the goods go to another address", async () => {
   // So does whoever gets them at the address of the register, and nobody need tell a customer who can't be reached.
   const address = [{ id: "home", address: "Rua da Nádia", number: "1" }];
   const previsaoEntrega = new Date(Date.now() + 86_400_000).toISOString();
-  const order = async (pessoa: object) => {
+  const order = async (pessoa: object, promised: object = { previsaoEntrega }) => {
     const { pedido: made } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", {
-      pedido: { pessoa, previsaoEntrega, produtos: [{ produtoId: "coffee", quantidade: 1 }] },
+      pedido: { pessoa, ...promised, produtos: [{ produtoId: "coffee", quantidade: 1 }] },
     });
     await post(boss, `/pedidos/${made.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 40 }] });
     return made.id!;
@@ -1718,6 +1719,18 @@ it("who has paid hears that the goods go to another address", async () => {
   expect(mailsTo(shop.store, "nadia@x.example").map(({ text }) => /vai para (.*?)\./.exec(text ?? "")?.[1])).toEqual(
     expect.arrayContaining(["Rua do Bruno, 10", "Rua do Bruno, 12"]),
   );
+  // A truck also takes what was sold without a day for it.
+  boss.records(ShipmentSchema).create({ number: 1 });
+  const olga = boss
+    .records(PersonSchema)
+    .create({ name: "Olga", address, contacts: [{ id: "1", email: "olga@x.example" }] });
+  await order({ id: olga.id }, {});
+  const all = { person: { ...person, name: "Amiga do Bruno" }, updateMask: { paths: ["address", "name"] } };
+  await post(salesman, "/pessoas", { id: olga.id, ...all }, "PUT");
+  expect(mailsTo(shop.store, "olga@x.example").map(({ text }) => text)).toEqual([
+    expect.stringMatching("de Olga agora está em nome de Amiga do Bruno"),
+    expect.stringMatching("agora vai para Rua do Bruno, 12"),
+  ]);
   // An order without a day goes there as well.
   const { pedido: plain } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", {
     pedido: { pessoa: { id: nadia.id }, produtos: [{ produtoId: "coffee", quantidade: 1 }] },
@@ -1731,6 +1744,13 @@ it("who has paid hears that the goods go to another address", async () => {
   await post(salesman, `/pedidos/${await order({ nome: "Zé", endEndereco: "Rua do Zé" })}`, body, "PUT");
   expect(inboxOf(boss, "loja.admin").map(({ title }) => title)).toContain(
     "Bruno mudou o endereço de 1 entrega paga hoje",
+  );
+  // A mailbox that he has typed for her himself may be his own.
+  const carmem = { name: "Carmem", contacts: [{ id: "1", email: "carmem@x.example" }] };
+  const { person: hers } = await post<{ person: PersonJson }>(salesman, "/pessoas", { person: carmem });
+  await post(salesman, `/pedidos/${await order({ id: hers.id, endEndereco: "Rua da Carmem" })}`, body, "PUT");
+  expect(inboxOf(boss, "loja.admin").map(({ title }) => title)).toContain(
+    "Bruno mudou o endereço de 2 entregas pagas hoje",
   );
 
   // Nor does a link to pay go to another mailbox without her knowledge.

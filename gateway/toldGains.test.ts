@@ -310,6 +310,40 @@ it("a commission that changes hands by an exchange, or by the hand of a colleagu
   expect(toldOf("Íris: ")).toEqual(["Íris: R$ 137,80 de comissão em vendas que não tinham vendedor hoje"]);
 });
 
+it("a commission is told where only its new owner would hear that the former one loses it, or others have done the work", async () => {
+  const [nuno, diego] = [hire("Nuno"), hire("Diego")];
+  const people = boss.records(PersonSchema);
+  const seller = (name: string) => people.create({ name, tags: [{ value: "salesman" }], vendedor: { comissao: 10 } });
+  const [own, otto] = [seller("Nuno"), seller("Otto")];
+  const contacts = [{ id: "1", email: "nuno@x.example" }];
+  await post(nuno, "/pessoas", { id: otto.id, person: { contacts }, updateMask: { paths: ["contacts"] } }, "PUT");
+  const claim = async (pedido: PedidoJson, done?: PedidoJson) => {
+    const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+    const { id } = (await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { produtos, ...pedido } })).pedido;
+    const change = (by: Context, next: PedidoJson) =>
+      post(by, `/pedidos/${id}`, { pedido: next, updateMask: { paths: Object.keys(next) } }, "PUT");
+    if (done) await change(diego, done);
+    await change(nuno, { vendedor: { id: own.id } });
+    return toldOf("Nuno");
+  };
+  const told = (amount: string) => [`Nuno: ${amount} de comissão em vendas que não tinham vendedor hoje`];
+  expect(await claim({ tipo: "ped", vendedor: { id: otto.id } })).toEqual(told("R$ 68,90"));
+  const forbid = allow("vendas.os.altera");
+  expect(await claim({ tipo: "os" })).toEqual(told("R$ 68,90"));
+  expect(await claim({ tipo: "os" }, { os: { parecerTecnico: "Lâmina gasta" } })).toEqual(told("R$ 137,80"));
+  forbid();
+});
+
+it("what somebody sells too cheap in another one's order is told as his", async () => {
+  const olivia = hire("Olívia", "cashier");
+  const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+  const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { tipo: "ped", produtos } });
+  await post(olivia, `/pedidos/${pedido.id}/produtos`, { product: { produtoId: "grinder", quantidade: 0.25 } });
+  const { valorTotal: valorPago } = boss.records(PedidoSchema).get(pedido.id!);
+  await post(boss, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
+  expect(toldOf("Olívia")).toEqual(["Olívia: R$ 516,75 em devoluções, descontos e retiradas hoje"]);
+});
+
 it("cashback for those who buy again and again at the same till is told by colleague", async () => {
   boss.records(ConfigSchema).create({ nome: "Loja", financeiro: { cashbackPercentual: 5 } }, "loja");
   const [inara, joana] = [hire("Inara", "cashier"), hire("Joana", "cashier")];

@@ -8,7 +8,7 @@ import { countText } from "../../../src/core/format/numbers.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
-import { countOfDay } from "../../core/dayNotices.ts";
+import { countOfDay, someOf } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -17,7 +17,7 @@ import { orders, withEvent } from "../orders/shared/orders.ts";
 import { firstStage } from "../orders/shared/stages.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
 import { trucksOf } from "../stock/shared/whereabouts.ts";
-import { factsNow, factsOf, soldUnnamed } from "./shipments.ts";
+import { factsNow, factsOf, shipments, soldUnnamed } from "./shipments.ts";
 
 const RIGHT = "vendas.pedido.estorno";
 
@@ -36,12 +36,12 @@ function tellMoved(
   order: PedidoJson,
   personId: string | undefined,
   place: string,
-  isUsual = true,
+  { isUsual = true, what = documentLabel(order) } = {},
 ): void {
   const where = place ? `vai para ${place}` : "não vai mais para o seu endereço";
   const news = (company: string) => ({
     subject: `Outra entrega para a sua compra em ${company}`,
-    text: `${documentLabel(order)} agora ${where}.`,
+    text: `${what} agora ${where}.`,
   });
   const isTold = tellCustomer(context, personId, news, { guestMail: typedInStore(context, order).email });
   if (isTold || context.can(RIGHT)) return;
@@ -49,7 +49,7 @@ function tellMoved(
     `${context.user.name} mudou o endereço de ${countText(count, "entrega paga", "entregas pagas")} hoje`;
   countOfDay(context, unheard, {
     about: "",
-    names: [`${documentLabel(order)} ${where}`],
+    names: [`${what} ${where}`],
     titleOf,
     isUsual,
     leastOfWeek: 1,
@@ -89,7 +89,7 @@ joinSales("deliveryChanges", {
     if (!context.caller.user || !before?.pagamentos?.some(isEffective)) return order;
     if (isBroughtAfterwards(context, order, before)) {
       const place = placeIn(factsNow(context, order));
-      tellMoved(context, order, before.pessoa?.id || order.pessoa?.id, place, false);
+      tellMoved(context, order, before.pessoa?.id || order.pessoa?.id, place, { isUsual: false });
       return withEvent(context, order, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", `Entrega pedida depois da venda: ${place}`);
     }
     if (addressee(order) === addressee(before)) return order;
@@ -113,6 +113,8 @@ joinSales("deliveryChanges", {
   },
 });
 
+const MOST_WAITING = 100;
+
 followRecords((store, { typeName }, { org, id, author, before }) => {
   if (typeName !== PersonSchema.typeName || !author.id || !before) return;
   const { address = [] } = store.get(typeName, org, id)!.data as PersonJson;
@@ -120,17 +122,22 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const user = new Context(store, { orgId: org }).users.find(author.id);
   if (!user) return;
   const context = new Context(store, { orgId: org, user });
+  // A truck is loaded with whatever nobody has marked as brought, also with what was sold without a day for it.
   const waiting = orders(context).list({
     match: { "pessoa.id": id, tipo: ["ped", "os"], situacao: ["PENDENTE", "FECHADO"] },
-    conditions: [
-      { fieldName: "dataHoraEntrega", operator: "NULL" },
-      { fieldName: "previsaoEntrega", operator: "NOT_NULL" },
-    ],
+    conditions: [{ fieldName: "dataHoraEntrega", operator: "NULL" }],
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    limit: MOST_WAITING,
   });
-  for (const order of waiting) {
-    const place = placeIn(factsNow(context, order));
-    const isPaid = order.pagamentos?.some(isEffective);
-    if (isPaid && !order.delivery?.address?.address && place !== placeIn(factsOf(order)))
-      tellMoved(context, order, id, place);
+  const isLoadedLater = shipments(context).exists();
+  const moved = waiting.flatMap((order) => {
+    const [was, place] = [factsOf(order), factsNow(context, order)].map(placeIn);
+    const isExpected = order.previsaoEntrega || (was && (isLoadedLater || order.delivery?.deliveryMethod));
+    const isMoved = place !== was && !order.delivery?.address?.address && order.pagamentos?.some(isEffective);
+    return isExpected && isMoved ? [{ order, place: place! }] : [];
+  });
+  for (const [place, own] of Map.groupBy(moved, (one) => one.place)) {
+    const what = `O que ainda não foi entregue de ${someOf(own.map(({ order }) => documentLabel(order)))}`;
+    tellMoved(context, own[0]!.order, id, place, { what });
   }
 });

@@ -10,8 +10,8 @@ import { tellOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { goalsNow } from "../people/shared/goalSellers.ts";
 import { usersOf } from "../people/shared/sellers.ts";
-import type { Gain } from "./replacedLines.ts";
-import { personOf } from "./shared/orders.ts";
+import { linesOf, type Gain } from "./replacedLines.ts";
+import { orders, personOf } from "./shared/orders.ts";
 
 const claimed = defineEvent({
   key: "vendas.vendedor.assumida",
@@ -31,12 +31,26 @@ const counted = defineEvent({
 });
 
 /**
- * Names who earns, and whoever has given it to him. Service orders wait for whoever does the work: what was nobody's there is taken
- * from nobody.
+ * Whether somebody else has done a part of the work: has moved its stage, entered what it took or written what he found. Whoever
+ * takes in the order writes it, too, and enters what was asked for.
+ */
+function isDoneByOthers(context: Context, order: PedidoJson, earner: string): boolean {
+  const own = new Set<string | undefined>(["", undefined, context.user.id, ...usersOf(context, earner)]);
+  const stages = order.events?.filter(({ type }) => type === "PEDIDO_EVENT_TYPE_STAGE_CHANGED") ?? [];
+  const workers = [...stages, ...linesOf(order)].map(({ userId }) => userId).filter((id) => id !== order.userId);
+  const versions = orders(context).versions(order.id!);
+  const finding = versions.findLast(({ data }) => (data as PedidoJson).os?.parecerTecnico);
+  return [finding?.userId, ...workers].some((id) => !own.has(id));
+}
+
+/**
+ * Names who earns, and whoever has given it to him. Service orders wait for whoever does the work: what was nobody's there, and
+ * nobody else has begun, is taken from nobody.
  */
 export function tellClaimed(context: Context, order: PedidoJson, all: readonly Gain[]): void {
   const { user } = context;
-  const gains = order.tipo === "os" ? all.filter(({ former }) => former) : all;
+  const gains =
+    order.tipo === "os" ? all.filter(({ earner, former }) => former || isDoneByOthers(context, order, earner)) : all;
   if (!gains.length || context.can(COMMISSION_RIGHT)) return;
   for (const [earner, own] of Map.groupBy(gains, (gain) => gain.earner)) {
     const total = (member: "commission" | "sold") => own.reduce((sum, gain) => sum + gain[member], 0);

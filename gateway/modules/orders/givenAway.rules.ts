@@ -7,7 +7,8 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
-import { belowTerms, letOff, offPrices } from "./offPrices.ts";
+import { belowTerms, letOff, offLines, offPrices } from "./offPrices.ts";
+import { linesOf } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
 import { askedBy, mostSeen, reductionsBy } from "./shared/seenTotals.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
@@ -28,6 +29,9 @@ function tellGivers(context: Context, order: PedidoJson, amount: Cents, how: str
   if (typist && !shares.some(([id]) => id === typist)) shares.push([typist, letOff(order)]);
   const { userId: receiver, cents } = belowTerms(context, order);
   if (receiver) shares.push([receiver, cents]);
+  // A line is of whoever has entered it, in whose order it may stand.
+  const writers = new Set(isSold ? linesOf(order).map(({ userId }) => userId) : []);
+  for (const id of writers) if (id && id !== order.userId) shares.push([id, offLines(context, order, id)]);
   let rest = amount;
   const tell = (userId: string | undefined, cents: Cents) => {
     const own = Math.max(0, Math.min(cents, rest));

@@ -263,6 +263,14 @@ const dearParts = (context: Context, order: PedidoJson): Cents =>
     return Math.max(cost! - Math.max(usual!, brings), unpricedParts(context, line) - included);
   });
 
+/** What the lines themselves bring too little, whoever buys and pays: all of them, or those of one colleague. */
+export function offLines(context: Context, order: PedidoJson, userId?: string): Cents {
+  const isMeant = (line: { userId?: string }) => userId === undefined || line.userId === userId;
+  const { produtos, servicos } = order;
+  const own = { ...order, produtos: produtos?.filter(isMeant), servicos: servicos?.filter(isMeant) };
+  return cutPieces(context, own) + dearParts(context, own) + belowCost(context, own) + underOthersNames(context, own);
+}
+
 /**
  * What went off the prices of a sale. With other payments than cash nobody keeps a small discount, but friends get any table, the
  * prices of a customer who buys more than he ever did, and buy for the first time as often as they like.
@@ -273,10 +281,7 @@ export function offPrices(context: Context, order: PedidoJson): Cents {
   const forHim = cheaperTables(context, order, true) + byConditions(context, order);
   const isSuspect = isInCash || (forHim > forAnybody && isUnusual(context, order));
   const others =
-    cutPieces(context, order) +
-    dearParts(context, order) +
-    belowCost(context, order) +
-    underOthersNames(context, order) +
+    offLines(context, order) +
     (isHolder(context, order) ? 0 : agreedOff(context, order)) +
     belowTerms(context, order).cents;
   return others + (isSuspect ? forHim : forAnybody) + (isInCash ? letOff(order) : farOff(context, order));

@@ -28,11 +28,13 @@ const more = (name: string): string => `incluiu mais um ${name}`;
 
 /** Whoever registers somebody goes on asking for his contacts: they count as those that the record began with. */
 const REGISTERING = 10 * 60_000;
+export const isRegistering = ({ userId, fields }: PersonJson, author: string): boolean =>
+  userId === author && Date.now() - Date.parse(fields?.createdAt ?? "") < REGISTERING;
 
 followRecords((store, { typeName }, { org, id, author, before: stored }) => {
   if (typeName !== PersonSchema.typeName || !author.id || !stored) return;
   const [before, person] = [stored as PersonJson, store.get(typeName, org, id)!.data as PersonJson];
-  if (before.userId === author.id && Date.now() - Date.parse(before.fields?.createdAt ?? "") < REGISTERING) return;
+  if (isRegistering(before, author.id)) return;
   const context = new Context(store, { orgId: org });
   const tell = (all: Iterable<string>, name: "e-mail" | "telefone", news: string, channel?: "SMS") => {
     const company = companyName(context.orgs.find(org));

@@ -1,19 +1,25 @@
 /**
- * Debts follow the record, whose name anybody who sells may correct. If somebody is called otherwise than it began with, it may be
- * another person's by now: whoever gives credit hears of it. Another surname is no news.
+ * Debts, and what was paid for open sales, follow the record, whose name anybody who sells may correct. If somebody is called
+ * otherwise than it began with, it may be another person's by now: he hears of it, and so does whoever gives credit if he owes or
+ * can't be reached. Another surname is no news.
  */
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { foldWords } from "../../../src/core/format/text.ts";
+import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
+import { orders } from "../orders/shared/orders.ts";
 import { creditRights } from "../titles/shared/firstCredit.ts";
 import { hasBoughtOnCredit } from "../titles/shared/titles.ts";
+import { isRegistering } from "./formerAddresses.rules.ts";
+import { tellCustomer } from "./shared/customerNews.ts";
 
 const renamed = defineEvent({
   key: "cadastros.pessoa.outra",
-  name: "Clientes a prazo com outro nome",
-  description: "Um colega trocou por outro todo o nome de um cliente que compra a prazo",
+  name: "Clientes com outro nome",
+  description:
+    "Um colega trocou por outro todo o nome de um cliente que compra a prazo, ou que já pagou e não tem contato",
   group: "vendas",
   permission: creditRights,
 });
@@ -25,6 +31,12 @@ const wordsOf = (...names: (string | undefined)[]): string[] =>
 const isSameName = (one: string[], other: string[]): boolean =>
   one[0] === other[0] || one.every((word) => other.includes(word)) || other.every((word) => one.includes(word));
 
+/** Whether somebody has paid for a sale that is still open. */
+const hasPaidAhead = (context: Context, personId: string): boolean =>
+  orders(context)
+    .list({ match: { "pessoa.id": personId, situacao: "PENDENTE" } })
+    .some(({ pagamentos }) => pagamentos?.some(isEffective));
+
 followRecords((store, { typeName }, { org, id, author, before }) => {
   if (typeName !== PersonSchema.typeName || !author.id || !before) return;
   const person = store.get(typeName, org, id)!.data as PersonJson;
@@ -34,12 +46,20 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const first = (company.records(PersonSchema).versions(id).at(-1)?.data ?? before) as PersonJson;
   if (isSameName(wordsOf(first.name, first.name2), wordsOf(person.name))) return;
   const user = company.users.find(author.id);
-  if (!user || creditRights.some((key) => new Context(store, { orgId: org, user }).can(key))) return;
-  if (!Number(person.cliente?.limiteCredito ?? 0) && !hasBoughtOnCredit(company, id)) return;
+  const context = new Context(store, { orgId: org, user });
+  if (!user || creditRights.some((key) => context.can(key))) return;
+  const isTold =
+    !isRegistering(before, author.id) &&
+    tellCustomer(context, id, (name) => ({
+      subject: `Seu nome no cadastro de ${name} mudou`,
+      text: `O cadastro de ${first.name} agora está em nome de ${person.name}, com os pedidos e pagamentos em aberto.`,
+    }));
+  const isOnCredit = Number(person.cliente?.limiteCredito ?? 0) > 0 || hasBoughtOnCredit(company, id);
+  if (!isOnCredit && (isTold || !hasPaidAhead(company, id))) return;
   notify(company, {
     event: renamed,
-    title: `${first.name}, que compra a prazo, agora se chama ${person.name}`,
-    body: `Por ${user.name}. Confira se é a mesma pessoa: o que ela deve foi junto.`,
+    title: `${first.name}, que ${isOnCredit ? "compra a prazo" : "já pagou por um pedido"}, agora se chama ${person.name}`,
+    body: `Por ${user.name}. Confira se é a mesma pessoa: o que ela ${isOnCredit ? "deve" : "pagou"} foi junto.`,
     actionUrl: `/pessoas?id=${id}`,
   });
 });

@@ -280,6 +280,18 @@ const goodsOf = (line: AnyLine): string =>
     ...(line.composicao ?? []).map((part) => [part.produtoId || part.itemId, Number(part.quantidade)]),
   ]);
 
+const quantityOf = (line: AnyLine, stored?: AnyLine): AnyLine["quantidade"] =>
+  Number(line.quantidade ?? 0) > 0 ? line.quantidade : stored ? stored.quantidade : 1;
+
+/** Who answers for what leaves with a line: whoever has entered it, or put other goods or another quantity into it since. */
+function writerOf({ caller }: Context, line: AnyLine, stored?: AnyLine): Pick<AnyLine, "userId" | "userName"> {
+  const termsOf = (one: AnyLine) => JSON.stringify([goodsOf(one), Number(one.quantidade ?? 0)]);
+  const { id, name } = caller.user ?? {};
+  return stored && termsOf(stored) === termsOf(line)
+    ? { userId: stored.userId, userName: stored.userName }
+    : { userId: id, userName: name };
+}
+
 /** What is lent costs nothing: beside contracts, whose equipment is followed as a matter of course, it asks for the right to it. */
 function demandLending(context: Context, { tipo }: PedidoJson, line: PedidoProdutoJson, stored?: AnyLine): void {
   const isLent =
@@ -395,16 +407,15 @@ function registerLine(
   line: PedidoProdutoJson,
   stored?: PedidoProdutoJson,
 ): PedidoProdutoJson {
-  const { user } = context.caller;
   demandLimits(PedidoProdutoSchema, line, stored);
   demandFewParts([line]);
   const goesOn = hasCustody(order);
+  const quantidade = quantityOf(line, stored);
   const base: PedidoProdutoJson = {
     ...line,
     pedidoId: order.id,
-    userId: stored?.userId ?? user?.id,
-    userName: stored?.userName ?? user?.name,
-    quantidade: Number(line.quantidade ?? 0) > 0 ? line.quantidade : stored ? stored.quantidade : 1,
+    ...writerOf(context, { ...line, quantidade }, stored),
+    quantidade,
     vendedorId: line.vendedorId || order.vendedor?.id,
     vendedorNome: line.vendedorNome || order.vendedor?.nome,
     composicao: line.composicao?.map((part) => settledPart(context, part)),
@@ -556,7 +567,6 @@ export function serviceLine(
   line: PedidoServicoJson,
   stored?: PedidoServicoJson,
 ): PedidoServicoJson {
-  const { user } = context.caller;
   demandLimits(PedidoServicoSchema, line, stored);
   demandFewParts([line]);
   const service = line.servicoId ? context.records(ServicoSchema).find(line.servicoId) : undefined;
@@ -577,7 +587,7 @@ export function serviceLine(
   const isUntouched = isSame ? sent === Number(stored!.valorUnitario) : Boolean(service) && sent === plain;
   const price = (sent && isUntouched ? round(sent + more, 4) : sent) || (isSame || line.precoManual ? 0 : original);
   const days = daysOf(line, stored, service);
-  const quantidade = Number(line.quantidade ?? 0) > 0 ? line.quantidade : stored ? stored.quantidade : 1;
+  const quantidade = quantityOf(line, stored);
   // The share for one unit, times the quantity.
   const share = isSame
     ? toCents(stored!.repasseValor) / Number(stored!.quantidade || 1)
@@ -585,8 +595,7 @@ export function serviceLine(
   return {
     ...line,
     pedidoId: order.id,
-    userId: stored?.userId ?? user?.id,
-    userName: stored?.userName ?? user?.name,
+    ...writerOf(context, { ...line, quantidade }, stored),
     servicoNome: line.servicoNome || service?.nome,
     un: line.un || service?.un || "UN",
     codigo: line.codigo || service?.codigo,

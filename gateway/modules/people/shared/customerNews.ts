@@ -4,7 +4,7 @@ import { companyName } from "../../../../src/core/config/companyName.ts";
 import type { Context } from "../../../core/context.ts";
 import { greeting, sendMail } from "../../../core/outbox.ts";
 import { addressKey } from "../../messages/shared/lastWord.ts";
-import { addressesOf, greetingName } from "./contacts.ts";
+import { addressesOf, authorOf, greetingName } from "./contacts.ts";
 
 export interface News {
   subject: string;
@@ -18,7 +18,10 @@ interface Ways {
   guestMail?: string;
 }
 
-/** Answers whether there is an address that is surely the customer's. */
+/**
+ * Answers whether there is an address that is surely the customer's: one that the user himself has typed may be his own, so it is
+ * told, and proves nothing.
+ */
 export function tellCustomer(
   context: Context,
   personId = "",
@@ -34,5 +37,9 @@ export function tellCustomer(
   const { subject, text } = newsOf(companyName(context.orgs.get(context.orgId)));
   const whole = `${greeting(greetingName(person ?? {}))}. ${text} Se não foi você, avise a empresa agora.`;
   for (const address of addresses) context.afterwards(() => sendMail(context, { ...address, subject, text: whole }));
-  return addresses.length > 0;
+  return addresses.some(
+    ({ to, channel }) =>
+      to === guestMail ||
+      authorOf(context, person!, channel === "SMS" ? "phone" : "email", to) !== context.caller.user?.id,
+  );
 }

@@ -1,9 +1,11 @@
 /** Finds the seller for a user: by the link in the person's record, else by the name. */
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
+import { DISCOUNT_RIGHT } from "../../../../src/modules/orders/shared/limits.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
-import { members } from "../../../core/notifications.ts";
+import { mayHear, members } from "../../../core/notifications.ts";
+import { authorOf } from "./contacts.ts";
 
 const isSeller = [{ fieldName: "tags[*].value", value: "salesman" }];
 
@@ -42,10 +44,13 @@ export function userSellingAs(context: Context, { id, name = "" }: PersonJson): 
   return sellers.length === 1 && sellers[0]!.id === id ? user : undefined;
 }
 
-/**
- * The active users of a person of the staff: by the link in his record, else by his name, else by his e-mail, which others may
- * have typed. Empty while he is away.
- */
+/** Whether an e-mail in a seller's record says who he is: anybody may write his own into it, and only some may tie a user to a seller. */
+function isProof(context: Context, person: PersonJson, email: string): boolean {
+  const author = context.users.find(authorOf(context, person, "email", email));
+  return !author || mayHear(context, DISCOUNT_RIGHT, author);
+}
+
+/** The active users of a person of the staff: by the link in his record, else by his name, else by his e-mail. Empty while he is away. */
 export function usersOf(context: Context, personId = ""): string[] {
   const person = context.records(PersonSchema).find(personId);
   if (!person) return [];
@@ -54,8 +59,12 @@ export function usersOf(context: Context, personId = ""): string[] {
   if (linked.length) return linked.map(({ id }) => id!);
   const namesake = userSellingAs(context, person);
   if (namesake) return [namesake.id!];
-  const mails = new Set(person.contacts?.map(({ email }) => email?.toLowerCase()).filter(Boolean));
-  return staff.filter(({ email }) => mails.has(email?.toLowerCase())).map(({ id }) => id!);
+  const mails = (person.contacts ?? []).flatMap(({ email }) => email || []);
+  return staff
+    .filter(({ email }) =>
+      mails.some((mail) => mail.toLowerCase() === email?.toLowerCase() && isProof(context, person, mail)),
+    )
+    .map(({ id }) => id!);
 }
 
 /** Stores the user in the seller's record, so that both names can change. */
