@@ -12,7 +12,7 @@ import { isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { titleSourceFacts } from "../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../core/context.ts";
 import { findLetter } from "../titles/shared/creditLetters.ts";
-import { isBooked, isReturn, principalLeft, principalOf } from "../titles/shared/debt.ts";
+import { isBooked, isReturn, moneyFor, principalLeft, principalOf } from "../titles/shared/debt.ts";
 import { replacedBy, successorId, withSiblings } from "../titles/shared/successors.ts";
 import { difference, earnedAt } from "../titles/shared/titles.ts";
 import type { Entry, Wanted } from "./earnings.ts";
@@ -208,7 +208,7 @@ export function* titleEntries(context: Context, { start, currency }: Wanted): Ge
     let sum = 0;
     let before = sharedLike(shares, 0);
     for (const { at: cash, times, title, payment } of turns) {
-      const amount = times * (toCents(payment.valor) - toCents(payment.valorMulta) - toCents(payment.valorJuros));
+      const amount = times * moneyFor(payment);
       sum += amount;
       const now = sharedLike(shares, sum);
       const from = moneyOf(title, payment);

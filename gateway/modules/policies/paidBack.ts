@@ -16,7 +16,7 @@ import { stillOpen } from "../cash/shared/turns.ts";
 import { usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { SALE, titleKey } from "../orders/shared/saleTitles.ts";
 import { refundCharge } from "../pos/shared/refunds.ts";
-import { isBooked, isReturn } from "../titles/shared/debt.ts";
+import { isBooked, isReturn, moneyFor } from "../titles/shared/debt.ts";
 import { cancelTitle, keepTitle, methodOf, titles } from "../titles/shared/titles.ts";
 import { contestedOf, debtsFor, finishedReturnsOf } from "./shared/returns.ts";
 
@@ -87,9 +87,9 @@ const paidInTitles = (context: Context, order: PedidoJson): Paid[] =>
       .filter(({ formaPagamentoId }) => !methodOf(context, formaPagamentoId)?.usarCarteiraCashback)
       // What has paid a debt without money, such as his harvest, can't go back: he gets its worth as a letter.
       .filter((payment) => payment.movimentoCaixaId || !movesNothing(context, payment.formaPagamentoId))
-      .map(({ id = "", valor, valorMulta, valorJuros, movimentoCaixaId = "", dataHora: at = "", ...payment }) => ({
+      .map(({ id = "", movimentoCaixaId = "", dataHora: at = "", ...payment }) => ({
         id,
-        cents: toCents(valor) - toCents(valorMulta) - toCents(valorJuros),
+        cents: moneyFor(payment),
         at,
         name: payment.formaPagamentoNome ?? "",
         tipoPagamento: payment.tipoPagamento ?? "",

@@ -14,9 +14,9 @@ import {
   toCents,
   type Cents,
 } from "../../../../src/core/money/money.ts";
-import { isBooked, principalLeft, principalOf } from "../../../../src/modules/titles/shared/principal.ts";
+import { isBooked, moneyFor, principalLeft, principalOf } from "../../../../src/modules/titles/shared/principal.ts";
 
-export { isBooked, principalLeft, principalOf };
+export { isBooked, moneyFor, principalLeft, principalOf };
 
 /** Whether the "payment" is a reduction without money, such as for returned goods. */
 export const isReturn = ({ valor, valorDesconto }: PagamentoJson): boolean =>

@@ -2,7 +2,7 @@
 import type { ContasJson, PagamentoJson } from "#schema/contas/contas_pb.js";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { isBooked, isReturn, principalLeft, principalOf } from "./debt.ts";
+import { isBooked, isReturn, moneyFor, principalLeft, principalOf } from "./debt.ts";
 import { replacedBy, successorsOf } from "./successors.ts";
 import { methodOf } from "./titles.ts";
 
@@ -33,9 +33,8 @@ function givenWith(context: Context, payment: PagamentoJson): Given {
   // Taxes that the customer withholds are neither paid nor returned.
   if (payment.id?.startsWith("nfse-")) return nothing;
   if (isReturn(payment)) return { ...nothing, returned: principalOf(payment) };
-  const cents = toCents(payment.valor) - toCents(payment.valorMulta) - toCents(payment.valorJuros);
   const isCredit = payment.cartaCreditoId || methodOf(context, payment.formaPagamentoId)?.usarCarteiraCashback;
-  return { ...nothing, [isCredit ? "credit" : "money"]: cents };
+  return { ...nothing, [isCredit ? "credit" : "money"]: moneyFor(payment) };
 }
 
 /** What was paid for a title. If others have replaced it, it is its share of what was paid for them. */
