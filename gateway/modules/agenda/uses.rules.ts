@@ -38,7 +38,18 @@ const inactive = defineEvent({
   permission: "agenda.evento.consulta",
 });
 
-/** Tells whoever has switched a customer off that he keeps his times, of which he is reminded. */
+const stillOffered = defineEvent({
+  key: "agenda.profissional_inativo",
+  name: "Profissionais inativos na agenda",
+  description: "Uma pessoa ficou inativa, e a agenda ainda marca horários com ela",
+  group: "atendimento",
+  permission: "agenda.evento.consulta",
+});
+
+/**
+ * Tells whoever has switched somebody off what goes on in the agenda: a customer keeps his times, of which he is reminded, and
+ * others still book with a professional.
+ */
 followRecords((store, { typeName }, { org, id, action, author }) => {
   if (typeName !== PersonSchema.typeName || action !== "UPDATE") return;
   const context = new Context(store, { orgId: org });
@@ -47,6 +58,13 @@ followRecords((store, { typeName }, { org, id, action, author }) => {
   if (person?.status !== "PERSON_STATUS_INACTIVE") return;
   const [, before] = people.versions(id);
   if (before?.data.status === "PERSON_STATUS_INACTIVE") return;
+  const resources = context.records(ResourceSchema).list({ match: { personId: id } });
+  if (resources.some((resource) => !resource.inactive)) {
+    const title = `${person.name} está inativo, e a agenda ainda marca horários com ele`;
+    const body =
+      "Deixe-o inativo também em Profissionais e recursos. Então você recebe a lista dos horários que precisam de outra pessoa.";
+    notifyKeeper(context, { event: stillOffered, title, body, actionUrl: "/recursos" }, author?.id);
+  }
   const { length } = context
     .records(EventSchema)
     .list({ match: { customerId: id } })

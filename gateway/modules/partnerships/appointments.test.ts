@@ -313,6 +313,16 @@ it.each<Example>([
     [1, expect.stringContaining("Cancele na agenda o que ainda vem"), "done"],
   ],
   [
+    "whoever switches a professional off hears that others still book with her",
+    async (clinic) => {
+      const id = clinic.elaine.personId!;
+      const person = { ...system.records(PersonSchema).get(id), status: "PERSON_STATUS_INACTIVE" };
+      await clinic.call("PUT", "/pessoas", { id, person });
+      return inboxOf(system, "loja.admin").filter(({ title }) => title?.includes("a agenda ainda marca")).length;
+    },
+    1,
+  ],
+  [
     "a document names one day, never the series",
     async (clinic) => {
       const id = await clinic.authorize("01-27");
