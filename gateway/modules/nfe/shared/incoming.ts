@@ -10,7 +10,7 @@ import { sum, toCents } from "../../../../src/core/money/money.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
-import { piecesEach, stockFactor } from "../../../../src/modules/nfe/shared/stockUnits.ts";
+import { factorAfter, piecesEach, stockFactor } from "../../../../src/modules/nfe/shared/stockUnits.ts";
 import { joinTags, type PersonRole } from "../../../../src/modules/people/shared/roles.ts";
 import { companiesWith } from "../../../core/access/orgGroups.ts";
 import type { Context } from "../../../core/context.ts";
@@ -163,10 +163,10 @@ function linkedBefore(
     ({ variationProductId, produtoId = "" }) => products.find(variationProductId || produtoId)?.variation?.parentId,
   );
   if (!others.length && (named.length || !families[0])) {
-    const { conversaoFator, conversaoUn, variationProductId, produtoNome } = before;
+    const { conversaoUn, variationProductId, produtoNome } = before;
     return {
       ...linkedTo(context, item, known, "Vinculado como na nota anterior"),
-      conversaoFator,
+      conversaoFator: factorAfter(before, item, conversaoUn),
       conversaoUn,
       variationProductId,
       produtoNome,

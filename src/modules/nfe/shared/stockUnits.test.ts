@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { stockFactor } from "./stockUnits";
+import { factorAfter, stockFactor } from "./stockUnits";
 
 it.each([
   ["FARINHA TRIGO SC 25KG", "SC", "KG", 25],
@@ -19,4 +19,14 @@ it.each([
   expect(stockFactor({ produtoNomeNfe, un, quantidade: 4, unTribNfe: un, quantidadeTribNfe: 4 }, stockUnit)).toBe(
     factor,
   );
+});
+
+it.each([
+  ["SABONETE 90G CX C/12", "CX", 12],
+  ["SABONETE 90G CX C/24", "CX", 24],
+  ["SABONETE 90G", "UN", 0],
+  ["SABONETE FLOR 90G", "CX", 12],
+])("after a box of 12, %s by %s counts %d", (produtoNomeNfe, un, factor) => {
+  const before = { produtoNomeNfe: "SABONETE 90G CX C/12", un: "CX", conversaoFator: 12 };
+  expect(factorAfter(before, { produtoNomeNfe, un }, "UN")).toBe(factor);
 });

@@ -64,3 +64,16 @@ export function stockFactor(item: NfeProdutoJson, stockUnit?: string): number {
     1;
   return pieces === 1 ? 0 : pieces;
 }
+
+/**
+ * The factor of a supplier's goods after that of his last note, which may have been typed. It holds for the same packing: his "CX C/12" may now be
+ * a "CX C/24", or come by the piece.
+ */
+export function factorAfter(before: NfeProdutoJson, item: NfeProdutoJson, stockUnit?: string): number {
+  const told = stockFactor(item, stockUnit);
+  if (isOtherUnit(item.un, before.un) || told !== stockFactor(before, stockUnit)) return told;
+  const [then, now] = [before, item].map(({ produtoNomeNfe = "" }) => produtoNomeNfe.split(/(\d+)/));
+  const place = then.findLastIndex((part) => Number(part) === Number(before.conversaoFator));
+  const isSameBut = then.length === now.length && then.every((part, index) => index === place || part === now[index]);
+  return Number(isSameBut && now[place]) || Number(before.conversaoFator ?? 0);
+}
