@@ -275,6 +275,8 @@ it("takes no credit of withheld taxes that entered before the company left the S
         produtos: goods("1102", { cst: "00", aliquota: 18, baseValor: 100, valor: 18 }, { entradaIcmsCst: "102" }),
       }),
     );
+    // A part that its maker has replaced under guarantee.
+    notes.create(sale(8, { ...entered, produtos: goods("1949", { cst: "10", ...charged }, { entradaIcmsCst: "90" }) }));
     // Gasoline from its producer, and ethanol.
     for (const [number, cst] of ["02", "60"].entries())
       notes.create(sale(6 + number, { ...entered, produtos: goods("1652", { cst }, { entradaIcmsCst: "61" }) }));
@@ -293,6 +295,7 @@ it("takes no credit of withheld taxes that entered before the company left the S
     "000 5102 18,00 100,00 100,00 18,00",
     "060 1403 0,00 112,60 0,00 0,00",
     "060 1652 0,00 100,00 0,00 0,00",
+    "060 1949 0,00 112,60 0,00 0,00",
     "060 5405 0,00 100,00 0,00 0,00",
     "061 1652 0,00 100,00 0,00 0,00",
     "090 5411 0,00 112,60 0,00 0,00",

@@ -41,8 +41,11 @@ function enteredUnder({ entradaIcmsCst = "", impostos }: NfeProdutoJson, isSimpl
   const cst = impostos?.icms?.cst ?? "";
   // The note may still have a code of the Simples, although the company has left it since.
   const own = entradaIcmsCst.length === 3 && !isSimples ? bought[entradaIcmsCst] : entradaIcmsCst;
-  // Not all fuels are charged once: ethanol comes under other codes than gasoline.
-  return own && !["00", "61", "102"].includes(own) ? own : (bought[cst] ?? (cst.length === 3 ? "90" : cst));
+  const theirs = bought[cst] ?? (cst.length === 3 ? "90" : cst);
+  // Not all fuels are charged once: ethanol comes under other codes than gasoline. Among "others", such as parts replaced under guarantee, are
+  // goods with withheld ICMS too.
+  const isTheirs = !own || ["00", "61", "102"].includes(own) || (own === "90" && theirs === "60");
+  return isTheirs ? theirs : own;
 }
 /** The ICMS code of an own note. Codes of the Simples are translated if the company has left it since. */
 const issuedUnder = (cst = "", isSimples: boolean): string =>
