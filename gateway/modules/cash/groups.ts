@@ -197,14 +197,21 @@ function bothWays(lines: readonly OpenLine[], pieces: readonly Piece[]): Sugesta
     const back = own.flatMap(({ counter = "" }) => byId.get(counter) ?? []);
     const all = [...own, ...back];
     if (all.some((piece) => done.has(piece))) return [];
-    const ways = [own, back].map(
-      (side) =>
-        waysToTell(side)
-          .map(linesFor)
-          .find((way) => way.length) ?? [],
+    // Where another amount was entered instead, the bank tells only the difference.
+    const instead = pieces.filter(
+      (piece) => !piece.counter && !done.has(piece) && piece.origin && piece.origin === own[0].origin,
     );
+    const ways = [own, back].map((side) => {
+      const way = waysToTell(side)
+        .map(linesFor)
+        .find((one) => one.length);
+      if (way || !instead.length || !side.every(({ isBack }) => isBack)) return way ?? [];
+      const changed = [...side, ...instead];
+      const line = lineFor(changed);
+      return line ? [[line, changed] as const] : [];
+    });
     if (ways.some((way) => !way.length)) return [];
-    for (const piece of all) done.add(piece);
+    for (const piece of [...all, ...ways.flat().flatMap(([, stood]) => stood)]) done.add(piece);
     return [
       ways.flat().map(([line, stood]) => {
         free.set(

@@ -615,13 +615,14 @@ function farCounters(
   context: Context,
   near: readonly MovimentoCaixaJson[],
 ): { movements: MovimentoCaixaJson[]; lines: ExtratoLancamentoJson[] } {
-  const known = new Set(near.map(({ id }) => id));
-  const movements = near.flatMap(({ reversedById, reversesId }) => {
+  const known = new Map(near.map((one) => [one.id, one]));
+  const counters = near.flatMap(({ reversedById, reversesId }) => {
     const counter = reversedById || reversesId;
-    const found = counter && !known.has(counter) && context.records(MovimentoCaixaSchema).find(counter);
+    const found = counter && (known.get(counter) ?? context.records(MovimentoCaixaSchema).find(counter));
     return found && !linesOf(context, found).length ? [found] : [];
   });
-  const days = new Map(movements.map((one) => [dayOf(one.createdAt!), one]));
+  const movements = counters.filter(({ id }) => !known.has(id));
+  const days = new Map(counters.map((one) => [dayOf(one.createdAt!), one]));
   // What came with it may stand in the same line.
   const beside = movements.flatMap(({ caixa, pessoaId, createdAt = "" }) => {
     const { start, end } = daySpan(dayOf(createdAt))!;

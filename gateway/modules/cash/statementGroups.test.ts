@@ -381,6 +381,23 @@ it("money of a cancelled sale goes back by one line or several, also in another 
   expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 0]);
 });
 
+it.each([50, 130])("of a payment that was entered again with %j, the bank tells the difference", async (amount) => {
+  const bank = makeBank();
+  const sale = { source: "PEDIDO", sourceId: newId(), tipoPagamento: "PIX", pessoaId: "karen" } as const;
+  const paid = bank.books(6, 100, sale);
+  await bank.says([6, 100, "PIX KAREN LOPES"]);
+  reverseMovement(ana, paid.id!, "O preço mudou");
+  bank.books(0, amount, sale);
+  await bank.says([0, amount - 100, "PIX KAREN LOPES"]);
+  for (const { id } of await bank.lines("PENDENTE")) {
+    expect(await bank.launches(id)).toMatch(/já estão em/);
+    const { candidatos } = await bank.call<{ candidatos: SugestaoJson[] }>("candidatos", { lancamentoId: id });
+    expect(candidatos.map(({ juntos }) => juntos?.length)).toEqual([1]);
+  }
+  expect(await bank.matches(await bank.suggests())).toMatchObject({ conciliados: "2", erros: [] });
+  expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, amount * 100]);
+});
+
 it("what was paid too much by one line goes back by another, and the rest stays where it was", async () => {
   const bank = makeBank();
   const [, surplus] = [83.33, 20].map((amount) => bank.books(20, amount, { pessoaId: "rita" }));
