@@ -26,6 +26,8 @@ import type { JsonObject } from "./protoJson.ts";
 import { everyDay } from "./starting.ts";
 
 const MOST_TEXT = 1000;
+/** The word of the week has room for all colleagues of a large shop: whoever always takes least would never be named. */
+const MOST_OF_WEEK = 5000;
 const shorten = (text: string) => (text.length > MOST_TEXT ? `${text.slice(0, MOST_TEXT)}…` : text);
 const MOST_NAMES = 5;
 /** The first names of a list, and whether there are more. */
@@ -187,7 +189,7 @@ function textOfWeek(notices: readonly NotificationJson[]): string {
     .filter(({ line }) => line)
     .toSorted((one, other) => other.cents - one.cents);
   let length = 0;
-  const shown = rests.filter(({ line }) => (length += line.length + 1) < MOST_TEXT);
+  const shown = rests.filter(({ line }) => (length += line.length + 1) < MOST_OF_WEEK);
   const left = rests.slice(shown.length);
   const more = formataDinheiro(fromCents(left.reduce((sum, { cents }) => sum + cents, 0)));
   return [...shown.map(({ line }) => line), ...(left.length ? [`e mais ${left.length}, com ${more}`] : [])].join("\n");
