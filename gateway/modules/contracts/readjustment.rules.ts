@@ -89,8 +89,21 @@ function cancelWaiting(context: Context, planId: string | undefined, firstId?: s
 const isChosen = ({ abrangencia }: ReadjustmentPlanJson = {}) =>
   abrangencia === "ABRANGENCIA_CRITERIOS" || abrangencia === "ABRANGENCIA_MANUAL";
 
+const defaultPlan = (context: Context): ReadjustmentPlanJson | undefined =>
+  plans(context)
+    .list()
+    .find((plan) => plan.padrao && isActive(plan));
+
 joinSales("readjustments", {
   of: [CONTRACT],
+  // Contracts from a file follow the plan that the form proposes: their prices would never rise without one.
+  complete: (context, order, before) => {
+    const isNew = order.importado && !before?.contract;
+    const plan = isNew && !order.contract?.readjustment ? defaultPlan(context) : undefined;
+    return plan
+      ? { ...order, contract: { ...order.contract, readjustment: { planId: plan.id, planName: plan.name } } }
+      : order;
+  },
   stored: (context, order, before) => {
     const planId = before?.contract?.readjustment?.planId;
     if (planId && planId !== order.contract?.readjustment?.planId && isLatest(order))
@@ -130,9 +143,7 @@ rule(ReadjustmentPlanService.method.delete, (request, context, generic) =>
   }),
 );
 rule(ReadjustmentPlanService.method.getDefault, (_request, context) => ({
-  readjustmentPlan: plans(context)
-    .list()
-    .find((plan) => plan.padrao && isActive(plan)),
+  readjustmentPlan: defaultPlan(context),
 }));
 rule(ReadjustmentPlanService.method.listIndices, (_request, context) => ({ indices: listIndexes(context) }));
 rule(ReadjustmentPlanService.method.informaIndice, ({ indiceMes = {} }, context) => {

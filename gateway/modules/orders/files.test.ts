@@ -6,6 +6,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ReadjustmentPlanSchema } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import type { Context } from "../../core/context.ts";
@@ -151,6 +152,7 @@ it("takes contracts with their terms: what runs goes on, and what was over stays
     "902;Rita Prado;Café;Serviço;50;A-2;quinzenal;10/03/2025;",
     `903;Rita Prado;Café;Serviço;310;A-1;mensal;10/03/2025;${soon}`,
   ];
+  const plan = fresh.records(ReadjustmentPlanSchema).create({ name: "Anual", padrao: true });
   const report = await take(rows.join("\n"), { tipo: "TIPO_CONTRACT" });
   expect(report).toMatchObject({ success: 2, failed: 2 });
   expect(report.htmlReport).toMatch(/quinzenal.*já tem o contrato nº A-1/s);
@@ -162,6 +164,7 @@ it("takes contracts with their terms: what runs goes on, and what was over stays
       recurrenceType: "MONTHLY",
       fullPeriodTotal: 310,
       recurrenceDueDate: startOf(addDays(today(), 12)),
+      readjustment: { planId: plan.id },
     },
     { number: "A-1", status: "CONTRACT_STATUS_INACTIVE" },
   ]);
