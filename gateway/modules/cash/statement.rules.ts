@@ -1268,10 +1268,15 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
     );
   const due = [...titlesWithin(NEAR.title)];
   const payers = payersOf(context, [line]).get(toCents(valor)) ?? [];
-  const isSender = sendersOf(line.descricao ?? "", namesOf([...due.map(({ person }) => person), ...payers]));
+  const descricao = (pessoaId && context.records(PersonSchema).find(pessoaId)?.name) || line.descricao || "";
+  const senders = (found: readonly Counterpart[]) =>
+    sendersOf(descricao, namesOf([...found.map(({ person }) => person), ...payers]));
+  const isSender = senders(due);
   const near = due.find(({ person }) => isSender(person));
-  // Some pay months late: then the line has to name them.
-  const title = near ?? [...titlesWithin(WIDE.title)].find(({ person }) => isNamedIn(line, person));
+  // Some pay months late: then the line has to name them, and nobody else who shares their first name.
+  const late = near ? [] : [...titlesWithin(WIDE.title)];
+  const isLate = senders(late);
+  const title = near ?? late.find(({ person }) => isNamedIn({ descricao }, person) && isLate(person));
   if (title)
     return {
       question: `${amount} estão em aberto na ${title.proposal.descricao?.replace(/^C/, "c")} (vence em ${on(title.proposal.data)}).`,

@@ -282,6 +282,24 @@ it.each([
   expect([bank.balance(), (await bank.lines("PENDENTE")).length]).toEqual([2 * toCents(valor), 0]);
 });
 
+it("money of a customer is for his own contract, and not for the debt of a namesake", async () => {
+  const bank = makeBank();
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId });
+  const [own, namesake] = ["Gisele Abreu", "Gisele Bastos"].map((name) => ana.records(PersonSchema).create({ name }));
+  createOrder(ana, {
+    tipo: "TIPO_CONTRACT",
+    pessoa: { id: own!.id, nome: own!.name },
+    servicos: [{ id: "1", servicoNome: "Internet", quantidade: 1, valorUnitario: 89.9 }],
+    contract: { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", startDate: startOf(ago(0)) },
+  });
+  makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [
+    { key: "1", descricao: "Internet", valor: 89.9, pessoaNome: namesake!.name, vencimento: startOf(ago(-10)) },
+  ]);
+  await bank.says([1, 89.9, "PIX RECEBIDO GISELE ABREU"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toContain("de Gisele Abreu. É o mesmo dinheiro?");
+});
+
 it.each([
   ["on its day, and is read days later", 8, 8, 0],
   ["a month late, without the fine", 40, 8, 20],
