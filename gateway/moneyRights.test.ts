@@ -830,6 +830,35 @@ it("whoever has just received for a sale corrects its customer, unless its price
   boss.records(TabelaPrecoSchema).remove(table.id!);
 });
 
+it("whoever has paid a part hears that it is for somebody or something else by now, though it was written in a moment", async () => {
+  const camila = shop.as("camila");
+  const [marta, friend] = ["Marta", "Fabiana"].map((name) => {
+    const contacts = [{ id: "1", email: `${name.toLowerCase()}@x.example` }];
+    return { id: boss.records(PersonSchema).create({ name, contacts }).id, nome: name };
+  });
+  const ordered = new Date(Date.now() - 3_600_000).toISOString();
+  const payPart = async () => {
+    const sale = { tipo: "ped", pessoa: marta, produtos: [{ id: "hers", produtoId: "grinder", quantidade: 2 }] };
+    const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: sale });
+    const { id = "", alteracoes } = orders(boss).get(pedido.id!);
+    const earlier = alteracoes!.map((one) => ({ ...one, createdAt: ordered }));
+    orders(boss).update(id, { ...orders(boss).get(id), alteracoes: earlier });
+    const name = (pessoa: object | undefined) =>
+      post(camila, `/pedidos/${id}`, { pedido: { pessoa }, updateMask: { paths: ["pessoa"] } }, "PUT");
+    for (const one of [friend, marta]) await name(one);
+    await post(camila, `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 400 }] });
+    return { id, name };
+  };
+  await (await payPart()).name(friend);
+  const { id } = await payPart();
+  const product = { ...orders(boss).get(id).produtos![0], quantidade: 1 };
+  await post(camila, `/pedidos/${id}/produtos/hers`, { product }, "PUT");
+  expect(mailsTo(shop.store, "marta@x.example").map(({ text }) => text)).toEqual([
+    expect.stringMatching("não tem mais: 1 × Moedor"),
+    expect.stringMatching("em nome de outra pessoa"),
+  ]);
+});
+
 it("goods of a sale without a name are exchanged for the same ones without a release, and for nothing else", async () => {
   const camila = shop.as("camila");
   const config = boss.records(ConfigSchema).get("loja");

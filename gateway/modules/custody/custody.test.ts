@@ -500,24 +500,27 @@ it("a copied sale lends what came back, and not again what the customer still ha
 });
 
 it("what is still lent a week after its contract has ended stands in the word of the week once", async () => {
-  const lend = async (nome: string, by = ana) => {
+  const machines = { produtoId: "maquina", quantidade: 2, comodato: true };
+  const lend = async (
+    nome: string,
+    lines: PedidoJson = { servicos: [{ servicoId: "cafe" }], produtos: [machines] },
+  ) => {
     const pessoa = { id: ana.records(PersonSchema).create({ name: nome }).id, nome };
-    const produtos = [{ produtoId: "maquina", quantidade: 2, comodato: true }];
-    const servicos = by === ana ? [{ servicoId: "cafe", quantidade: 1 }] : [];
-    const body = { pedido: { tipo: "TIPO_CONTRACT", pessoa, produtos, servicos, contract: {} } };
-    return (await shop.call<{ pedido: PedidoJson }>(by, "POST", "/pedidos", body)).pedido;
+    const pedido = { tipo: "TIPO_CONTRACT", pessoa, ...lines, contract: {} };
+    return (await post<{ pedido: PedidoJson }>("/pedidos", { pedido })).pedido;
   };
   const start = Date.now();
   vi.useFakeTimers({ toFake: ["Date"], now: start });
   await tellWeek(ana);
   const [ended] = [await lend("Padaria Sol"), await lend("Bar da Lua")];
-  // By whom nobody has given the right to lend, a contract that brings next to nothing is told at once.
-  const permissions = { "vendas.contrato.consulta": {}, "vendas.contrato.cria": {} };
+  // What somebody without the right to lend adds to a contract that brings next to nothing is told at once, whoever has written it.
+  const permissions = { "vendas.contrato.consulta": {}, "vendas.contrato.altera": {} };
   const { id: groupId = "" } = ana.records(UserGroupSchema).create({ name: "Contratos", permissions });
   const orgs = { loja: { orgId: "loja", groupId, status: "USER_STATUS_ACTIVE" as const } };
   const davi = { name: "Davi", email: "davi@x.example", username: "davi", defaultOrgId: "loja", orgs };
   shop.system.users.create(davi, "davi");
-  await lend("Amigo do Davi", shop.as("davi"));
+  const { id: friends } = await lend("Amigo do Davi", {});
+  await shop.call(shop.as("davi"), "POST", `/pedidos/${friends}/produtos`, { product: machines });
   // Nor does he write off for nothing what somebody may have paid.
   const groups = ana.records(UserGroupSchema);
   groups.update(groupId, { ...groups.get(groupId), permissions: { ...permissions, "estoque.custodia.altera": {} } });
@@ -534,5 +537,5 @@ it("what is still lent a week after its contract has ended stands in the word of
   }
   vi.useRealTimers();
   const told = inboxOf(ana, "loja.admin").flatMap(({ body }) => (body?.includes("Padaria Sol") ? body : []));
-  expect(told).toEqual([expect.stringMatching(/por isso, R\$\s7\.200,00: .*Amigo do Davi \(contrato de Davi\)/)]);
+  expect(told).toEqual([expect.stringMatching(/por isso, R\$\s7\.200,00: .*Amigo do Davi \(por Davi\)/)]);
 });

@@ -2,6 +2,7 @@
 import { CustodiaSchema } from "#schema/custodia/custodia_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
@@ -22,8 +23,14 @@ const OVER = ["CONTRACT_STATUS_CANCELED", "CONTRACT_STATUS_INACTIVE"] as const;
 const isOver = ({ situacao, contract }: PedidoJson): boolean =>
   situacao === "CANCELADO" || OVER.some((status) => status === contract?.status);
 
+interface Left {
+  order: PedidoJson;
+  /** Who has written the contract, or lent by it. */
+  by?: string;
+}
+
 /** The contracts that have ended between two moments. */
-function endedIn(context: Context, from: string, until: string): PedidoJson[] {
+function endedIn(context: Context, from: string, until: string): Left[] {
   const found = [
     ...orders(context).list({
       match: { tipo: CONTRACT, "contract.status": [...OVER] },
@@ -35,23 +42,28 @@ function endedIn(context: Context, from: string, until: string): PedidoJson[] {
     }),
   ];
   const contracts = new Map(found.map((order) => [firstIdOf(order), order]));
-  return [...contracts.values()].filter((order) => isOver(cyclesOf(context, order).findLast(isLatest) ?? order));
+  return [...contracts.values()]
+    .filter((order) => isOver(cyclesOf(context, order).findLast(isLatest) ?? order))
+    .map((order) => ({ order, by: order.userName }));
 }
 
-/** Contracts by which somebody without the right to lend has lent what they hardly bring in years. */
-function givenAwayIn(context: Context, from: string, until: string): PedidoJson[] {
+/** Contracts by which somebody without the right to lend has lent what they hardly bring in years, whoever has written them. */
+function givenAwayIn(context: Context, from: string, until: string): Left[] {
   const lent = context.records(CustodiaSchema).list({
     match: { status: ACTIVE, origemTipo: CONTRACT },
     conditions: between("entregueEm", from, until),
   });
-  const ids = new Set(lent.map(({ contratoId = "" }) => contratoId));
-  return [...ids].flatMap((id) => {
+  return [...Map.groupBy(lent, ({ contratoId = "" }) => contratoId)].flatMap(([id, pieces]) => {
     const order = orders(context).find(id);
-    const user = order && context.users.find(order.userId ?? "");
-    const isFree = !user || new Context(context.store, { user, orgId: context.orgId }).can(LENDING_RIGHT);
-    return order && !isFree && YEARS * 12 * toCents(order.contract?.fullPeriodTotal) < worthOf(context, order)
-      ? [order]
-      : [];
+    if (!order || YEARS * 12 * toCents(order.contract?.fullPeriodTotal) >= worthOf(context, order)) return [];
+    const lines = [order, ...cyclesOf(context, order)].flatMap(({ produtos = [] }) => produtos);
+    const lenders = pieces.flatMap(({ itemId }) => {
+      const line = lines.find(({ id: own, contractLineId }) => (contractLineId || own) === itemId);
+      return context.users.find(line?.userId ?? order.userId ?? "") ?? [];
+    });
+    const mayLend = (user: UserJson) => new Context(context.store, { user, orgId: context.orgId }).can(LENDING_RIGHT);
+    const lender = lenders.find((user) => !mayLend(user));
+    return lender ? [{ order, by: lender.name }] : [];
   });
 }
 
@@ -70,10 +82,10 @@ joinWeek({
   textOf: (context, from, until) => {
     const [first, last] = [from, until].map((moment) => new Date(Date.parse(moment) - DAYS).toISOString());
     const found = [...endedIn(context, first!, last!), ...givenAwayIn(context, first!, last!)];
-    const left = [...new Map(found.map((order) => [firstIdOf(order), order])).values()]
-      .map((order) => ({
+    const left = [...new Map(found.map((one) => [firstIdOf(one.order), one])).values()]
+      .map(({ order, by }) => ({
         worth: worthOf(context, order),
-        name: `${order.pessoa?.nome} (contrato de ${order.userName})`,
+        name: `${order.pessoa?.nome} (por ${by})`,
       }))
       .filter(({ worth }) => worth > 0)
       .toSorted((a, b) => b.worth - a.worth);

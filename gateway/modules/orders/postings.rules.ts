@@ -7,9 +7,9 @@ import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
-import { type Cents, fromCents, share, toCents } from "../../../src/core/money/money.ts";
+import { type Cents, fromCents, round, share, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { type SoldLine, soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
@@ -289,22 +289,25 @@ function demandCustomersOwn(context: Context, order: PedidoJson, before: PedidoJ
     );
 }
 
-/** Whether this user has just typed the customer's name himself: one that stood there before is no slip. */
-function hasJustNamed(context: Context, { id = "", pessoa }: PedidoJson): boolean {
+/** Whether this user has just typed the customer's name himself: one that had stood there before is no slip, and was nobody's new idea. */
+function hasJustNamed(context: Context, { id = "", pessoa, totalVisto }: PedidoJson): boolean {
   const versions = orders(context).versions(id);
-  const isSame = ({ data }: (typeof versions)[number]) => (data as PedidoJson).pessoa?.id === pessoa?.id;
-  const latest = versions.slice(versions.findIndex(isSame));
-  const former = latest.findIndex((version) => !isSame(version));
-  const named = latest.at(former < 0 ? -1 : former - 1);
-  return named?.userId === context.caller.user?.id && Date.now() - Date.parse(named!.at) <= AT_ONCE;
+  const isSame = (version?: (typeof versions)[number]) => (version?.data as PedidoJson)?.pessoa?.id === pessoa?.id;
+  const named = versions.filter((version, place) => isSame(version) && !isSame(versions[place + 1]));
+  const isOwn = ({ userId, at }: (typeof versions)[number]) =>
+    userId === context.caller.user?.id && Date.now() - Date.parse(at) <= AT_ONCE;
+  return !totalVisto?.deOutro && named.length > 0 && named.every(isOwn);
 }
 
-/** The items that somebody has paid a part of, and that are no longer there. */
-const itemsGone = (order: PedidoJson, before: PedidoJson): SoldLine[] => {
+/** The items that are no longer there, or fewer. */
+function itemsGone(order: PedidoJson, before: PedidoJson): SoldLine[] {
   const keyOf = ({ id, produtoId }: SoldLine) => `${id} ${produtoId}`;
-  const left = new Set(soldLines(order).map(keyOf));
-  return soldLines(before).filter((line) => !left.has(keyOf(line)));
-};
+  const left = new Map(soldLines(order).map((line) => [keyOf(line), Number(line.quantidade)]));
+  return soldLines(before).flatMap((line) => {
+    const quantidade = round(Number(line.quantidade) - (left.get(keyOf(line)) ?? 0), 4);
+    return quantidade > 0 ? [{ ...line, quantidade }] : [];
+  });
+}
 
 /**
  * What somebody has paid of a sale that is open, or was until now, is his, whatever name and goods it gets afterwards: he hears of
@@ -312,22 +315,25 @@ const itemsGone = (order: PedidoJson, before: PedidoJson): SoldLine[] => {
  */
 function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): void {
   const { user } = context.caller;
-  const hasOtherName = before.pessoa!.id !== order.pessoa?.id;
-  const isSlip = (payment: PedidoPagamentoJson) =>
-    payment.userId === user?.id && Date.now() - Date.parse(payment.createdAt!) <= AT_ONCE;
-  const isHers = hasOtherName && Boolean(before.pagamentos?.some(isEffective)) && !hasJustNamed(context, before);
-  const payments = (before.pagamentos ?? []).filter((payment) => isEffective(payment) && (isHers || !isSlip(payment)));
+  const payments = (before.pagamentos ?? []).filter(isEffective);
+  const isOpen = before.situacao === "PENDENTE" || hasJustReceived(context, before);
+  if (!user || !isOpen || !payments.length) return;
+  const isRecent = (moment = "") => Date.now() - Date.parse(moment) <= AT_ONCE;
+  const isSlip = payments.every(({ userId, createdAt }) => userId === user.id && isRecent(createdAt));
+  const hasOtherName = before.pessoa!.id !== order.pessoa?.id && !(isSlip && hasJustNamed(context, before));
   const paidAt = payments.map(({ createdAt }) => createdAt!).toSorted();
-  // What came after the last payment was paid by nobody yet: he may well have thought better of it.
-  const isPaid = ({ id }: SoldLine) => enteredAt(before, id) <= (paidAt.at(-1) ?? "");
+  const isPaid = ({ id }: SoldLine) => {
+    const since = enteredAt(before, id);
+    // What came after the last payment was paid by nobody yet: he may well have thought better of it.
+    return since <= paidAt.at(-1)! && !(isSlip && isRecent(since));
+  };
   // Their removal may leave so little to pay that the sale closes.
   const goesOn = order.situacao === "PENDENTE" || order.situacao === "FECHADO";
   const gone = goesOn ? itemsGone(order, before).filter(isPaid) : [];
-  const isOpen = before.situacao === "PENDENTE" || hasJustReceived(context, before);
-  if (!user || !isOpen || !payments.length || !(hasOtherName || gone.length)) return;
+  if (!hasOtherName && !gone.length) return;
   const amount = payments.reduce((sum, payment) => sum + keptCents(before, payment), 0);
   const label = documentLabel(order);
-  const items = gone.map(({ nome }) => nome).join(", ");
+  const items = gone.map(({ nome, quantidade }) => `${quantityText(quantidade)} × ${nome}`).join(", ");
   const news = hasOtherName ? "agora está em nome de outra pessoa" : `não tem mais: ${items}`;
   const isTold = tellCustomer(context, before.pessoa!.id, (company) => ({
     subject: `Seu pedido em ${company} mudou`,

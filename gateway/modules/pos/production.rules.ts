@@ -25,7 +25,7 @@ import { changeOrder, orders, readOrder } from "../orders/shared/orders.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { partsOf } from "../orders/shared/separate.ts";
 import { tellIfAsked } from "./askedBills.ts";
-import { keepSent } from "./sentTickets.ts";
+import { forgetItems, keepSent } from "./sentTickets.ts";
 
 const same = (a = "", b = "") => a.trim().toLowerCase() === b.trim().toLowerCase();
 
@@ -284,6 +284,10 @@ function printedOf(context: Context, itens: readonly ConfirmacaoImpressaoItemJso
 }
 
 rule(ProducaoService.method.confirmar, ({ pedidoId = "", itens = [] }, context) => {
+  forgetItems(
+    context.orgId,
+    itens.map(({ itemId }) => itemId),
+  );
   context.transaction(() => {
     const printed = printedOf(context, itens);
     changeOrder(context, pedidoId, (order) => {

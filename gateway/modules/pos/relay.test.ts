@@ -71,5 +71,12 @@ it("prints once what a phone sends, on the machine that can, and tells the phone
     await send(machine("Caixa 1")),
     await outcome(shop.call(ana, "POST", "/producao/impressoes", { job: typed })),
   ]).toEqual([expect.stringMatching("não foram enviados"), expect.stringMatching("não foram enviados")]);
+  // Nor does another machine print what the phone has printed itself.
+  const path = `/pedidos/${pedido.id}/producao`;
+  const again = await shop.call<EnviarProducaoResponseJson>(ana, "POST", path, { reimprimir: true });
+  const itens = [{ itemId: job.itens![0]!.itemId, impresso: true }];
+  await shop.call(ana, "POST", `${path}/confirma`, { itens });
+  const copy = { job: again.jobs![0], reimprimir: true };
+  expect(await outcome(shop.call(ana, "POST", "/producao/impressoes", copy))).toMatch("não foram enviados");
   vi.useRealTimers();
 });

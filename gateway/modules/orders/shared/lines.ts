@@ -14,7 +14,7 @@ import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { ServicoSchema, type ServicoJson } from "#schema/servico/servico_pb.js";
 import { quantityText, unitPriceText } from "../../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, multiply, round, scalePrice, toCents } from "../../../../src/core/money/money.ts";
-import { hasCustody } from "../../../../src/modules/orders/shared/lent.ts";
+import { hasCustody, isLent } from "../../../../src/modules/orders/shared/lent.ts";
 import { COMMISSION_RIGHT, PRICE_RIGHT, type SoldLine } from "../../../../src/modules/orders/shared/limits.ts";
 import { pricingOf, type Pricing } from "../../../../src/modules/orders/shared/pricing.ts";
 import { isPumped } from "../../../../src/modules/orders/shared/pumped.ts";
@@ -285,7 +285,7 @@ const quantityOf = (line: AnyLine, stored?: AnyLine): AnyLine["quantidade"] =>
 
 /** Who answers for what leaves with a line: whoever has entered it, or put other goods or another quantity into it since. */
 function writerOf({ caller }: Context, line: AnyLine, stored?: AnyLine): Pick<AnyLine, "userId" | "userName"> {
-  const termsOf = (one: AnyLine) => JSON.stringify([goodsOf(one), Number(one.quantidade ?? 0)]);
+  const termsOf = (one: AnyLine) => JSON.stringify([goodsOf(one), Number(one.quantidade ?? 0), isLent(one)]);
   const { id, name } = caller.user ?? {};
   return stored && termsOf(stored) === termsOf(line)
     ? { userId: stored.userId, userName: stored.userName }
@@ -294,13 +294,13 @@ function writerOf({ caller }: Context, line: AnyLine, stored?: AnyLine): Pick<An
 
 /** What is lent costs nothing: beside contracts, whose equipment is followed as a matter of course, it asks for the right to it. */
 function demandLending(context: Context, { tipo }: PedidoJson, line: PedidoProdutoJson, stored?: AnyLine): void {
-  const isLent =
+  const isKept =
     stored &&
     "comodato" in stored &&
     stored.comodato &&
     goodsOf(stored) === goodsOf(line) &&
     Number(line.quantidade ?? 0) <= Number(stored.quantidade ?? 0);
-  if (isLent || tipo === "TIPO_CONTRACT" || (context.caller.user && context.can(LENDING_RIGHT))) return;
+  if (isKept || tipo === "TIPO_CONTRACT" || (context.caller.user && context.can(LENDING_RIGHT))) return;
   throw forbidden(
     "Você não pode emprestar itens em comodato. Venda o item, ou peça a quem cuida das custódias.",
     LENDING_RIGHT,
@@ -319,9 +319,9 @@ export function demandPriceRight(
 ): void {
   if ("comodato" in line && line.comodato) return demandLending(context, order, line, stored);
   const priceOf = (one: PedidoProdutoJson | PedidoServicoJson) => round(one.valorUnitario, 4);
-  const isLent = stored && "comodato" in stored && stored.comodato;
+  const wasLent = stored && "comodato" in stored && stored.comodato;
   const [price, listed, item] = [priceOf(line), round(line.valorUnitarioOriginal, 4), itemOf(line)];
-  if (stored && !isLent && itemOf(stored) === item && priceOf(stored) === price) return;
+  if (stored && !wasLent && itemOf(stored) === item && priceOf(stored) === price) return;
   // Unknown services have only the typed price.
   const isKnown =
     Boolean(item) && (!("servicoId" in line) || Boolean(context.records(ServicoSchema).find(String(item))));
@@ -465,11 +465,7 @@ function registerLine(
   const isGift = isSame ? !stored.comodato : Boolean(line.precoManual);
   const price = isFree ? 0 : typed || (isGift ? 0 : original);
   const cost = costOfPiece(product);
-  const days = daysOf(
-    line,
-    stored,
-    line.comodato || line.locacao ? undefined : (parentOf(context, product) ?? product),
-  );
+  const days = daysOf(line, stored, isLent(line) ? undefined : (parentOf(context, product) ?? product));
   return {
     ...base,
     // A variation says itself what it is one of.
