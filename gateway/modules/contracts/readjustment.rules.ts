@@ -275,7 +275,8 @@ function simulate(context: Context, plan: ReadjustmentPlanJson, { todos = false 
       continue;
     }
     // Calculate only contracts that are due soon.
-    const change = todos || isNear(plan, order, riseDay(plan, order)) ? changeIn(context, plan, order) : undefined;
+    const change =
+      todos || isNear(plan, order, riseDay(context, plan, order)) ? changeIn(context, plan, order) : undefined;
     const due = Boolean(change && isNear(plan, order, change.cycle.start));
     if (!due) naoVencidos++;
     if (!change || (!due && !todos)) continue;

@@ -127,6 +127,25 @@ it("raises every contract with the first cycle after its year, however long its 
   expect(firstRisen).toEqual(terms.map(() => ["2027-01-05", new Set([110])]));
 });
 
+it.each([
+  ["BASE_CONTAGEM_CONTRATACAO", ["2027-03-25"]],
+  ["BASE_CONTAGEM_ULTIMO_REAJUSTE", ["2027-03-25"]],
+  ["BASE_CONTAGEM_DATA_FIXA", []],
+] as const)("leaves to others what was raised before contracts came here: %s", async (baseContagem, expected) => {
+  at("2027-03-10");
+  const fixed = { diaFixo: 1, mesFixo: 1 };
+  const plan = await makePlan({
+    name: baseContagem,
+    tipo: "TIPO_REAJUSTE_PERCENTUAL",
+    valor: 5,
+    baseContagem,
+    ...fixed,
+  });
+  for (const start of ["2024-11-10", "2025-03-25"]) await contract(plan.id!, 100, { startDate: startOf(start) });
+  const { itens } = await post<SimulaResponseJson>("/readjustment-plans/simulate", { readjustmentPlan: plan });
+  expect(itens!.map(({ reajusteEm }) => dayOf(reajusteEm!))).toEqual(expected);
+});
+
 it("tells customers what holds for them by now, and nothing to those who have left or were taken out of the plan", async () => {
   at("2027-03-10");
   const plan = await makePlan({ name: "Com aviso", tipo: "TIPO_REAJUSTE_PERCENTUAL", valor: 10, diasAviso: 10 });

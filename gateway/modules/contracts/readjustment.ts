@@ -1,5 +1,5 @@
 /** Calculates the readjustment of a contract's prices by its plan. */
-import type { ContractRiseJson } from "#schema/pedido/contract_facts_pb.js";
+import { ContractFactsSchema, type ContractRiseJson } from "#schema/pedido/contract_facts_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ItemLoteJson, ReadjustmentPlanJson } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
@@ -12,6 +12,7 @@ import type { Context } from "../../core/context.ts";
 import { withRise } from "./facts.ts";
 import { indexNames, indexOver } from "./indexes.ts";
 import { contractOf, type Contract } from "./shared/contract.ts";
+import { firstIdOf } from "./shared/cycles.ts";
 
 /** A calculated readjustment; later changes to plan or indexes do not affect it. */
 export type Rise = Pick<
@@ -77,15 +78,18 @@ export const promisedRise = (
   arredondamento: plan.arredondamento,
 });
 
-/** The day on which the contract's current interval ends. */
-export function riseDay(plan: ReadjustmentPlanJson, { contract = {}, createdAt }: PedidoJson): Day {
+/** The day on which the contract's current interval ends. Whatever ended before its first cycle here was settled elsewhere. */
+export function riseDay(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson): Day {
+  const { contract = {}, createdAt } = order;
   const months = contract.readjustment?.intervalMonths || plan.intervaloMeses || 12;
   const start = dayOf(contract.startDate ?? createdAt!);
-  const last = contract.readjustmentApplied?.date ? dayOf(contract.readjustmentApplied.date) : start;
-  if (plan.baseContagem === "BASE_CONTAGEM_ULTIMO_REAJUSTE") return addMonths(last, months);
+  const begun = context.records(ContractFactsSchema).find(firstIdOf(order))?.start ?? start;
+  const applied = contract.readjustmentApplied?.date;
+  const last = applied ? dayOf(applied) : begun > start ? addDays(begun, -1) : start;
+  if (plan.baseContagem === "BASE_CONTAGEM_ULTIMO_REAJUSTE" && applied) return addMonths(last, months);
   if (plan.baseContagem === "BASE_CONTAGEM_DATA_FIXA") {
     // With a fixed month: the first such day after the last readjustment for which the interval has passed too.
-    const earliest = contract.readjustmentApplied?.date ? addMonths(last, months - 1) : start;
+    const earliest = applied ? addMonths(last, months - 1) : last;
     for (let year = Number(earliest.slice(0, 4)); ; year++) {
       const day = dayInMonth(`${year}-${String(plan.mesFixo || 1).padStart(2, "0")}-01`, plan.diaFixo || 1);
       if (day > earliest) return day;
@@ -108,7 +112,7 @@ export function isNear(plan: ReadjustmentPlanJson, { contract }: PedidoJson, day
 
 /** The contract with its first cycle after the interval, from which it costs more. */
 export function changeIn(context: Context, plan: ReadjustmentPlanJson, order: PedidoJson): Contract & { cycle: Cycle } {
-  const ended = riseDay(plan, order);
+  const ended = riseDay(context, plan, order);
   const contract = contractOf(context, order, ended > today() ? ended : today());
   const cycle = contract.cycles.find(({ state, start }) => state === "coming" && start >= ended)!;
   return { ...contract, cycle };
