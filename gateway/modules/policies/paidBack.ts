@@ -141,7 +141,8 @@ export function wayText(way: Way): string {
   const amount = formataDinheiro(fromCents(way.back));
   if (way.chargeId) return `${isCard(way.tipoPagamento) ? "No cartão" : `Por ${way.name}`} voltam ${amount}.`;
   if (isPaidInCash(way)) return `Em dinheiro, entregue ${amount}.`;
-  return isCard(way.tipoPagamento) ? `Estorne ${amount} na maquininha.` : `Devolva ${amount} por ${way.name}.`;
+  if (isCard(way.tipoPagamento)) return `Estorne ${amount} na maquininha.`;
+  return `Devolva ${amount} por ${way.tipoPagamento === "BOLETO" ? "Pix ou transferência" : way.name}.`;
 }
 
 /** Lowers what the acquirer owes, with his fee in proportion. Answers how much of the sale he had paid already. */

@@ -27,10 +27,10 @@ import { usableStock, usableStocks } from "./shared/batches.ts";
 
 const DAY = 86_400_000;
 const CONSUMPTION = sourcesWhere("isConsumption");
-/** CFOPs of transfers within the company, which are no sales. */
-const TRANSFERS = ["5", "6"].flatMap((group) =>
-  ["151", "152", "155", "156", "408", "409", "658", "659"].map((operation) => group + operation),
-);
+const transfers = ["151", "152", "155", "156", "408", "409", "658", "659"];
+const toSuppliers = ["201", "202", "208", "209", "210", "410", "411", "412", "413", "556", "660", "661", "662"];
+/** CFOPs under which goods leave without being sold. */
+const NO_SALES = ["5", "6"].flatMap((group) => [...transfers, ...toSuppliers].map((operation) => group + operation));
 const PURCHASES = sourcesWhere("isPurchase");
 
 /**
@@ -63,13 +63,13 @@ function soldSince(context: Context, moment: number, withProduction: boolean): (
     }
   }
   const notes = {
-    match: { tipo: "nfe", situacao: "AUTORIZADA", "produtos[*].cfop": TRANSFERS },
+    match: { tipo: "nfe", situacao: "AUTORIZADA", "produtos[*].cfop": NO_SALES },
     conditions: [{ ...since, fieldName: "dataHoraEmissao" }],
   };
   for (const { produtos = [] } of context.records(NfeSchema).iterate(notes)) {
     for (const item of produtos) {
       const id = fold(productIdOf(item));
-      if (TRANSFERS.includes(item.cfop ?? "") && sold.has(id)) sold.set(id, sold.get(id)! - stockQuantity(item));
+      if (NO_SALES.includes(item.cfop ?? "") && sold.has(id)) sold.set(id, sold.get(id)! - stockQuantity(item));
     }
   }
   return (id) => round(Math.max(0, sold.get(fold(id)) ?? 0), 6);

@@ -91,7 +91,7 @@ it("suggests what sells until the next purchase arrives, less what is there or o
   );
 });
 
-it("does not count as sold what went to a branch", async () => {
+it("does not count as sold what went to a branch or back to its supplier", async () => {
   product("suco");
   move("COMPRA", "c2", "suco", 200, 120);
   move("VENDA", "v4", "suco", -90, 9);
@@ -103,12 +103,12 @@ it("does not count as sold what went to a branch", async () => {
     produtos: [{ produtoId: "suco", cfop: "6152", quantidade: 5, conversaoFator: 12 }],
   });
   product("uva", { variation: { parentId: "familia" } });
-  move("NFE", "filial2", "uva", -3, 8);
+  move("NFE", "estragada", "uva", -3, 8);
   ana.records(NfeSchema).create({
     tipo: "nfe",
     situacao: "AUTORIZADA",
     dataHoraEmissao: new Date(Date.now() - 8 * 86_400_000).toISOString(),
-    produtos: [{ produtoId: "familia", variationProductId: "uva", cfop: "5152", quantidade: 3 }],
+    produtos: [{ produtoId: "familia", variationProductId: "uva", cfop: "5411", quantidade: 3 }],
   });
   expect(await analyse({ productIds: ["suco", "uva"], onlyToBuy: false })).toMatchObject([
     { stockQuantity: 50, soldQuantity: 90 },
