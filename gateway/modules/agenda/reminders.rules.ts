@@ -17,7 +17,7 @@ import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { send, automaticWhatsApp } from "../messages/shared/sending.ts";
 import { addressNow } from "../people/shared/contacts.ts";
 import { events, eventsBetween, isCancelled, timeOf, zonesOf } from "./shared/events.ts";
-import { changesToTell, endNotice, isSameCustomer } from "./shared/notices.ts";
+import { changesToTell, endNotice, isSameCustomer, withAddress } from "./shared/notices.ts";
 import { AHEAD, forgetSent, isSent, noteSent } from "./shared/reminders.ts";
 
 const MINUTE = 60_000;
@@ -29,10 +29,11 @@ const KINDS = { reminder: "lembrete", cancelled: "cancelado", moved: "remarcado"
  */
 async function tellCustomer(
   context: Context,
-  event: EventJson,
+  booked: EventJson,
   what: keyof typeof KINDS,
   isFirst: () => boolean,
 ): Promise<void> {
+  const event = withAddress(context, booked);
   const mail = addressNow(context, event.customerId, "email", event.customerEmail).trim();
   const phone = addressNow(context, event.customerId, "phone", event.customerPhone);
   const channel = isEmailAddress(mail)

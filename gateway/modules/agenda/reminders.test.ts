@@ -28,6 +28,20 @@ afterAll(() => {
   rmSync(folder, { recursive: true });
 });
 
+it("reminds a customer whose e-mail was registered after he had booked", async () => {
+  const company = new Context(store, { orgId: "mercado" });
+  company.records(OrgSchema, "").create({ name: "Mercado" }, "mercado");
+  company.records(ScheduleSchema).create({ name: "Salas", active: true }, "salas");
+  const people = company.records(PersonSchema);
+  people.create({ name: "Hugo" }, "hugo");
+  const startTime = new Date(Date.now() + 3_600_000).toISOString();
+  const event = { title: "Banho", scheduleId: "salas", customerId: "hugo", startTime };
+  book(company, { ...event, reminders: [{ minutesBefore: 60 }] });
+  people.update("hugo", { name: "Hugo", contacts: [{ email: "hugo@quieto.example" }] });
+  await remindCustomers(company);
+  expect(mailsTo(store, "hugo@quieto.example")).toHaveLength(1);
+});
+
 it("reminds a customer once, and again after a move", async () => {
   const company = new Context(store, { orgId: "loja" });
   company.records(OrgSchema, "").create({ name: "Loja" }, "loja");

@@ -1,5 +1,6 @@
 /** Notes changes of appointments of which customers still have to be told, with the state that they know. */
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import type { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { isCancelled, timeOf } from "./events.ts";
@@ -14,8 +15,20 @@ export const isSameCustomer = (one: EventJson, other: EventJson): boolean =>
         (member) => one[member] && one[member] === other[member],
       );
 
-/** Notes that the customer has to be told. `before` is the event as he knows it, so that several changes become one message. */
-export function noteChange({ store, orgId, caller }: Context, before: EventJson): void {
+/** The event with an address of its customer: that of the register, where he had none yet when he booked. */
+export function withAddress(context: Context, event: EventJson): EventJson {
+  if (event.customerEmail || event.customerPhone || !event.customerId) return event;
+  const { contacts = [] } = context.records(PersonSchema).find(event.customerId) ?? {};
+  const [customerEmail, customerPhone] = (["email", "phone"] as const).map(
+    (member) => contacts.find((contact) => contact[member])?.[member] ?? "",
+  );
+  return { ...event, customerEmail, customerPhone };
+}
+
+/** Notes that the customer has to be told. `event` is as he knows it, so that several changes become one message. */
+export function noteChange(context: Context, event: EventJson): void {
+  const { store, orgId, caller } = context;
+  const before = withAddress(context, event);
   const { id = "", startTime, customerEmail, customerPhone } = before;
   const isOfInterest = (customerEmail || customerPhone) && !isCancelled(before) && timeOf(startTime) > Date.now();
   if (caller.user && isOfInterest && !store.get(KNOWN, orgId, id))
