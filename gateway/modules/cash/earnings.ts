@@ -13,7 +13,7 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { storedAs } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText, startOf } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { neutralSources } from "../../../src/modules/cash/shared/movementSources.ts";
+import { drawerSources, isOutside, neutralSources } from "../../../src/modules/cash/shared/movementSources.ts";
 import type { Posting } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import { passedOnTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { titleSourceFacts, titleSources } from "../../../src/modules/titles/shared/titleSources.ts";
@@ -154,6 +154,20 @@ function* lateCharges(context: Context, { start, end, isCash, currency }: Wanted
   }
 }
 
+/** Cash that left the company from a drawer, such as for ice, or came into it from outside; the till doesn't say what it was. */
+export function* drawerCash(context: Context, { start, end, isCash, currency }: Wanted): Generator<Entry> {
+  const found = context.records(MovimentoCaixaSchema).iterate({
+    match: { tipoMoeda: currency, source: [...drawerSources] },
+    conditions: bounded(isCash ? "createdAt" : "competence", ["GTE", start], ["LTE", end]),
+  });
+  for (const movement of found) {
+    const { competence, createdAt, descricao = "", pessoaNome, planoContaId = "", centroCustoId = "" } = movement;
+    if (!isOutside(movement) || movement.reversesId || movement.reversedById) continue;
+    const places = { planoContaId, centroCustoId, person: pessoaNome };
+    yield { accrual: competence, cash: createdAt, ...places, cents: toCents(movement.valor), what: descricao };
+  }
+}
+
 /** Fuel that evaporated or leaked: its cost moves to the account for such losses. */
 function* fuelLosses(context: Context, { start, end, currency }: Wanted): Generator<Entry> {
   const { planoContaPerdaCombustivelId: losses } = context.records(ConfigSchema).find(context.orgId)?.vendas ?? {};
@@ -182,6 +196,7 @@ export function* entries(context: Context, wanted: Wanted): Generator<Entry> {
   if (!wanted.isCash) yield* noteEntries(context, wanted);
   yield* lateCharges(context, wanted);
   yield* fuelLosses(context, wanted);
+  for (const entry of drawerCash(context, wanted)) if (entry.planoContaId) yield entry;
 }
 
 function* inView(context: Context, wanted: Wanted): Generator<Entry & { date: string }> {

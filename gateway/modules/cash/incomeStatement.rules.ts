@@ -3,13 +3,15 @@ import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
+import { fromCents } from "../../../src/core/money/money.ts";
 import { addUp, statementHtml } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import { Context, enterOrg } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { daySpan } from "../../core/zone.ts";
-import { earnings, entriesOf, type Wanted } from "./earnings.ts";
+import { drawerCash, earnings, entriesOf, type Wanted } from "./earnings.ts";
 
 function readFilter({ conditions = [] }: FilterJson): Wanted {
   const valueOf = (name: string, operator?: string) =>
@@ -61,17 +63,21 @@ rule(FinancialService.method.report, ({ filter = {}, reportType, orgIds = [], ch
   };
 });
 
-/** Who sells goods reads the result as his profit, and has to know when their cost counts. */
-function withNotices(dre: DreJson, orgs: readonly Context[], { isCash }: Wanted): DreJson {
-  if (!dre.items?.length || !orgs.some((own) => own.records(ProdutoSchema).exists())) return dre;
-  const when = isCash ? "são pagas" : "são lançadas";
-  return {
-    ...dre,
-    warnings: [
-      ...(dre.warnings ?? []),
+/** Who sells goods reads the result as his profit, and has to know when their cost counts; and what of the till's cash is not in it. */
+function withNotices(dre: DreJson, orgs: readonly Context[], wanted: Wanted): DreJson {
+  if (!dre.items?.length) return dre;
+  const unnamed = orgs.flatMap((own) =>
+    [...drawerCash(own, wanted)].filter((one) => !one.planoContaId && one.cents < 0),
+  );
+  const gone = fromCents(-unnamed.reduce((total, { cents }) => total + cents, 0));
+  const when = wanted.isCash ? "são pagas" : "são lançadas";
+  const notices = [
+    gone > 0 &&
+      `${formataDinheiro(gone, wanted.currency)} saíram da empresa por sangrias e não estão no resultado. Se foram despesas, informe o plano de contas delas em Movimento de caixa.`,
+    orgs.some((own) => own.records(ProdutoSchema).exists()) &&
       `As compras contam quando ${when}, e não quando a mercadoria é vendida. O custo do estoque inicial não está no resultado.`,
-    ],
-  };
+  ].filter((notice) => typeof notice === "string");
+  return notices.length ? { ...dre, warnings: [...(dre.warnings ?? []), ...notices] } : dre;
 }
 
 /** Joins the charts of several companies: accounts with the same code and name are one line. */

@@ -4,6 +4,7 @@ import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import type { ReportResponseJson } from "#schema/financial/financial_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
@@ -153,6 +154,22 @@ it("prints and opens the books of the companies that it shows, in whatever order
     const { entries } = await ask(orgIds, line.chartOfAccountId);
     expect([line.realized, entries!.map(({ value }) => value).toSorted()]).toEqual([-81, [-11, -70]]);
   }
+});
+
+it("counts what was bought with the till's cash once somebody has said what it was", async () => {
+  const results = () => Promise.all(["COMPETENCIA", "CAIXA"].map(async (regime) => (await report(regime)).dre!));
+  const before = (await results()).map(({ result }) => result!);
+  const till = (path: string, more: object) => shop.call(ana, "POST", `/fechamento-caixa/${path}`, more);
+  await till("abertura", { valor: 100 });
+  await till("sangria", { valor: 12, motivo: "Gelo" });
+  for (const { warnings } of await results()) expect(warnings!.join()).toMatch(/R\$.12,00 saíram da empresa/);
+  const planoContaId = ana.records(PlanoContaSchema).create({ codigo: "8", nome: "Gelo", tipo: "D" }).id!;
+  const [ice] = ana.records(MovimentoCaixaSchema).list({ match: { source: "SANGRIA", valor: -12 } });
+  await shop.call(ana, "POST", "/movimento-caixa/batch-update", { origemIds: [ice!.id], planoContaId });
+  expect((await results()).map(({ result, warnings = [] }) => [result, warnings.join().includes("sangrias")])).toEqual(
+    before.map((result) => [round(result - 12), false]),
+  );
+  expect(moneyFaults(ana)).toEqual([]);
 });
 
 it("keeps what an account held before out of the result, also when it is corrected", async () => {

@@ -25,6 +25,19 @@ export const neutralSources: readonly string[] = Object.entries(isNeutral).flatM
   neutral ? source : [],
 );
 
-/** Whether the company has more or less by it: what was taken back never was, and what changed its place is still there. */
-export const isGain = ({ source = "", reversesId, reversedById }: MovimentoCaixaJson): boolean =>
-  !reversesId && !reversedById && (source === "TAXA" || !neutralSources.includes(source));
+/** Sources of cash that was put into a drawer, or taken out of it. */
+export const drawerSources: readonly MovementSource[] = ["ABERTURA", "SUPRIMENTO", "SANGRIA"];
+
+/** Whether the cash came from outside or left the company, other than to another account. */
+export const isOutside = ({ source = "", sourceId, sourceKey }: MovimentoCaixaJson): boolean =>
+  drawerSources.some((one) => one === source) && sourceKey === `${source}:${sourceId}`;
+
+/**
+ * Whether the company has more or less by it: what was taken back never was, and what changed its place is still there. Cash that left the company
+ * counts once somebody has said for what.
+ */
+export const isGain = (movement: MovimentoCaixaJson): boolean => {
+  const { source = "", reversesId, reversedById, planoContaId } = movement;
+  const isOwn = source === "TAXA" || !neutralSources.includes(source) || (isOutside(movement) && Boolean(planoContaId));
+  return isOwn && !reversesId && !reversedById;
+};
