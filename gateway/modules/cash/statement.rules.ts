@@ -1020,15 +1020,19 @@ function openSaleOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: st
   if (valor <= 0) return undefined;
   const open = orders(context);
   const late = { fieldName: "contract.encargos", operator: "GT" as const, value: "0" };
+  const dueOf = ({ contract, createdAt }: PedidoJson) => contract?.dueDate ?? createdAt!;
   const found = [
     ...open.list({ match: { situacao: "PENDENTE", divida: valor }, limit: 100 }),
     ...open.list({ match: { situacao: "PENDENTE", tipo: CONTRACT }, conditions: [late] }),
-  ].filter((order) => {
-    const { tipo, pessoa = {} } = order;
-    const isNamed = pessoa.id === pessoaId || isNamedIn(line, pessoa.nome);
-    const isAsked = [owedCents(order), owedCents(order) - openCharges(order)].includes(toCents(valor));
-    return pessoa.id && isNamed && isAsked && !documentType(tipo).isOffer;
-  });
+  ]
+    .filter((order) => {
+      const { tipo, pessoa = {} } = order;
+      const isNamed = pessoa.id === pessoaId || isNamedIn(line, pessoa.nome);
+      const isAsked = [owedCents(order), owedCents(order) - openCharges(order)].includes(toCents(valor));
+      return pessoa.id && isNamed && isAsked && !documentType(tipo).isOffer;
+    })
+    // Of several months that cost the same, the one that is due first: the next one may be open already.
+    .toSorted((one, other) => dueOf(one).localeCompare(dueOf(other)));
   const isSender = sendersOf(line.descricao ?? "", namesOf(found.map(({ pessoa }) => pessoa!.nome!)));
   return found.find(({ pessoa }) => (pessoaId ? pessoa!.id === pessoaId : isSender(pessoa!.nome))) ?? found[0];
 }

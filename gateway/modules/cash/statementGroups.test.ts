@@ -1,4 +1,5 @@
 import "../../core/zone.ts";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { BoletoJson } from "#schema/boleto/boleto_pb.js";
@@ -21,6 +22,7 @@ import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { returned, written } from "../billing/bankFiles.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
+import { chargeLate } from "../contracts/late.ts";
 import { renewDebts } from "../titles/daily.rules.ts";
 import { keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
 import { groupsFor, type Piece } from "./groups.ts";
@@ -280,6 +282,29 @@ it.each([
   expect(await bank.launches(again!.id, "SIM")).toBe("done");
   expect(ana.records(CartaCreditoSchema).first({ match: { "pessoa.id": pessoa.id } })).toMatchObject({ saldo: valor });
   expect([bank.balance(), (await bank.lines("PENDENTE")).length]).toEqual([2 * toCents(valor), 0]);
+});
+
+it("money for a month that has just ended pays no coming one", async () => {
+  const bank = makeBank();
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId });
+  const pessoa = { id: ana.records(PersonSchema).create({ name: "Otília Ramos" }).id, nome: "Otília Ramos" };
+  const first = createOrder(ana, {
+    tipo: "TIPO_CONTRACT",
+    pessoa,
+    servicos: [{ id: "1", servicoNome: "Internet", quantidade: 1, valorUnitario: 77.7 }],
+    contract: {
+      type: "CONTRACT_TYPE_PRE_PAID",
+      recurrenceType: "MONTHLY",
+      startDate: startOf(ago(25)),
+      multaPercentual: 2,
+    },
+  });
+  const { pedido: next } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos/${first.id}/clone`);
+  await chargeLate(ana);
+  await bank.says([25, 77.7, "PIX RECEBIDO OTILIA RAMOS"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect([first, next].map(({ id }) => orders(ana).get(id!).situacao)).toEqual(["FECHADO", "PENDENTE"]);
 });
 
 it("money of a customer is for his own contract, and not for the debt of a namesake", async () => {
