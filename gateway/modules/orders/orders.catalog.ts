@@ -3,6 +3,7 @@ import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
 import { customFilterFields } from "../customFields/shared/customFilters.ts";
+import { LACKS_NOTE, orderMeaning } from "./lackingNotes.ts";
 import { orderFields } from "./shared/filterFields.ts";
 import { ofType } from "./shared/orders.ts";
 
@@ -18,9 +19,11 @@ const catalog: Catalog = {
     ...orderFields,
     { fieldName: "nfceNumero", label: "Nº da NFC-e", fieldType: "INT", operator: "EQUALS" },
     { fieldName: "nfeNumero", label: "Nº da NF-e", fieldType: "INT", operator: "EQUALS" },
+    { fieldName: LACKS_NOTE, label: "Falta nota", fieldType: "BOOLEAN", operator: "EQUALS" },
   ],
   ownFields: (context) => customFilterFields(context, "pedido"),
   where: (context) => ofType(context, "ped"),
+  meaning: orderMeaning,
   presets: [
     {
       id: "open",
@@ -34,12 +37,7 @@ const catalog: Catalog = {
       name: "Sem nota em 30 dias",
       conditions: [
         ...closedIn("last30days"),
-        ...["nfceNumero", "nfeNumero"].map((fieldName): FilterFieldJson => ({
-          fieldName,
-          fieldType: "INT",
-          operator: "LTE",
-          value: "0",
-        })),
+        { fieldName: LACKS_NOTE, fieldType: "BOOLEAN", operator: "EQUALS", value: "true" },
       ],
       isOffered: (context) => Boolean(context.records(ConfigSchema).find(context.orgId)?.dfe?.certificado?.validade),
     },

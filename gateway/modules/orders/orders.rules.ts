@@ -9,6 +9,7 @@ import { DISCOUNT_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { amountMembers, headerMembers } from "../../../src/modules/orders/shared/header.ts";
 import { resumoOtica } from "../../../src/modules/optics/shared/block.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
+import { understood } from "../../core/catalogs.ts";
 import { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
@@ -45,6 +46,7 @@ import {
 import { withCharges } from "../billing/shared/charges.ts";
 import { reopenQuotes } from "./quotes.rules.ts";
 import { loadableFor } from "../logistics/shared/shipped.ts";
+import { orderMeaning } from "./lackingNotes.ts";
 import { partsOf, reopenParts } from "./shared/separate.ts";
 import { returnStock } from "./shared/stock.ts";
 import { demandLeast, returnedOf } from "../stock/shared/whereabouts.ts";
@@ -186,7 +188,8 @@ export function orderFilter(request: ListPedidoRequestJson, context: Context): F
   const isOfContracts =
     types.length === 1 && types[0] === "TIPO_CONTRACT" && !ids.length && !request.filter?.ids?.length;
   const asked = orderConditions(request, context);
-  const filter = { ...request.filter, ...(isOfContracts && cyclesShown(request.filter ?? {}, asked)) };
+  const typed = understood(request.filter ?? {}, orderMeaning);
+  const filter = { ...typed, ...(isOfContracts && cyclesShown(typed, asked)) };
   if (request.forShipmentId && !filter.main?.trim())
     filter.orConditions = [...(filter.orConditions ?? []), ...tillSales];
   const wanted = visibleTypes(context, [...types, ...(tipo && !types.includes(tipo) ? [tipo] : [])]);

@@ -1,0 +1,40 @@
+import "./orders.rules.ts";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { afterAll, expect, it } from "vitest";
+import { findRoute } from "../../core/routes.ts";
+import { makeTestCompanies } from "../../core/testCompanies.ts";
+
+const companies = makeTestCompanies([{ id: "petshop", name: "Pet shop" }], findRoute);
+afterAll(companies.close);
+
+it("a sale of goods and services lacks a note until it has both", async () => {
+  const ana = companies.as("petshop.admin");
+  const goods = { valorTotalProduto: 90 };
+  const services = { valorTotalServico: 110 };
+  const [nfce, nfse] = [{ nfceSituacao: "AUTORIZADA" }, { nfseSituacao: "AUTORIZADA" }];
+  const sales: Record<string, PedidoJson> = {
+    goods,
+    "goods, noted": { ...goods, nfeSituacao: "AUTORIZADA" },
+    "goods, cancelled note": { ...goods, nfceSituacao: "CANCELADA" },
+    services,
+    "services, noted": { ...services, ...nfse },
+    "both, goods noted": { ...goods, ...services, ...nfce },
+    "both, services noted": { ...goods, ...services, ...nfse },
+    "both, noted": { ...goods, ...services, ...nfce, ...nfse },
+    nothing: {},
+  };
+  for (const [id, sale] of Object.entries(sales))
+    ana.records(PedidoSchema).create({ tipo: "ped", situacao: "FECHADO", ...sale }, id);
+  const found = async (value: string) => {
+    const filter = { conditions: [{ fieldName: "faltaNota", value }] };
+    const { pedidoList } = await companies.call<{ pedidoList: PedidoJson[] }>(ana, "POST", "/pedidos/list", { filter });
+    return pedidoList.map(({ id }) => id!).sort();
+  };
+  const lacking = ["both, goods noted", "both, services noted", "goods", "goods, cancelled note", "services"];
+  expect(await found("true")).toEqual(lacking);
+  expect(await found("false")).toEqual(
+    Object.keys(sales)
+      .filter((id) => !lacking.includes(id))
+      .sort(),
+  );
+});
