@@ -1033,3 +1033,15 @@ it("a closed sale takes what it gave along to another customer, and leaves nobod
   expect([earned(eva!), earned(lia!)]).toEqual([[13.5, 0], [13.5]]);
   records.update("loja", { ...records.get("loja"), financeiro: {} });
 });
+
+it("plans no more credit than a customer has left, beside what his other open sales plan", async () => {
+  ana.records(PersonSchema).create({ name: "Otto Reis", cliente: { limiteCredito: 200 } }, "otto");
+  const plan = async () => {
+    const { id = "" } = await sale();
+    await put(id, { pessoa: { id: "otto", nome: "Otto Reis" } }, ["pessoa"]);
+    const payment = { id: `plan-${id}`, formaPagamentoId: "house", valorPago: 135 };
+    return outcome(pay(id, [payment], { skipFinancialPostings: true }));
+  };
+  expect(await plan()).toBe("done");
+  expect(await plan()).toMatch(/65,00 de crédito disponível, descontado o que já foi lançado em outras vendas/);
+});

@@ -46,7 +46,7 @@ import { findAccount, mayNameAccounts } from "../cash/shared/accounts.ts";
 import { demandRate, rateNow } from "../cash/shared/rates.ts";
 import { returnInstead } from "../policies/shared/returns.ts";
 import { letterOf } from "../titles/shared/creditLetters.ts";
-import { methodAt } from "../titles/shared/titles.ts";
+import { demandPlannedCredit, methodAt } from "../titles/shared/titles.ts";
 import { demandUnbooked, ownPaymentId, paymentOf } from "../titles/shared/paymentIds.ts";
 import {
   changeOrder,
@@ -272,6 +272,28 @@ function leftOut(
   });
 }
 
+const ownCredit = (payments: readonly PedidoPagamentoJson[] = []): Cents =>
+  addCents(
+    payments
+      .filter(({ situacao, tipoPagamento }) => situacao === "LANCADO" && isOnCredit(tipoPagamento))
+      .map(({ valorPago }) => toCents(valorPago)),
+  );
+
+/** What is to be owed after the delivery has to fit into the customer's limit now, beside what his other open sales plan. */
+function demandCreditLater(
+  context: Context,
+  { contract, pessoa }: PedidoJson,
+  payments: readonly PedidoPagamentoJson[],
+  methods: readonly PaymentMethodJson[],
+): void {
+  const amount = ownCredit(payments.filter((_, index) => methods[index]!.lancarContasReceber));
+  if (!amount || contract || !pessoa?.id) return;
+  const open = context.records(PedidoSchema).list({ match: { situacao: "PENDENTE", "pessoa.id": pessoa.id } });
+  const planned = addCents(open.map((other) => (other.contract ? 0 : ownCredit(other.pagamentos))));
+  const method = methods.find(({ tipoPagamento }) => isOnCredit(tipoPagamento))!;
+  demandPlannedCredit(context, pessoa.id, amount, method, planned);
+}
+
 /**
  * Adds new payments. Existing ones are skipped, so that a retry after a lost answer adds nothing. `isPaid`: the money was received online, in the
  * instalments agreed there.
@@ -358,6 +380,7 @@ function withPayments(
     const use = { amount: paid, documentId: order.id! };
     return { ...stored, cartaCreditoId: letterOf(context, order.pessoa, stored.cartaCreditoId, use) };
   });
+  if (isEntered) demandCreditLater(context, order, payments, methods);
   const paid: PedidoJson = {
     ...order,
     descontoValor: fromCents(toCents(order.descontoValor) + discount),

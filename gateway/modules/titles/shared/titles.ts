@@ -926,24 +926,42 @@ export function demandCredit(
       "O cliente não está mais no cadastro, e por isso não compra a prazo. Restaure-o em Registros excluídos, ou escolha outro.",
       "formaPagamentoId",
     );
-  const limit = toCents(person.cliente?.limiteCredito);
-  const { vendas } = context.records(ConfigSchema).find(context.orgId) ?? {};
-  if (method?.naoVerificaLimiteCredito || vendas?.naoVerificaLimiteCredito) return;
-  if (!limit) {
-    const proven = () => paidBack(context, personId) - toCents(outstandingBalance(context, personId));
-    return demandFirstCredit(context, person, amount, documentId, proven);
-  }
+  if (!isLimited(context, method)) return;
+  if (toCents(person.cliente?.limiteCredito)) return demandWithinLimit(context, person, amount);
+  const proven = () => paidBack(context, personId) - toCents(outstandingBalance(context, personId));
+  demandFirstCredit(context, person, amount, documentId, proven);
+}
+
+/** Refuses credit that is planned for later if it exceeds the limit: the goods leave before it is booked. `planned` is that of other sales. */
+export function demandPlannedCredit(
+  context: Context,
+  personId: string,
+  amount: Cents,
+  method: PaymentMethodJson,
+  planned: Cents,
+): void {
+  const person = context.records(PersonSchema).find(personId);
+  if (person && toCents(person.cliente?.limiteCredito) && isLimited(context, method))
+    demandWithinLimit(context, person, amount, planned);
+}
+
+const isLimited = (context: Context, method?: PaymentMethodJson): boolean =>
+  !method?.naoVerificaLimiteCredito &&
+  !context.records(ConfigSchema).find(context.orgId)?.vendas?.naoVerificaLimiteCredito;
+
+function demandWithinLimit(context: Context, person: PersonJson, amount: Cents, planned: Cents = 0): void {
   const left = creditLeft(context, person);
-  if (amount > left) {
-    const others =
-      limit - left > toCents(outstandingBalance(context, personId))
-        ? ", descontado o que deve nas outras empresas do grupo"
-        : "";
-    throw invalid(
-      `O cliente tem ${formataDinheiro(fromCents(Math.max(0, left)))} de crédito disponível${others}, e esta venda pede ${formataDinheiro(fromCents(amount))}.`,
-      "formaPagamentoId",
-    );
-  }
+  if (amount <= left - planned) return;
+  const isOwedElsewhere =
+    toCents(person.cliente?.limiteCredito) - left > toCents(outstandingBalance(context, person.id!));
+  const less = [
+    isOwedElsewhere && "o que deve nas outras empresas do grupo",
+    planned && "o que já foi lançado em outras vendas",
+  ].filter(Boolean);
+  throw invalid(
+    `O cliente tem ${formataDinheiro(fromCents(Math.max(0, left - planned)))} de crédito disponível${less.length ? `, descontado ${less.join(" e ")}` : ""}, e esta venda pede ${formataDinheiro(fromCents(amount))}.`,
+    "formaPagamentoId",
+  );
 }
 
 /** Refuses a sale by agreement if the customer is overdue by more days than it allows. Titles that wait for an invoice don't count. */
