@@ -304,6 +304,18 @@ it("takes no credit of withheld taxes that entered before the company left the S
   expect(lines.filter((line) => line.startsWith("|E2"))).toEqual([]);
 });
 
+it("tells of what was bought elsewhere for own use, and of notes that complement others", async () => {
+  const notes = context.records(NfeSchema);
+  const produtos = [{ cfop: "2556", subtotal: 200, total: 200, impostos: { icms: { cst: "00", valor: 24 } } }];
+  const entradaDataHoraAceiteRejeicao = "2026-10-10T12:00:00-03:00";
+  notes.create(sale(1, { tipo: "nfeentrada", situacao: "ACEITA", entradaDataHoraAceiteRejeicao, produtos }));
+  notes.create(sale(2, { finalidadeEmissao: "com", dataHoraEmissao: entradaDataHoraAceiteRejeicao }));
+  const { spedFiscal, avisos } = await generate(await create("2026-10"));
+  expect(avisos!.join()).toMatch(/para uso próprio: R\$\s200,00/);
+  const heads = (await textOf(spedFiscal)).split("\r\n").filter((line) => line.startsWith("|C100|"));
+  expect(heads.map((line) => line.split("|")[6]).toSorted()).toEqual(["00", "06"]);
+});
+
 it("a month has the regime under which its notes were issued, whatever the company has by now", async () => {
   const chave = "31261112345678000195550010000000011000000017";
   const notes = context.records(NfeSchema);

@@ -6,6 +6,7 @@ import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { NfseSchema } from "#schema/nfse/nfse_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { addDays, addMonths } from "../../../src/core/money/dueDates.ts";
 import { dayText } from "../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../src/core/money/money.ts";
@@ -142,6 +143,11 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
     ...(freights.elsewhere.length
       ? [
           `CT-e de transportes que começam em outro estado: ${names(freights.elsewhere)}. O ICMS deles é pago a esse estado por guia (GNRE) e não entra nesta apuração.`,
+        ]
+      : []),
+    ...(books.ownUse && !isSimples
+      ? [
+          `Compras em outros estados para uso próprio: ${formataDinheiro(fromCents(books.ownUse))}. O diferencial de alíquota (DIFAL) delas não está no ICMS a recolher: o contador o lança por um ajuste.`,
         ]
       : []),
     ...(sellsFuel

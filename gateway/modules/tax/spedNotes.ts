@@ -87,6 +87,9 @@ interface Row {
 const money = (value: Decimal) => amount(value);
 const inMoney = (cents: Cents) => money(fromCents(cents));
 
+/** Notes that only raise the price or the taxes of another one. */
+const COMPLEMENT = "06";
+
 /** What kind of note it is, which decides how its items are booked. */
 function characterOf({ tipo, naturezaOperacao, finalidadeEmissao, tipoOperacao, situacao }: NfeJson) {
   const { isIncoming, isConsumerNote, model } = noteKind(tipo);
@@ -96,7 +99,12 @@ function characterOf({ tipo, naturezaOperacao, finalidadeEmissao, tipoOperacao, 
     model,
     isSaleReturn: isIncoming && naturezaOperacao === SALE_RETURN,
     isToSupplier: !isIncoming && finalidadeEmissao === "dev" && tipoOperacao === "s",
-    situation: isIncoming ? "00" : situations[situacao ?? ""]!,
+    situation:
+      isIncoming || situacao === "AUTORIZADA"
+        ? finalidadeEmissao === "com"
+          ? COMPLEMENT
+          : "00"
+        : situations[situacao ?? ""]!,
     head: [isIncoming || tipoOperacao === "e" ? "0" : "1", isIncoming ? "1" : "0"],
   };
 }
@@ -119,6 +127,8 @@ export class NoteBooks {
   debits: Cents = 0;
   credits: Cents = 0;
   notes = 0;
+  /** What the company has bought in other states for its own use: it owes its own state the difference of the rates. */
+  ownUse: Cents = 0;
   hasConsumerNotes = false;
   private readonly codes = new Map<string, string>();
   private readonly context: Context;
@@ -135,7 +145,7 @@ export class NoteBooks {
     const character = characterOf(note);
     const { situation, head, model } = character;
     this.notes++;
-    if (situation !== "00") {
+    if (situation !== "00" && situation !== COMPLEMENT) {
       const none = Array<string>(20).fill("");
       this.file.add("C100", ...head, "", model, situation, note.serie, note.numero, note.chave, ...none);
       return;
@@ -174,6 +184,8 @@ export class NoteBooks {
           ? "90"
           : issuedUnder(icms.cst, isSimples);
     const code = situationOf(icms.origem, cst);
+    if (isIncoming && /^2(40[67]|55[16])$/.test(cfop) && !toCents(icms.stValor as Decimal))
+      this.ownUse += bookValue(item);
     const counts = isIncoming
       ? !(isSimples || withoutCredit(cfop, code))
       : !(isReplacement || (isToSupplier && withoutDebit(cfop)));
