@@ -42,7 +42,7 @@ import { giveBackPayment, receivePayments } from "../orders/shared/receiving.ts"
 import { debtOn, lastDiscountDay } from "../titles/shared/debt.ts";
 import { bookPayment, cancelPayment, methodOf, ownDebt, titles, toPay } from "../titles/shared/titles.ts";
 import { choose, comingTo, groupsFor, receiptsIn, type Piece } from "./groups.ts";
-import { priceOfLetter } from "../titles/shared/soldLetters.ts";
+import { priceOfFound, takeBackFound } from "../titles/shared/soldLetters.ts";
 import {
   candidatesFor,
   fullyNamedIn,
@@ -830,8 +830,10 @@ function takeBackFormer(context: Context, line: ExtratoLancamentoJson, item: Con
     // What was launched for the line never happened as such.
     if (source === "EXTRATO" && sourceId === id)
       reverseMovement(context, former, reason, undefined, movement.competence);
-    if (source === "TITULO" && sourceId !== contaId && key.startsWith(`extrato-${id}`))
+    if (source === "TITULO" && sourceId !== contaId && key.startsWith(`extrato-${id}`)) {
       cancelPayment(context, sourceId, key, reason);
+      takeBackFound(context, sourceId, reason);
+    }
     if (source === "PEDIDO" && key.startsWith(`extrato-${id}`))
       changeOrder(context, sourceId, (order) => {
         const payment = order.pagamentos?.find((one) => one.id === key);
@@ -1191,11 +1193,10 @@ function givenBack(context: Context, line: ExtratoLancamentoJson): MovimentoCaix
     );
 }
 
-/** Keeps the line's money for the customer as a letter: it is his, and no income. */
-function keepForSender(context: Context, line: ExtratoLancamentoJson, { pessoaId = "" }: MovimentoCaixaJson): void {
+/** A letter for money of the customer, which is his and no income; answers the title of its price. */
+function letterFor(context: Context, pessoaId: string, valor: number, obs: string): string {
   const { id, name, cpfCnpj } = context.records(PersonSchema).get(pessoaId);
-  const letter = { valor: line.valor, pessoa: { id, nome: name, cpfCnpj }, obs: "Pago duas vezes" };
-  match(context, { lancamentoId: line.id, contaId: priceOfLetter(context, letter) });
+  return priceOfFound(context, { valor, pessoa: { id, nome: name, cpfCnpj }, obs });
 }
 
 /** How many boletos the line may have paid: the bank credits those of a day in one sum, and names them in a file of its own. */
@@ -1338,12 +1339,26 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
         ` ${amount} pagam o que vence primeiro, e o resto continua em aberto.`,
       agree: () => payTogether(context, line, invoices),
     };
+  const [{ person = "", name = "" } = {}] = invoices;
+  if (owed && valor! > 0 && person) {
+    const more = fromCents(toCents(valor) - owed);
+    return {
+      question:
+        `${name} tem ${formataDinheiro(fromCents(owed))} em aberto em ${countText(invoices.length, "conta", "contas")}.` +
+        ` ${formataDinheiro(more)} vieram a mais, e ficam como crédito do cliente.`,
+      agree() {
+        const letter = titles(context).get(letterFor(context, person, more, "Pago a mais"));
+        payTogether(context, line, [...invoices, invoiceOf(letter, dayOf(line.data!))]);
+      },
+    };
+  }
   const before = paidBefore(context, line);
   return (
     before && {
       isSecond: true,
       question: `${before.pessoaNome} já pagou ${amount} em ${on(before.createdAt)}, e nada mais está em aberto.`,
-      agree: () => keepForSender(context, line, before),
+      agree: () =>
+        match(context, { lancamentoId, contaId: letterFor(context, before.pessoaId!, valor!, "Pago duas vezes") }),
     }
   );
 }

@@ -241,6 +241,24 @@ it("one transfer pays several invoices of whom it names, the earliest first, and
   expect([bank.balance(), left()]).toEqual([900_00, [960, 300, 600]]);
 });
 
+it("what a customer sends beyond his debts stays his, and is no income beside them", async () => {
+  const bank = makeBank();
+  const pessoa = ana.records(PersonSchema).create({ name: "Quitanda Sol Ltda" });
+  const [debt] = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [
+    { key: "1", descricao: "Venda", valor: 124.5, pessoaId: pessoa.id, pessoaNome: pessoa.name },
+  ]);
+  await bank.says([0, 149.4, "PIX RECEBIDO QUITANDA SOL"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/R\$.124,50 em aberto em 1 conta\. R\$.24,90 vieram a mais/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  const letter = () => ana.records(CartaCreditoSchema).first({ match: { "pessoa.id": pessoa.id } });
+  expect([titles(ana).get(debt!.id!).situacao, letter()?.saldo, bank.balance()]).toEqual(["QUITADO", 24.9, 149_40]);
+  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
+  await bank.call("ignorar", { lancamentoIds: [line!.id] });
+  const owed = titles(ana).list({ match: { pessoaId: pessoa.id, situacao: "PENDENTE" } });
+  expect([owed.map(({ divida }) => divida), letter()?.situacao, bank.balance()]).toEqual([[124.5], "CANCELADA", 0]);
+});
+
 it.each([
   [100, "."],
   [0, ", sem R$ 2,10 de multa e juros, que deixam de ser cobrados."],

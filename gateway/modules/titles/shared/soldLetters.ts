@@ -1,11 +1,11 @@
 /** Credit letters that were paid for: bought at their price, or issued as change. */
-import type { CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
+import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { newId } from "../../../core/records.ts";
-import { issueLetter, raiseLetter } from "./creditLetters.ts";
-import { bookPayment, makeTitles, type Payment } from "./titles.ts";
+import { cancelLetter, issueLetter, raiseLetter } from "./creditLetters.ts";
+import { bookPayment, makeTitles, takeBackTitles, titles, type Payment } from "./titles.ts";
 
 /** The origin of the title with the letter's price. */
 export const SOLD = "CARTA_CREDITO";
@@ -27,9 +27,19 @@ function withPrice(context: Context, letter: CartaCreditoJson): { issued: CartaC
   return { issued, title: title! };
 }
 
-/** Issues a letter for money that is there already; answers the id of the title that it pays. */
-export const priceOfLetter = (context: Context, letter: CartaCreditoJson): string =>
-  withPrice(context, letter).title.id!;
+const FOUND = "EXTRATO";
+
+/** Issues a letter for money that the bank's statement has brought; answers the id of the title that it pays. */
+export const priceOfFound = (context: Context, letter: CartaCreditoJson): string =>
+  withPrice(context, { ...letter, origem: FOUND, origemId: newId() }).title.id!;
+
+/** Takes such a letter back, since its money was somebody else's. The price of any other stays owed. */
+export function takeBackFound(context: Context, titleId: string, reason: string): void {
+  const { origem, origemId = "" } = titles(context).get(titleId);
+  if (origem !== SOLD || context.records(CartaCreditoSchema).find(origemId)?.origem !== FOUND) return;
+  cancelLetter(context, origemId);
+  takeBackTitles(context, { origem, origemId }, reason);
+}
 
 /** Sells a letter. Its price is the customer's money until he buys something with it. */
 export function sellLetter(context: Context, letter: CartaCreditoJson, payment: Payment): CartaCreditoJson {
