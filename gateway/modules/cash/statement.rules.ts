@@ -53,7 +53,7 @@ import {
   type Counterpart,
   type OpenLine,
 } from "./proposals.ts";
-import { accountOf } from "./shared/accounts.ts";
+import { accountOf, cashAccounts } from "./shared/accounts.ts";
 import { balanceOf, bounded, during } from "./shared/balances.ts";
 import { demandPostable } from "./shared/chart.ts";
 import { FEE, findMovement, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
@@ -854,7 +854,7 @@ const MOVED = "TRANSFERENCIA";
 /** The transfer that has moved a payment from another account to the one in the bank's statement. */
 function movedHere(context: Context, twinId: string): MovimentoCaixaJson[] {
   const movements = context.records(MovimentoCaixaSchema);
-  if (!movements.find(twinId)) return [];
+  if (!twinId.startsWith("extrato-") && !movements.find(twinId)) return [];
   return movements
     .list({ match: { source: MOVED, sourceId: twinId } })
     .filter(({ reversedById, reversesId }) => !reversedById && !reversesId);
@@ -997,6 +997,18 @@ function bringHere(context: Context, line: ExtratoLancamentoJson, twin: Moviment
     turnoId: "",
   });
   return sides.find(({ caixa }) => caixa === line.caixaId)!;
+}
+
+/** The safe whose cash was paid in: shops carry theirs to the bank, and rarely say so here. */
+function safeBehind(context: Context, { caixaId, valor = 0, descricao = "" }: ExtratoLancamentoJson) {
+  if (valor <= 0 || !/\bdep(\b|osito)(?!.*(cheque|identificado))/.test(fold(descricao))) return undefined;
+  const [{ tipoMoeda }, tills] = [accountOf(context, caixaId), cashAccounts(context)];
+  return context
+    .records(CaixaSchema)
+    .list({ match: { tipo: "TIPO_CAIXA_DINHEIRO" } })
+    .filter((one) => !one.inativo && !tills.includes(one.id!) && isSameCurrency(one.tipoMoeda, tipoMoeda))
+    .map((safe) => ({ safe, holds: balanceOf(context, safe.id!) }))
+    .find(({ holds }) => holds >= toCents(valor));
 }
 
 interface SameMoney {
@@ -1305,6 +1317,18 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
     return {
       question: `${amount} faltam em ${new Intl.ListFormat("pt-BR").format(whole.map(({ label }) => label))}, de ${whole[0]!.name}.`,
       agree: () => payTogether(context, line, whole),
+    };
+  const deposit = safeBehind(context, line);
+  if (deposit)
+    return {
+      question: `${amount} foram depositados, e "${deposit.safe.nome}" tem ${formataDinheiro(fromCents(deposit.holds), tipoMoeda)}.`,
+      agree() {
+        const sides = transferMoney(context, {
+          ...{ from: deposit.safe.id!, to: caixaId, items: [{ tipoPagamento: "DINHEIRO", amount: paid }] },
+          ...{ source: MOVED, sourceId: `extrato-${lancamentoId}-${newId()}`, createdAt: line.data, turnoId: "" },
+        });
+        match(context, { lancamentoId, movimentoCaixaId: sides.find(({ caixa }) => caixa === caixaId)!.id });
+      },
     };
   const back = openAround(context, line).find(
     (other) =>

@@ -241,6 +241,20 @@ it("one transfer pays several invoices of whom it names, the earliest first, and
   expect([bank.balance(), left()]).toEqual([900_00, [960, 300, 600]]);
 });
 
+it("cash that was carried to the bank leaves the safe, and is no income", async () => {
+  const bank = makeBank();
+  const cofre = ana.records(CaixaSchema).create({ nome: "Cofre", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" }).id!;
+  bank.books(3, 840, { account: cofre, tipoPagamento: "DINHEIRO" });
+  await bank.says([0, 500, "DEPÓSITO EM DINHEIRO"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/R\$.500,00 foram depositados, e "Cofre" tem R\$.840,00/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect([balanceOf(ana, cofre), bank.balance()]).toEqual([340_00, 500_00]);
+  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
+  await bank.call("ignorar", { lancamentoIds: [line!.id] });
+  expect([balanceOf(ana, cofre), bank.balance()]).toEqual([840_00, 0]);
+});
+
 it("what a customer sends beyond his debts stays his, and is no income beside them", async () => {
   const bank = makeBank();
   const pessoa = ana.records(PersonSchema).create({ name: "Quitanda Sol Ltda" });
