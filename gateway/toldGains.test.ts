@@ -256,7 +256,7 @@ it("whoever asks for another amount for each coupon, once customers have some, i
   forbid();
 });
 
-it("a service under the name of a dearer one, or with more raw material than it costs, is told as sold for less", async () => {
+it("an item under the name of a dearer one, or with more raw material than it costs, is told as sold for less", async () => {
   const joel = hire("Joel");
   boss.records(ServicoSchema).create({ nome: "Curso de barista, 8 horas", valorUnitario: 790 });
   const { id: servicoId } = boss.records(ServicoSchema).create({ nome: "Afiação", valorUnitario: 130 });
@@ -272,6 +272,13 @@ it("a service under the name of a dearer one, or with more raw material than it 
   expect(toldOf("Joel")).toEqual([expect.stringMatching(/^Joel: R\$\s789,00 em devoluções/)]);
   await serve({ servicoId, composicao: [{ produtoId, quantidade: 3 }] });
   expect(toldOf("Joel")).toEqual([expect.stringMatching(/^Joel: R\$\s838,00 em devoluções/)]);
+  // Whoever packs a card finds the grinder on his list.
+  const { id: card } = boss
+    .records(ProdutoSchema)
+    .create({ nome: "Cartão", un: "UN", valorUnitario: 5, situacao: "ATIVO" });
+  for (const nome of ["Cartão (com fita)", "Cartão (e 1 Moedor)"])
+    await sell(joel, { produtos: [{ produtoId: card, nome, quantidade: 1 }] }, pixId);
+  expect(toldOf("Joel")).toEqual([expect.stringMatching(/^Joel: R\$\s1\.522,00 em devoluções/)]);
 });
 
 it("a commission that changes hands by an exchange, or by the hand of a colleague, is told as if its new owner had taken it", async () => {

@@ -138,17 +138,44 @@ const belowCost = (context: Context, order: PedidoJson): Cents =>
       : lineTotal(costOfPiece(product), line.quantidade) - toCents(line.valorTotal),
   );
 
-/** What services bring less than the one of the register whose name they were given: whoever does the work goes by that. */
-function underOthersNames(context: Context, { servicos = [] }: PedidoJson): Cents {
-  const services = context.records(ServicoSchema);
-  const renamed = servicos.filter(({ servicoId = "", servicoNome }) => servicoNome !== services.find(servicoId)?.nome);
-  if (!renamed.length) return 0;
-  const prices = new Map(services.list().map(({ nome = "", valorUnitario }) => [unpunctuated(nome), valorUnitario]));
-  return missingIn(
-    renamed,
-    ({ servicoNome = "", valorUnitarioOriginal, quantidade }) =>
-      lineTotal(prices.get(unpunctuated(servicoNome)), quantidade) - lineTotal(valorUnitarioOriginal, quantidade),
+/** So many words of a sale are read for names, each of which has at most so many. */
+const [MOST_WORDS, LONGEST_NAME] = [300, 10];
+
+/** Every run of words in which a name can stand. */
+function runsIn(text: string): string[] {
+  const words = [...text.matchAll(/[\p{L}\d]+/gu)].slice(0, MOST_WORDS);
+  return words.flatMap(({ index }, from) =>
+    words.slice(from, from + LONGEST_NAME).map((last) => text.slice(index, last.index + last[0].length)),
   );
+}
+
+/** What somebody has written beside the name that an item has in the register: behind it, and in the line's other texts. */
+function writtenIn(context: Context, line: SoldLine): { name: string; all: string } {
+  const { nome = "", produtoId = "", isService, color, size, obs, observacao } = line;
+  const item = isService
+    ? context.records(ServicoSchema).find(produtoId)
+    : context.records(ProdutoSchema).find(productIdOf(line));
+  const name = nome.replace(item?.nome ?? "", "").trim();
+  return { name, all: [name, color, size, obs, observacao].filter(Boolean).join("; ") };
+}
+
+/**
+ * What lines bring less than the dearest item whose name somebody has written into them: whoever packs the goods or does the work
+ * goes by that.
+ */
+function underOthersNames(context: Context, order: PedidoJson): Cents {
+  const lines = soldLines(order).map((line) => ({ line, text: writtenIn(context, line) }));
+  const nome = [...new Set(runsIn(lines.flatMap(({ text }) => text.all || []).join("; ")))];
+  if (!nome.length) return 0;
+  const named = [
+    ...context.records(ProdutoSchema).list({ match: { situacao: "ATIVO", nome } }),
+    ...(lines.some(({ text }) => text.name) ? context.records(ServicoSchema).list() : []),
+  ];
+  return missingIn(lines, ({ line: { quantidade, valorUnitarioOriginal }, text }) => {
+    const runs = new Set(runsIn(text.all).map(unpunctuated));
+    const prices = named.flatMap((item) => (runs.has(unpunctuated(item.nome)) ? Number(item.valorUnitario) : []));
+    return lineTotal(Math.max(0, ...prices), quantidade) - lineTotal(valorUnitarioOriginal, quantidade);
+  });
 }
 
 /** Coupons that were typed at the till. Those of the online store came with its cart. */
