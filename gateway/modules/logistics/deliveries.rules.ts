@@ -54,13 +54,14 @@ const isOwn = (context: Context, { driverPersonId, carrierPersonId }: ShipmentJs
   personIds(context).some((id) => id === driverPersonId || id === carrierPersonId);
 
 /** The shipment as the driver sees it, without the customer's confirmation codes. */
-const forDriver = (context: Context, shipment: ShipmentJson): ShipmentJson => ({
-  ...shipment,
-  orders: shipment.orders?.map(({ trackingCode: _code, noticeFailure: _failure, ...order }) => ({
+function forDriver(context: Context, shipment: ShipmentJson): ShipmentJson {
+  const asked = askedBy(context, shipment);
+  const loaded = shipment.orders?.map(({ trackingCode: _code, noticeFailure: _failure, ...order }) => ({
     ...order,
-    toCollect: askedBy(context, shipment, order),
-  })),
-});
+    toCollect: asked(order),
+  }));
+  return { ...shipment, orders: loaded };
+}
 
 rule(method.myShipments, ({ dispatchStatuses = [], pageSize = 0, pageToken = "" }, context) => {
   const ids = personIds(context);

@@ -3,7 +3,6 @@ import { PedidoService } from "#schema/pedido/service_pb.js";
 import {
   ShipmentService,
   type InvoiceOrderResultJson,
-  type ShipmentJson,
   type ShipmentOrderItemJson,
   type ShipmentOrderJson,
 } from "#schema/shipment/shipment_pb.js";
@@ -29,8 +28,8 @@ const eachSale = (loaded: readonly ShipmentOrderJson[]): ShipmentOrderJson[] => 
 /** Closes an order if its payments cover it; otherwise it waits for its money. */
 async function invoice(
   context: Context,
-  shipment: ShipmentJson,
   one: ShipmentOrderJson,
+  asked: ReturnType<typeof askedBy>,
 ): Promise<InvoiceOrderResultJson | undefined> {
   // Use the order into which this one was merged.
   const orderId = saleOnTruck(one);
@@ -52,7 +51,7 @@ async function invoice(
   if (isBack(one)) return { ...result, message: "O pedido não foi entregue: o pagamento lançado continua a efetivar." };
   // The driver has asked for the goods that he brought alone.
   const isPart = one.deliveryStatus === "DELIVERED" && !order.dataHoraEntrega && toCollect(order) > 0;
-  const valor = isPart ? askedBy(context, shipment, { ...one, toCollect: toCollect(order) }) : 0;
+  const valor = isPart ? asked({ ...one, toCollect: toCollect(order) }) : 0;
   const rest = "Falta entregar uma parte: o resto do pagamento lançado continua a efetivar.";
   if (isPart && !valor) return { ...result, message: rest };
   try {
@@ -71,10 +70,11 @@ rule(method.invoiceOrders, async ({ id = "" }, context) => {
   const shipment = shipments(context).get(id);
   const { status, orders: loaded = [] } = shipment;
   if (status === "CANCELLED") throw invalid("O carregamento foi cancelado.");
+  const asked = askedBy(context, shipment);
   const results: InvoiceOrderResultJson[] = [];
   // Close each order by itself, so that a refusal does not stop the others.
   for (const order of eachSale(loaded)) {
-    const result = await invoice(context, shipment, order);
+    const result = await invoice(context, order, asked);
     if (result) results.push(result);
   }
   return {
@@ -88,6 +88,7 @@ rule(method.invoiceOrders, async ({ id = "" }, context) => {
 rule(method.settlementReport, async ({ id = "", detailed = false }, context) => {
   const shipment = shipments(context).get(id);
   const { number, driverName, orders: loaded = [] } = shipment;
+  const asked = askedBy(context, shipment);
   const data = eachSale(loaded).flatMap((one) => {
     const order = orders(context).find(saleOnTruck(one));
     if (!order || isOver(order)) return [];
@@ -98,7 +99,7 @@ rule(method.settlementReport, async ({ id = "", detailed = false }, context) => 
       createdAt,
       pessoa: { nome: pessoa?.nome, endCidade: pessoa?.endCidade },
       situacao: isBack(one) ? "NÃO ENTREGUE" : situacao,
-      divida: isBack(one) ? 0 : askedBy(context, shipment, { ...one, toCollect: toCollect(order) }),
+      divida: isBack(one) ? 0 : asked({ ...one, toCollect: toCollect(order) }),
       valorTotal: isBack(one) ? 0 : valorTotal,
       ...(detailed && { produtos: produtos?.map(({ nome, quantidade, un }) => ({ nome, quantidade, un })) }),
     };

@@ -46,29 +46,36 @@ export const isBack = ({ deliveryStatus }: ShipmentOrderJson) =>
   deliveryStatus === "RETURNED" || deliveryStatus === "DELIVERY_FAILED";
 
 /**
- * What this driver asks for at the door. Where several trucks bring an order, each asks for the goods that it has, or the customer
- * would be asked for all of it each time; what is paid already covers those that came first.
+ * What this driver asks for at the door, of each of his orders. Where several trucks bring an order, each asks for the goods that it
+ * has, or the customer would be asked for all of it each time; what is paid already covers those that came first.
  */
 export function askedBy(
   context: Context,
-  { id }: ShipmentJson,
-  { orderId = "", mergedInto, toCollect }: ShipmentOrderJson,
-): number | undefined {
-  const order = toCollect && !mergedInto ? orders(context).find(orderId) : undefined;
-  if (!order) return toCollect;
-  const { produtos = [], valorTotal } = order;
-  // A note may have added taxes to the price.
-  const whole = Math.max(toCents(valorTotal), toCents(toCollect));
-  const trips = trucksOf(context, [orderId])
+  { id, orders: own = [] }: ShipmentJson,
+): (one: ShipmentOrderJson) => number | undefined {
+  const ids = own.flatMap(({ orderId, mergedInto }) => (orderId && !mergedInto ? orderId : []));
+  const trucks = trucksOf(context, ids)
     .filter(hasLeft)
     .toSorted(
       (a, b) => (a.dispatchedAt ?? "").localeCompare(b.dispatchedAt ?? "") || Number(a.number) - Number(b.number),
-    )
-    .filter(({ orders: loaded = [] }) => loaded.some((one) => one.orderId === orderId && !isBack(one)));
+    );
+  return (one) => {
+    const order = one.toCollect && !one.mergedInto ? orders(context).find(one.orderId!) : undefined;
+    return order ? shareOf(order, toCents(one.toCollect), trucks, id) : one.toCollect;
+  };
+}
+
+/** What the goods on one of its trucks cost, of what is to be collected for the order. */
+function shareOf(order: PedidoJson, toCollect: Cents, trucks: readonly ShipmentJson[], id?: string): number {
+  const isOwn = (one: ShipmentOrderJson) => one.orderId === order.id;
+  const { produtos = [], valorTotal } = order;
+  // A note may have added taxes to the price.
+  const whole = Math.max(toCents(valorTotal), toCollect);
+  const trips = trucks.filter(({ orders: loaded = [] }) => loaded.some((one) => isOwn(one) && !isBack(one)));
   const worthUntil = (count: number): Cents => {
     const items = trips
       .slice(0, count)
-      .flatMap(({ orders: loaded = [] }) => loaded.filter((one) => one.orderId === orderId))
+      .flatMap(({ orders: loaded = [] }) => loaded.filter(isOwn))
       .flatMap((one) => one.items ?? []);
     const brought = produtos.map((line) => {
       const own = items.filter(({ orderItemId }) => orderItemId === line.id);
@@ -81,9 +88,9 @@ export function askedBy(
       0,
     );
   };
-  const paid = whole - toCents(toCollect);
+  const paid = whole - toCollect;
   const place = trips.findIndex((one) => one.id === id);
-  if (place < 0) return toCollect;
+  if (place < 0) return fromCents(toCollect);
   return fromCents(Math.max(0, worthUntil(place + 1) - paid) - Math.max(0, worthUntil(place) - paid));
 }
 

@@ -493,7 +493,7 @@ function registerLine(
     valorUnitarioOriginal: original,
     precoManual: !isFree && price !== original && !(isSame && isUntouched && !stored.precoManual),
     diferencaValorVenda: isFree ? 0 : round(price - original),
-    valorReposicao: isFree || line.locacao ? Number(line.valorReposicao || original) : 0,
+    valorReposicao: isLent(line) ? Number(line.valorReposicao || original) : 0,
     custoUnitario: cost,
     valorCompra: product.precoUltimaCompra,
     lucroBrutoUnitario: isFree ? 0 : round(price - cost),

@@ -37,24 +37,23 @@ function foundBy(context: Context, count: AjusteEstoqueJson, goods: LineJson): n
   return bookedOf(context, goods, booked);
 }
 
-/** The count of the last day that has found the greater part of these goods, or missed it, before anybody had reported them. */
-function countWith(context: Context, movement: MovimentoEstoqueJson, awayUntil: string): AjusteEstoqueJson | undefined {
-  const { estoqueId } = movement;
-  const value = new Date(Date.now() - HOURS_BACK * 3_600_000).toISOString();
-  const since = awayUntil > value ? awayUntil : value;
+/** The counts of a place that go on, or have ended since. */
+function countsOf(context: Context, estoqueId: string | undefined, since: string): AjusteEstoqueJson[] {
   const counts = context.records(AjusteEstoqueSchema);
   const done = { match: { estoqueId, situacao: "SITUACAO_FINALIZADO" }, limit: 0 } as const;
   return [
     ...counts.list({ match: { estoqueId, situacao: "SITUACAO_PENDENTE" } }),
-    ...counts.list({ ...done, conditions: [{ fieldName: "finalizadoEm", operator: "GT", value }] }),
-  ].find((count) =>
-    goodsOf(context, movement).some((goods) => {
-      if ((lineIn(context, count, goods)?.contadoEm ?? "") <= since) return false;
-      const moved = bookedOf(context, goods, [movement]);
-      return Math.sign(moved) * foundBy(context, count, goods) * 2 > Math.abs(moved);
-    }),
-  );
+    ...counts.list({ ...done, conditions: [{ fieldName: "finalizadoEm", operator: "GT", value: since }] }),
+  ];
 }
+
+/** Whether a count has found the greater part of these goods, or missed it, before anybody had reported them. */
+const hasFound = (context: Context, count: AjusteEstoqueJson, movement: MovimentoEstoqueJson, since: string): boolean =>
+  goodsOf(context, movement).some((goods) => {
+    if ((lineIn(context, count, goods)?.contadoEm ?? "") <= since) return false;
+    const moved = bookedOf(context, goods, [movement]);
+    return Math.sign(moved) * foundBy(context, count, goods) * 2 > Math.abs(moved);
+  });
 
 /**
  * The count that has found these movements already, which only the user can tell: without an answer he is asked. `found` ends the question, such
@@ -68,8 +67,11 @@ export function foundEarlier(
   awayUntil = "",
 ): string | undefined {
   if (countedBefore === false) return undefined;
-  for (const movement of movements) {
-    const count = countWith(context, movement, awayUntil);
+  const dayAgo = new Date(Date.now() - HOURS_BACK * 3_600_000).toISOString();
+  const since = awayUntil > dayAgo ? awayUntil : dayAgo;
+  for (const [estoqueId, moved] of Map.groupBy(movements, (movement) => movement.estoqueId)) {
+    const counts = countsOf(context, estoqueId, dayAgo);
+    const count = counts.find((one) => moved.some((movement) => hasFound(context, one, movement, since)));
     if (count && !countedBefore)
       throw new Refusal(409, "JA_CONTADO", `Quem fez o ajuste de estoque nº ${count.numero} ${found}`);
     if (count) return count.id;

@@ -2,7 +2,8 @@ import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 
 /** Whether the goods stay the company's: they are lent or rented out. */
-export const isLent = ({ comodato, locacao }: PedidoProdutoJson): boolean => Boolean(comodato || locacao);
+export const isLent = ({ comodato, locacao }: { comodato?: boolean | null; locacao?: boolean | null }): boolean =>
+  Boolean(comodato || locacao);
 
 /** Whether a custody follows the goods until they come back. What is rented out beside a contract comes back by a stock entry. */
 export const hasCustody =
