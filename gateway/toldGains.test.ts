@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { type MessageJson, MessageSchema } from "#schema/apps/message/message_pb.js";
 import { type EventJson, EventSchema } from "#schema/agenda/event/event_pb.js";
 import type { DevolucaoJson, ItensPedidoResponseJson } from "#schema/devolucao/devolucao_pb.js";
+import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
@@ -324,13 +325,14 @@ it("a commission is told where only its new owner would hear that the former one
   const [own, otto] = [seller("Nuno"), seller("Otto")];
   const contacts = [{ id: "1", email: "nuno@x.example" }];
   await post(nuno, "/pessoas", { id: otto.id, person: { contacts }, updateMask: { paths: ["contacts"] } }, "PUT");
-  const claim = async (pedido: PedidoJson, done?: PedidoJson) => {
+  const claim = async (pedido: PedidoJson, done?: PedidoJson, days = 0) => {
     const produtos = [{ produtoId: "grinder", quantidade: 1 }];
     const { id } = (await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { produtos, ...pedido } })).pedido;
     const change = (by: Context, next: PedidoJson) =>
       post(by, `/pedidos/${id}`, { pedido: next, updateMask: { paths: Object.keys(next) } }, "PUT");
     if (done) await change(diego, done);
-    await change(nuno, { vendedor: { id: own.id } });
+    if (days) vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + days * 86_400_000 });
+    await change(shop.as("nuno"), { vendedor: { id: own.id } });
     return toldOf("Nuno");
   };
   const told = (amount: string) => [`Nuno: ${amount} de comissão em vendas que não tinham vendedor hoje`];
@@ -338,6 +340,9 @@ it("a commission is told where only its new owner would hear that the former one
   const forbid = allow("vendas.os.altera");
   expect(await claim({ tipo: "os" })).toEqual(told("R$ 68,90"));
   expect(await claim({ tipo: "os" }, { os: { parecerTecnico: "Lâmina gasta" } })).toEqual(told("R$ 137,80"));
+  // Nor does whoever does the work take it days after it came.
+  expect(await claim({ tipo: "os" }, undefined, 2)).toEqual([...told("R$ 137,80"), ...told("R$ 68,90")]);
+  vi.useRealTimers();
   forbid();
 });
 
@@ -349,6 +354,18 @@ it("what somebody sells too cheap in another one's order is told as his", async 
   const { valorTotal: valorPago } = boss.records(PedidoSchema).get(pedido.id!);
   await post(boss, `/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
   expect(toldOf("Olívia")).toEqual(["Olívia: R$ 516,75 em devoluções, descontos e retiradas hoje"]);
+
+  // A cheaper table that was chosen before the goods came is of whoever has entered these.
+  const itens = [{ produtoId: "grinder", preco: 600 }];
+  const { id: tabelaPreco } = boss
+    .records(TabelaPrecoSchema)
+    .create({ nome: "Atacado", aplicacao: "APLICACAO_MANUAL", itens });
+  const { pedido: empty } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: { tipo: "ped" } });
+  const table = { pedido: { tabelaPreco }, updateMask: { paths: ["tabelaPreco"] } };
+  await post(hire("Otávio"), `/pedidos/${empty.id}`, table, "PUT");
+  await post(shop.as("otávio"), `/pedidos/${empty.id}/produtos`, { product: { produtoId: "grinder", quantidade: 1 } });
+  await post(boss, `/pedidos/${empty.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 600 }] });
+  expect(toldOf("Otávio")).toEqual(["Otávio: R$ 89,00 em devoluções, descontos e retiradas hoje"]);
 });
 
 it("cashback for those who buy again and again at the same till is told by colleague", async () => {

@@ -13,6 +13,8 @@ import { usersOf } from "../people/shared/sellers.ts";
 import { linesOf, type Gain } from "./replacedLines.ts";
 import { orders, personOf } from "./shared/orders.ts";
 
+const DAY = 86_400_000;
+
 const claimed = defineEvent({
   key: "vendas.vendedor.assumida",
   name: "Vendas sem vendedor que alguém assumiu",
@@ -43,6 +45,11 @@ function isDoneByOthers(context: Context, order: PedidoJson, earner: string): bo
   return [finding?.userId, ...workers].some((id) => !own.has(id));
 }
 
+/** Whoever does the work takes it when it comes, or is named as its technician. */
+const isClaimedLate = ({ createdAt = "", os, servicos = [] }: PedidoJson, earner: string): boolean =>
+  Date.now() - Date.parse(createdAt) > DAY &&
+  ![os?.responsavelTecnicoId, ...servicos.map(({ tecnicoId }) => tecnicoId)].includes(earner);
+
 /**
  * Names who earns, and whoever has given it to him. Service orders wait for whoever does the work: what was nobody's there, and
  * nobody else has begun, is taken from nobody.
@@ -50,7 +57,11 @@ function isDoneByOthers(context: Context, order: PedidoJson, earner: string): bo
 export function tellClaimed(context: Context, order: PedidoJson, all: readonly Gain[]): void {
   const { user } = context;
   const gains =
-    order.tipo === "os" ? all.filter(({ earner, former }) => former || isDoneByOthers(context, order, earner)) : all;
+    order.tipo === "os"
+      ? all.filter(
+          ({ earner, former }) => former || isClaimedLate(order, earner) || isDoneByOthers(context, order, earner),
+        )
+      : all;
   if (!gains.length || context.can(COMMISSION_RIGHT)) return;
   for (const [earner, own] of Map.groupBy(gains, (gain) => gain.earner)) {
     const total = (member: "commission" | "sold") => own.reduce((sum, gain) => sum + gain[member], 0);

@@ -4,14 +4,17 @@
  * less stands in the word of the day.
  */
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, lineTotal, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { belowTerms, letOff, offLines, offPrices } from "./offPrices.ts";
-import { linesOf } from "./replacedLines.ts";
+import { type Line, linesOf } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
 import { askedBy, mostSeen, reductionsBy } from "./shared/seenTotals.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
+
+const worthOf = (lines: readonly Line[]): Cents =>
+  lines.reduce((sum, { valorUnitario, quantidade }) => sum + lineTotal(valorUnitario, quantidade), 0);
 
 /**
  * Tells what was given away of whoever has done it. That need not be who closes the sale: the rest of it may be paid at a
@@ -29,21 +32,27 @@ function tellGivers(context: Context, order: PedidoJson, amount: Cents, how: str
   if (typist && !shares.some(([id]) => id === typist)) shares.push([typist, letOff(order)]);
   const { userId: receiver, cents } = belowTerms(context, order);
   if (receiver) shares.push([receiver, cents]);
-  // A line is of whoever has entered it, in whose order it may stand.
-  const writers = new Set(isSold ? linesOf(order).map(({ userId }) => userId) : []);
-  for (const id of writers) if (id && id !== order.userId) shares.push([id, offLines(context, order, id)]);
+  const writerOf = (line: Line) => line.userId || order.userId || "";
+  const lines = Map.groupBy(isSold ? linesOf(order) : [], writerOf);
+  for (const id of lines.keys()) if (id !== order.userId) shares.push([id, offLines(context, order, id)]);
   let rest = amount;
-  const tell = (userId: string | undefined, cents: Cents) => {
+  const given = new Map<string, Cents>();
+  const give = (id = "", cents: Cents) => {
     const own = Math.max(0, Math.min(cents, rest));
     rest -= own;
-    const by = (userId && context.users.find(userId)) || user;
-    tellTakenBack(context, { what, amount: own, actionUrl: documentPath(order), isUsual: true, by });
+    given.set(id, (given.get(id) ?? 0) + own);
   };
   // Who cancels a sale answers for what it still asks for, and not for what had left it before.
-  if (!isSold) tell(user?.id, askedBy(order) - toCents(order.valorTotalPago));
-  for (const [userId, cents] of shares.toSorted(([, a], [, b]) => b - a)) tell(userId, cents);
-  // What nobody has changed was so from the beginning.
-  tell(order.userId, rest);
+  if (!isSold) give(user?.id, askedBy(order) - toCents(order.valorTotalPago));
+  for (const [id, cents] of shares.toSorted(([, a], [, b]) => b - a)) give(id, cents);
+  // What nobody has changed was so from the beginning, for each of those who have entered something.
+  const [left, whole] = [rest, worthOf(linesOf(order))];
+  for (const [id, own] of lines) if (id !== order.userId) give(id, proportion(left, worthOf(own), whole));
+  give(order.userId, rest);
+  for (const [id, cents] of given) {
+    const by = context.users.find(id) || user;
+    tellTakenBack(context, { what, amount: cents, actionUrl: documentPath(order), isUsual: true, by });
+  }
 }
 
 joinSales("givenAway", {

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from "node:util";
 import { ApprovalSchema, type ApprovalJson } from "#schema/approval/approval_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type LiberacaoJson, type LinhaLiberadaJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ShipmentSchema } from "#schema/shipment/shipment_pb.js";
 import { formataDinheiro, unitPriceText } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
@@ -315,12 +316,16 @@ export function hasJustReceived(context: Context, order: PedidoJson): boolean {
   );
 }
 
-/** Whether the customer has got anything by the sale that others would not have: a benefit, a return or a price of his own. */
+/**
+ * Whether the customer has got anything by the sale that others would not have: a benefit, a return, a price of his own, or goods
+ * that a truck is yet to bring.
+ */
 function hasOwn(context: Context, order: PedidoJson, before: PedidoJson): boolean {
-  const { cashbackValor, cupomAplicado, descontoAplicado, devolucaoId } = before;
+  const { cashbackValor, cupomAplicado, dataHoraEntrega, descontoAplicado, devolucaoId } = before;
   return (
     toCents(cashbackValor) > 0 ||
     Boolean(cupomAplicado || descontoAplicado || devolucaoId) ||
+    (!dataHoraEntrega && context.records(ShipmentSchema).exists()) ||
     !isDeepStrictEqual(withCustomersPrices(context, order, before).produtos, order.produtos)
   );
 }
