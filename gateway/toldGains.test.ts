@@ -748,7 +748,7 @@ it("where most clients buy when they come, the word of the week names those who 
   await tellWeek(boss);
   const people = boss.records(PersonSchema);
   const come = async (name: string, buys: boolean, more: EventJson = {}) => {
-    const { id } = people.create({ name });
+    const { id } = more.customerId === "" ? { id: "" } : people.create({ name });
     const startTime = new Date().toISOString();
     const event = {
       customerId: id,
@@ -766,6 +766,10 @@ it("where most clients buy when they come, the word of the week names those who 
   for (let number = 1; number <= 9; number++) await come(`Cliente ${number}`, true);
   const { id: serviceId } = boss.records(ServicoSchema).create({ nome: "Corte", valorUnitario: 5000 });
   await come("Lia", true, { serviceId });
+  // Who is only a typed name buys by it, or without any.
+  vi.setSystemTime(start + 86_400_000 + 60_000);
+  for (const buys of [true, false]) await come("Joana", buys, { customerId: "" });
+  vi.setSystemTime(start + 86_400_000 + 120_000);
   await come("Nara", false, { status: "EVENT_STATUS_CANCELLED", startTime: new Date(start).toISOString() });
   await come("Olívia", false, {
     status: "EVENT_STATUS_CANCELLED",
@@ -781,7 +785,7 @@ it("where most clients buy when they come, the word of the week names those who 
   vi.useRealTimers();
   const { body } = inboxOf(boss, "loja.admin").findLast(({ title }) => title === "Resumo da semana")!;
   expect(body).toMatch(
-    /^Agenda: 3 de 12 horários sem venda ao cliente: Nara \(\d\d\/\d\d\), Lia \(\d\d\/\d\d\), Zoé \(\d\d\/\d\d\)$/m,
+    /^Agenda: 4 de 14 horários sem venda ao cliente: Nara \(\d\d\/\d\d\), Lia \(\d\d\/\d\d\), Joana \(\d\d\/\d\d\), Zoé \(\d\d\/\d\d\)$/m,
   );
 });
 

@@ -3,13 +3,16 @@
  * come, the word of the week names those who did not.
  */
 import { type EventJson, EventSchema } from "#schema/agenda/event/event_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
+import { dayOf, startOf } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { joinWeek, someOf } from "../../core/dayNotices.ts";
-import { between } from "../../core/filter.ts";
+import { between, fold } from "../../core/filter.ts";
 import { inPortions } from "../../core/pieces.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { eventsBetween, isCancelled } from "./shared/events.ts";
@@ -53,28 +56,61 @@ function attended(context: Context, from: string, until: string): EventJson[] {
   });
   const planned = [...eventsBetween(context, Date.parse(from), Date.parse(until)), ...moved];
   return [...planned.map((event) => asBegun(context, event)), ...deleted].filter(
-    ({ customerId, startTime = "", updatedAt = "", ...event }) =>
-      customerId && startTime >= from && startTime < until && (!isCancelled(event) || isLate(updatedAt, startTime)),
+    ({ customerId, customerName, startTime = "", updatedAt = "", ...event }) =>
+      (customerId || customerName) &&
+      startTime >= from &&
+      startTime < until &&
+      (!isCancelled(event) || isLate(updatedAt, startTime)),
   );
 }
 
 const sold = documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo);
 
-/** Whether a client has bought something worth his visit. Who comes every week may pay by the month. */
-function hasBought(context: Context, { id, customerId, serviceId = "", seriesId, startTime = "" }: EventJson): boolean {
-  const own = { "pessoa.id": customerId, tipo: sold, situacao: ["PENDENTE", "FECHADO"] };
+const standing = { tipo: sold, situacao: ["PENDENTE", "FECHADO"] };
+
+/** Whether a sale is worth the visit. */
+function isWorth(context: Context, { serviceId = "" }: EventJson): (order: Pick<PedidoJson, "valorTotal">) => boolean {
   const price = toCents(context.records(ServicoSchema).find(serviceId)?.valorUnitario);
+  return ({ valorTotal }) => 2 * toCents(valorTotal) >= price;
+}
+
+/** Whether a client of the register has bought something. Who comes every week may pay by the month. */
+function hasBought(context: Context, event: EventJson): boolean {
+  const { customerId, seriesId, startTime = "" } = event;
+  const own = { ...standing, "pessoa.id": customerId };
   const near = seriesId ? MONTH : NEAR;
   const isNear = (fieldName: string) =>
     orders(context)
       .list({ match: own, conditions: between(fieldName, at(startTime, -near), at(startTime, near)) })
-      .some(({ valorTotal }) => 2 * toCents(valorTotal) >= price);
+      .some(isWorth(context, event));
   return (
-    orders(context).exists({ match: { agendaEventId: id } }) ||
     isNear("createdAt") ||
     isNear("dataHoraFechamento") ||
     orders(context).exists({ match: { ...own, tipo: "TIPO_CONTRACT" } })
   );
+}
+
+const firstName = (name = ""): string => fold(name).trim().split(/\s+/)[0]!;
+
+/**
+ * The same for clients who are only a typed name: on that day somebody of this name has bought, or somebody without any. Each sale
+ * is one client's.
+ */
+function buyersByName(context: Context): (event: EventJson) => boolean {
+  const days = new Map<string, Pick<PedidoJson, "pessoa" | "valorTotal">[]>();
+  return (event) => {
+    const day = dayOf(event.startTime!);
+    const conditions = between("createdAt", startOf(day), startOf(addDays(day, 1)));
+    const sales = days.get(day) ?? [
+      ...orders(context).parts(["pessoa", "valorTotal"], { match: standing, conditions }),
+    ];
+    days.set(day, sales);
+    const place = [firstName(event.customerName), ""]
+      .map((name) => sales.findIndex((sale) => firstName(sale.pessoa?.nome) === name && isWorth(context, event)(sale)))
+      .find((found) => found >= 0);
+    if (place !== undefined) sales.splice(place, 1);
+    return place !== undefined;
+  };
 }
 
 joinWeek({
@@ -85,7 +121,12 @@ joinWeek({
     if (usual.length < FEW) return "";
     const unsold: EventJson[] = [];
     // Each looks through all that a client has ever bought, which tills need not wait for.
-    await inPortions(usual, (event) => void (hasBought(context, event) || unsold.push(event)));
+    const hasBoughtByName = buyersByName(context);
+    await inPortions(usual, (event) => {
+      const linked = orders(context).list({ match: { ...standing, agendaEventId: event.id } });
+      const isSold = event.customerId ? hasBought(context, event) : hasBoughtByName(event);
+      if (!isSold && !linked.some(isWorth(context, event))) unsold.push(event);
+    });
     if (unsold.length > usual.length / 3) return "";
     const isNew = ({ startTime = "" }: EventJson) => startTime >= first!;
     const names = unsold
