@@ -285,7 +285,8 @@ const quantityOf = (line: AnyLine, stored?: AnyLine): AnyLine["quantidade"] =>
 
 /** Who answers for what leaves with a line: whoever has entered it, or put other goods or another quantity into it since. */
 function writerOf({ caller }: Context, line: AnyLine, stored?: AnyLine): Pick<AnyLine, "userId" | "userName"> {
-  const termsOf = (one: AnyLine) => JSON.stringify([goodsOf(one), Number(one.quantidade ?? 0), isLent(one)]);
+  const termsOf = (one: AnyLine) =>
+    JSON.stringify([goodsOf(one), Number(one.quantidade ?? 0), "produtoId" in one && isLent(one)]);
   const { id, name } = caller.user ?? {};
   return stored && termsOf(stored) === termsOf(line)
     ? { userId: stored.userId, userName: stored.userName }
