@@ -66,7 +66,9 @@ rule(FinancialService.method.report, ({ filter = {}, reportType, orgIds = [], ch
 /** Who sells goods reads the result as his profit, and has to know when their cost counts; and what of the till's cash is not in it. */
 function withNotices(dre: DreJson, orgs: readonly Context[], wanted: Wanted): DreJson {
   if (!dre.items?.length) return dre;
-  const unnamed = orgs.flatMap((own) =>
+  // Nobody knows yet which cost centre they are for.
+  const asked = wanted.centroCustoId ? [] : orgs;
+  const unnamed = asked.flatMap((own) =>
     [...drawerCash(own, wanted)].filter((one) => !one.planoContaId && one.cents < 0),
   );
   const gone = fromCents(-unnamed.reduce((total, { cents }) => total + cents, 0));
