@@ -17,7 +17,7 @@ import { BaseCrudService } from "@/core/services/BaseCrudService";
 import type { FindFilter, ListParams } from "@/core/services/BaseService";
 import { errorRecord } from "@/core/services/errors";
 import type { OnceKey } from "@/core/services/once";
-import { accountName, accountToRemember, garanteDataHoje, type MovementFilter } from "./movementList";
+import { accountName, accountToRemember, allDays, garanteDataHoje, type MovementFilter } from "./movementList";
 
 export const movementFields = {
   [OF]: "movimentocaixa.MovimentoCaixa",
@@ -86,6 +86,7 @@ export class MovimentoCaixaService extends BaseCrudService<MovimentoCaixaJson> {
   override keepAdditionalFiltersVisible = true;
   defaultFindViewMode = "list";
   summaryItems = [moneySum("valor", "caixaTipoMoeda")];
+  onFilterConditions = allDays;
   tipoOperacoes = [
     { value: "c", text: "Crédito" },
     { value: "d", text: "Débito" },

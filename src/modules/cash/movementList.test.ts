@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { today } from "../../core/money/days";
-import { accountName, accountToRemember, garanteDataHoje, largestExits } from "./movementList";
+import { accountName, accountToRemember, allDays, garanteDataHoje, largestExits } from "./movementList";
 import { isGain } from "./shared/movementSources";
 
 it("asks for today unless the filter names a day", () => {
@@ -15,6 +15,9 @@ it("asks for today unless the filter names a day", () => {
     ],
   });
   expect(empty).toEqual({});
+  // On the screen, whoever takes the day away wants all of them.
+  const all = { conditions: allDays([]) };
+  expect(garanteDataHoje(all)).toBe(all);
 });
 
 it("finds the account that is meant, and the one to remember", () => {

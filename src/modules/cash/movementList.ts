@@ -26,6 +26,12 @@ export function garanteDataHoje<Filter extends MovementFilter | undefined>(filte
   return { ...filter, conditions: [...(filter.conditions ?? []), bound("GTE"), bound("LTE")] };
 }
 
+/** A search from which the day was taken out looks through all of them. */
+export const allDays = (conditions: FilterConditionJson[]): FilterConditionJson[] =>
+  conditions.some(isAbout("createdAt"))
+    ? conditions
+    : [...conditions, { fieldName: "createdAt", fieldType: "DATE", operator: "GTE", value: "2000-01-01" }];
+
 export function accountName(filter?: MovementFilter): string | undefined {
   const condition = filter?.conditions?.find(isAbout("caixa"));
   return filter?.caixa || condition?.lookupValue || condition?.value || undefined;
