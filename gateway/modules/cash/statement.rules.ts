@@ -999,9 +999,10 @@ function bringHere(context: Context, line: ExtratoLancamentoJson, twin: Moviment
   return sides.find(({ caixa }) => caixa === line.caixaId)!;
 }
 
-/** The safe whose cash was paid in: shops carry theirs to the bank, and rarely say so here. */
+/** The safe from which cash was paid in, or for which it was fetched: shops carry theirs to the bank and back, and rarely say so here. */
 function safeBehind(context: Context, { caixaId, valor = 0, descricao = "" }: ExtratoLancamentoJson) {
-  if (valor <= 0 || !/\bdep(\b|osito)(?!.*(cheque|identificado))/.test(fold(descricao))) return undefined;
+  const words = valor > 0 ? /\bdep(\b|osito)(?!.*(cheque|identificado))/ : /\bsaque/;
+  if (!words.test(fold(descricao))) return undefined;
   const [{ tipoMoeda }, tills] = [accountOf(context, caixaId), cashAccounts(context)];
   return context
     .records(CaixaSchema)
@@ -1318,18 +1319,21 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       question: `${amount} faltam em ${new Intl.ListFormat("pt-BR").format(whole.map(({ label }) => label))}, de ${whole[0]!.name}.`,
       agree: () => payTogether(context, line, whole),
     };
-  const deposit = safeBehind(context, line);
-  if (deposit)
+  const carried = safeBehind(context, line);
+  if (carried) {
+    const { safe, holds } = carried;
+    const [from, to] = valor! > 0 ? [safe.id!, caixaId] : [caixaId, safe.id!];
     return {
-      question: `${amount} foram depositados, e "${deposit.safe.nome}" tem ${formataDinheiro(fromCents(deposit.holds), tipoMoeda)}.`,
+      question: `${amount} foram ${valor! > 0 ? "depositados" : "sacados"}, e "${safe.nome}" tem ${formataDinheiro(fromCents(holds), tipoMoeda)}.`,
       agree() {
         const sides = transferMoney(context, {
-          ...{ from: deposit.safe.id!, to: caixaId, items: [{ tipoPagamento: "DINHEIRO", amount: paid }] },
+          ...{ from, to, items: [{ tipoPagamento: "DINHEIRO", amount: paid }] },
           ...{ source: MOVED, sourceId: `extrato-${lancamentoId}-${newId()}`, createdAt: line.data, turnoId: "" },
         });
         match(context, { lancamentoId, movimentoCaixaId: sides.find(({ caixa }) => caixa === caixaId)!.id });
       },
     };
+  }
   const back = openAround(context, line).find(
     (other) =>
       toCents(other.valor) === -toCents(valor) && Math.abs(dayNumber(other.data) - dayNumber(line.data)) <= TWIN_DAYS,

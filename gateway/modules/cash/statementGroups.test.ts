@@ -241,7 +241,7 @@ it("one transfer pays several invoices of whom it names, the earliest first, and
   expect([bank.balance(), left()]).toEqual([900_00, [960, 300, 600]]);
 });
 
-it("cash that was carried to the bank leaves the safe, and is no income", async () => {
+it("cash that is carried to the bank or fetched there changes its place, and is no income or expense", async () => {
   const bank = makeBank();
   const cofre = ana.records(CaixaSchema).create({ nome: "Cofre", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" }).id!;
   bank.books(3, 840, { account: cofre, tipoPagamento: "DINHEIRO" });
@@ -253,6 +253,13 @@ it("cash that was carried to the bank leaves the safe, and is no income", async 
   await bank.call("desconciliar", { lancamentoIds: [line!.id] });
   await bank.call("ignorar", { lancamentoIds: [line!.id] });
   expect([balanceOf(ana, cofre), bank.balance()]).toEqual([840_00, 0]);
+  await bank.says([0, -300, "SAQUE 24H"]);
+  const [fetched] = await bank.lines("PENDENTE");
+  expect([await bank.launches(fetched!.id, "SIM"), balanceOf(ana, cofre), bank.balance()]).toEqual([
+    "done",
+    1140_00,
+    -300_00,
+  ]);
 });
 
 it("what a customer sends beyond his debts stays his, and is no income beside them", async () => {
