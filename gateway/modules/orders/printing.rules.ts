@@ -14,6 +14,7 @@ import { measuresText } from "../../../src/modules/products/shared/measures.ts";
 import { isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { mapInPortions } from "../../core/pieces.ts";
 import { rule } from "../../core/rules.ts";
 import { glassesUnderWarranty, laboratoryOrder } from "../optics/shared/print.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
@@ -212,7 +213,7 @@ rule(
       images: incluirImagens,
     };
     const isForGoods = modulo!.startsWith("pedido_impressao");
-    const data = ids.map((id, index) => {
+    const data = await mapInPortions(ids.entries(), ([index, id]) => {
       const order = readOrder(context, id);
       return { ...printData(context, order, parts, index), copia: isForGoods ? copyText(context, order) : "" };
     });

@@ -1,5 +1,4 @@
 /** Actions on many documents at once, except merging and files. */
-import { setImmediate as breath } from "node:timers/promises";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService } from "#schema/pedido/tools_pb.js";
@@ -12,6 +11,7 @@ import { saleOnTruck } from "../../../src/modules/stock/shared/whereabouts.ts";
 import type { Context } from "../../core/context.ts";
 import type { Query } from "../../core/filter.ts";
 import { invalid } from "../../core/errors.ts";
+import { mapInPortions } from "../../core/pieces.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { rule } from "../../core/rules.ts";
 import { demandSameKind } from "../stock/shared/corrections.ts";
@@ -118,22 +118,19 @@ rule(
     const counted = incluirFechados ? ["PENDENTE", "FECHADO"] : ["PENDENTE"];
     const byRate = <Line extends { comissaoManual?: boolean }>(line: Line): Line =>
       sobrescreverManuais && line.comissaoManual ? { ...line, comissaoManual: false } : line;
-    const found = [...new Set(ids)].map((id) => readOrder(context, id, "altera"));
+    const found = await mapInPortions(new Set(ids), (id) => readOrder(context, id, "altera"));
     const chosen = found.filter(({ situacao = "" }) => counted.includes(situacao));
-    const pedidos: PedidoJson[] = [];
-    for (const [place, { id = "" }] of chosen.entries()) {
-      // Each is right by itself, and others work between.
-      if (place % 20 === 19) await breath();
-      const recalculated = changeOrder(context, id, (order) =>
+    // Each is right by itself, and others work between.
+    const pedidos = await mapInPortions(chosen, ({ id = "" }) =>
+      changeOrder(context, id, (order) =>
         withCommissions(context, {
           ...order,
           ...((order.situacao === "FECHADO" || order.primeiroFechamento) && { comissaoEm: new Date().toISOString() }),
           produtos: order.produtos?.map(byRate),
           servicos: order.servicos?.map(byRate),
         }),
-      );
-      pedidos.push(recalculated);
-    }
+      ),
+    );
     return { pedidos, recalculados: pedidos.length, ignorados: found.length - pedidos.length };
   },
 );
