@@ -804,7 +804,7 @@ it("a letter goes to whoever has bought, and to others after a release", async (
   expect(await letter(undefined, friend, friend)).toBe("done");
   expect(boss.records(CartaCreditoSchema).list({ match: { soTroca: true } })).toHaveLength(1);
   boss.records(ConfigSchema).update("loja", config);
-  expect(await outcome(letter(buyer, friend, friend))).toMatch("Trocar o cliente precisa de liberação");
+  expect(await outcome(letter(buyer, friend, friend))).toMatch("Trocar o cliente por Amigo precisa de liberação");
 });
 
 it("whoever has just received for a sale corrects its customer, unless its price was his", async () => {

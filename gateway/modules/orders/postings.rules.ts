@@ -310,14 +310,13 @@ function itemsGone(order: PedidoJson, before: PedidoJson): SoldLine[] {
 }
 
 /**
- * What somebody has paid of a sale that is open, or was until now, is his, whatever name and goods it gets afterwards: he hears of
- * it, and so does the word of the day.
+ * What somebody has paid of a sale is his, whatever name and goods it gets afterwards: he hears of it, and so does the word of the
+ * day, unless somebody had to agree to it.
  */
 function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): void {
   const { user } = context.caller;
   const payments = (before.pagamentos ?? []).filter(isEffective);
-  const isOpen = before.situacao === "PENDENTE" || hasJustReceived(context, before);
-  if (!user || !isOpen || !payments.length) return;
+  if (!user || !payments.length) return;
   const isRecent = (moment = "") => Date.now() - Date.parse(moment) <= AT_ONCE;
   const isSlip = payments.every(({ userId, createdAt }) => userId === user.id && isRecent(createdAt));
   const hasOtherName = before.pessoa!.id !== order.pessoa?.id && !(isSlip && hasJustNamed(context, before));
@@ -339,7 +338,8 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
     subject: `Seu pedido em ${company} mudou`,
     text: `${label}, de que você já pagou ${formataDinheiro(fromCents(amount))}, ${news}.`,
   }));
-  if (isTold && !hasOtherName) return;
+  const isReleased = before.situacao === "FECHADO" && !hasJustReceived(context, before);
+  if (isReleased || (isTold && !hasOtherName)) return;
   const change = hasOtherName ? `passou a ${order.pessoa?.nome || "ninguém"}` : `não paga mais ${items}`;
   tellTakenBack(context, {
     what: `${label}: o que ${before.pessoa!.nome} pagou ${change}`,

@@ -340,8 +340,11 @@ function demandSameCustomer(context: Context, order: PedidoJson, before: PedidoJ
   const isSame = id ? order.pessoa?.id === id : !cpfCnpj || order.pessoa?.cpfCnpj === cpfCnpj;
   if (!context.caller.user || !wasClosed(before) || isSame) return;
   if (before.tipo === "ped" && hasJustReceived(context, before) && !hasOwn(context, order, before)) return;
-  const reason = `${documentLabel(order)} já esteve fechado em nome de ${before.pessoa!.nome}. Trocar o cliente precisa de liberação.`;
-  demandSaleApproval(context, CANCELLATION, before, reason, { ...paidOf(before), parte: "pessoa" });
+  const { id: nextId = "", nome = "" } = order.pessoa ?? {};
+  // Whoever agrees reads for whom, and to nobody else.
+  const next = personOf(context, nextId)?.name || nome || "ninguém";
+  const reason = `${documentLabel(order)} já esteve fechado em nome de ${before.pessoa!.nome}. Trocar o cliente por ${next} precisa de liberação.`;
+  demandSaleApproval(context, CANCELLATION, before, reason, { ...paidOf(before), parte: `pessoa ${nextId || next}` });
 }
 
 /** Whether the sale is paid up because it costs less now, and not by a payment, at which a release would be asked for. */
