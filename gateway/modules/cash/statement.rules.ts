@@ -1030,7 +1030,12 @@ function isNamedIn({ descricao = "" }: ExtratoLancamentoJson, person = ""): bool
  * A sale that waits for this amount, such as a month of a contract, of the customer whom the line or the user names. Who has paid before his payment
  * is read here has not paid the fine of the days between.
  */
-function openSaleOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): PedidoJson | undefined {
+function openSaleOf(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  payers: Iterable<string>,
+  pessoaId?: string,
+): PedidoJson | undefined {
   const { valor = 0 } = line;
   if (valor <= 0) return undefined;
   const open = orders(context);
@@ -1048,8 +1053,8 @@ function openSaleOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: st
     })
     // Of several months that cost the same, the one that is due first: the next one may be open already.
     .toSorted((one, other) => dueOf(one).localeCompare(dueOf(other)));
-  const isSender = sendersOf(line.descricao ?? "", namesOf(found.map(({ pessoa }) => pessoa!.nome!)));
-  return found.find(({ pessoa }) => (pessoaId ? pessoa!.id === pessoaId : isSender(pessoa!.nome))) ?? found[0];
+  const isSender = sendersOf(line.descricao ?? "", namesOf([...found.map(({ pessoa }) => pessoa!.nome!), ...payers]));
+  return found.find(({ pessoa }) => pessoa!.id === pessoaId) ?? found.find(({ pessoa }) => isSender(pessoa!.nome));
 }
 
 /** What is open with somebody: a title, or a sale that waits for its money, such as a month of a contract. */
@@ -1285,8 +1290,9 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       dayOf(line.data!),
     );
   const due = [...titlesWithin(NEAR.title)];
-  const payers = payersOf(context, [line]).get(toCents(valor)) ?? [];
   const descricao = (pessoaId && context.records(PersonSchema).find(pessoaId)?.name) || line.descricao || "";
+  const told = { ...line, descricao };
+  const payers = payersOf(context, [told]).get(toCents(valor)) ?? [];
   const senders = (found: readonly Counterpart[]) =>
     sendersOf(descricao, namesOf([...found.map(({ person }) => person), ...payers]));
   const isSender = senders(due);
@@ -1294,13 +1300,13 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
   // Some pay months late: then the line has to name them, and nobody else who shares their first name.
   const late = near ? [] : [...titlesWithin(WIDE.title)];
   const isLate = senders(late);
-  const title = near ?? late.find(({ person }) => isNamedIn({ descricao }, person) && isLate(person));
+  const title = near ?? late.find(({ person }) => isNamedIn(told, person) && isLate(person));
   if (title)
     return {
       question: `${amount} estão em aberto na ${title.proposal.descricao?.replace(/^C/, "c")} (vence em ${on(title.proposal.data)}).`,
       agree: () => match(context, { ...title.proposal, lancamentoId }),
     };
-  const sale = openSaleOf(context, line, pessoaId);
+  const sale = openSaleOf(context, told, payers, pessoaId);
   const forgiven = sale && owedCents(sale) - toCents(valor);
   if (sale)
     return {

@@ -362,6 +362,18 @@ it("money of a customer is for his own contract, and not for the debt of a names
   await bank.says([1, 89.9, "PIX RECEBIDO GISELE ABREU"]);
   const [line] = await bank.lines("PENDENTE");
   expect(await bank.launches(line!.id)).toContain("de Gisele Abreu. É o mesmo dinheiro?");
+
+  // Her price has risen, and another namesake owes just what she sends.
+  const third = ana.records(PersonSchema).create({ name: "Gisele Costa" });
+  createOrder(ana, {
+    tipo: "TIPO_CONTRACT",
+    pessoa: { id: third.id, nome: third.name },
+    servicos: [{ id: "1", servicoNome: "Internet", quantidade: 1, valorUnitario: 84.9 }],
+    contract: { type: "CONTRACT_TYPE_PRE_PAID", recurrenceType: "MONTHLY", startDate: startOf(ago(0)) },
+  });
+  await bank.says([1, 84.9, "PIX RECEBIDO GISELE ABREU"]);
+  const less = (await bank.lines("PENDENTE")).find(({ valor }) => valor === 84.9);
+  expect(await bank.launches(less!.id)).toMatch(/Gisele Abreu tem R\$.89,90 em aberto/);
 });
 
 it.each([
