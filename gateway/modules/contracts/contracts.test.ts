@@ -1270,6 +1270,17 @@ it("promises the goods of a standing order for the day on which its next cycle b
   expect((await renew(next)).previsaoEntrega ?? "").toBe("");
 });
 
+it("gives nothing back for food that was handed over, when the customer wants none from next month on", async () => {
+  at("2032-03-10");
+  ana.records(ProdutoSchema).create({ nome: "Ração", un: "UN", valorUnitario: 190, situacao: "ATIVO" }, "racao");
+  const first = await make({ startDate: startOf("2032-03-10") }, { produtos: [{ produtoId: "racao", quantidade: 1 }] });
+  await pay(first);
+  const next = await renew(first);
+  at("2032-03-25");
+  await shop.call(ana, "DELETE", `/pedidos/${next.id}/produtos/${next.produtos![0]!.id}`);
+  expect([first.valorTotal, now(first).contract!.balance ?? 0, now(next).valorTotal]).toEqual([500, 0, 310]);
+});
+
 it("tells once that a contract can't go on, of which nothing would be charged any more", async () => {
   at("2027-03-10");
   ana.records(ProdutoSchema).create({ nome: "Filtro", un: "UN", valorUnitario: 20, situacao: "ATIVO" }, "filtro");

@@ -157,6 +157,17 @@ const paid = (price = 310) => march(price).pay();
 const thirty: ContractJson = { recurrenceType: "DAILY", recurrenceIncrement: 30 };
 const fromApril = (more: PedidoJson = {}) =>
   new Book("2044-04-10", 204.8, thirty, more).on("2044-04-01").due("2044-04-05");
+/** Half of it is food, which each cycle hands over on its first day. */
+const withFood = () =>
+  new Book(
+    "2027-03-10",
+    155,
+    {},
+    {
+      servicos: [service("a", 155)],
+      produtos: [{ id: "r", produtoId: "racao", nome: "Ração", quantidade: 1, valorUnitario: 155 }],
+    },
+  );
 const tenPercent = { cycle: 1, batchId: "b", percentual: 10 };
 
 it.each<[string, () => Book, string[]]>([
@@ -201,6 +212,12 @@ it.each<[string, () => Book, string[]]>([
     () => new Book("2027-01-10", 310, { type: "CONTRACT_TYPE_POST_PAID" }).due("2027-02-20"),
     ["10/1–20/2, due 20/2: 410", "20/2–20/3, due 20/3: 310"],
   ],
+  [
+    "21 with food, which is eaten",
+    () => withFood().pay().on("2027-03-24").stop().on("2027-05-20").resume(),
+    ["10/3–10/4: 310", "20/5–20/6: 225", "20/6–20/7: 310"],
+  ],
+  ["1 with food", () => withFood().due("2027-03-20"), ["10/3–20/4, due 20/3: 360", "20/4–20/5: 310"]],
   ["10 other services", () => march().on("2027-03-21").price(465), ["10/3–10/4: 410", "10/4–10/5: 465"]],
   [
     "13 with another due date",

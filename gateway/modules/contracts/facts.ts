@@ -140,7 +140,10 @@ export function withDueDate(facts: ContractFactsJson, { number, due }: Cycle, wa
   const days = (known?.days ?? 0) + daysBetween(due, wanted);
   return {
     ...facts,
-    dueDates: [...dueDates.filter((entry) => entry !== known), ...(days ? [{ cycle: number, due: wanted, days }] : [])],
+    dueDates: [
+      ...dueDates.filter((entry) => entry !== known),
+      ...(days ? [{ cycle: number, due: wanted, days, keepsGoods: true }] : []),
+    ],
   };
 }
 
@@ -174,7 +177,7 @@ export function withStop(
 ): ContractFactsJson {
   const from = kind === "CONTRACT_STATUS_SUSPENDED" ? day : (runningCycle(cycles, day)?.end ?? facts.start!);
   const known = lastingStop(facts);
-  const stop = { kind, reason, from: known && known.from! < from ? known.from : from };
+  const stop = { kind, reason, from: known && known.from! < from ? known.from : from, keepsGoods: true };
   return { ...facts, stops: [...(facts.stops ?? []).filter((entry) => entry !== known), stop] };
 }
 

@@ -11,7 +11,7 @@ import { dayOf, dayText, startOf, today } from "../../../../src/core/money/days.
 import { daysBetween, type Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { CONTRACT, dueDayOf, firstCycle } from "../../../../src/modules/contracts/shared/cycles.ts";
-import { centsOf, cyclesFrom, type Cycle } from "../../../../src/modules/contracts/shared/cyclesFrom.ts";
+import { centsOf, cyclesFrom, isSold, type Cycle } from "../../../../src/modules/contracts/shared/cyclesFrom.ts";
 import { isProduct } from "../../../../src/modules/contracts/shared/rising.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { sentNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
@@ -288,10 +288,14 @@ export function laidOut(context: Context, sent: PedidoJson, before: PedidoJson |
     const { rises, stops, settled, opening = order.contract!.proporcional } = facts;
     next = { ...begun(order), rises, stops, settled, opening };
   } else {
-    // Goods of each day are handed over at once: another quantity for tomorrow leaves today's as it is.
     const isDaily = rhythmOf(facts, number).type === "DAILY" && own.start > today();
     const since: Since = stored && !isDaily ? sinceOf(facts, shown) : { cycle: number };
-    next = withLines(facts, stored ? linesOf(stored) : own.lines, linesOf(order), number, since);
+    const [known, wanted] = [stored ? linesOf(stored) : own.lines, linesOf(order)];
+    const change = (isMeant: (line: Cycle["lines"][number]) => boolean, from: Since) =>
+      (next = withLines(next, known.filter(isMeant), wanted.filter(isMeant), number, from));
+    change(({ line }) => !isSold(line), since);
+    // Each cycle hands its goods over at once: whoever wants others next month keeps and pays those of this one.
+    change(({ line }) => isSold(line), "cycle" in since ? since : { cycle: number });
     if (next !== facts && stored) demandRunning(order, own);
   }
   // Ignore payments that are being made now: they pay for the cycle as it is.

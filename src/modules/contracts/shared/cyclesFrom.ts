@@ -7,11 +7,13 @@ import type {
   ContractLineJson,
   ContractRiseJson,
   ContractRhythmJson,
+  ContractStopJson,
 } from "#schema/pedido/contract_facts_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../../core/money/days.ts";
 import { addDays, addMonths, daysBetween, type Day } from "../../../core/money/dueDates.ts";
 import { toCents, type Cents } from "../../../core/money/money.ts";
+import { isLent } from "../../orders/shared/lent.ts";
 import { sentNotesOn } from "../../orders/shared/notes.ts";
 import { isEffective, paidOfTotal, settleProduct, settleService } from "../../orders/shared/totals.ts";
 import { isProduct, partsOf, risen, type Line } from "./rising.ts";
@@ -138,6 +140,9 @@ export function centsOf(line: Line): Cents {
   return cents;
 }
 
+/** Goods that the customer keeps: each cycle hands them over at once. */
+export const isSold = (line: Line): boolean => isProduct(line) && !isLent(line);
+
 const lineOf = ({ service, product }: ContractLineJson): Line | undefined => service ?? product;
 
 /** The lines as they hold on a day of a cycle, at the prices to which they have risen by then. */
@@ -193,18 +198,25 @@ class Prices {
     });
   }
 
-  /** What these days cost, for a full period of so many. */
-  worth({ start, end, full }: Days, number: number, stops: readonly { from?: Day; until?: Day }[]): Cents {
+  /** What these days cost, for a full period of so many, and its goods with them. */
+  worth({ start, end, full }: Days, number: number, { stops = [], dueDates = [] }: ContractFactsJson): Cents {
+    const isWithin = ({ from = "", until }: ContractStopJson) => from < end && (!until || until > start);
+    const isOff = stops.some(({ from = "", until }) => from <= start && (!until || until >= end));
+    const areWhole =
+      dueDates.some(({ cycle = 0, keepsGoods }) => keepsGoods && cycle === number) ||
+      stops.some((stop) => stop.keepsGoods && isWithin(stop));
+    const sumOf = (lines: Cycle["lines"]) => lines.reduce((cents, { line }) => cents + centsOf(line), 0);
+    const goods = areWhole && !isOff ? this.on(addDays(end, -1), number).filter(({ line }) => isSold(line)) : [];
     const edges = [...this.entries.map(({ from }) => from), ...stops.flatMap(({ from, until }) => [from, until])];
     const days = [...new Set([start, ...edges.filter((day) => day && day > start && day < end), end])].toSorted();
     let sum = 0;
     for (const [place, day] of days.entries()) {
       const until = days[place + 1];
       if (!until || stops.some((stop) => stop.from! <= day! && (!stop.until || day! < stop.until))) continue;
-      const price = this.on(day!, number).reduce((cents, { line }) => cents + centsOf(line), 0);
-      sum += price * daysBetween(day!, until);
+      const byDays = this.on(day!, number).filter(({ line }) => !areWhole || !isSold(line));
+      sum += sumOf(byDays) * daysBetween(day!, until);
     }
-    return Math.round(sum / full);
+    return Math.round(sum / full) + sumOf(goods);
   }
 }
 
@@ -237,7 +249,6 @@ const lastingCents = (order: PedidoJson): Cents =>
  * cancelled together with its contract is none.
  */
 export function cyclesFrom(facts: ContractFactsJson, orders: readonly PedidoJson[], until: Day): Cycle[] {
-  const { stops = [] } = facts;
   const known = new Map(orders.filter(({ contract }) => !contract?.takenBack).map((order) => [numberOf(order), order]));
   const latest = Math.max(-1, ...known.keys());
   const standing = Math.max(-1, ...[...known].map(([number, order]) => (isCharged(order) ? number : -1)));
@@ -267,7 +278,7 @@ export function cyclesFrom(facts: ContractFactsJson, orders: readonly PedidoJson
     const lines = prices.on(addDays(days.end, -1), number);
     if (order) lasting = lastingCents(order);
     const full = Math.max(0, lines.reduce((cents, { line }) => cents + centsOf(line), 0) + lasting);
-    const worth = state === "cancelled" ? 0 : prices.worth(days, number, stops);
+    const worth = state === "cancelled" ? 0 : prices.worth(days, number, facts);
     const own =
       state === "cancelled" ? 0 : Math.max(0, worth + (order ? onceCents(order) + typedCents(order) : lasting));
     const isFree = Boolean(contract?.courtesy);
