@@ -10,6 +10,7 @@ import {
 } from "#schema/boleto/boleto_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -293,10 +294,13 @@ it("has no boleto for the day or the customer that a debt had before", async () 
   const issue = async ({ id }: { id?: string }) =>
     (await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { contaIds: [id] })).boletoList[0]!;
   const [first, second] = [await issue(later), await issue(others)];
-  const change = ({ id }: { id?: string }, contas: object) =>
-    shop.call(ana, "PUT", `/contas/${id}`, { contas, updateMask: { paths: Object.keys(contas) } });
+  const change = async ({ id }: { id?: string }, contas: object) => {
+    const request = { contas, updateMask: { paths: Object.keys(contas) } };
+    return (await shop.call<{ contas: ContasJson }>(ana, "PUT", `/contas/${id}`, request)).contas.avisoBoleto;
+  };
   const vencimento = startOf(addDays(today(), 30));
-  await change(later, { vencimento });
+  expect(await change(later, { descricao: "Adiada" })).toBeUndefined();
+  expect(await change(later, { vencimento })).toContain("emita outro boleto");
   await change(others, { pessoaId: "bia", pessoaNome: "Bia" });
   expect(await outcome(post("/boletos/enviar", { ids: [first.id, second.id] }))).toContain("ninguém mais deve pagar");
   expect([(await issue(later)).vencimento, (await issue(others)).pessoaNome]).toEqual([vencimento, "Bia"]);

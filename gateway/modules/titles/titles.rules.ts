@@ -30,6 +30,7 @@ import { demandCentre, demandPostable, groupsOthers } from "../cash/shared/chart
 import { placesOf, usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { storeFile } from "../files/shared/contents.ts";
 import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
+import { boletoFault } from "../billing/shared/validity.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { debtOn, inReais, isBooked, isReturn, settled } from "./shared/debt.ts";
@@ -57,14 +58,25 @@ import { tellWithoutMoney } from "./withoutMoney.ts";
 
 // --- Reading
 
-rule(ContasService.method.list, (request, context) => ({
-  // Calculate the debts for today.
-  contasList: titles(context)
-    .list(titleFilter(context, request))
-    .map((title) => settled(title)),
-}));
+const withBoletoFault = (context: Context, title: ContasJson): ContasJson => ({
+  ...title,
+  avisoBoleto: boletoFault(context, title),
+});
 
-rule(ContasService.method.get, ({ id = "" }, context) => ({ contas: settled(readTitle(context, id, "consulta")) }));
+rule(ContasService.method.list, (request, context) => {
+  // Calculate the debts for today.
+  const contasList = titles(context)
+    .list(titleFilter(context, request))
+    .map((title) => settled(title));
+  // A page that opens a single title asks for it here.
+  return {
+    contasList: request.ids?.length === 1 ? contasList.map((one) => withBoletoFault(context, one)) : contasList,
+  };
+});
+
+rule(ContasService.method.get, ({ id = "" }, context) => ({
+  contas: withBoletoFault(context, settled(readTitle(context, id, "consulta"))),
+}));
 
 // --- Writing
 
@@ -288,7 +300,7 @@ rule(ContasService.method.update, ({ id = "", contas = {}, updateMask, alcance }
     };
     const kept = updateTitle(context, stored, { ...next, ...going }, alcance);
     changeLater(context, stored, kept, alcance);
-    return { contas: kept };
+    return { contas: withBoletoFault(context, kept) };
   }),
 );
 
@@ -479,7 +491,7 @@ rule(ContasService.method.addPagamento, ({ id = "", pagamento = {} }, context) =
     });
     tellLetOff(context, stored, title, payment);
     tellWithoutMoney(context, title, payment);
-    return { contas: title, pagamento: payment };
+    return { contas: withBoletoFault(context, title), pagamento: payment };
   });
 });
 

@@ -48,6 +48,14 @@ export function whyOutdated(boleto: BoletoJson, title: ContasJson): string {
   return !boleto.descontoValor || hasDiscount(boleto, title) ? "" : "O desconto da conta mudou: emita outro boleto";
 }
 
+/** Why the customer can't pay what he owes with his last boleto any more; empty if he can, or has none. */
+export function boletoFault(context: Context, title: ContasJson): string {
+  if (title.tipo !== "rec" || title.situacao !== "PENDENTE" || title.boletoUrl) return "";
+  const held = context.records(BoletoSchema).list({ match: { contaId: title.id } });
+  const last = held.toSorted((a, b) => Number(b.numero) - Number(a.numero))[0];
+  return last ? whyOutdated(last, title) : "";
+}
+
 /** The titles whose boletos, online or of a wallet, a change has made worthless: somebody has to send others. */
 export function withLostBoleto(
   context: Context,

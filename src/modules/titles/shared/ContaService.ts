@@ -359,13 +359,16 @@ export class ContaService extends BaseCrudService<ContasJson> {
     });
   }
 
+  /** Takes over what the server has already: it is no unsaved change. */
+  takeNews(news: ContasJson): void {
+    for (const record of [this.record, this.oldRecord, this.receivedRecord]) Object.assign(record, news);
+  }
+
   async gerarBoleto(id: string, formaPagamentoId = ""): Promise<ContasJson | undefined> {
     const { contas } = await this.call(chargeCalls.geraBoleto, { id, formaPagamentoId });
     if (contas && contas.id === this.record.id) {
       const { boletoUrl, boletoVencimento, jurosMesPercentual, multaPercentual } = contas;
-      const news = { boletoUrl, boletoVencimento, jurosMesPercentual, multaPercentual };
-      // The server has these already: they are no unsaved change.
-      for (const record of [this.record, this.oldRecord, this.receivedRecord]) Object.assign(record, news);
+      this.takeNews({ boletoUrl, boletoVencimento, jurosMesPercentual, multaPercentual, avisoBoleto: "" });
     }
     return contas;
   }
