@@ -34,7 +34,7 @@ import { followDeliveries } from "../nfe/shared/stock.ts";
 import { inParts } from "../stock/shared/kits.ts";
 import { returnEntered } from "../stock/shared/returnEntered.ts";
 import { moveStock, recostStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
-import { orderLabel, purchaseOrders } from "./shared/orders.ts";
+import { changePurchaseOrder, orderLabel, purchaseOrders } from "./shared/orders.ts";
 
 const RECEIVED = "PURCHASE_ORDER_STATUS_RECEIVED";
 
@@ -52,7 +52,7 @@ export const keyOfReceipt = (context: Context, order: PurchaseOrderJson, { invoi
   cleanKey(invoiceKey) ||
   (noteNumber(invoiceNumber) ? `${taxIdOf(context, order) || order.vendorName} ${noteNumber(invoiceNumber)}` : "");
 
-interface Arrival {
+export interface Arrival {
   order: PurchaseOrderJson;
   receipt: ReceiptJson;
 }
@@ -228,7 +228,7 @@ export function receiveGoods(
   context: Context,
   order: PurchaseOrderJson,
   receipt: ReceiptJson,
-): { receipt: ReceiptJson; note?: NfeJson; told: string[] } {
+): { receipt: ReceiptJson; note?: NfeJson; told: string[]; rest: Amounts } {
   const gone = receipt.items?.find((line) => !context.records(ProdutoSchema).find(receivedAs(order, line)));
   if (gone)
     throw invalid(
@@ -260,7 +260,27 @@ export function receiveGoods(
   const received = { ...receipt, items };
   stock(context, order, linesOf(order, received, costsOf(lines)));
   remember(context, order, receipt);
-  return { receipt: received, note, told };
+  return { receipt: received, note, told, rest: brought };
+}
+
+/** The order without a receipt that nobody has counted, but its note has brought. */
+const withoutRest = (order: PurchaseOrderJson, { id, items = [] }: ReceiptJson): PurchaseOrderJson =>
+  withReceived({ ...order, receipts: order.receipts!.filter((receipt) => receipt.id !== id) }, items, -1);
+
+/**
+ * Whoever counts what a note has brought knows for which order it is: what was assigned without him is free again. Answers these receipts, and the
+ * order without its own.
+ */
+export function freeRest(
+  context: Context,
+  order: PurchaseOrderJson,
+  receipt: ReceiptJson,
+): { order: PurchaseOrderJson; freed: Arrival[] } {
+  const note = acceptedNote(context, order, receipt);
+  const freed = note ? arrivalsOf(context, note, false).filter((arrival) => arrival.receipt.fromNote) : [];
+  for (const { order: other, receipt: rest } of freed)
+    changePurchaseOrder(context, other.id, (stored) => withoutRest(stored, rest), { version: false });
+  return { order: freed.length ? purchaseOrders(context).get(order.id!) : order, freed };
 }
 
 /** Removes the last receipt from an order, and its goods from stock. */
@@ -327,10 +347,8 @@ function waitingFor(context: Context, note: NfeJson, lines: readonly StockLine[]
   ]);
 }
 
-/** Assigns goods of a note beyond its receipts to the same orders, which still expect them. Answers the lines without an order. */
-function receiveRest(context: Context, note: NfeJson, arrivals: readonly Arrival[], rest: readonly StockLine[]): void {
-  const left = new Amounts();
-  for (const line of rest) left.add(productIdOf(line), line.quantidade);
+/** Assigns goods of a note beyond its receipts to the same orders, which still expect them. */
+export function receiveRest(context: Context, note: NfeJson, left: Amounts, arrivals: readonly Arrival[]): void {
   for (const id of new Set(arrivals.map(({ order }) => order.id))) {
     const order = purchaseOrders(context).get(id!);
     const lines = AWAITED.includes(order.status!)
@@ -422,13 +440,13 @@ followDeliveries({
         `${inWords(context, id, quantity)} já no estoque pelo recebimento do pedido de compra ${[...numbers].join(", ")}.`,
     );
     const uncounted = new Amounts();
-    for (const line of rest) if (there.has(productIdOf(line))) uncounted.add(productIdOf(line), line.quantidade);
+    for (const line of rest) uncounted.add(productIdOf(line), line.quantidade);
     for (const [id, quantity] of uncounted)
-      if (quantity > 0)
+      if (quantity > 0 && there.has(id))
         told.push(
           `${inWords(context, id, quantity)} a mais na nota do que foi contado no recebimento, e agora também no estoque. O que não veio, devolva ao fornecedor por nota.`,
         );
-    receiveRest(context, note, arrivals, rest);
+    receiveRest(context, note, uncounted, arrivals);
     const orders = new Map(arrivals.map(({ order }) => [order.id, order]));
     told.push(...[...orders.values()].flatMap((order) => dearer(context, order, note)));
     return { lines: rest, told: [...told, ...waitingFor(context, note, rest)] };
@@ -436,17 +454,16 @@ followDeliveries({
   left(context, note) {
     for (const {
       order: { id = "" },
-      receipt: { id: receiptId, fromNote, items: lines = [] },
+      receipt: arrived,
     } of arrivalsOf(context, note, true)) {
       // Read the order again, since several receipts of the note may belong to it.
       const order = purchaseOrders(context).get(id);
-      if (fromNote) {
-        const receipts = order.receipts!.filter((receipt) => receipt.id !== receiptId);
-        purchaseOrders(context).update(id, withReceived({ ...order, receipts }, lines, -1), { version: false });
+      if (arrived.fromNote) {
+        purchaseOrders(context).update(id, withoutRest(order, arrived), { version: false });
         continue;
       }
       const receipts = order.receipts!.map((receipt) => {
-        if (receipt.id !== receiptId) return receipt;
+        if (receipt.id !== arrived.id) return receipt;
         const lacking = receipt.items!.filter(({ stockedQuantity, quantity }) => stockedQuantity !== quantity);
         const whole = (items: readonly ReceiptItemJson[]): ReceiptJson => ({
           ...receipt,

@@ -168,6 +168,21 @@ it("the rest of a note belongs to the order that has received a part of it, unti
   shop.records(NfeSchema).remove(note.id!);
 });
 
+it("goods of one note for two orders enter once, and belong to the order in which somebody counts them", async () => {
+  await step("issue");
+  await receive(70);
+  const note = await accept(noteOf(120));
+  const first = order.id;
+  const { number: _, ...same } = order;
+  order = (await ask<{ purchaseOrder: PurchaseOrderJson }>("POST", "/purchase-orders", { purchaseOrder: same }))
+    .purchaseOrder;
+  await step("issue");
+  await receive(50);
+  expect(stock().quantidadeEstoqueTotal).toBe(120);
+  expect(shop.records(PurchaseOrderSchema).get(first!).items).toMatchObject([{ receivedQuantity: 70 }]);
+  shop.records(NfeSchema).remove(note.id!);
+});
+
 it("goods of a supplier without CNPJ enter once; where his name does not tell, somebody says whether they are the same", async () => {
   const vendor = (vendorName: string) => ({ ...order, vendorId: "", vendorTaxId: "", vendorName });
   const orders = shop.records(PurchaseOrderSchema);

@@ -29,9 +29,9 @@ import { expectNote, linkedTo } from "../nfe/shared/incoming.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { keepLastPrice, recallLastPrices } from "../products/shared/change.ts";
 import { ownCode } from "../products/shared/find.ts";
-import { keyOfReceipt, receiveGoods, withoutReceipt } from "./deliveries.ts";
+import { freeRest, keyOfReceipt, receiveGoods, receiveRest, withoutReceipt } from "./deliveries.ts";
 import { demandConsent } from "./purchaseOrders.rules.ts";
-import { changePurchaseOrder, orderLabel, quantitiesOnOrder, settledOrder } from "./shared/orders.ts";
+import { changePurchaseOrder, orderLabel, purchaseOrders, quantitiesOnOrder, settledOrder } from "./shared/orders.ts";
 
 /**
  * A product may have got variations since it was ordered. Of its item, the quantity that has come becomes an item of the named variation; the rest
@@ -226,70 +226,75 @@ function demandAwaited(order: PurchaseOrderJson): void {
 
 rule(
   PurchaseOrderService.method.registerReceipt,
-  ({ purchaseOrderId, receipt = {}, generateNfeEntrada, acceptExcess, knownReceipts }, context) => {
-    const avisos: string[] = [];
-    const purchaseOrder = changePurchaseOrder(context, purchaseOrderId, (stored) => {
-      const earlier = stored.receipts ?? [];
-      demandNothingNew(stored, knownReceipts);
-      demandAwaited(stored);
-      const { order, lines: named } = withVariations(context, stored, receipt.items);
-      const lines = countedLines(order, named);
-      const invoice = demandInvoice(receipt);
-      const items = order.items!.map((item) => {
-        const line = lines.find(({ itemId }) => itemId === item.id);
-        return line ? { ...item, receivedQuantity: exactQuantity(item.receivedQuantity! + line.quantity!) } : item;
-      });
-      const excess = excessOf(items.filter(({ id }) => lines.some(({ itemId }) => itemId === id)));
-      if (excess && !acceptExcess)
-        throw new Refusal(409, "MORE_THAN_ORDERED", `Chegou mais do que foi pedido. ${excess}.`);
-      if (excess)
-        demandConsent(
-          context,
-          settledOrder({
-            ...order,
-            items: items.map((item) => ({ ...item, quantity: Math.max(item.quantity!, item.receivedQuantity!) })),
-          }),
-        );
+  ({ purchaseOrderId, receipt = {}, generateNfeEntrada, acceptExcess, knownReceipts }, context) =>
+    context.transaction(() => {
+      const avisos: string[] = [];
+      let assignRest: (() => void) | undefined;
+      const { id = "" } = changePurchaseOrder(context, purchaseOrderId, (known) => {
+        demandNothingNew(known, knownReceipts);
+        const { order: stored, freed } = freeRest(context, known, receipt);
+        const earlier = stored.receipts ?? [];
+        demandAwaited(stored);
+        const { order, lines: named } = withVariations(context, stored, receipt.items);
+        const lines = countedLines(order, named);
+        const invoice = demandInvoice(receipt);
+        const items = order.items!.map((item) => {
+          const line = lines.find(({ itemId }) => itemId === item.id);
+          return line ? { ...item, receivedQuantity: exactQuantity(item.receivedQuantity! + line.quantity!) } : item;
+        });
+        const excess = excessOf(items.filter(({ id }) => lines.some(({ itemId }) => itemId === id)));
+        if (excess && !acceptExcess)
+          throw new Refusal(409, "MORE_THAN_ORDERED", `Chegou mais do que foi pedido. ${excess}.`);
+        if (excess)
+          demandConsent(
+            context,
+            settledOrder({
+              ...order,
+              items: items.map((item) => ({ ...item, quantity: Math.max(item.quantity!, item.receivedQuantity!) })),
+            }),
+          );
 
-      const { user } = context.caller;
-      const now = new Date().toISOString();
-      const entered: ReceiptJson = {
-        id: newId(),
-        receiptDate: receipt.receiptDate ?? now,
-        notes: receipt.notes,
-        ...invoice,
-        items: lines,
-        createdAt: now,
-        userId: user?.id,
-        userName: user?.name ?? "Sistema",
-      };
-      const { receipt: kept, note, told } = receiveGoods(context, order, entered);
-      avisos.push(...told);
-      if (!note) keepLastPrices(context, order, lines);
-      // Include earlier receipts of the same note that have none yet.
-      const together =
-        generateNfeEntrada && !note
-          ? [
-              ...earlier.filter(
-                (other) =>
-                  !hasNote(context, other) &&
-                  keyOfReceipt(context, order, other) === keyOfReceipt(context, order, kept),
-              ),
-              kept,
-            ]
-          : [kept];
-      const nfeId = note?.id ?? (generateNfeEntrada ? noteOfReceipts(context, order, together) : "");
-      return {
-        ...order,
-        items,
-        receipts: [...earlier, kept].map((one) => (together.includes(one) ? { ...one, nfeId } : one)),
-        status: items.some((item) => openQuantity(item) > 0)
-          ? "PURCHASE_ORDER_STATUS_PARTIAL"
-          : "PURCHASE_ORDER_STATUS_RECEIVED",
-      };
-    });
-    return { purchaseOrder, avisos };
-  },
+        const { user } = context.caller;
+        const now = new Date().toISOString();
+        const entered: ReceiptJson = {
+          id: newId(),
+          receiptDate: receipt.receiptDate ?? now,
+          notes: receipt.notes,
+          ...invoice,
+          items: lines,
+          createdAt: now,
+          userId: user?.id,
+          userName: user?.name ?? "Sistema",
+        };
+        const { receipt: kept, note, told, rest } = receiveGoods(context, order, entered);
+        avisos.push(...told);
+        if (note) assignRest = () => receiveRest(context, note, rest, freed);
+        if (!note) keepLastPrices(context, order, lines);
+        // Include earlier receipts of the same note that have none yet.
+        const together =
+          generateNfeEntrada && !note
+            ? [
+                ...earlier.filter(
+                  (other) =>
+                    !hasNote(context, other) &&
+                    keyOfReceipt(context, order, other) === keyOfReceipt(context, order, kept),
+                ),
+                kept,
+              ]
+            : [kept];
+        const nfeId = note?.id ?? (generateNfeEntrada ? noteOfReceipts(context, order, together) : "");
+        return {
+          ...order,
+          items,
+          receipts: [...earlier, kept].map((one) => (together.includes(one) ? { ...one, nfeId } : one)),
+          status: items.some((item) => openQuantity(item) > 0)
+            ? "PURCHASE_ORDER_STATUS_PARTIAL"
+            : "PURCHASE_ORDER_STATUS_RECEIVED",
+        };
+      });
+      assignRest?.();
+      return { purchaseOrder: purchaseOrders(context).get(id), avisos };
+    }),
 );
 
 /** Undoes a wrong receipt, so that it can be entered again. */
