@@ -385,8 +385,8 @@ export interface Ending {
 function recostGoods(context: Context, order: ProductionOrderJson): void {
   const lines = order
     .entries!.filter(({ goodQuantity = 0 }) => goodQuantity > 0)
-    .map(({ id: lineId = "" }) => ({ lineId, custoUnitario: order.unitCost! }));
-  recostStock(context, documentOf(order), lines.reverse());
+    .map(({ id: lineId = "" }) => ({ document: documentOf(order), lineId, custoUnitario: order.unitCost! }));
+  recostStock(context, lines.reverse());
 }
 
 /** Refuses to replace the whole quantity if somebody has reported pieces meanwhile, which would be lost. */

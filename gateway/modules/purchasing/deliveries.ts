@@ -188,19 +188,19 @@ const linesOf = (
   });
 };
 
-/** Moves the lines, or only corrects their cost. */
-function stock(
-  context: Context,
-  order: PurchaseOrderJson,
-  lines: readonly StockLine[],
-  change: typeof moveStock | typeof recostStock = moveStock,
-): void {
-  const document = documentOf(order);
-  change(
-    context,
-    document,
-    lines.flatMap((line) => inParts(context, document, line)),
+const inPartsOf = (context: Context, order: PurchaseOrderJson, lines: readonly StockLine[]): StockLine[] =>
+  lines.flatMap((line) => inParts(context, documentOf(order), line));
+
+function stock(context: Context, order: PurchaseOrderJson, lines: readonly StockLine[]): void {
+  moveStock(context, documentOf(order), inPartsOf(context, order, lines));
+}
+
+/** Corrects what the goods of these receipts have cost. */
+function recost(context: Context, arrivals: readonly Arrival[], costs?: ReadonlyMap<string, number>): void {
+  const lines = arrivals.flatMap(({ order, receipt }) =>
+    inPartsOf(context, order, linesOf(order, receipt, costs)).map((line) => ({ ...line, document: documentOf(order) })),
   );
+  recostStock(context, lines.reverse());
 }
 
 /** Average cost of each product in these lines: a note may have bags of different sizes and prices. */
@@ -434,7 +434,7 @@ followDeliveries({
     }));
     // Use the final cost, which the note has.
     const costs = costsOf(taken);
-    for (const { order, receipt } of arrivals) stock(context, order, linesOf(order, receipt, costs), recostStock);
+    recost(context, arrivals, costs);
     const told = [...there].map(
       ([id, quantity]) =>
         `${inWords(context, id, quantity)} já no estoque pelo recebimento do pedido de compra ${[...numbers].join(", ")}.`,
@@ -452,10 +452,11 @@ followDeliveries({
     return { lines: rest, told: [...told, ...waitingFor(context, note, rest)] };
   },
   left(context, note) {
+    const arrivals = arrivalsOf(context, note, true);
     for (const {
       order: { id = "" },
       receipt: arrived,
-    } of arrivalsOf(context, note, true)) {
+    } of arrivals) {
       // Read the order again, since several receipts of the note may belong to it.
       const order = purchaseOrders(context).get(id);
       if (arrived.fromNote) {
@@ -470,10 +471,10 @@ followDeliveries({
           items: items.map((line) => ({ ...line, stockedQuantity: line.quantity })),
         });
         stock(context, order, linesOf(order, whole(lacking)));
-        stock(context, order, linesOf(order, receipt), recostStock);
         return whole(receipt.items!);
       });
       purchaseOrders(context).update(id, { ...order, receipts }, { version: false });
     }
+    recost(context, arrivals);
   },
 });

@@ -25,6 +25,7 @@ import { vendorFields } from "../../../src/modules/purchasing/shared/orderRules.
 import { Context } from "../../core/context.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { moveStock } from "../stock/shared/moveStock.ts";
 import { makePurchaseOrders, quantitiesOnOrder } from "./shared/orders.ts";
 
 let companies: TestCompanies;
@@ -225,6 +226,19 @@ it("goods of one note in boxes of two sizes cost together what the note says, wh
     }),
   );
   expect(stock()).toMatchObject({ quantidadeEstoqueTotal: 125, custoMedio: 9.2 });
+  shop.records(NfeSchema).remove(note.id!);
+});
+
+it("what is left of several receipts costs what their note says", async () => {
+  await step("issue");
+  await receive(70);
+  await receive(50);
+  moveStock(shop, { origem: "VENDA", origemId: order.id! }, [{ lineId: "1", produtoId: jar, quantidade: -100 }]);
+  const item = { id: "1", produtoId: jar, produtoNomeNfe: "POTE", quantidade: 120, valorUnitario: 12, total: 1440 };
+  const note = await accept(noteOf(120, { produtos: [item] }));
+  expect(stock().custoMedio).toBeCloseTo(12, 3);
+  await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`);
+  expect(stock().custoMedio).toBeCloseTo(1225 / 120, 3);
   shop.records(NfeSchema).remove(note.id!);
 });
 

@@ -428,13 +428,12 @@ export function checkVariation(product: ProdutoJson, { produtoId }: StockLine): 
  */
 export function recostStock(
   context: Context,
-  document: StockDocument,
-  costs: readonly Pick<StockLine, "lineId" | "custoUnitario" | "valorUnitario">[],
+  costs: readonly (Pick<StockLine, "lineId" | "custoUnitario" | "valorUnitario"> & { document: StockDocument })[],
 ): void {
   context.transaction(() => {
     /** By product, the stock that is not assigned to one of the lines yet. */
     const held = new Map<string, number>();
-    for (const { lineId, custoUnitario, valorUnitario } of costs) {
+    for (const { document, lineId, custoUnitario, valorUnitario } of costs) {
       const { open } = stateOf(context, document, lineId);
       if (!open || open.tipo === "SAIDA" || !custoUnitario) continue;
       const product = storedProduct(context, open.produtoId!);
