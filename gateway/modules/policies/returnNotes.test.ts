@@ -13,6 +13,7 @@ import { newId } from "../../core/records.ts";
 import { outcome } from "../../core/testCompanies.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { ana, ask, closeShop, newProduct, openShop, order, pay, rita, shop } from "../logistics/testGoods.ts";
+import { findAccount } from "../titles/shared/cashback.ts";
 import { tellMissingNotes } from "./missingNotes.rules.ts";
 import { returns } from "./shared/returns.ts";
 
@@ -302,4 +303,17 @@ describe("a customer who issues his own note for what he sends back", () => {
     await issue("SIM");
     expect((await read(back)).nfeId).toBe(other);
   });
+});
+
+it("goods that came back before their sale was paid earn no cashback", async () => {
+  const config = ana.records(ConfigSchema).get("loja");
+  ana.records(ConfigSchema).update("loja", { ...config, financeiro: { cashbackPercentual: 10 } });
+  const id = await sell([{ quantidade: 4, valorUnitario: 100 }]);
+  const sold = await note(id);
+  const dataHoraAutorizacao = new Date(Date.now() - 40 * 3_600_000).toISOString();
+  notes(ana).update(sold.id!, { ...notes(ana).get(sold.id!), dataHoraAutorizacao });
+  await giveBack(id, 0, 3);
+  await pay(id);
+  expect([order(id).situacao, findAccount(ana, rita.id)?.balance]).toEqual(["FECHADO", 10]);
+  ana.records(ConfigSchema).update("loja", config);
 });

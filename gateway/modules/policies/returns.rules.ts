@@ -46,7 +46,7 @@ import { foundEarlier, keepCounted } from "../stock/shared/countedBefore.ts";
 import { inParts } from "../stock/shared/kits.ts";
 import { moveStock, reverseStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
 import { isBooked } from "../titles/shared/debt.ts";
-import { spentBefore, takeBackCashback } from "../titles/shared/cashback.ts";
+import { spentBefore } from "../titles/shared/cashback.ts";
 import { cancelLetter, issueLetter, passLetter, raiseLetter } from "../titles/shared/creditLetters.ts";
 import { tellLetterCancelled } from "../titles/shared/creditUse.ts";
 import {
@@ -121,7 +121,6 @@ function tellSale(context: Context, orderId: string | undefined): void {
     limit: 1,
   });
   const valorDevolvido = returnedValues(finishedReturnsOf(context, before.id!));
-  const returned = toCents(sum(Object.values(valorDevolvido)));
   // A free piece is worth nothing, and is back all the same.
   const isSame =
     (before.devolucaoId ?? "") === (last?.id ?? "") && isDeepStrictEqual(before.valorDevolvido ?? {}, valorDevolvido);
@@ -131,14 +130,6 @@ function tellSale(context: Context, orderId: string | undefined): void {
     { ...before, devolucaoId: last?.id ?? "", devolucaoNumero: last?.numero ?? 0, valorDevolvido },
     before,
   );
-  const paid = toCents(stored.valorSubtotal) - toCents(stored.descontoValor);
-  if (paid > 0)
-    takeBackCashback(
-      context,
-      stored.pessoa?.id ?? "",
-      stored.id!,
-      proportion(toCents(stored.cashbackValor), returned, paid),
-    );
   context.afterwards(() => tellPages(context, stored));
 }
 

@@ -21,7 +21,7 @@ beforeAll(async () => {
   methods.create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "cash");
   methods.create({ nome: "Cashback", tipoPagamento: "OUTROS", usarCarteiraCashback: true }, "wallet");
   ana.records(ProdutoSchema).create({ nome: "Café", un: "UN", valorUnitario: 33.33, situacao: "ATIVO" }, "cafe");
-  for (const id of ["rita", "caio"]) ana.records(PersonSchema).create({ name: id }, id);
+  for (const id of ["rita", "caio", "davi"]) ana.records(PersonSchema).create({ name: id }, id);
   await send("POST", "/config", { config: { nome: "Loja", financeiro: { cashbackPercentual: 7.5 } } });
 });
 afterAll(() => shop.close());
@@ -55,6 +55,12 @@ it("earns with a closed sale, less what came back, and nothing once it is open o
   });
   await send("POST", `/devolucao/${devolucao.id}/finaliza`, {});
   expect(balance()).toBe(5);
+  const sellTo = (id: string) =>
+    send("PUT", `/pedidos/${sale.id}`, { pedido: { pessoa: { id, nome: id } }, updateMask: { paths: ["pessoa"] } });
+  await sellTo("davi");
+  expect([balance(), balance("davi")]).toEqual([0, 5]);
+  await sellTo("rita");
+  expect([balance(), balance("davi")]).toEqual([5, 0]);
 });
 
 it("keeps what a sale has earned when its payment is corrected after the promotion", async () => {

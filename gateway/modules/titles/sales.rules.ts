@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
-import { type Cents, fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
+import { type Cents, fromCents, percentOf, proportion, sum, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
@@ -22,6 +22,7 @@ import {
   firstDayOf,
   lostCredit,
   restoreCashback,
+  takeBackCashback,
 } from "./shared/cashback.ts";
 
 const holderOf = ({ pessoa }: PedidoJson) => ({
@@ -41,6 +42,15 @@ function earningCents({ pagamentos = [], valorTotal }: PedidoJson): Cents {
   return Math.max(0, toCents(valorTotal) - fromWallet);
 }
 
+/** The part of a sale's cashback that went with goods that came back. */
+function lostCents({ cashbackValor, valorDevolvido = {}, valorSubtotal, descontoValor }: PedidoJson): Cents {
+  const paid = toCents(valorSubtotal) - toCents(descontoValor);
+  return paid > 0 ? proportion(toCents(cashbackValor), toCents(sum(Object.values(valorDevolvido))), paid) : 0;
+}
+
+const takeBack = (context: Context, order: PedidoJson): void =>
+  takeBackCashback(context, order.pessoa?.id ?? "", order.id!, lostCents(order));
+
 /** The cashback of a sale: a percentage of the total, without what was paid with cashback. */
 function earnedWith(context: Context, order: PedidoJson): PedidoJson {
   const { financeiro = {} } = context.records(ConfigSchema).find(context.orgId) ?? {};
@@ -52,10 +62,12 @@ function earnedWith(context: Context, order: PedidoJson): PedidoJson {
     former && toCents(former.earnedBy) === base
       ? toCents(former.value)
       : percentOf(base, Number(financeiro.cashbackPercentual ?? 0));
-  if (cents <= 0) return {};
-  const amount = formataDinheiro(fromCents(cents));
+  const cashbackValor = fromCents(cents);
+  const left = cents - lostCents({ ...order, cashbackValor });
+  if (left <= 0) return {};
+  const amount = formataDinheiro(fromCents(left));
   return {
-    cashbackValor: fromCents(cents),
+    cashbackValor,
     cashbackAplicadosCaption: `${amount} de cashback, para usar a partir de ${dayText(firstDayOf(financeiro))}`,
   };
 }
@@ -129,14 +141,16 @@ everyDay(tellCashbackShares);
 function earn(context: Context, order: PedidoJson): void {
   const [holder, amount] = [holderOf(order), toCents(order.cashbackValor)];
   if (!holder.personId || amount <= 0 || documentType(order.tipo).isOffer) return;
-  if (restoreCashback(context, holder, order.id!, amount)) return;
-  const account = creditCashback(context, holder, {
-    originId: order.id!,
-    amount,
-    earnedBy: earningCents(order),
-    description: documentLabel(order),
-  });
-  tellManyPurchases(context, order, account);
+  if (!restoreCashback(context, holder, order.id!, amount)) {
+    const account = creditCashback(context, holder, {
+      originId: order.id!,
+      amount,
+      earnedBy: earningCents(order),
+      description: documentLabel(order),
+    });
+    tellManyPurchases(context, order, account);
+  }
+  takeBack(context, order);
 }
 
 function giveUp(context: Context, order: PedidoJson): void {
@@ -154,9 +168,10 @@ joinSales("cashback", {
     return order.cashbackAplicadosCaption ? { ...order, ...nothing } : order;
   },
   stored: (context, order, before) => {
-    if (!changedHands(order, before) || toCents(order.cashbackValor) <= 0) return;
-    giveUp(context, before);
-    earn(context, order);
+    if (changedHands(order, before) && toCents(order.cashbackValor) > 0) {
+      giveUp(context, before);
+      earn(context, order);
+    } else if (before && lostCents(order) !== lostCents(before)) takeBack(context, order);
   },
   changed: (context, order, before) => {
     // A quote counts as closed when it becomes an order, which earns the cashback.

@@ -147,6 +147,7 @@ export function restoreCashback(context: Context, { personId }: Holder, originId
     balance: fromCents(left),
     status: left ? "ATIVO" : "UTILIZADO",
     overdrawn: 0,
+    takenBack: 0,
   };
   keep(context, { ...account, credits: account.credits!.map((one) => (one.id === former.id ? restored : one)) });
   return true;
