@@ -317,15 +317,15 @@ export function hasJustReceived(context: Context, order: PedidoJson): boolean {
 }
 
 /**
- * Whether the customer has got anything by the sale that others would not have: a benefit, a return, a price of his own, or goods
- * that a truck is yet to bring.
+ * Whether the customer has got anything by the sale that others would not have: a benefit, a return or a price of his own. Where
+ * trucks are loaded, his goods may be yet to come, whatever anybody writes about their delivery.
  */
 function hasOwn(context: Context, order: PedidoJson, before: PedidoJson): boolean {
-  const { cashbackValor, cupomAplicado, dataHoraEntrega, descontoAplicado, devolucaoId } = before;
+  const { cashbackValor, cupomAplicado, descontoAplicado, devolucaoId } = before;
   return (
     toCents(cashbackValor) > 0 ||
     Boolean(cupomAplicado || descontoAplicado || devolucaoId) ||
-    (!dataHoraEntrega && context.records(ShipmentSchema).exists()) ||
+    context.records(ShipmentSchema).exists() ||
     !isDeepStrictEqual(withCustomersPrices(context, order, before).produtos, order.produtos)
   );
 }
