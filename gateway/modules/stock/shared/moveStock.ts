@@ -805,10 +805,14 @@ function checkEnough(
   const rest = gone.quantity
     ? `, e ${quantityText(gone.quantity)} ${un} ${isStrict ? (gone.isBlocked ? "vencidas ou bloqueadas" : "vencidas") : "bloqueadas"},`
     : "";
+  const elsewhere = Object.values(product.estoques ?? {})
+    .filter((place) => place.estoqueId !== estoqueId && place.quantidade! > 0)
+    .map((place) => `${quantityText(place.quantidade)} ${un} em ${place.estoqueNome}`);
+  const more = elsewhere.length ? ` Há também ${new Intl.ListFormat("pt-BR").format(elsewhere)}.` : "";
   throw new Refusal(
     409,
     "ESTOQUE_INSUFICIENTE",
-    `Estoque insuficiente de ${nome}: há ${quantityText(Math.max(usable, 0))} ${un}${rest} em ${estoqueNome}.`,
+    `Estoque insuficiente de ${nome}: há ${quantityText(Math.max(usable, 0))} ${un}${rest} em ${estoqueNome}.${more}`,
   );
 }
 

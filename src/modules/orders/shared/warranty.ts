@@ -115,11 +115,11 @@ export function warrantyEnd(order: PedidoJson, line: Item): Day | "" {
   return warranty.status === "none" ? "" : warranty.end;
 }
 
-/** The last day and the price of each item that has a warranty with an end. */
+/** The last day of each item that has a warranty with an end, and the price of what the customer has kept. */
 export function coveredItems(order: PedidoJson): { end: Day; cents: Cents }[] {
   return keptItems(order).flatMap(({ line, total }) => {
     const end = warrantyEnd(order, line);
-    return end ? [{ end, cents: toCents(total) }] : [];
+    return end ? [{ end, cents: toCents(total) - toCents(order.valorDevolvido?.[line.id ?? ""]) }] : [];
   });
 }
 
