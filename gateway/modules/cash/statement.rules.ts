@@ -420,20 +420,45 @@ function payersOf(context: Context, open: readonly ExtratoLancamentoJson[]): Map
     for (const { divida, pessoa } of owed) note(toCents(divida), pessoa?.nome);
   }
   // Whoever owes other amounts pays several at once, or a part, and not what somebody else owes.
-  const debtors = [
-    ...titles(context)
-      .countValues({ fieldName: "pessoaNome" }, { match: { situacao: "PENDENTE" } })
-      .keys(),
-    ...orders(context)
-      .countValues({ fieldName: "pessoa.nome" }, { match: { situacao: "PENDENTE", tipo: CONTRACT } })
-      .keys(),
-  ];
   const senders = fullyNamedIn(
     open.map(({ descricao = "" }) => descricao),
-    debtors,
+    debtorsOf(context),
   );
   open.forEach(({ valor }, place) => senders[place]!.forEach((person) => note(toCents(valor), person)));
   return people;
+}
+
+/** Who owes something, by name. */
+const debtorsOf = (context: Context): string[] => [
+  ...titles(context)
+    .countValues({ fieldName: "pessoaNome" }, { match: { situacao: "PENDENTE" } })
+    .keys(),
+  ...orders(context)
+    .countValues({ fieldName: "pessoa.nome" }, { match: { situacao: "PENDENTE", tipo: CONTRACT } })
+    .keys(),
+];
+
+/** Takes out the sums of payments of others than whom the line names. */
+function ofSenders(
+  context: Context,
+  groups: readonly SugestaoJson[][],
+  told: readonly OpenLine[],
+  movements: readonly MovimentoCaixaJson[],
+): SugestaoJson[][] {
+  if (!groups.length) return [];
+  const payers = new Map(movements.map(({ id, pessoaNome }) => [id, pessoaNome]));
+  const people = [...payers.values()].filter((name) => name !== undefined);
+  const named = fullyNamedIn(
+    told.map(({ text }) => text),
+    [...people, ...debtorsOf(context)],
+  );
+  const senders = new Map(told.map(({ id }, place) => [id, named[place]!]));
+  const isOthers = ({ lancamentoId = "", movimentoCaixaIds = [] }: SugestaoJson) => {
+    const own = senders.get(lancamentoId) ?? [];
+    const paid = movimentoCaixaIds.flatMap((id) => payers.get(id) || []);
+    return own.length > 0 && paid.length > 0 && !paid.some((name) => own.includes(name));
+  };
+  return groups.filter((group) => !group.some(isOthers));
 }
 
 /**
@@ -591,8 +616,9 @@ function groupsOf(
   const far = farCounters(context, free);
   const all = new Map([...open, ...far.lines].map((line) => [line.id, line]));
   const told = [...all.values()].map(openLine);
-  const pieces = piecesOf([...free, ...far.movements]);
-  const groups = groupsFor(told, pieces);
+  const movements = [...free, ...far.movements];
+  const pieces = piecesOf(movements);
+  const groups = ofSenders(context, groupsFor(told, pieces), told, movements);
   const line = told.find(({ id }) => id === sought);
   if (!line || groups.flat().some(({ lancamentoId }) => lancamentoId === sought)) return groups;
   const others = told.filter((one) => one !== line);

@@ -409,6 +409,17 @@ it("marks in advance what one person has paid for two debts on the day of the li
   expect(await bank.matches(proposals)).toMatchObject({ conciliados: "1", erros: [] });
 });
 
+it("what two payments of one customer come to is not the transfer of another one", async () => {
+  const bank = makeBank();
+  for (const key of ["a", "b"]) bank.books(0, 80, { key, tipoPagamento: "PIX", pessoaNome: "Karen Lopes" });
+  const owed = { key: newId(), descricao: "Bar", valor: 59, vencimento: startOf(ago(0)), pessoaNome: "Helena Dias" };
+  makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: newId() }, [owed]);
+  await bank.says([0, 160, "PIX RECEBIDO HELENA DIAS"]);
+  expect(await bank.suggests()).toEqual([]);
+  await bank.says([0, 160, "PIX RECEBIDO KAREN L"]);
+  expect((await bank.suggests()).map(({ movimentoCaixaIds }) => movimentoCaixaIds!.length)).toEqual([2]);
+});
+
 it("matches money that came twice and went back once, and none that has no line for each way", async () => {
   const bank = makeBank();
   const [, twice] = [bank.books(2, 14_572), bank.books(2, 14_572)];
