@@ -1,4 +1,5 @@
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { LoteJson, ReadjustmentPlanJson } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { dayOf, startOf } from "../../src/core/money/days.ts";
 import { beginOf, contracts, dayAfter, isStopped, monthsOf, owedFor, type Contract } from "./contracts.ts";
@@ -12,7 +13,15 @@ import { COMPANY, customers, perTown, type Customer, type Town } from "./town.ts
 const PRICE = 28 * 31 * 35;
 /** What a rented jar costs of it. */
 const RENT = 28 * 31 * 5;
+/** What the food that each month brings costs of it. */
+const FOOD = 28 * 31 * 10;
 const nameOf = ({ customer, start }: Contract) => `${customer}'s contract of ${start}`;
+
+/** Nobody counts it here: it comes from elsewhere. */
+const food = perTown(async (town) => {
+  const produto = { nome: "Ração", un: "UN", ncm: "23091000", situacao: "ATIVO", valorUnitario: FOOD / 100 };
+  return (await town.call<{ produto: ProdutoJson }>("Ana", "POST", "/produtos", { produto })).produto.id;
+});
 
 /** Prices rise by 10 % each year, once somebody has agreed. */
 const plan = perTown((town) =>
@@ -21,7 +30,13 @@ const plan = perTown((town) =>
   }),
 );
 
-export const beginContract = step<{ customer: Customer; daysAgo: number; isOld: boolean; rent: number }>({
+export const beginContract = step<{
+  customer: Customer;
+  daysAgo: number;
+  isOld: boolean;
+  rent: number;
+  hasFood?: boolean;
+}>({
   weight: 2,
   draw: (choice) => {
     const daysAgo = choice.one([0, 20]);
@@ -32,19 +47,23 @@ export const beginContract = step<{ customer: Customer; daysAgo: number; isOld: 
       daysAgo,
       isOld: choice.one([false, true]),
       rent: choice.one([0, RENT]),
+      hasFood: choice.one([false, true]),
     };
   },
-  says: ({ customer, daysAgo, isOld, rent }) =>
-    `Ana enters a contract with ${customer}: care${rent ? " and a rented jar" : ""} for ${reais(PRICE)} a month, ${daysAgo ? `since ${daysAgo} days ago` : "from today on"}${isOld ? ", and for a year before on paper" : ""}.`,
-  take: async ({ customer, daysAgo, isOld, rent }, town) => {
+  says: ({ customer, daysAgo, isOld, rent, hasFood }) =>
+    `Ana enters a contract with ${customer}: care${rent ? ", a rented jar" : ""}${hasFood ? ", food each month" : ""} for ${reais(PRICE)} a month, ${daysAgo ? `since ${daysAgo} days ago` : "from today on"}${isOld ? ", and for a year before on paper" : ""}.`,
+  take: async ({ customer, daysAgo, isOld, rent, hasFood }, town) => {
     const start = dayAfter(dayOf(new Date()), -daysAgo);
     const { readjustmentPlan } = await plan(town);
+    const foodPrice = hasFood ? FOOD : 0;
+    const jar = { produtoId: "pote", quantidade: 1, valorUnitario: rent / 100, locacao: true };
+    const sack = { produtoId: hasFood && (await food(town)), quantidade: 1, valorUnitario: FOOD / 100 };
     const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", {
       pedido: {
         tipo: "TIPO_CONTRACT",
         pessoa: { id: customers[customer].id, nome: customer },
-        servicos: [{ servicoId: "care", quantidade: 1, valorUnitario: (PRICE - rent) / 100 }],
-        produtos: rent ? [{ produtoId: "pote", quantidade: 1, valorUnitario: rent / 100, locacao: true }] : [],
+        servicos: [{ servicoId: "care", quantidade: 1, valorUnitario: (PRICE - rent - foodPrice) / 100 }],
+        produtos: [...(rent ? [jar] : []), ...(hasFood ? [sack] : [])],
         contract: {
           type: "CONTRACT_TYPE_PRE_PAID",
           recurrenceType: "MONTHLY",
@@ -58,7 +77,7 @@ export const beginContract = step<{ customer: Customer; daysAgo: number; isOld: 
       id: pedido.id!,
       customer,
       start,
-      prices: [{ since: start, price: PRICE }],
+      prices: [{ since: start, price: PRICE, food: foodPrice }],
       paid: [],
       stops: [],
       rent,
@@ -108,10 +127,11 @@ export const changePrice = step<{ contract: Contract; price: number }>({
     const today = dayOf(new Date());
     const months = await monthsOf(town, contract);
     const running = months.findLast((_, place) => beginOf(contract, place) <= today)!;
+    const { food } = contract.prices.at(-1)!;
     await town.call("Ana", "POST", `/pedidos/${running.id}/contract-services`, {
-      services: [{ servicoId: "care", quantidade: 1, valorUnitario: (price - contract.rent) / 100 }],
+      services: [{ servicoId: "care", quantidade: 1, valorUnitario: (price - contract.rent - food) / 100 }],
     });
-    contract.prices.push({ since: today, price });
+    contract.prices.push({ since: today, price, food });
   },
 });
 
@@ -175,8 +195,9 @@ export const raisePrices = step<object>({
       await town.call("Ana", "POST", `${path}/${id}/approve`);
       for (const { firstId, reajusteEm } of itens) {
         const contract = contracts(town).find((one) => one.id === firstId)!;
-        const price = Math.round(contract.prices.at(-1)!.price * 1.1);
-        contract.prices.push({ since: dayOf(reajusteEm!), price });
+        const { price, food } = contract.prices.at(-1)!;
+        const [dearer, dearerFood] = [price, food].map((cents) => Math.round(cents * 1.1));
+        contract.prices.push({ since: dayOf(reajusteEm!), price: dearer!, food: dearerFood! });
         contract.isOld = false;
       }
     }

@@ -10,8 +10,8 @@ export interface Contract {
   id: string;
   customer: Customer;
   start: Day;
-  /** Cents for a month, each from a day on. */
-  prices: { since: Day; price: number }[];
+  /** Cents for a month, each from a day on, and how much of them is for food. */
+  prices: { since: Day; price: number; food: number }[];
   /** What was paid for each month, in order. */
   paid: number[];
   /** Days on which nobody serves; the last ones may go on. */
@@ -38,14 +38,18 @@ export const beginOf = ({ start }: Contract, month: number): Day => {
   return day.toISOString().slice(0, 10);
 };
 
-/** Each day costs its share of the price that counts on it. */
+/** Each day costs its share of the price that counts on it. Food is handed over at once, however many days are served. */
 function worthOf(contract: Contract, month: number): number {
   const [begin, end] = [beginOf(contract, month), beginOf(contract, month + 1)];
   const days = Math.round((noon(end).getTime() - noon(begin).getTime()) / DAY);
-  let sum = 0;
-  for (let day = begin; day < end; day = dayAfter(day, 1))
-    if (isServed(contract, day)) sum += contract.prices.findLast(({ since }) => since <= day)!.price;
-  return Math.round(sum / days);
+  const priceOn = (day: Day) => contract.prices.findLast(({ since }) => since <= day)!;
+  let [sum, food] = [0, 0];
+  for (let day = begin; day < end; day = dayAfter(day, 1)) {
+    if (!isServed(contract, day)) continue;
+    sum += priceOn(day).price - priceOn(day).food;
+    food = priceOn(begin).food;
+  }
+  return Math.round(sum / days) + food;
 }
 
 /** What is to be paid for the first months, less what was paid. Days that were paid and not served wait for the next month. */
