@@ -242,6 +242,27 @@ it("ends with a new purchase, a return or a cancelled sale, and lives again when
   expect(statusOf(second)).toBe("REPURCHASE_STATUS_PENDING");
 });
 
+it("asks nobody to buy what his contract brings him anyway", async () => {
+  const order = async (contract: object) => {
+    const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos", {
+      pedido: {
+        tipo: "TIPO_CONTRACT",
+        pessoa: { id: "bia", nome: "Bia" },
+        produtos: [{ produtoId: "filtro", quantidade: 1, recompraDias: 30 }],
+        contract: {
+          recurrenceType: "MONTHLY",
+          recurrenceIncrement: 1,
+          startDate: new Date().toISOString(),
+          ...contract,
+        },
+      },
+    });
+    await post(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 10 }] });
+    return of(pedido.id!).length;
+  };
+  expect([await order({}), await order({ autoRenewDisabled: true })]).toEqual([0, 1]);
+});
+
 it("a car that was serviced together with another one has a reminder of its own", async () => {
   const write = async (numeroSerie: string) => {
     const produtos = [{ id: `of-${numeroSerie}`, produtoId: "filtro", quantidade: 1, recompraDias: 30 }];

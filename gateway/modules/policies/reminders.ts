@@ -8,6 +8,7 @@ import {
   type RepurchaseStatusJson,
 } from "#schema/pedido/repurchase_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
+import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
@@ -150,7 +151,9 @@ export function remindOf(context: Context, order: PedidoJson): void {
         end(context, earlier, "REPURCHASE_STATUS_REPURCHASED", orderId, `Comprou de novo: ${documentLabel(order)}`);
     }
   }
-  const wanted = lines.filter(({ days, quantity }) => days > 0 && quantity > 0);
+  // Who has a contract gets it again without asking.
+  const comesAgain = order.tipo === CONTRACT && !order.contract?.autoRenewDisabled;
+  const wanted = lines.filter(({ days, quantity }) => !comesAgain && days > 0 && quantity > 0);
   for (const own of reminders(context).list({ match: { orderId } }))
     if (!wanted.some(({ id }) => id === own.lineId)) reminders(context).remove(own.id!);
   const purchasedAt = order.dataHoraRegistro || order.createdAt || new Date().toISOString();
