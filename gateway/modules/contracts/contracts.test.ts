@@ -836,6 +836,18 @@ it.each<[string, () => Promise<unknown[]>, unknown[]]>([
     ],
   ],
   [
+    "charges food whole when its contract becomes one with another that has other days",
+    async () => {
+      ana.records(ProdutoSchema).create({ nome: "Ração", un: "UN", valorUnitario: 190, situacao: "ATIVO" }, "food");
+      const food = { servicos: [], produtos: [{ produtoId: "food", quantidade: 1 }] };
+      const cycles = [await march(), await make({ startDate: startOf("2027-03-25") }, food)];
+      const request = { tipo: "TIPO_CONTRACT", ids: cycles.map(({ id }) => id) };
+      const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos/mescla", request);
+      return [pedido.valorTotal, (await renew(pedido)).valorTotal];
+    },
+    [500, 500],
+  ],
+  [
     "settles with the cycle after a cancelled one",
     async () => {
       const paid = await march(620);

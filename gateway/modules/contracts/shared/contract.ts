@@ -63,16 +63,18 @@ export function contractOf(context: Context, order: PedidoJson, until = today())
 
 /**
  * The balance that a contract brings into a merged one: until the end of that one's first cycle, each day is charged once,
- * at this contract's price.
+ * at this contract's price. The goods of its last cycle are handed over with that one, and cost what they cost.
  */
 export function joinedCents(context: Context, order: PedidoJson, end: Day): Cents {
   const { facts, orders, cycles } = contractOf(context, order);
+  const served = { ...facts, lines: facts.lines?.filter(({ product }) => !product || !isSold(product)) };
   const worthOf = (list: readonly Cycle[]) => list.reduce((sum, { worth }) => sum + worth, 0);
-  const earlier = cycles.slice(0, numberOf(order));
+  const earlier = cyclesFrom(served, orders, today()).slice(0, numberOf(order));
   // If the cycle begins later, subtract what earlier ones were charged beyond that day.
-  const until = cyclesFrom({ ...facts, stops: [...(facts.stops ?? []), { from: end }] }, orders, end);
-  const lines = linesOf(order).reduce((sum, { line }) => sum + centsOf(line), 0);
-  return (earlier.at(-1)?.left ?? toCents(facts.opening)) + worthOf(until) - worthOf(earlier) - lines;
+  const until = cyclesFrom({ ...served, stops: [...(facts.stops ?? []), { from: end }] }, orders, end);
+  const lines = linesOf(order).reduce((sum, { line }) => sum + (isSold(line) ? 0 : centsOf(line)), 0);
+  const left = cycles[numberOf(order) - 1]?.left ?? toCents(facts.opening);
+  return left + worthOf(until) - worthOf(earlier) - lines;
 }
 
 // --- What a document says
