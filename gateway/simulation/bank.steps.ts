@@ -2,7 +2,7 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import { dayOf } from "../../src/core/money/days.ts";
 import { reais } from "./paper.ts";
 import { HOLDER, matchLines, owedByAcquirer } from "./bank.ts";
-import { isHisOwn, openTitles, saleText, statement, untold } from "./sales.ts";
+import { isHisOwn, openTitles, saleText, statement, UNSAID, untold } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import type { Payment, Town } from "./town.ts";
 
@@ -56,6 +56,35 @@ export const bookBankLine = step<{ cents: number }>({
     });
     if (cents > 0) town.paper.pay("bank's own", "bank", cents, "office");
     else town.paper.pay("bank", "bank's own", -cents, "office");
+    town.toldByBank = town.paper.money.length;
+  },
+});
+
+/** Somebody carries cash to the bank or back, and writes nothing of it: Ana agrees when the statement's line asks whether it is the safe's. */
+export const carryCash = step<{ cents: number }>({
+  hasHappened: true,
+  weight: 2,
+  draw: (choice, town) => {
+    const from = choice.one((["safe", "bank"] as const).filter((place) => town.paper.lies(place) >= 103));
+    // Nobody else pays just as much.
+    const cents = choice.number(1, Math.floor((town.paper.lies(from) - 3) / 100)) * 100 + 3;
+    return { cents: from === "safe" ? cents : -cents };
+  },
+  says: ({ cents }) =>
+    `${reais(Math.abs(cents))} are carried from the ${cents > 0 ? "safe to the bank" : "bank to the safe"}, as only its statement tells.`,
+  take: async ({ cents }, town) => {
+    if (untold(town).length) await readStatement.take({}, town);
+    const text = `${cents > 0 ? "DEPOSITO" : "SAQUE"} ${town.paper.money.length}`;
+    await importLines(town, [{ day: dayOf(new Date()), text, cents }]);
+    const [line] = await town.list<ExtratoLancamentoJson>("/conciliacao/list", {
+      situacao: "PENDENTE",
+      descricao: text,
+    });
+    await town.call("Ana", "POST", "/conciliacao/lancar", {
+      ...{ lancamentoId: line!.id, descricao: text, mesmoDinheiro: "SIM" },
+    });
+    if (cents > 0) town.paper.pay("safe", "bank", cents, UNSAID);
+    else town.paper.pay("bank", "safe", -cents, UNSAID);
     town.toldByBank = town.paper.money.length;
   },
 });

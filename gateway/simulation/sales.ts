@@ -261,12 +261,15 @@ const toldAs = (money: Town["paper"]["money"]): BankLine[] =>
 /** What came to the bank or left it since its last statement. */
 export const untold = (town: Town): BankLine[] => toldAs(town.paper.money.slice(town.toldByBank));
 
+/** Who has carried cash and written nothing of it: its line has come by itself. */
+export const UNSAID = "nobody who writes";
+
 /** Its statement since then. Banks tell whole days, so what was told today already stands there again. */
 export function statement(town: Town): BankLine[] {
   const days = new Set(untold(town).map(({ day }) => day));
-  return toldAs(town.paper.money.filter((line) => ![line.from, line.to].includes("bank's own"))).filter(({ day }) =>
-    days.has(day),
-  );
+  const isOwn = ({ from, to, by }: Town["paper"]["money"][number]) =>
+    [from, to].includes("bank's own") || by === UNSAID;
+  return toldAs(town.paper.money.filter((line) => !isOwn(line))).filter(({ day }) => days.has(day));
 }
 
 /** Whether a count has missed some of it. What is said not to have come after all explains that, and is not lost. */

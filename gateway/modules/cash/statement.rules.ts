@@ -55,6 +55,7 @@ import {
 } from "./proposals.ts";
 import { accountOf, cashAccounts } from "./shared/accounts.ts";
 import { balanceOf, bounded, during } from "./shared/balances.ts";
+import { transferPlace } from "./shared/drawer.ts";
 import { demandPostable } from "./shared/chart.ts";
 import { FEE, findMovement, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
 import { GROUP_DAYS, isCollected, lines, linesOf, matchedTogether, movementsOfLine } from "./shared/statementLines.ts";
@@ -1025,17 +1026,29 @@ function bringHere(context: Context, line: ExtratoLancamentoJson, twin: Moviment
   return sides.find(({ caixa }) => caixa === line.caixaId)!;
 }
 
-/** The safe from which cash was paid in, or for which it was fetched: shops carry theirs to the bank and back, and rarely say so here. */
-function safeBehind(context: Context, { caixaId, valor = 0, descricao = "" }: ExtratoLancamentoJson) {
+/**
+ * The safe from which cash was paid in, or for which it was fetched; without one, the tills: shops carry theirs to the bank and back, and rarely
+ * say so here.
+ */
+function cashBehind(context: Context, { caixaId, valor = 0, descricao = "" }: ExtratoLancamentoJson) {
   const words = valor > 0 ? /\bdep(\b|osito)(?!.*(cheque|identificado))/ : /\bsaque/;
   if (!words.test(fold(descricao))) return undefined;
   const [{ tipoMoeda }, tills] = [accountOf(context, caixaId), cashAccounts(context)];
   return context
     .records(CaixaSchema)
     .list({ match: { tipo: "TIPO_CAIXA_DINHEIRO" } })
-    .filter((one) => !one.inativo && !tills.includes(one.id!) && isSameCurrency(one.tipoMoeda, tipoMoeda))
-    .map((safe) => ({ safe, holds: balanceOf(context, safe.id!) }))
-    .find(({ holds }) => holds >= toCents(valor));
+    .filter((one) => !one.inativo && isSameCurrency(one.tipoMoeda, tipoMoeda))
+    .map(({ id = "", nome }) => {
+      const isTill = tills.includes(id);
+      return {
+        id,
+        nome,
+        isTill,
+        holds: balanceOf(context, id, undefined, isTill ? { tipoPagamento: "DINHEIRO" } : {}),
+      };
+    })
+    .toSorted((one, other) => Number(one.isTill) - Number(other.isTill))
+    .find(({ isTill, holds }) => (valor > 0 ? holds >= toCents(valor) : !isTill));
 }
 
 interface SameMoney {
@@ -1351,16 +1364,18 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       question: `${amount} faltam em ${new Intl.ListFormat("pt-BR").format(whole.map(({ label }) => label))}, de ${whole[0]!.name}.`,
       agree: () => payTogether(context, line, whole),
     };
-  const carried = safeBehind(context, line);
-  if (carried) {
-    const { safe, holds } = carried;
-    const [from, to] = valor! > 0 ? [safe.id!, caixaId] : [caixaId, safe.id!];
+  const cash = cashBehind(context, line);
+  if (cash) {
+    const [from, to] = valor! > 0 ? [cash.id, caixaId] : [caixaId, cash.id];
     return {
-      question: `${amount} foram ${valor! > 0 ? "depositados" : "sacados"}, e "${safe.nome}" tem ${formataDinheiro(fromCents(holds), tipoMoeda)}.`,
+      question:
+        `${amount} foram ${valor! > 0 ? "depositados" : "sacados"},` +
+        ` e "${cash.nome}" tem ${formataDinheiro(fromCents(cash.holds), tipoMoeda)} em dinheiro.`,
       agree() {
+        const place = cash.isTill ? transferPlace(context, -paid) : { turnoId: "" };
         const sides = transferMoney(context, {
-          ...{ from, to, items: [{ tipoPagamento: "DINHEIRO", amount: paid }] },
-          ...{ source: MOVED, sourceId: `extrato-${lancamentoId}-${newId()}`, createdAt: line.data, turnoId: "" },
+          ...{ from, to, items: [{ tipoPagamento: "DINHEIRO", amount: paid, ...place }] },
+          ...{ source: MOVED, sourceId: `extrato-${lancamentoId}-${newId()}`, createdAt: line.data },
         });
         match(context, { lancamentoId, movimentoCaixaId: sides.find(({ caixa }) => caixa === caixaId)!.id });
       },

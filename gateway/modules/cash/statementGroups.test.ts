@@ -27,6 +27,7 @@ import { renewDebts } from "../titles/daily.rules.ts";
 import { keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
 import { groupsFor, type Piece } from "./groups.ts";
 import { fullyNamedIn } from "./proposals.ts";
+import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { findMovement, postFee, postMovement, reverseMovement } from "./shared/movements.ts";
 
@@ -243,6 +244,20 @@ it("one transfer pays several invoices of whom it names, the earliest first, and
 
 it("cash that is carried to the bank or fetched there changes its place, and is no income or expense", async () => {
   const bank = makeBank();
+  const till = accountOf(ana).id!;
+  const inTill = balanceOf(ana, till);
+  bank.books(3, 840, { account: till, tipoPagamento: "DINHEIRO" });
+  await bank.says([1, 840, "DEP DINHEIRO ATM"]);
+  const [carried] = await bank.lines("PENDENTE");
+  expect([await bank.launches(carried!.id, "SIM"), balanceOf(ana, till), bank.balance()]).toEqual([
+    "done",
+    inTill,
+    840_00,
+  ]);
+  await bank.call("desconciliar", { lancamentoIds: [carried!.id] });
+  await bank.call("ignorar", { lancamentoIds: [carried!.id] });
+  expect(bank.balance()).toBe(0);
+
   const cofre = ana.records(CaixaSchema).create({ nome: "Cofre", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" }).id!;
   bank.books(3, 840, { account: cofre, tipoPagamento: "DINHEIRO" });
   await bank.says([0, 500, "DEPÓSITO EM DINHEIRO"]);
