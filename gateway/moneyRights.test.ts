@@ -1777,9 +1777,13 @@ it("who has paid hears that the goods go to another address", async () => {
   // A mailbox that he has typed for her himself may be his own.
   const carmem = { name: "Carmem", contacts: [{ id: "1", email: "carmem@x.example" }] };
   const { person: hers } = await post<{ person: PersonJson }>(salesman, "/pessoas", { person: carmem });
-  await post(salesman, `/pedidos/${await order({ id: hers.id, endEndereco: "Rua da Carmem" })}`, body, "PUT");
+  // Or one by which a visitor has made her record before she ever came.
+  const visitors = new Context(shop.store, { orgId: "loja" }).records(PersonSchema);
+  const dora = visitors.create({ name: "Dora", contacts: [{ id: "1", email: "dora@x.example" }] });
+  for (const { id: buyer } of [hers, dora])
+    await post(salesman, `/pedidos/${await order({ id: buyer, endEndereco: "Rua dela" })}`, body, "PUT");
   expect(inboxOf(boss, "loja.admin").map(({ title }) => title)).toContain(
-    "Bruno mudou o endereço de 2 entregas pagas hoje",
+    "Bruno mudou o endereço de 3 entregas pagas hoje",
   );
 
   // Nor does a link to pay go to another mailbox without her knowledge.

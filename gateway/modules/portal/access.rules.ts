@@ -29,6 +29,7 @@ import {
   plainEmail,
   sendRecovery,
   setPassword,
+  tellTyped,
 } from "./accounts.ts";
 import { addressesOf, provenAddress } from "../people/shared/contacts.ts";
 import { shownAgreements } from "./agreements.ts";
@@ -294,6 +295,7 @@ function answerKnown(
   if (isEmail(email)) {
     const status = requireManualApproval ? "waiting" : "invited";
     sendRecovery(context, createAccount(context, person, { email, status }));
+    tellTyped(context, person);
     // The mailbox may be that of whoever has typed it.
     for (const address of addressesOf(context, person, Infinity))
       if (address.channel)

@@ -2,15 +2,18 @@
 import type { PersonJson } from "#schema/person/person_pb.js";
 import { PortalUserSchema, type PortalUserJson } from "#schema/portal/users_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
+import { countText } from "../../../src/core/format/numbers.ts";
 import { isEmail } from "../../../src/core/format/text.ts";
 import { isPortalOpen } from "../../core/access/customers.ts";
 import { makeLink } from "../../core/access/links.ts";
 import { isCredential, makeCredential, type Credential } from "../../core/access/passwords.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
+import { countOfDay } from "../../core/dayNotices.ts";
 import { invalid } from "../../core/errors.ts";
 import { greeting, sendMail } from "../../core/outbox.ts";
-import { defineEvent } from "../../core/notifications.ts";
+import { defineEvent, mayHear } from "../../core/notifications.ts";
 import { newId } from "../../core/records.ts";
+import { authorOfFirst, provenAddress } from "../people/shared/contacts.ts";
 
 const CREDENTIAL = "gateway.PortalCredential";
 export const PASSWORD_LINK = "portal-password";
@@ -25,6 +28,26 @@ export const waits = defineEvent({
   permission: "sistema.portal.consulta",
   hasGroups: true,
 });
+
+const typed = defineEvent({
+  key: "portal.acesso.digitado",
+  name: "Acessos ao portal por e-mails digitados",
+  description: "Quem digitou o e-mail de clientes sem contato, com que depois alguém abriu um acesso ao portal",
+  group: "portal",
+  permission: "sistema.portal.consulta",
+});
+
+/** Whoever has typed a mailbox for somebody who has none could read it himself: nobody else would ever hear of the account. */
+export function tellTyped(context: Context, person: PersonJson): void {
+  const { store, orgId } = context;
+  const email = provenAddress(context, person, "email");
+  const user = context.users.find(authorOfFirst(context, person, email));
+  if (!user || mayHear(context, "sistema.portal.consulta", user)) return;
+  const titleOf = (count: number) =>
+    `${user.name} digitou o e-mail de ${countText(count, "novo acesso", "novos acessos")} ao portal hoje`;
+  const notice = { about: "", names: [person.name ?? ""], titleOf, isUsual: true, leastOfWeek: 1 };
+  countOfDay(new Context(store, { orgId, user }), typed, notice);
+}
 
 export const accounts = (context: Context) => context.records(PortalUserSchema);
 

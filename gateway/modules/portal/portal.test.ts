@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
@@ -13,6 +13,7 @@ import type { PortalUserJson } from "#schema/portal/users_pb.js";
 import { newConfig } from "../../../src/core/config/model.ts";
 import { startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
+import { memberOf } from "../../core/access/companies.ts";
 import { readCustomerSession } from "../../core/access/customers.ts";
 import { makeToken } from "../../core/access/proofs.ts";
 import { Context } from "../../core/context.ts";
@@ -492,6 +493,22 @@ describe("access", () => {
       [],
       ["Nova senha no portal de Loja", "Seu e-mail no cadastro de Loja mudou"],
     ]);
+  });
+
+  it("tells the owner who had typed the mailbox of somebody without any", async () => {
+    const user = { name: "Beto", email: "beto@x.example", username: "beto", defaultOrgId: "loja" };
+    world.system.users.create({ ...user, orgs: { loja: memberOf("loja", "sales") } }, "beto");
+    const { id, ...person } = staff.records(PersonSchema).create({ name: "Zélia", cpfCnpj: "16899535009" });
+    const contacts = [{ id: "1", email: "zelia@x.example" }];
+    await call(world.as("beto"), "PUT", "/pessoas", { id, person: { ...person, contacts } });
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 33 * 86_400_000 });
+    const captcha_token = makeToken(world.store, "human", "zelia", 5);
+    const typed = { name: "Zélia", cpf_cnpj: person.cpfCnpj, email: "zelia@x.example", captcha_token };
+    await call(visitor, "POST", "/portal/public/register", { org_id: "loja", ...typed });
+    vi.useRealTimers();
+    expect(inboxOf(staff, "loja.admin").map(({ title }) => title)).toContain(
+      "Beto digitou o e-mail de 1 novo acesso ao portal hoje",
+    );
   });
 
   it("tells whoever had an address, whichever way the staff puts another one in its place", async () => {

@@ -93,6 +93,13 @@ function entryOf(context: Context, { id = "" }: PersonJson, member: "email" | "p
   return { entry: versions[place], before: versions[place + 1] };
 }
 
+/** Who has entered the first address of somebody who had been in the register without any, and so could not object. */
+export function authorOfFirst(context: Context, person: PersonJson, email: string): string {
+  const { entry, before } = entryOf(context, person, "email", email);
+  const had = (before?.data as PersonJson | undefined)?.contacts?.some((contact) => contact.email || contact.phone);
+  return before && !had ? (entry?.userId ?? "") : "";
+}
+
 /**
  * Who has entered this address: towards him it proves nothing. One from the portal is worth no more than the mailbox that has
  * opened it.
