@@ -420,7 +420,7 @@ function payersOf(context: Context, open: readonly ExtratoLancamentoJson[]): Map
     const owed = orders(context).parts(["divida", "pessoa"], { match: { situacao: "PENDENTE", divida: amounts } });
     for (const { divida, pessoa } of owed) note(toCents(divida), pessoa?.nome);
   }
-  // Whoever owes other amounts pays several at once, or a part, and not what somebody else owes.
+  // Whoever owes other amounts, or has a contract, pays several at once, a part, or once more, and not what somebody else owes.
   const senders = fullyNamedIn(
     open.map(({ descricao = "" }) => descricao),
     debtorsOf(context),
@@ -435,7 +435,7 @@ const debtorsOf = (context: Context): string[] => [
     .countValues({ fieldName: "pessoaNome" }, { match: { situacao: "PENDENTE" } })
     .keys(),
   ...orders(context)
-    .countValues({ fieldName: "pessoa.nome" }, { match: { situacao: "PENDENTE", tipo: CONTRACT } })
+    .countValues({ fieldName: "pessoa.nome" }, { match: { tipo: CONTRACT } })
     .keys(),
 ];
 

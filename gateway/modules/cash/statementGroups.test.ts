@@ -359,6 +359,14 @@ it("money for a month that has just ended pays no coming one", async () => {
   const [line] = await bank.lines("PENDENTE");
   expect(await bank.launches(line!.id, "SIM")).toBe("done");
   expect([first, next].map(({ id }) => orders(ana).get(id!).situacao)).toEqual(["FECHADO", "PENDENTE"]);
+
+  // By habit she pays once more after she has left. A namesake owes that amount.
+  await shop.call(ana, "POST", `/pedidos/${next.id}/cancel`, { reason: "Mudou" });
+  makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [
+    { key: "1", descricao: "Internet", valor: 77.7, pessoaNome: "Otília Prado", vencimento: startOf(ago(0)) },
+  ]);
+  await bank.says([0, 77.7, "PIX RECEBIDO OTILIA RAMOS"]);
+  expect(await bank.suggests()).toEqual([]);
 });
 
 it("money of a customer is for his own contract, and not for the debt of a namesake", async () => {
