@@ -22,7 +22,7 @@ import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts"
 import { isSameCurrency, storedAs } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
-import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, percentOf, share, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { neutralSources } from "../../../src/modules/cash/shared/movementSources.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -40,7 +40,16 @@ import { daySpan } from "../../core/zone.ts";
 import { changeOrder, orders } from "../orders/shared/orders.ts";
 import { giveBackPayment, receivePayments } from "../orders/shared/receiving.ts";
 import { debtOn, lastDiscountDay } from "../titles/shared/debt.ts";
-import { bookPayment, cancelPayment, methodOf, ownDebt, titles, toPay } from "../titles/shared/titles.ts";
+import {
+  bookPayment,
+  cancelPayment,
+  lowerPayable,
+  methodOf,
+  ownDebt,
+  raisePayable,
+  titles,
+  toPay,
+} from "../titles/shared/titles.ts";
 import { choose, comingTo, groupsFor, receiptsIn, type Piece } from "./groups.ts";
 import { priceOfFound, takeBackFound } from "../titles/shared/soldLetters.ts";
 import {
@@ -860,6 +869,8 @@ function takeBackFormer(context: Context, line: ExtratoLancamentoJson, item: Con
     if (source === "TITULO" && sourceId !== contaId && key.startsWith(`extrato-${id}`)) {
       cancelPayment(context, sourceId, key, reason);
       takeBackFound(context, sourceId, reason);
+      for (const { id: off = "" } of titles(context).get(sourceId).pagamentos ?? [])
+        if (off.startsWith(`extrato-${id}-taxa`)) raisePayable(context, sourceId, off, reason);
     }
     if (source === "PEDIDO" && key.startsWith(`extrato-${id}`))
       changeOrder(context, sourceId, (order) => {
@@ -1266,8 +1277,12 @@ function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJs
   return [...open].filter((one) => toCents(one.valor) - toCents(one.descontoValor) <= toCents(valor)).length;
 }
 
+/** Card companies keep so much more than is known here, in percent: fees differ by card and contract, and few shops enter them all. */
+const MOST_KEPT = 8;
+
 /** The sales that card companies pay in one line: those due on its day, or all that one of them owes by now. */
-function payoutBehind(context: Context, { caixaId, valor = 0, data = "" }: ExtratoLancamentoJson): Invoice[] {
+function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] {
+  const { caixaId, valor = 0, data = "", descricao = "" } = line;
   const [from, until] = [Date.parse(data) - NEAR.title * DAY, Date.parse(data) + GROUP_DAYS * DAY];
   const open = titles(context)
     .list({
@@ -1285,7 +1300,26 @@ function payoutBehind(context: Context, { caixaId, valor = 0, data = "" }: Extra
     ({ name = "" }) => name,
   ];
   const sums = keys.flatMap((key) => [...Map.groupBy(open, key).values()]);
-  return sums.find((own) => own.length > 1 && owedIn(own) === toCents(valor)) ?? [];
+  const kept = (own: readonly Invoice[]) => owedIn(own) - toCents(valor);
+  const exact = sums.find((own) => own.length > 1 && !kept(own));
+  // Who sends money himself is no card company.
+  if (exact || valor <= 0 || /\b(pix|ted|doc|tev|transf|dep)/.test(fold(descricao))) return exact ?? [];
+  const near = sums.filter((own) => kept(own) > 0 && kept(own) <= percentOf(owedIn(own), MOST_KEPT));
+  return near.toSorted((one, other) => kept(one) - kept(other))[0] ?? [];
+}
+
+/** The invoices without what was kept of their payout. */
+function lessKept(
+  context: Context,
+  { id, data = "" }: ExtratoLancamentoJson,
+  payout: readonly Invoice[],
+  kept: Cents,
+): Invoice[] {
+  const parts = share(kept, payout.map(owedOf));
+  return payout.map((one, place) => {
+    const off = { id: `extrato-${id}-taxa-${newId()}`, amount: parts[place]!, reason: "Taxa retida a mais" };
+    return off.amount ? invoiceOf(lowerPayable(context, one.title!.id!, off), dayOf(data)) : one;
+  });
 }
 
 /** Money that a line may be, so that it isn't booked again: a movement, a sum, a debt, a sale, or a line that has taken it back. */
@@ -1401,11 +1435,15 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       },
     };
   const payout = payoutBehind(context, line);
-  if (payout.length)
+  if (payout.length) {
+    const kept = owedIn(payout) - paid;
     return {
-      question: `${payout[0]!.name} tem ${amount} em aberto em ${countText(payout.length, "conta", "contas")}.`,
-      agree: () => payTogether(context, line, payout),
+      question:
+        `${payout[0]!.name} tem ${formataDinheiro(fromCents(owedIn(payout)), tipoMoeda)} em aberto em ${countText(payout.length, "conta", "contas")}.` +
+        (kept ? ` Vieram ${formataDinheiro(fromCents(kept), tipoMoeda)} a menos, que ficam como taxa.` : ""),
+      agree: () => payTogether(context, line, kept ? lessKept(context, line, payout, kept) : payout),
     };
+  }
   const owed = owedIn(invoices);
   if (owed > Math.abs(toCents(valor)))
     return {

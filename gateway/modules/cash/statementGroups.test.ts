@@ -641,6 +641,23 @@ it("asks whether a card company's line pays the sales of a day, before they coun
   ]);
 });
 
+it("a card company that keeps more than the register says has still paid the sales", async () => {
+  const bank = makeBank();
+  const card = { tipoPagamento: "CARTAO CREDITO", pessoaNome: "Stone", vencimento: startOf(ago(1)) };
+  const sales = [173.53, 60].map((valor) => ({ ...card, key: newId(), descricao: "Venda", valor }));
+  const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
+  const left = () => made.map(({ id }) => titles(ana).get(id!).divida ?? 0);
+  await bank.says([1, 231.2, "CREDITO CARTAO"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(
+    /Stone tem R\$.233,53 em aberto.*R\$.2,33 a menos, que ficam como taxa/,
+  );
+  expect([await bank.launches(line!.id, "SIM"), left(), bank.balance()]).toEqual(["done", [0, 0], 231_20]);
+  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
+  await bank.call("ignorar", { lancamentoIds: [line!.id] });
+  expect([left(), bank.balance()]).toEqual([[173.53, 60], 0]);
+});
+
 it("takes back what was launched for a line that is ignored, in the month in which it stood", async () => {
   const bank = makeBank();
   await bank.says([40, -7.9, "TARIFA"]);
