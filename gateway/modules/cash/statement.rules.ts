@@ -505,6 +505,36 @@ function* movementsOf(
 }
 
 /** Open titles that the line may have paid. */
+const proposalOf = (title: ContasJson): SugestaoJson => ({
+  contaId: title.id,
+  formaPagamentoId: title.formaPagamentoPadrao?.formaPagamentoId,
+  descricao: `Conta nº ${title.numero}: ${title.descricao}${title.pessoaNome ? ` (${title.pessoaNome})` : ""}`,
+  data: title.vencimento,
+});
+
+/** Who is late pays what was due first, and not the next instalment of the same amount. `taken` is proposed already. */
+function dueFirst<Proposal extends SugestaoJson>(
+  context: Context,
+  proposal: Proposal,
+  { valor, data = "" }: ExtratoLancamentoJson,
+  taken: ReadonlySet<string> = new Set(),
+): Proposal {
+  const next = proposal.contaId ? titles(context).find(proposal.contaId) : undefined;
+  if (!next?.pessoaId || dayOf(next.vencimento!) <= dayOf(data)) return proposal;
+  const { tipo, pessoaId, tipoMoeda } = next;
+  const late = titles(context)
+    .list({
+      match: { situacao: "PENDENTE", tipo, pessoaId, tipoMoeda },
+      conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LT", value: dayOf(data) }],
+      orderBy: [{ fieldName: "vencimento" }],
+    })
+    .find(
+      ({ id = "", faturaId, valorAberto, divida }) =>
+        !faturaId && !taken.has(id) && [valorAberto, divida].some((owed) => toCents(owed) === Math.abs(toCents(valor))),
+    );
+  return late ? { ...proposal, ...proposalOf(late) } : proposal;
+}
+
 function* openTitlesOf(
   context: Context,
   caixaId: string,
@@ -524,6 +554,7 @@ function* openTitlesOf(
         (fieldName) => ({ fieldName, operator: "GT", value: "0" }) as const,
       ),
     ],
+    orderBy: [{ fieldName: "vencimento" }],
   });
   for (const title of found) {
     const { id = "", vencimento, pessoaNome: person = "" } = title;
@@ -542,13 +573,7 @@ function* openTitlesOf(
           amount,
           day: dayNumber(vencimento),
           person: isKnownByName ? person : "",
-          proposal: {
-            contaId: id,
-            formaPagamentoId: title.formaPagamentoPadrao?.formaPagamentoId,
-            descricao: `Conta nº ${title.numero}: ${title.descricao}${person && ` (${person})`}`,
-            data: vencimento,
-            valor: fromCents(amount),
-          },
+          proposal: { ...proposalOf(title), valor: fromCents(amount) },
         };
   }
 }
@@ -570,7 +595,14 @@ function proposalsFor(context: Context, caixaId: string, open: readonly ExtratoL
   const told = new Map(open.map((line) => [line.id, openLine(line)]));
   const booked = [...counterparts(context, caixaId, open)];
   const byId = new Map(booked.map((counterpart) => [counterpart.id, counterpart]));
-  const pairs = propose([...told.values()], booked, payersOf(context, open));
+  const proposed = propose([...told.values()], booked, payersOf(context, open));
+  const asked = new Map(open.map((line) => [line.id, line]));
+  const taken = new Set(proposed.flatMap(({ contaId }) => contaId || []));
+  const pairs = proposed.map((pair) => {
+    const first = dueFirst(context, pair, asked.get(pair.lancamentoId)!, taken);
+    if (first.contaId) taken.add(first.contaId);
+    return first;
+  });
   const isDoubtful = ({ lancamentoId, movimentoCaixaId = "" }: SugestaoJson) =>
     byId.has(movimentoCaixaId) && isOtherWay(told.get(lancamentoId)!, byId.get(movimentoCaixaId)!);
   const sure = pairs.filter((pair) => !isDoubtful(pair));
@@ -1130,11 +1162,29 @@ const inFull = (one: Invoice): Invoice =>
     ? { ...one, owed: Math.max(one.owed, toCents(one.title.valorAberto)) }
     : one;
 
+/** Who pays late often leaves out fine and interest. */
+const withoutFine = (one: Invoice): Invoice =>
+  one.title ? { ...one, owed: Math.min(one.owed, toCents(one.title.valorAberto)) } : one;
+
 const owedOf = ({ owed }: Invoice): Cents => owed;
 const owedIn = (invoices: readonly Invoice[]): Cents => invoices.reduce((total, { owed }) => total + owed, 0);
 
 /** After all dates. */
 const UNCHARGED = "9";
+
+/** These invoices, but for each the one of the same amount that was due first. `all` are in the order in which they are due. */
+function earliestOf(chosen: readonly Invoice[], all: readonly Invoice[]): Invoice[] {
+  const isSame = (one: Invoice, other: Invoice) => one.label === other.label;
+  const others = all.filter((one) => !chosen.some((own) => isSame(own, one))).map(withoutFine);
+  const dueOf = ({ due }: Invoice) => due || UNCHARGED;
+  return chosen
+    .toReversed()
+    .map((own) => {
+      const place = others.findIndex((one) => one.owed === own.owed && dueOf(one) < dueOf(own));
+      return place < 0 ? own : others.splice(place, 1)[0]!;
+    })
+    .toSorted((one, other) => dueOf(one).localeCompare(dueOf(other)));
+}
 
 /** What is open between the company and whom the line or the user names, the earliest due first. */
 function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): Invoice[] {
@@ -1374,11 +1424,13 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
   const late = near ? [] : [...titlesWithin(WIDE.title)];
   const isLate = senders(late);
   const title = near ?? late.find(({ person }) => isNamedIn(told, person) && isLate(person));
-  if (title)
+  if (title) {
+    const proposal = dueFirst(context, title.proposal, line);
     return {
-      question: `${amount} estão em aberto na ${title.proposal.descricao?.replace(/^C/, "c")} (vence em ${on(title.proposal.data)}).`,
-      agree: () => match(context, { ...title.proposal, lancamentoId }),
+      question: `${amount} estão em aberto na ${proposal.descricao?.replace(/^C/, "c")} (vence em ${on(proposal.data)}).`,
+      agree: () => match(context, { ...proposal, lancamentoId }),
     };
+  }
   const sale = openSaleOf(context, told, payers, pessoaId);
   const forgiven = sale && owedCents(sale) - toCents(valor);
   if (sale)
@@ -1392,7 +1444,8 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
     };
   const invoices = invoicesOf(context, line, pessoaId);
   const paid = Math.abs(toCents(valor));
-  const whole = comingTo(paid, invoices, owedOf) ?? comingTo(paid, invoices.map(inFull), owedOf);
+  const fitting = comingTo(paid, invoices, owedOf) ?? comingTo(paid, invoices.map(inFull), owedOf);
+  const whole = fitting && earliestOf(fitting, invoices);
   if (whole)
     return {
       question: `${amount} faltam em ${new Intl.ListFormat("pt-BR").format(whole.map(({ label }) => label))}, de ${whole[0]!.name}.`,

@@ -695,3 +695,23 @@ it("all of a line pays the sale of which it had paid a part, once that was taken
     514_00,
   ]);
 });
+
+it("money of who is late pays the instalments that were due first, and not the next ones of the same amount", async () => {
+  const bank = makeBank();
+  const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Retífica Quirino Ltda" });
+  const due = (days: number) => ({
+    ...{ key: newId(), descricao: "Venda", valor: 417.3, vencimento: startOf(ago(days)), pessoaId, pessoaNome },
+    ...{ multaPercentual: 2, jurosMesPercentual: 1 },
+  });
+  const made = makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: newId() }, [-7, 22, -35, 50].map(due));
+  const [next, late, , first] = made.map(({ id }) => id!);
+  await bank.says([0, 417.3, "PIX RECEBIDO RETIFICA QUIRINO"]);
+  expect(await bank.suggests()).toMatchObject([{ contaId: first }]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  const paid = () => made.map(({ id }) => titles(ana).get(id!).totalPago ?? 0);
+  expect(paid()).toEqual([0, 0, 0, 417.3]);
+  await bank.says([0, 834.6, "PIX RECEBIDO RETIFICA QUIRINO"]);
+  expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id, "SIM")).toBe("done");
+  expect([late, next].map((id) => titles(ana).get(id!).totalPago)).toEqual([417.3, 417.3]);
+});
