@@ -287,6 +287,31 @@ describe("a customer who issues his own note for what he sends back", () => {
     expect((await read(later)).nfeSituacao).toBe("ACEITA");
   });
 
+  it("takes one note for what came back of two sales, whichever came first, and makes no other", async () => {
+    const [one, two] = [await sold(), await sold()];
+    const referencias = [one, two].map((id) => ({ id, chave: order(id).nfeChave }));
+    const produtos = [{ id: "1", produtoNomeNfe: "Pote", quantidade: 5 }];
+    const both = () => sent(one, 5, { referencias, produtos, total: 100 });
+    const back = [await giveBack(one, 0, 2), await giveBack(two, 0, 3)];
+    const numbers = back.map(({ numero }) => `nº ${numero}`).join(" e ");
+    const first = both();
+    expect(told(await accept(first))).toBe(`Esta nota é das devoluções ${numbers}.`);
+    expect((await Promise.all(back.map(read))).map(({ nfeId }) => nfeId)).toEqual([first, first]);
+
+    const second = both();
+    await accept(second);
+    const later = [await giveBack(one, 0, 2), await giveBack(two, 0, 3)];
+    const issue = ({ id }: DevolucaoJson, notaDoCliente?: string) =>
+      ask("POST", `/devolucao/${id}/nfe`, { notaDoCliente });
+    for (const record of later) {
+      expect(await outcome(issue(record))).toContain("NOTA_DO_CLIENTE");
+      await issue(record, "SIM");
+    }
+    expect((await Promise.all(later.map(read))).map(({ nfeId }) => nfeId)).toEqual([second, second]);
+    await ask("POST", `/nfe-entrada/${second}/desfazer-aceite`);
+    expect((await Promise.all(later.map(read))).map(({ nfeId }) => nfeId)).toEqual(["", ""]);
+  });
+
   it("is refused where the company's own note is valid, and asked about where it says other goods", async () => {
     const id = await sold();
     const noted = await giveBack(id, 0, 1);

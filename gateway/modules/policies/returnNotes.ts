@@ -6,7 +6,15 @@ import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import type { ItemDevolucaoJson } from "#schema/nfe/service_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
-import { proportion, round, share as shareOut, sum, toCents } from "../../../src/core/money/money.ts";
+import {
+  addCents,
+  proportion,
+  round,
+  share as shareOut,
+  sum,
+  toCents,
+  type Cents,
+} from "../../../src/core/money/money.ts";
 import { SALE_RETURN } from "../../../src/modules/nfe/shared/codes.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
@@ -230,7 +238,17 @@ function isFor(note: NfeJson, record: DevolucaoJson): boolean {
   return [priceOf(record), sum([priceOf(record), valorImpostos])].map(toCents).includes(toCents(note.total));
 }
 
-/** Accepted notes of customers that return goods of the same sale, and belong to no return yet. */
+/** What the note of a return comes to. */
+const worthOf = (record: DevolucaoJson): Cents => toCents(sum([priceOf(record), record.valorImpostos]));
+
+/** Returns of several sales for which a customer has issued one note. */
+const joined = (records: readonly DevolucaoJson[]): DevolucaoJson => ({
+  produtos: records.flatMap(({ produtos = [] }) => produtos),
+  total: sum(records.map(priceOf)),
+  valorImpostos: sum(records.map(({ valorImpostos }) => valorImpostos)),
+});
+
+/** Accepted notes of customers that return goods of the same sale, and are not used up by other returns. */
 export function freeNotes(context: Context, record: DevolucaoJson): NfeJson[] {
   const value = keysOf(context, record).join(",");
   const accepted = value
@@ -240,7 +258,10 @@ export function freeNotes(context: Context, record: DevolucaoJson): NfeJson[] {
         orderBy: [{ fieldName: "dataHoraEmissao" }],
       })
     : [];
-  return accepted.filter(({ id }) => !returns(context).exists({ match: { nfeId: id } }));
+  return accepted.filter(({ id, total }) => {
+    const others = returns(context).list({ match: { nfeId: id } });
+    return !others.length || addCents(others.map(worthOf)) + worthOf(record) <= toCents(total);
+  });
 }
 
 /** The customer's own note of this return, if he has issued one. */
@@ -266,13 +287,22 @@ export function takeCustomersNote(
   );
   const fitting = finished.filter((record) => isFor(note, record));
   const noteOf = ({ nfeId = "" }: DevolucaoJson) => (nfeId ? notes(context).find(nfeId) : undefined);
-  const open = fitting.find((record) => !isSent(noteOf(record)));
-  if (open) {
-    const draft = noteOf(open);
+  // Found by its sale and by its note, a return stands there twice.
+  const waiting = [...new Map(finished.map((record) => [record.id, record])).values()].filter(
+    (record) => !isSent(noteOf(record)),
+  );
+  const one = waiting.find((record) => isFor(note, record));
+  const open = one ? [one] : waiting.length > 1 && isFor(note, joined(waiting)) ? waiting : [];
+  for (const record of open) {
+    const draft = noteOf(record);
     if (isLiving(draft)) notes(context).hide(draft.id!);
-    link(open, note);
-    return [`Esta nota é da devolução nº ${open.numero}.`];
+    link(record, note);
   }
+  if (one) return [`Esta nota é da devolução nº ${one.numero}.`];
+  if (open.length)
+    return [
+      `Esta nota é das devoluções ${new Intl.ListFormat("pt-BR").format(open.map(({ numero }) => `nº ${numero}`))}.`,
+    ];
   const noted = fitting.find((record) => !isCustomers(noteOf(record)!));
   if (noted)
     throw new Refusal(

@@ -762,14 +762,16 @@ followRecords((store, { typeName }, { org, id, action }) => {
   const note = entry?.data as NfeJson | undefined;
   if (!note?.idDevolucao && !isCustomers(note ?? {})) return;
   const records = returns(new Context(store, { orgId: org }));
-  const record = note!.idDevolucao ? records.find(note!.idDevolucao) : records.first({ match: { nfeId: id } });
-  if (record?.nfeId !== id) return;
+  // A customer may have issued one note for returns of several sales.
+  const ids = note!.idDevolucao ? [note!.idDevolucao] : undefined;
   const isGone = action === "DELETE" || (isCustomers(note!) && note!.situacao !== "ACEITA");
   const members = noteMembers(isGone ? {} : note!);
-  const isSame = (Object.keys(members) as (keyof DevolucaoJson)[]).every(
-    (name) => (record[name] || undefined) === (members[name] || undefined),
-  );
-  if (!isSame) records.update(record.id!, { ...record, ...members }, { version: false });
+  for (const record of records.list({ ids, match: { nfeId: id } })) {
+    const isSame = (Object.keys(members) as (keyof DevolucaoJson)[]).every(
+      (name) => (record[name] || undefined) === (members[name] || undefined),
+    );
+    if (!isSame) records.update(record.id!, { ...record, ...members }, { version: false });
+  }
 });
 
 // --- Cancelling a return
