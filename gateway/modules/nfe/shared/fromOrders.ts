@@ -9,16 +9,7 @@ import type { PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/item
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
-import {
-  addCents,
-  fromCents,
-  proportion,
-  round,
-  share,
-  sum,
-  toCents,
-  type Cents,
-} from "../../../../src/core/money/money.ts";
+import { addCents, fromCents, round, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { descricaoDoBico, ehItemDaPista } from "../../../../src/modules/forecourt/shared/itemDaPista.ts";
 import { carrierOf } from "../../../../src/modules/nfe/shared/carrier.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
@@ -27,7 +18,7 @@ import { unitsText } from "../../../../src/modules/nfe/shared/units.ts";
 import { documentLabel, documentType, referenceTo } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { byCustomer, noteOn } from "../../../../src/modules/orders/shared/notes.ts";
-import { asCharged, isEffective } from "../../../../src/modules/orders/shared/totals.ts";
+import { asCharged, isEffective, proportionalOf } from "../../../../src/modules/orders/shared/totals.ts";
 import { measuresText } from "../../../../src/modules/products/shared/measures.ts";
 import { isOnCredit } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
@@ -289,10 +280,9 @@ export function demandOneCustomer(sales: readonly PedidoJson[]): void {
 type Content = Required<Pick<NfeJson, "produtos" | "valorFrete" | "valorOutrasDespesas" | "pagamentos" | "duplicatas">>;
 
 /** The part of a contract's proportional amount that belongs to its goods; the rest is on the note of services. */
-export function proportionalOfGoods(context: Context, { contract, produtos = [], valorSubtotal }: PedidoJson): Cents {
-  const cents = toCents(contract?.proporcional);
-  const goods = cents ? sum(produtos.filter((line) => isSold(context, line)).map(({ valorTotal }) => valorTotal)) : 0;
-  return proportion(cents, goods, valorSubtotal);
+export function proportionalOfGoods(context: Context, order: PedidoJson): Cents {
+  const parts = proportionalOf(order);
+  return (order.produtos ?? []).reduce((sum, line, index) => sum + (isSold(context, line) ? parts[index]! : 0), 0);
 }
 
 /** Items and payments of the sales, for the note. */

@@ -14,6 +14,7 @@ import {
   type Cents,
 } from "../../../core/money/money.ts";
 import { givesChange } from "../../titles/shared/paymentTypes.ts";
+import { isLent } from "./lent.ts";
 
 type Line = PedidoProdutoJson | PedidoServicoJson;
 
@@ -61,16 +62,35 @@ function withCommission<L extends Line>(line: L, charged: Cents, rate: Commissio
 const spread = (cents: Cents, weights: readonly Cents[]): Cents[] =>
   cents ? share(cents, weights) : weights.map(() => 0);
 
+const totalsOf = ({ produtos = [], servicos = [] }: PedidoJson): Cents[] => [
+  ...produtos.map(({ valorTotal }) => toCents(valorTotal)),
+  ...servicos.map(({ total }) => toCents(total)),
+];
+
+/**
+ * What a contract's cycle adds to each line or credits, products first. It stands for days, so goods that the customer keeps have a
+ * share only of what is beyond the rest.
+ */
+export function proportionalOf(order: PedidoJson): Cents[] {
+  const cents = toCents(order.contract?.proporcional);
+  const totals = totalsOf(order);
+  if (!cents) return totals.map(() => 0);
+  const { produtos = [] } = order;
+  const goods = totals.map((total, index) => (produtos[index] && !isLent(produtos[index]) ? total : 0));
+  const served = totals.map((total, index) => total - goods[index]);
+  const [worth, ofGoods] = [served, goods].map((all) => all.reduce((sum, total) => sum + total, 0));
+  const onServed = !ofGoods ? cents : worth ? Math.max(cents, -worth) : 0;
+  const [parts, others] = [spread(onServed, served), spread(cents - onServed, goods)];
+  return parts.map((part, index) => part + others[index]);
+}
+
 /**
  * What the customer is charged for each line, products first: its total less its share of the discount, with its share of
  * what a contract's cycle adds or credits beside its lines.
  */
-export function chargedOf({ produtos = [], servicos = [], contract }: PedidoJson): Cents[] {
-  const totals = [
-    ...produtos.map(({ valorTotal }) => toCents(valorTotal)),
-    ...servicos.map(({ total }) => toCents(total)),
-  ];
-  const beside = spread(toCents(contract?.proporcional), totals);
+export function chargedOf(order: PedidoJson): Cents[] {
+  const { produtos = [], servicos = [] } = order;
+  const [totals, beside] = [totalsOf(order), proportionalOf(order)];
   return [...produtos, ...servicos].map(({ descontoRateado }, index) =>
     Math.max(0, totals[index] - toCents(descontoRateado) + beside[index]),
   );

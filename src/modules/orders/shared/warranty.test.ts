@@ -77,6 +77,6 @@ it("goods that came back are under no warranty", () => {
     produtos,
     valorDevolvido: { lens: 90, frame: 25 },
   };
-  expect(coveredItems(order).map(({ cents }) => cents)).toEqual([50_00]);
+  expect(coveredItems(order).map(({ cents }) => cents)).toEqual([25_00]);
   expect(orderWarranty(order, new Date("2026-03-02T12:00:00Z")).diasGarantia).toBe(30);
 });
