@@ -131,20 +131,32 @@ it.each([
   ["BASE_CONTAGEM_CONTRATACAO", ["2027-03-25"]],
   ["BASE_CONTAGEM_ULTIMO_REAJUSTE", ["2027-03-25"]],
   ["BASE_CONTAGEM_DATA_FIXA", []],
-] as const)("leaves to others what was raised before contracts came here: %s", async (baseContagem, expected) => {
-  at("2027-03-10");
-  const fixed = { diaFixo: 1, mesFixo: 1 };
-  const plan = await makePlan({
-    name: baseContagem,
-    tipo: "TIPO_REAJUSTE_PERCENTUAL",
-    valor: 5,
-    baseContagem,
-    ...fixed,
-  });
-  for (const start of ["2024-11-10", "2025-03-25"]) await contract(plan.id!, 100, { startDate: startOf(start) });
-  const { itens } = await post<SimulaResponseJson>("/readjustment-plans/simulate", { readjustmentPlan: plan });
-  expect(itens!.map(({ reajusteEm }) => dayOf(reajusteEm!))).toEqual(expected);
-});
+] as const)(
+  "leaves to others what was raised before contracts came here, unless somebody picks them: %s",
+  async (baseContagem, expected) => {
+    at("2027-03-10");
+    const fixed = { diaFixo: 1, mesFixo: 1 };
+    const plan = await makePlan({
+      name: baseContagem,
+      tipo: "TIPO_REAJUSTE_PERCENTUAL",
+      valor: 5,
+      baseContagem,
+      ...fixed,
+    });
+    const made = [];
+    for (const start of ["2024-11-10", "2025-03-25"])
+      made.push(await contract(plan.id!, 100, { startDate: startOf(start) }));
+    const days = async (more: ReadjustmentPlanJson = {}) => {
+      const readjustmentPlan = { ...plan, ...more };
+      const { itens } = await post<SimulaResponseJson>("/readjustment-plans/simulate", { readjustmentPlan });
+      return itens!.map(({ reajusteEm }) => dayOf(reajusteEm!)).toSorted();
+    };
+    expect(await days()).toEqual(expected);
+    const contratos = made.map(({ pessoa, contract: terms }) => ({ personId: pessoa!.id, number: terms!.number }));
+    const picked = await days({ abrangencia: "ABRANGENCIA_MANUAL", contratos });
+    expect(picked).toEqual(expected.length ? ["2027-03-25", "2027-04-10"] : []);
+  },
+);
 
 it("tells customers what holds for them by now, and nothing to those who have left or were taken out of the plan", async () => {
   at("2027-03-10");

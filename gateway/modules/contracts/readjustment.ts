@@ -95,6 +95,8 @@ export function riseDay(context: Context, plan: ReadjustmentPlanJson, order: Ped
       if (day > earliest) return day;
     }
   }
+  // Whoever picks a contract by hand knows when its price rose last.
+  if (plan.abrangencia === "ABRANGENCIA_MANUAL" && !applied) return addMonths(start, months);
   // Otherwise the first anniversary of the contract after the last readjustment; one that was applied late moves none.
   let count = 1;
   while (addMonths(start, count * months) <= last) count++;
