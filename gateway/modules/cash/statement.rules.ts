@@ -671,7 +671,8 @@ function groupsOf(
     ),
   );
   const come = pieces.filter(({ ids }) => !mistaken.has(ids[0]));
-  return [...groups, receiptsIn(line, others, come)].filter((group) => group.length);
+  const receipts = ofSenders(context, [receiptsIn(line, others, come)], told, movements);
+  return [...groups, ...receipts].filter((group) => group.length);
 }
 
 /** What this line may stand for together with others, or several movements for it. */

@@ -441,6 +441,12 @@ it("what two payments of one customer come to is not the transfer of another one
   expect(await bank.suggests()).toEqual([]);
   await bank.says([0, 160, "PIX RECEBIDO KAREN L"]);
   expect((await bank.suggests()).map(({ movimentoCaixaIds }) => movimentoCaixaIds!.length)).toEqual([2]);
+
+  // Nor are those of two customers among others of the day.
+  for (const name of ["Ivo Teles", "Nara Pinto", "Saulo Reis"]) bank.books(0, 29, { pessoaNome: name });
+  await bank.says([0, 58, "PIX RECEBIDO HELENA DIAS"]);
+  const less = (await bank.lines("PENDENTE")).find(({ valor }) => valor === 58);
+  expect(await bank.launches(less!.id)).toMatch(/^MESMO_DINHEIRO: Helena Dias tem R\$.59,00 em aberto/);
 });
 
 it("matches money that came twice and went back once, and none that has no line for each way", async () => {
