@@ -807,7 +807,7 @@ it("a letter goes to whoever has bought, and to others after a release", async (
   expect(await outcome(letter(buyer, friend, friend))).toMatch("Trocar o cliente por Amigo precisa de liberação");
 });
 
-it("whoever has just received for a sale corrects its customer, unless its price was his", async () => {
+it("whoever has just received for a sale corrects its customer, unless its price was his, or the goods are yet to be fetched", async () => {
   const camila = shop.as("camila");
   const [wrong, right, friend] = ["Rita", "Nina", "Amiga"].map(
     (name) => boss.records(PersonSchema).create({ name }).id,
@@ -816,8 +816,8 @@ it("whoever has just received for a sale corrects its customer, unless its price
     ...{ nome: "Amigas", aplicacao: "APLICACAO_AUTOMATICA", clientes: [{ clienteId: friend }] },
     itens: [{ produtoId: "coffee", preco: 30 }],
   });
-  const rename = async (receiver: Context, id?: string) => {
-    const sale = { tipo: "ped", pessoa: { id }, produtos: [{ produtoId: "coffee", quantidade: 1 }] };
+  const rename = async (receiver: Context, id?: string, more?: PedidoJson) => {
+    const sale = { tipo: "ped", pessoa: { id }, produtos: [{ produtoId: "coffee", quantidade: 1 }], ...more };
     const { pedido } = await post<{ pedido: PedidoJson }>(camila, "/pedidos", { pedido: sale });
     const payments = [{ formaPagamentoId: "cash", valorPago: pedido.valorTotal }];
     await post(receiver, `/pedidos/${pedido.id}/payments`, { payments });
@@ -825,7 +825,9 @@ it("whoever has just received for a sale corrects its customer, unless its price
     return outcome(post(camila, `/pedidos/${pedido.id}`, change, "PUT"));
   };
   expect(await rename(camila, wrong)).toBe("done");
-  const refused = [await rename(boss, wrong), await rename(camila, friend)];
+  expect(orders(boss).first({ match: { "pessoa.id": right } })).toHaveProperty("dataHoraEntrega");
+  const fetched = { delivery: { deliveryMethod: "DELIVERY_METHOD_PICKUP" } };
+  const refused = [await rename(boss, wrong), await rename(camila, friend), await rename(camila, wrong, fetched)];
   for (const answer of refused) expect(answer).toMatch("precisa de liberação");
   boss.records(TabelaPrecoSchema).remove(table.id!);
 });

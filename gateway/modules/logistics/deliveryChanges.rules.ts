@@ -13,7 +13,7 @@ import { defineEvent } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { typedInStore } from "../orders/shared/newsOf.ts";
-import { orders, withEvent } from "../orders/shared/orders.ts";
+import { firstBuyer, orders, withEvent } from "../orders/shared/orders.ts";
 import { firstStage } from "../orders/shared/stages.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
 import { trucksOf } from "../stock/shared/whereabouts.ts";
@@ -89,7 +89,7 @@ joinSales("deliveryChanges", {
     if (!context.caller.user || !before?.pagamentos?.some(isEffective)) return order;
     if (isBroughtAfterwards(context, order, before)) {
       const place = placeIn(factsNow(context, order));
-      tellMoved(context, order, before.pessoa?.id || order.pessoa?.id, place, { isUsual: false });
+      tellMoved(context, order, firstBuyer(context, order.id) || order.pessoa?.id, place, { isUsual: false });
       return withEvent(context, order, "PEDIDO_EVENT_TYPE_STAGE_CHANGED", `Entrega pedida depois da venda: ${place}`);
     }
     if (addressee(order) === addressee(before)) return order;

@@ -43,11 +43,21 @@ import {
 } from "../approvals/shared/approvals.ts";
 import { sellersOf } from "../people/shared/sellers.ts";
 import { withCustomersPrices } from "./shared/lines.ts";
-import { changeOrder, isPaidUp, orders, personOf, storeOrder, tellPages, withEvent } from "./shared/orders.ts";
+import {
+  changedHands,
+  changeOrder,
+  isPaidUp,
+  orders,
+  personOf,
+  storeOrder,
+  tellPages,
+  withEvent,
+} from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 import { joinSales } from "./shared/joining.ts";
 import { partsOf } from "./shared/separate.ts";
+import { firstStage } from "./shared/stages.ts";
 
 const CANCELLATION = "vendas.pedido.cancelamento";
 const REFUND = "vendas.pedido.estorno";
@@ -316,19 +326,29 @@ export function hasJustReceived(context: Context, order: PedidoJson): boolean {
   );
 }
 
-/**
- * Whether the customer has got anything by the sale that others would not have: a benefit, a return or a price of his own. Where
- * trucks are loaded, his goods may be yet to come, whatever anybody writes about their delivery.
- */
+/** Whether the goods are yet to be fetched or brought. Where trucks are loaded they may be, whatever is written about their delivery. */
+const isAwaited = (context: Context, { acompanhamento, delivery, previsaoEntrega }: PedidoJson): boolean =>
+  Boolean(previsaoEntrega || delivery?.deliveryMethod || delivery?.address?.address) ||
+  Boolean(acompanhamento?.id && acompanhamento.id !== firstStage(context, "ped")?.id) ||
+  context.records(ShipmentSchema).exists();
+
+/** Whether the customer has got anything by the sale that others would not have: a benefit, a return or a price of his own. */
 function hasOwn(context: Context, order: PedidoJson, before: PedidoJson): boolean {
   const { cashbackValor, cupomAplicado, descontoAplicado, devolucaoId } = before;
   return (
     toCents(cashbackValor) > 0 ||
     Boolean(cupomAplicado || descontoAplicado || devolucaoId) ||
-    context.records(ShipmentSchema).exists() ||
     !isDeepStrictEqual(withCustomersPrices(context, order, before).produtos, order.produtos)
   );
 }
+
+/** Whether a slip is corrected by whoever has just received for it, and given the goods to whoever paid. */
+const isCorrected = (context: Context, order: PedidoJson, before: PedidoJson): boolean =>
+  before.tipo === "ped" &&
+  hasJustReceived(context, before) &&
+  !isAwaited(context, before) &&
+  !isAwaited(context, order) &&
+  !hasOwn(context, order, before);
 
 /**
  * A closed sale has given its customer credit letters, cashback and a warranty, which follow its name: nobody at the till passes
@@ -339,7 +359,7 @@ function demandSameCustomer(context: Context, order: PedidoJson, before: PedidoJ
   // Somebody who was typed with his CPF may be found in the register afterwards.
   const isSame = id ? order.pessoa?.id === id : !cpfCnpj || order.pessoa?.cpfCnpj === cpfCnpj;
   if (!context.caller.user || !wasClosed(before) || isSame) return;
-  if (before.tipo === "ped" && hasJustReceived(context, before) && !hasOwn(context, order, before)) return;
+  if (isCorrected(context, order, before)) return;
   const { id: nextId = "", nome = "" } = order.pessoa ?? {};
   // Whoever agrees reads for whom, and to nobody else.
   const next = personOf(context, nextId)?.name || nome || "ninguém";
@@ -368,7 +388,15 @@ joinSales("releases", {
   complete: (context, order, before) => {
     const { next, excess } = judged(context, order, before);
     const liberacaoNecessaria = exceeds(excess) && order.situacao !== "CANCELADO";
-    return { ...next, liberacaoNecessaria, liberacaoRecusada: Boolean(order.liberacaoRecusada) && liberacaoNecessaria };
+    // Nobody fetches them once more in the other name.
+    const isHandedOver = changedHands(order, before) && before.pessoa?.id && isCorrected(context, order, before);
+    const dataHoraEntrega = order.dataHoraEntrega ?? (isHandedOver ? order.dataHoraFechamento : undefined);
+    return {
+      ...next,
+      dataHoraEntrega,
+      liberacaoNecessaria,
+      liberacaoRecusada: Boolean(order.liberacaoRecusada) && liberacaoNecessaria,
+    };
   },
 });
 

@@ -37,7 +37,7 @@ import { labelOf as noteLabel, notes } from "../nfe/shared/notes.ts";
 import { ordersOf } from "../nfe/shared/noteSales.ts";
 import { beforeReturning, salesBorne } from "../nfe/shared/returns.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { changedHands, orders, readOrder, storeOrder, tellPages } from "../orders/shared/orders.ts";
+import { changedHands, firstBuyer, orders, readOrder, storeOrder, tellPages } from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { handedOverAt } from "../orders/shared/stages.ts";
 import { partsBack } from "../orders/shared/stock.ts";
@@ -476,16 +476,6 @@ function withLetter(context: Context, record: DevolucaoJson): DevolucaoJson {
 function holderOf(context: Context, record: DevolucaoJson): DevolucaoJson["pessoa"] {
   const order = record.vendaId ? orders(context).find(record.vendaId) : undefined;
   return order?.pessoa?.id && refundFor(context, record).owed ? customerOf(order) : record.pessoa;
-}
-
-/** Who had bought when the sale was closed: a name that it got later proves nothing. */
-function firstBuyer(context: Context, vendaId = ""): string | undefined {
-  const order = orders(context).find(vendaId);
-  const { dataHoraFechamento = "" } = order ?? {};
-  const closed = orders(context)
-    .versions(vendaId)
-    .find(({ at }) => at <= dataHoraFechamento);
-  return ((closed?.data as PedidoJson | undefined) ?? order)?.pessoa?.id;
 }
 
 /**

@@ -257,6 +257,16 @@ export const changedHands = (order: PedidoJson, before: PedidoJson | undefined):
   order.situacao === "FECHADO" &&
   (before.pessoa?.id ?? "") !== (order.pessoa?.id ?? "");
 
+/** Who had bought when the sale was closed: a name that it got later proves nothing. */
+export function firstBuyer(context: Context, vendaId = ""): string | undefined {
+  const order = orders(context).find(vendaId);
+  const { dataHoraFechamento = "" } = order ?? {};
+  const closed = orders(context)
+    .versions(vendaId)
+    .find(({ at }) => at <= dataHoraFechamento);
+  return ((closed?.data as PedidoJson | undefined) ?? order)?.pessoa?.id;
+}
+
 // --- Closing
 
 export const money = (cents: Cents): string =>
