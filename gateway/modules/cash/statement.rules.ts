@@ -1312,6 +1312,22 @@ function givenBack(context: Context, line: ExtratoLancamentoJson): MovimentoCaix
     );
 }
 
+/** How banks call a cheque without funds, shortened as they like. */
+const BOUNCED = /\bCH(EQUE|Q)?S?\b.*\bDEV|\bDEV.*\bCH(EQUE|Q)?S?\b/i;
+
+/** The cheques of this amount that came into the account lately, if the line says that one was returned. */
+function bouncedCheques(context: Context, { caixaId, valor = 0, data = "", descricao = "" }: ExtratoLancamentoJson) {
+  if (valor >= 0 || !BOUNCED.test(fold(descricao))) return [];
+  const [from, until] = [-AGAIN_DAYS, 1].map((days) => new Date(Date.parse(data) + days * DAY));
+  return context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { caixa: caixaId, valor: -valor, source: "TITULO", tipoPagamento: "CHEQUE" },
+      conditions: during(["GTE", from!], ["LTE", until!]),
+    })
+    .filter(({ reversedById }) => !reversedById);
+}
+
 /** A letter for money of the customer, which is his and no income; answers the title of its price. */
 function letterFor(context: Context, pessoaId: string, valor: number, obs: string): string {
   const { id, name, cpfCnpj } = context.records(PersonSchema).get(pessoaId);
@@ -1401,6 +1417,21 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
     return {
       question: `${amount} já estão em "${nome}": ${returned.descricao} (${on(returned.createdAt)}).`,
       agree: () => match(context, { lancamentoId, movimentoCaixaId: returned.id }),
+    };
+  const cheques = bouncedCheques(context, line);
+  const [cheque] = cheques;
+  if (cheque)
+    return {
+      question: `${amount} entraram em cheque de ${new Intl.ListFormat("pt-BR", { type: "disjunction" }).format(cheques.map(({ pessoaNome, createdAt }) => `${pessoaNome} (${on(createdAt)})`))}, que volta a dever.`,
+      agree() {
+        if (cheques.length > 1)
+          throw invalid(
+            "Cancele em Contas a receber o pagamento do cheque que voltou. Depois esta linha encontra o dinheiro dele.",
+          );
+        const { id = "", sourceId = "", sourceKey = "" } = cheque;
+        cancelPayment(context, sourceId, sourceKey.slice("TITULO:".length), "Cheque devolvido");
+        match(context, { lancamentoId, movimentoCaixaId: context.records(MovimentoCaixaSchema).get(id).reversedById });
+      },
     };
   const titlesWithin = (days: number) =>
     openTitlesOf(

@@ -24,7 +24,7 @@ import { returned, written } from "../billing/bankFiles.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import { chargeLate } from "../contracts/late.ts";
 import { renewDebts } from "../titles/daily.rules.ts";
-import { keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
+import { bookPayment, keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
 import { groupsFor, type Piece } from "./groups.ts";
 import { fullyNamedIn } from "./proposals.ts";
 import { accountOf } from "./shared/accounts.ts";
@@ -720,4 +720,18 @@ it("money of who is late pays the instalments that were due first, and not the n
   await bank.says([0, 834.6, "PIX RECEBIDO RETIFICA QUIRINO"]);
   expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id, "SIM")).toBe("done");
   expect([late, next].map((id) => titles(ana).get(id!).totalPago)).toEqual([417.3, 417.3]);
+});
+
+it("a cheque that the bank returns is owed again, and is no expense", async () => {
+  const bank = makeBank();
+  const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Rolamentos Vaz Ltda" });
+  const debt = { key: newId(), descricao: "Venda", valor: 377.9, vencimento: startOf(ago(4)), pessoaId, pessoaNome };
+  const [title] = makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: newId() }, [debt]);
+  const payment = { valor: 377.9, caixaId: bank.caixaId, tipoPagamento: "CHEQUE", situacao: "LANCADO" as const };
+  bookPayment(ana, title!.id!, { id: newId(), ...payment });
+  await bank.says([1, 377.9, "DEPOSITO EM CHEQUE"], [0, -377.9, "CHQ DEVOLVIDO MOT 11"]);
+  const [line] = (await bank.lines("PENDENTE")).filter(({ valor = 0 }) => valor < 0);
+  expect(await bank.launches(line!.id)).toMatch(/cheque de Rolamentos Vaz Ltda .+, que volta a dever/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect([titles(ana).get(title!.id!).situacao, bank.balance()]).toEqual(["PENDENTE", 0]);
 });
