@@ -1224,6 +1224,38 @@ function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: st
   return new Set(all.map(({ person }) => person)).size > 1 ? [] : all;
 }
 
+/** Who pays his bills late pays so much more at most, in percent. */
+const MOST_INTEREST = 10;
+
+/**
+ * The bill that was paid with a fine and interest, which only its issuer has calculated: one of whom the line names, else the only overdue one that
+ * it may be.
+ */
+function lateBill(context: Context, line: ExtratoLancamentoJson, named: readonly Invoice[]): Invoice | undefined {
+  const { caixaId, valor = 0, data = "" } = line;
+  const paid = -toCents(valor);
+  if (paid <= 0) return undefined;
+  const overdue = () =>
+    titles(context)
+      .list({
+        match: { tipo: "pag", situacao: "PENDENTE", tipoMoeda: storedAs(accountOf(context, caixaId).tipoMoeda) },
+        conditions: [
+          ownDebt,
+          ...bounded(
+            "vencimento",
+            ["GTE", new Date(Date.parse(data) - 90 * DAY)],
+            ["LTE", new Date(Date.parse(data) - DAY)],
+          ),
+        ],
+      })
+      .filter(({ faturaId }) => !faturaId)
+      .map((title) => invoiceOf(title, dayOf(data)));
+  const [bill, other] = (named.length ? named : overdue()).filter(
+    ({ owed }) => paid > owed && paid - owed <= percentOf(owed, MOST_INTEREST),
+  );
+  return named.length || !other ? bill : undefined;
+}
+
 /** Pays these invoices with the line's money, as far as it goes. */
 function payTogether(context: Context, line: ExtratoLancamentoJson, invoices: readonly Invoice[]): void {
   const { id: lancamentoId = "", caixaId, data: dataHora } = line;
@@ -1482,6 +1514,14 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
     return {
       question: `${amount} faltam em ${new Intl.ListFormat("pt-BR").format(whole.map(({ label }) => label))}, de ${whole[0]!.name}.`,
       agree: () => payTogether(context, line, whole),
+    };
+  const bill = lateBill(context, line, invoices);
+  if (bill)
+    return {
+      question:
+        `${bill.name || "Alguém"} tem ${formataDinheiro(fromCents(bill.owed), tipoMoeda)} a receber pela ${bill.label}.` +
+        ` Os outros ${formataDinheiro(fromCents(paid - bill.owed), tipoMoeda)} ficam como juros.`,
+      agree: () => payTogether(context, line, [{ ...bill, owed: paid }]),
     };
   const cash = cashBehind(context, line);
   if (cash) {

@@ -664,6 +664,21 @@ it("a card company that keeps more than the register says has still paid the sal
   expect([left(), bank.balance()]).toEqual([[173.53, 60], 0]);
 });
 
+it.each(["PAGTO COPASA SANEAMENTO", "PAGTO DE TITULO"])(
+  "%s pays a bill with the interest that is not known here",
+  async (text) => {
+    const bank = makeBank();
+    const [bill] = makeTitles(ana, { tipo: "pag", origem: "MANUAL", origemId: newId() }, [
+      { key: "1", descricao: "Água", valor: 180, vencimento: startOf(ago(6)), pessoaNome: "Copasa Saneamento" },
+    ]);
+    await bank.says([0, -183.96, text]);
+    const [line] = await bank.lines("PENDENTE");
+    expect(await bank.launches(line!.id)).toMatch(/R\$.180,00 a receber pela conta nº.* R\$.3,96 ficam como juros/);
+    expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", -183_96]);
+    expect(titles(ana).get(bill!.id!)).toMatchObject({ situacao: "QUITADO", pagamentos: [{ valorJuros: 3.96 }] });
+  },
+);
+
 it("takes back what was launched for a line that is ignored, in the month in which it stood", async () => {
   const bank = makeBank();
   await bank.says([40, -7.9, "TARIFA"]);
