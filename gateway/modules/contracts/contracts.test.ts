@@ -15,7 +15,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { chargedOf } from "../../../src/modules/orders/shared/totals.ts";
+import { chargedOf, earnedOf } from "../../../src/modules/orders/shared/totals.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
 import { addMonths, type Day } from "../../../src/core/money/dueDates.ts";
 import { toCents } from "../../../src/core/money/money.ts";
@@ -1295,6 +1295,9 @@ it("gives nothing back for food that was handed over, when the customer wants no
   // Days without service make the service cheaper, and not the food.
   const fifty = { ...next, contract: { proporcional: -50 }, produtos: first.produtos };
   expect(chargedOf(fifty)).toEqual([190_00, 260_00]);
+  const [line] = next.servicos!;
+  const paidBack = { ...fifty, contract: { acertado: 155 }, servicos: [{ ...line, comissaoValor: 124 }] };
+  expect(earnedOf(paidBack).at(-1)).toBe(62_00);
 });
 
 it("tells once that a contract can't go on, of which nothing would be charged any more", async () => {

@@ -68,21 +68,22 @@ const totalsOf = ({ produtos = [], servicos = [] }: PedidoJson): Cents[] => [
 ];
 
 /**
- * What a contract's cycle adds to each line or credits, products first. It stands for days, so goods that the customer keeps have a
+ * Shares what is charged or credited for days over lines that are worth so much, products first. Goods that the customer keeps have a
  * share only of what is beyond the rest.
  */
-export function proportionalOf(order: PedidoJson): Cents[] {
-  const cents = toCents(order.contract?.proporcional);
-  const totals = totalsOf(order);
-  if (!cents) return totals.map(() => 0);
-  const { produtos = [] } = order;
-  const goods = totals.map((total, index) => (produtos[index] && !isLent(produtos[index]) ? total : 0));
-  const served = totals.map((total, index) => total - goods[index]);
-  const [worth, ofGoods] = [served, goods].map((all) => all.reduce((sum, total) => sum + total, 0));
-  const onServed = !ofGoods ? cents : worth ? Math.max(cents, -worth) : 0;
+function forDays({ produtos = [] }: PedidoJson, cents: Cents, worth: readonly Cents[]): Cents[] {
+  if (!cents) return worth.map(() => 0);
+  const goods = worth.map((value, index) => (produtos[index] && !isLent(produtos[index]) ? value : 0));
+  const served = worth.map((value, index) => value - goods[index]);
+  const [ofServed, ofGoods] = [served, goods].map((all) => all.reduce((sum, value) => sum + value, 0));
+  const onServed = !ofGoods ? cents : ofServed ? Math.max(cents, -ofServed) : 0;
   const [parts, others] = [spread(onServed, served), spread(cents - onServed, goods)];
   return parts.map((part, index) => part + others[index]);
 }
+
+/** What a contract's cycle adds to each line or credits, products first. */
+export const proportionalOf = (order: PedidoJson): Cents[] =>
+  forDays(order, toCents(order.contract?.proporcional), totalsOf(order));
 
 /**
  * What the customer is charged for each line, products first: its total less its share of the discount, with its share of
@@ -119,10 +120,10 @@ export function returnedCents(order: PedidoJson): Cents {
 export function earnedOf(order: PedidoJson): Cents[] {
   const { produtos = [], servicos = [], contract, valorDevolvido = {} } = order;
   const charged = chargedOf(order);
-  const paidBack = spread(toCents(contract?.acertado), charged);
+  const beside = forDays(order, -toCents(contract?.acertado), charged);
   return [...produtos, ...servicos].map(({ id = "", comissaoValor }, index) => {
     const commission = toCents(comissaoValor);
-    const back = toCents(valorDevolvido[id]) + paidBack[index];
+    const back = toCents(valorDevolvido[id]) - beside[index];
     return Math.max(0, commission - proportion(commission, back, charged[index]));
   });
 }
