@@ -42,7 +42,7 @@ export function tellCustomer(
     guestMail && !proven.some(({ to }) => addressKey(to) === addressKey(guestMail))
       ? [...proven, { to: guestMail }]
       : proven;
-  const { subject, text } = newsOf(companyName(context.orgs.get(context.orgId)));
+  const { subject, text } = newsOf(companyName(context.orgs.find(context.orgId)));
   const whole = `${greeting(greetingName(person ?? {}))}. ${text} Se não foi você, avise a empresa agora.`;
   for (const address of addresses) context.afterwards(() => sendMail(context, { ...address, subject, text: whole }));
   return addresses.some((address) => address.to === guestMail || isOthers(context, person!, address));
