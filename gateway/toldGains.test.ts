@@ -19,6 +19,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { SupportChannelSchema } from "#schema/supportcenter/channel/channel_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { startOf, today } from "../src/core/money/days.ts";
+import { addDays } from "../src/core/money/dueDates.ts";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
 import { tellWeek } from "./core/dayNotices.ts";
@@ -658,11 +659,19 @@ it("a contract that brings less from now on is told with a month of it", async (
     updateMask: { paths: ["contract.autoRenewDisabled"] },
   };
   await post(hire("Bento"), `/pedidos/${ending}`, end, "PUT");
+  // Another day of the month is no news, and another year is.
+  const { id: delayed } = await sign();
+  const due = (by: Context, days: number) =>
+    post(by, `/pedidos/${delayed}/due-date`, { dueDate: startOf(addDays(today(), days)) });
+  await due(hire("Célio"), 45);
+  await due(hire("Davina"), 360);
   await sign(hire("Dora"), 60);
   await sign(hire("Elias"), 60, "CONTRACT_TYPE_POST_PAID");
-  expect(["Zilda", "Abel", "Bento", "Dora", "Elias"].map(told)).toEqual([
+  expect(["Zilda", "Abel", "Bento", "Célio", "Davina", "Dora", "Elias"].map(told)).toEqual([
     ["1.030,00"],
     ["944,17"],
+    ["1.030,00"],
+    [],
     ["1.030,00"],
     ["1.027,16"],
     ["1.027,16"],

@@ -22,8 +22,8 @@ import { demandPriceRight, serviceLine, withTypedCommission } from "../orders/sh
 import { changeOrder, withEvent } from "../orders/shared/orders.ts";
 import { changedCycle, lineId, rhythmOf, withDueDate, withLines, withRhythm, type Since } from "./facts.ts";
 import { contractOf, demandPaid, readContract, settleContract, sinceOf, type Contract } from "./shared/contract.ts";
-import { tellLess } from "./lessRevenue.ts";
-import { monthly } from "./revenue.ts";
+import { monthOf, tellLess } from "./lessRevenue.ts";
+import { monthly, usualDays } from "./revenue.ts";
 import { followingCycles } from "./shared/cycles.ts";
 import { renew } from "./shared/renewal.ts";
 
@@ -50,6 +50,9 @@ function demandNoNote(order: PedidoJson): void {
 /** Most days by which a due date can be moved. */
 const MOST_DAYS = 366;
 
+/** Whoever wants another day of the month moves it by less. Beyond it, a month is asked for by nobody. */
+const OTHER_DAY = 31;
+
 /** Moves the due date: an open cycle gets longer or shorter, and its value changes. For a paid one, the next cycle does. */
 export function adjustDueDate(context: Context, id: string, dueDate = ""): PedidoJson {
   if (!dueDate || Number.isNaN(Date.parse(dueDate))) throw invalid("Informe o novo vencimento.", "dueDate");
@@ -71,6 +74,9 @@ export function adjustDueDate(context: Context, id: string, dueDate = ""): Pedid
     settleContract(context, target, (contract) => withDueDate(contract.facts, contract.cycles.find(own)!, day), {
       asks: true,
     });
+    const length = daysBetween(period.start, period.end) + shift;
+    if (shift > 0 && length > usualDays(target.contract!) + OTHER_DAY)
+      tellLess(context, target, `só vence em ${dayText(day)}`, monthOf(target));
     return tell(context, target.id!, `Vencimento alterado para ${dayText(day)}`);
   });
 }

@@ -16,6 +16,10 @@ export const monthly = (
   { recurrenceType = "MONTHLY", recurrenceIncrement = 1, courtesy }: ContractJson,
 ) => (courtesy ? 0 : Math.round((toCents(total) * (perMonth[recurrenceType] ?? 1)) / Math.max(1, recurrenceIncrement)));
 
+/** How long a period of a contract usually is. */
+export const usualDays = ({ recurrenceType = "MONTHLY", recurrenceIncrement = 1 }: ContractJson): number =>
+  (365 / 12 / (perMonth[recurrenceType] ?? 1)) * Math.max(1, recurrenceIncrement);
+
 /** Monthly values of a cycle with their start: the services of a paid cycle may have changed within it. */
 function stepsOf({ contract = {} }: PedidoJson, start: Day): Run["steps"] {
   const { servicesChange: change, fullPeriodTotal } = contract;
