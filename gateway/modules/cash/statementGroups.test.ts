@@ -668,7 +668,7 @@ it.each(["PAGTO COPASA SANEAMENTO", "PAGTO DE TITULO"])(
   "%s pays a bill with the interest that is not known here",
   async (text) => {
     const bank = makeBank();
-    const [bill] = makeTitles(ana, { tipo: "pag", origem: "TITULO", origemId: newId() }, [
+    const [bill] = makeTitles(ana, { tipo: "pag", origem: "NFE_ENTRADA", origemId: newId() }, [
       { key: "1", descricao: "Água", valor: 180, vencimento: startOf(ago(6)), pessoaNome: "Copasa Saneamento" },
     ]);
     await bank.says([0, -183.96, text]);
