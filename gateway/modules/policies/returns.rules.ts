@@ -599,7 +599,9 @@ rule(
         const isMissing = (gerarCartaCredito && !stored.cartaCreditoId) || (isMoney && !toCents(stored.valorDinheiro));
         if (isMissing) {
           tellLate(context, stored);
-          return returns(context).update(devolucaoId, refunded(stored));
+          // What he owes by now comes first, also where a payment was taken back since.
+          told.push(...settleReturnDebts(context, stored));
+          return returns(context).update(devolucaoId, refunded(returns(context).get(devolucaoId)));
         }
         demandOwnRefund(context, stored, gerarCartaCredito ? "letter" : isMoney ? "cash" : undefined);
         return stored;
@@ -653,8 +655,9 @@ rule(DevolucaoService.method.geraCartaCredito, ({ devolucaoId = "" }, context) =
     const record = returns(context).get(devolucaoId);
     demandFinished(record);
     if (!record.cartaCreditoId) {
-      const given = withLetter(context, record);
-      if (!given.cartaCreditoId)
+      const lowered = settleReturnDebts(context, record);
+      const given = withLetter(context, returns(context).get(devolucaoId));
+      if (!given.cartaCreditoId && !lowered.length)
         throw invalid("O valor saiu do que o cliente devia. Não há nada a devolver.", "devolucaoId");
       tellLate(context, record);
       return returns(context).update(devolucaoId, given);

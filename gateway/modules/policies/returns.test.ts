@@ -36,7 +36,7 @@ import { settleNoteDebts } from "../nfe/shared/noteDebts.ts";
 import { orders } from "../orders/shared/orders.ts";
 import { creditCashback, findAccount, spendCashback } from "../titles/shared/cashback.ts";
 import { issueLetter, spendLetter } from "../titles/shared/creditLetters.ts";
-import { bookPayment, titles, titlesOf } from "../titles/shared/titles.ts";
+import { bookPayment, cancelPayment, titles, titlesOf } from "../titles/shared/titles.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { returns } from "./shared/returns.ts";
 
@@ -897,6 +897,18 @@ it("lowers the debt of whoever owes the goods, whoever brings them", async () =>
   const made = await back(`/${returnId}/finaliza`, { gerarCartaCredito: true });
   const title = titles(ana).first({ match: { numDocumento: `${orders(ana).get(id).numero}/1` } })!;
   expect([letterOf(made), title.pessoaId, title.valorAberto]).toEqual([undefined, "rita", 30]);
+});
+
+it("takes off the debt what came back, where the payment of the goods was taken back before the letter", async () => {
+  const id = await soldMugs([{ id: newId(), formaPagamentoId: "book", valorPago: 40 }]);
+  const titleOf = () => titles(ana).first({ match: { numDocumento: `${orders(ana).get(id).numero}/1` } })!;
+  const { payment } = bookPayment(ana, titleOf().id!, {});
+  const itens = [{ vendaItemId: "c", quantidade: 1 }];
+  const { id: returnId } = await back("/gera-from-pedido", { pedidoId: id, itens });
+  await back(`/${returnId}/finaliza`, {});
+  cancelPayment(ana, titleOf().id!, payment.id!, "Cheque sem fundos");
+  const made = await back(`/${returnId}/finaliza`, { gerarCartaCredito: true });
+  expect([letterOf(made), titleOf().valorAberto]).toEqual([undefined, 30]);
 });
 
 it("gives nothing back to a customer whose sale it was by mistake, unless he has used it", async () => {
