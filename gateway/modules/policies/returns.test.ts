@@ -14,6 +14,8 @@ import type {
 import type { DreJson } from "#schema/financial/financial_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
+import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { GoalJson } from "#schema/salestarget/salestarget_pb.js";
@@ -37,6 +39,7 @@ import { orders } from "../orders/shared/orders.ts";
 import { creditCashback, findAccount, spendCashback } from "../titles/shared/cashback.ts";
 import { issueLetter, spendLetter } from "../titles/shared/creditLetters.ts";
 import { bookPayment, cancelPayment, titles, titlesOf } from "../titles/shared/titles.ts";
+import { correctMovements } from "../stock/shared/corrections.ts";
 import { moveStock } from "../stock/shared/moveStock.ts";
 import { returns } from "./shared/returns.ts";
 
@@ -983,6 +986,12 @@ it("what lay in the shop when it was counted is not in stock twice once its retu
   await finish((await back("/gera-from-pedido", { pedidoId, itens })).id);
   expect(await outcome(finish(devolucaoId))).toContain("JA_CONTADO");
   await finish(devolucaoId, { countedBefore: true });
+  expect(stockOf("cadeira")).toBe(9);
+  // Two others are carried elsewhere, which no count has missed.
+  const estoqueId = ana.records(EstoqueSchema).create({ nome: "DEPÓSITO" }).id!;
+  const [entry] = ana.records(MovimentoEstoqueSchema).list({ match: { origem: "MANUAL", origemId: "cadeira" } });
+  const place = { produtoId: "cadeira", estoqueId };
+  correctMovements(ana, { origemId: newId() }, [{ id: entry!.id!, quantidade: 2 }], place);
   expect(stockOf("cadeira")).toBe(9);
   // The customer keeps them after all: they leave the shop.
   await back(`/${devolucaoId}/cancela`, { motivo: "Fica com elas" });

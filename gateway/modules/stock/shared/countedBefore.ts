@@ -99,7 +99,11 @@ export function keepCounted(context: Context, countId: string, movements: readon
       };
       const lineId = `${movement.id}/${goods.batch?.id ?? ""}`;
       moveStock(context, document, [
-        { ...goods, produtoId: goods.produtoId!, lineId, estoqueId: count.estoqueId, quantidade: -moved },
+        // It stands for these movements alone: the count has found no difference that others could explain.
+        {
+          ...{ ...goods, produtoId: goods.produtoId!, lineId, estoqueId: count.estoqueId, quantidade: -moved },
+          corrigeId: countId,
+        },
       ]);
     }
 }
