@@ -1,4 +1,5 @@
 /** SPED Fiscal: one file for each record. It can be made again at any time, and is sent to the accountant. */
+import { isDeepStrictEqual } from "node:util";
 import { SpedFiscalSchema, SpedFiscalService, type SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { addMonths } from "../../../src/core/money/dueDates.ts";
 import { dayText } from "../../../src/core/money/days.ts";
@@ -45,7 +46,7 @@ rule(method.update, (request, context, generic) => {
 
 const monthAfter = (competencia: string, months = 1) => addMonths(`${competencia}-01`, months).slice(0, 7);
 
-/** The ICMS and IPI credit that is left from the previous month. */
+/** The credits that are left from the previous month. */
 const creditBefore = (context: Context, competencia: string): Credits => {
   const before = monthAfter(competencia, -1);
   const query = {
@@ -53,8 +54,8 @@ const creditBefore = (context: Context, competencia: string): Credits => {
     conditions: [{ fieldName: "geradoEm", operator: "NOT_NULL" as const }],
     orderBy: [{ fieldName: "geradoEm", direction: "DESC" as const }],
   };
-  const { saldoCredor, saldoCredorIpi } = context.records(SpedFiscalSchema).first(query) ?? {};
-  return { icms: Number(saldoCredor ?? 0), ipi: Number(saldoCredorIpi ?? 0) };
+  const { saldoCredor, saldoCredorIpi, saldosEstados } = context.records(SpedFiscalSchema).first(query) ?? {};
+  return { icms: Number(saldoCredor ?? 0), ipi: Number(saldoCredorIpi ?? 0), states: saldosEstados ?? {} };
 };
 
 /** A credit passes from month to month: one without a file keeps it from all that follow. */
@@ -71,7 +72,7 @@ function lostCredit(context: Context, competencia: string): string[] {
     ],
     limit: 1,
   });
-  const credit = sum([last?.saldoCredor, last?.saldoCredorIpi]);
+  const credit = sum([last?.saldoCredor, last?.saldoCredorIpi, ...Object.values(last?.saldosEstados ?? {})]);
   if (!credit || last!.competencia === before) return [];
   return [
     `O saldo credor de ${formataDinheiro(credit)} de ${dayText(last!.competencia!)} não está neste arquivo, porque falta o de ${dayText(monthAfter(last!.competencia!))}. Gere os meses que faltam, em ordem, e depois este.`,
@@ -97,7 +98,7 @@ rule(method.gera, ({ id = "" }, context) => {
   const before = creditBefore(context, monthAfter(competencia));
   const spedFiscal = context.transaction(() => {
     if (old) removeFile(context, old, true);
-    if (before.icms !== credit.icms || before.ipi !== credit.ipi)
+    if (!isDeepStrictEqual(before, credit))
       tellBooks(context, monthAfter(competencia), `O saldo credor de ${dayText(competencia)} mudou`);
     return records.update(id, {
       ...record,
@@ -109,6 +110,7 @@ rule(method.gera, ({ id = "" }, context) => {
       quantidadeLinhas: lines,
       saldoCredor: credit.icms,
       saldoCredorIpi: credit.ipi,
+      saldosEstados: credit.states,
       // Mark the new file as not yet sent: the accountant has the former one.
       enviadoContadorEm: undefined,
       enviadoPara: "",

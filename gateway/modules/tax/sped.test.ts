@@ -304,6 +304,32 @@ it("takes no credit of withheld taxes that entered before the company left the S
   expect(lines.filter((line) => line.startsWith("|E2"))).toEqual([]);
 });
 
+it("what returns have left of withheld taxes and rate differences goes on to the next month", async () => {
+  const moved = (month: string, tipoOperacao: string, stValor: number) =>
+    context.records(NfeSchema).create(
+      sale(1, {
+        ...{ tipoOperacao, dataHoraEmissao: `${month}-10T12:00:00-03:00`, pessoa: { nome: "Ipê", endUf: "RJ" } },
+        produtos: [{ cfop: "6403", total: 100, impostos: { icms: { stValor, interestadualValorDestino: 8 } } }],
+      }),
+    );
+  moved("2026-02", "e", 135.2);
+  moved("2026-04", "s", 181.2);
+  const ofStates = async (month: string) =>
+    (await textOf((await generate(await create(month))).spedFiscal))
+      .split("\r\n")
+      .filter((line) => /^\|E(21|31)0\|/.test(line))
+      .map((line) => line.replaceAll("0,00", ""));
+  await ofStates("2026-02");
+  expect(await ofStates("2026-03")).toEqual([
+    "|E210|0|135,20|||||||||||135,20||",
+    "|E310|0|8,00||||||||8,00||||||||||||",
+  ]);
+  expect(await ofStates("2026-04")).toEqual([
+    "|E210|1|135,20|||||181,20|||46,00||46,00|||",
+    "|E310|1|8,00|8,00|||||||||||||||||||",
+  ]);
+});
+
 it("tells of what was bought elsewhere for own use, and of notes that complement others", async () => {
   const notes = context.records(NfeSchema);
   const produtos = [{ cfop: "2556", subtotal: 200, total: 200, impostos: { icms: { cst: "00", valor: 24 } } }];

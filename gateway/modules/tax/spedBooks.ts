@@ -34,6 +34,8 @@ const versions: [from: string, version: string][] = [
 export interface Credits {
   icms: number;
   ipi: number;
+  /** Of withheld taxes and rate differences, by kind and state. */
+  states: Record<string, number>;
 }
 
 export interface Books {
@@ -82,7 +84,7 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
   };
   const isIndustry = !isSimples && (makesGoods(issuer.config.dfe?.cnaePrincipal?.codigo) || chargesIpi());
 
-  const states = new StateBooks(issuer.uf);
+  const states = new StateBooks(issuer.uf, creditBefore.states);
   const ipi = isIndustry ? new IpiBook() : undefined;
   const books = new NoteBooks(context, file, { isSimples, ipi, states });
   for (const note of store.iterate({
@@ -118,7 +120,8 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
   );
 
   const { due, credit, payment } = addBalance(file, books, month, creditBefore.icms);
-  const isOwing = states.write(file, { first, last: month.last, due: payment }) || due > 0;
+  const ofStates = states.write(file, { first, last: month.last, due: payment });
+  const isOwing = ofStates.isOwing || due > 0;
   const ipiCredit = ipi?.write(file, { first, last: month.last }, creditBefore.ipi) ?? 0;
   // The third place says whether the company sells fuels.
   const sellsFuel = context.records(BicoSchema).exists();
@@ -175,7 +178,12 @@ export function writeBooks(context: Context, request: SpedFiscalJson, creditBefo
         ]
       : []),
   ];
-  return { ...file.finish(), notes: books.notes, credit: { icms: credit, ipi: ipiCredit }, avisos };
+  return {
+    ...file.finish(),
+    notes: books.notes,
+    credit: { icms: credit, ipi: ipiCredit, states: ofStates.credits },
+    avisos,
+  };
 }
 
 const versionOf = ({ competencia }: Month) => versions.find(([from]) => competencia >= from)!;

@@ -6,10 +6,13 @@ import { amount, fileDay, type SpedFile } from "./spedFile.ts";
 
 /** Taxes of sales, and of goods returned to the company. */
 interface Tax {
+  /** What the months before have left. */
+  before: Cents;
   debit: Cents;
   credit: Cents;
 }
-type State = Record<"withheld" | "difference" | "poverty", Tax>;
+type Kind = "withheld" | "difference" | "poverty";
+type State = Record<Kind, Tax>;
 
 export interface Period {
   first: string;
@@ -19,13 +22,30 @@ export interface Period {
 
 const zero = "0,00";
 const money = (cents: Cents) => amount(fromCents(cents));
+const balanceOf = ({ before, debit, credit }: Tax): Cents => debit - credit - before;
+const owed = (tax: Tax) => money(Math.max(0, balanceOf(tax)));
+const left = (tax: Tax): Cents => Math.max(0, -balanceOf(tax));
+const isMoved = ({ debit, credit }: Tax) => Boolean(debit || credit);
+const isThere = (tax: Tax) => isMoved(tax) || tax.before > 0;
 
 export class StateBooks {
   private readonly states = new Map<string, State>();
   private readonly home: string;
 
-  constructor(home: string) {
+  /** `before`: what earlier months have left, as `write` answers it. */
+  constructor(home: string, before: Record<string, number>) {
     this.home = home;
+    for (const [key, credit] of Object.entries(before)) {
+      const [kind, uf] = key.split(" ") as [Kind, string];
+      this.stateOf(uf)[kind].before = toCents(credit);
+    }
+  }
+
+  private stateOf(uf: string): State {
+    const none = (): Tax => ({ before: 0, debit: 0, credit: 0 });
+    const state = this.states.get(uf) ?? { withheld: none(), difference: none(), poverty: none() };
+    this.states.set(uf, state);
+    return state;
   }
 
   /** Adds an own note, and returns its rate differences. */
@@ -45,15 +65,9 @@ export class StateBooks {
       difference: sum((icms) => icms.interestadualValorDestino),
       poverty: sum((icms) => icms.interestadualFcpValor),
     };
-    const uf = destinationOf(note) || this.home;
-    const state = this.states.get(uf) ?? {
-      withheld: { debit: 0, credit: 0 },
-      difference: { debit: 0, credit: 0 },
-      poverty: { debit: 0, credit: 0 },
-    };
-    for (const [name, cents] of Object.entries(taxes))
-      state[name as keyof State][tipoOperacao === "e" ? "credit" : "debit"] += cents;
-    this.states.set(uf, state);
+    const state = this.stateOf(destinationOf(note) || this.home);
+    for (const [kind, cents] of Object.entries(taxes))
+      state[kind as Kind][tipoOperacao === "e" ? "credit" : "debit"] += cents;
     return {
       destination: taxes.difference,
       origin: sum((icms) => icms.interestadualValorOrigem),
@@ -61,25 +75,23 @@ export class StateBooks {
     };
   }
 
-  /** Writes the taxes of each state, and returns whether anything is due. */
-  write(file: SpedFile, { first, last, due }: Period): boolean {
+  /** Writes the taxes of each state; answers whether anything is due, and what is left for the next month. */
+  write(file: SpedFile, { first, last, due }: Period): { isOwing: boolean; credits: Record<string, number> } {
     const month = first.slice(0, 7).split("-").reverse().join("");
     const states = [...this.states].toSorted(([a], [b]) => (a < b ? -1 : 1));
-    const owed = ({ debit, credit }: Tax) => money(Math.max(0, debit - credit));
-    const left = ({ debit, credit }: Tax) => money(Math.max(0, credit - debit));
     let isOwing = false;
     const demand = (register: string, kind: string, tax: Tax) => {
-      if (tax.debit <= tax.credit) return;
+      if (balanceOf(tax) <= 0) return;
       isOwing = true;
       file.add(register, kind, owed(tax), fileDay(due), "", "", "", "", "", month);
     };
     for (const [uf, { withheld: tax }] of states) {
-      if (!tax.debit && !tax.credit) continue;
+      if (!isThere(tax)) continue;
       file.add("E200", uf, fileDay(first), fileDay(last));
       file.add(
         "E210",
-        "1",
-        zero,
+        isMoved(tax) ? "1" : "0",
+        money(tax.before),
         money(tax.credit),
         zero,
         zero,
@@ -90,15 +102,16 @@ export class StateBooks {
         owed(tax),
         zero,
         owed(tax),
-        left(tax),
+        money(left(tax)),
         zero,
       );
       demand("E250", uf === this.home ? "002" : "999", tax);
     }
     for (const [uf, { difference, poverty }] of states) {
-      if (![difference, poverty].some(({ debit, credit }) => debit || credit)) continue;
+      const both = [difference, poverty];
+      if (!both.some(isThere)) continue;
       const part = (tax: Tax) => [
-        zero,
+        money(tax.before),
         money(tax.debit),
         zero,
         money(tax.credit),
@@ -106,14 +119,17 @@ export class StateBooks {
         owed(tax),
         zero,
         owed(tax),
-        left(tax),
+        money(left(tax)),
         zero,
       ];
       file.add("E300", uf, fileDay(first), fileDay(last));
-      file.add("E310", "1", ...part(difference), ...part(poverty));
+      file.add("E310", both.some(isMoved) ? "1" : "0", ...both.flatMap(part));
       demand("E316", "000", difference);
       demand("E316", "006", poverty);
     }
-    return isOwing;
+    const credits = states.flatMap(([uf, state]) =>
+      Object.entries(state).flatMap(([kind, tax]) => (left(tax) ? [[`${kind} ${uf}`, fromCents(left(tax))]] : [])),
+    );
+    return { isOwing, credits: Object.fromEntries(credits) as Record<string, number> };
   }
 }
