@@ -68,6 +68,34 @@ export const renewCard = step<{ card: Card }>({
   },
 });
 
+/** What a card costs less once it was paid. */
+const OFF = 5000;
+
+/** Who has paid too much gets it back: the payment is entered anew, and the bank tells only what has gone back. */
+export const lowerCard = step<{ card: Card }>({
+  hasHappened: true,
+  weight: 1,
+  draw: (choice, town) => ({
+    card: choice.one(standing(town).filter(({ validUntil, price }) => validUntil && price === YEARLY)),
+  }),
+  says: ({ card }, town) => `Ana gives ${card.holder} ${reais(OFF)} back for ${nameOf(card, town)}.`,
+  take: async ({ card }, town) => {
+    const path = `/pedidos/${card.id}`;
+    const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "GET", path);
+    const paid = pedido.pagamentos!.find(({ situacao }) => situacao === "EFETIVADO")!;
+    await town.call("Ana", "POST", `${path}/payments/${paid.id}/cancel`, { reason: "Pagou a mais" });
+    await town.call("Ana", "PUT", path, {
+      ...{ pedido: { descontoValor: OFF / 100 }, updateMask: { paths: ["descontoValor"] } },
+    });
+    await town.call("Ana", "POST", `${path}/payments`, {
+      payments: [{ formaPagamentoId: "pix", valorPago: (YEARLY - OFF) / 100 }],
+    });
+    card.price = YEARLY - OFF;
+    town.paper.owe(card.holder, COMPANY, -OFF, "a part of the card", card);
+    town.paper.pay("bank", card.holder, OFF, "Ana", card);
+  },
+});
+
 /** A card goes together with its unpaid renewal. While a paid one waits for its end, it has to stay. */
 export const cancelCard = step<{ card: Card }>({
   weight: 1,

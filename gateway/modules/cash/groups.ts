@@ -7,7 +7,7 @@ import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts"
 import { fromCents, type Cents } from "../../../src/core/money/money.ts";
 import { foldWords } from "../../../src/core/format/text.ts";
 import { GROUP_DAYS } from "./shared/statementLines.ts";
-import type { OpenLine } from "./proposals.ts";
+import { isNamedIn, type OpenLine } from "./proposals.ts";
 
 /** A movement of the account that no line stands for yet; a receipt stands with its fee. */
 export interface Piece {
@@ -17,6 +17,8 @@ export interface Piece {
   data: string;
   type: string;
   person: string;
+  /** How the person is called. */
+  name?: string;
   /** The document that moved it. */
   origin: string;
   text: string;
@@ -162,10 +164,14 @@ function bothWays(lines: readonly OpenLine[], pieces: readonly Piece[]): Sugesta
   const byId = new Map(pieces.flatMap((piece) => piece.ids.map((id) => [id, piece] as const)));
   const free = Map.groupBy(lines, ({ amount }) => amount);
   const done = new Set<Piece>();
-  const lineFor = (own: readonly Piece[], others: readonly OpenLine[] = []) =>
-    (free.get(total(own)) ?? [])
+  const lineFor = (own: readonly Piece[], others: readonly OpenLine[] = []) => {
+    // Many pay the same amount.
+    const distance = (line: OpenLine) =>
+      Math.abs(line.day - own[0].day) + (own.some(({ name }) => isNamedIn(line, name)) ? 0 : 1000);
+    return (free.get(total(own)) ?? [])
       .filter((line) => !others.includes(line) && own.every((piece) => isNear(line, piece)))
-      .toSorted((a, b) => Math.abs(a.day - own[0].day) - Math.abs(b.day - own[0].day))[0];
+      .toSorted((a, b) => distance(a) - distance(b))[0];
+  };
   const linesFor = (own: readonly Piece[]): [OpenLine, readonly Piece[]][] => {
     const each: [OpenLine, readonly Piece[]][] = [];
     for (const piece of own) {

@@ -104,12 +104,17 @@ export const isOtherWay = (line: OpenLine, counterpart: Counterpart): boolean =>
   toldWays(line.text).length > 0 &&
   !isItsWay(line, counterpart);
 
+/** Banks shorten names, so the first word has to do. */
+export function isNamedIn({ text }: OpenLine, person = ""): boolean {
+  const [name = ""] = fold(person).split(" ");
+  return name.length > 2 && fold(text).includes(name);
+}
+
 function confidenceOf(line: OpenLine, counterpart: Counterpart): number {
   const { kind, id, day, person } = counterpart;
   if (kind === "movement" && line.before === id) return 1;
   const apart = Math.abs(line.day - day);
-  const [name = ""] = fold(person).split(" ");
-  const isNamed = name.length > 2 && fold(line.text).includes(name);
+  const isNamed = isNamedIn(line, person);
   const start = kind === "movement" ? 0.96 : 0.86;
   return Math.max(
     0.1,

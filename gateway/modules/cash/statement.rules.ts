@@ -651,16 +651,13 @@ function groupsOf(
       })
       .flatMap(movementsOfLine),
   );
-  const free = context
-    .records(MovimentoCaixaSchema)
-    .list({ match: { caixa: caixaId }, conditions: period(0) })
-    .filter(({ id = "" }) => !matched.has(id) && !used.has(id));
+  const near = context.records(MovimentoCaixaSchema).list({ match: { caixa: caixaId }, conditions: period(0) });
+  const free = near.filter(({ id = "" }) => !matched.has(id) && !used.has(id));
   const far = farCounters(context, free);
   const all = new Map([...open, ...far.lines].map((line) => [line.id, line]));
   const told = [...all.values()].map(openLine);
-  const movements = [...free, ...far.movements];
-  const pieces = piecesOf(movements);
-  const groups = ofSenders(context, groupsFor(told, pieces), told, movements);
+  const pieces = piecesOf([...free, ...far.movements]);
+  const groups = ofSenders(context, groupsFor(told, pieces), told, [...near, ...far.movements]);
   const line = told.find(({ id }) => id === sought);
   if (!line || groups.flat().some(({ lancamentoId }) => lancamentoId === sought)) return groups;
   const others = told.filter((one) => one !== line);
@@ -730,6 +727,7 @@ function piecesOf(movements: readonly MovimentoCaixaJson[]): Piece[] {
       data: createdAt,
       type: tipoPagamento,
       person: pessoaId || pessoaNome,
+      name: pessoaNome,
       origin: sourceId,
       text: descricao,
       counter: movement.reversedById || movement.reversesId,
