@@ -1,8 +1,12 @@
-import type { FechamentoCaixaJson, SituacaoCaixaResponseJson } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
+import type {
+  FechamentoCaixaJson,
+  OperacaoCaixaResponseJson,
+  SituacaoCaixaResponseJson,
+} from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { HOLDER } from "./bank.ts";
 import { reais, type Moved } from "./paper.ts";
 import { step } from "./story.ts";
-import type { Colleague, Town } from "./town.ts";
+import { centres, ICE, type Colleague, type Town } from "./town.ts";
 
 const tills = ["Bruna", "Lia", "Ana"] as const;
 const drawer = (town: Town, by: Colleague) => town.paper.lies(`drawer ${by}`);
@@ -149,6 +153,25 @@ export const takeOut = step<{ by: Colleague; to: "safe" | "bank"; amount: number
   take: async ({ by, to, amount }, town) => {
     await town.call(by, "POST", "/fechamento-caixa/sangria", { valor: amount / 100, caixaId: to, motivo: "Sobra" });
     town.payOut(by, to, amount);
+  },
+});
+
+/** She pays for ice out of her drawer, and Ana says later what it was. */
+export const buyIce = step<{ by: Colleague; amount: number }>({
+  weight: 2,
+  draw: (choice, town) => {
+    const by = choice.one(tills.filter((name) => drawer(town, name) >= 100));
+    return { by, amount: choice.number(1, Math.min(20, Math.floor(drawer(town, by) / 100))) * 100 };
+  },
+  says: ({ by, amount }) => `${by} buys ice for ${reais(amount)} out of her drawer.`,
+  take: async ({ by, amount }, town) => {
+    const { movimentoCaixa } = await town.call<OperacaoCaixaResponseJson>(by, "POST", "/fechamento-caixa/sangria", {
+      ...{ valor: amount / 100, motivo: "Gelo" },
+    });
+    await town.call("Ana", "POST", "/movimento-caixa/batch-update", {
+      ...{ origemIds: [movimentoCaixa!.id], planoContaId: ICE, centroCustoId: centres[0] },
+    });
+    town.payOut(by, "who sells ice", amount);
   },
 });
 

@@ -20,6 +20,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import { PartnershipSchema } from "#schema/partnership/partnership_pb.js";
 import { PartnershipProfessionalSchema } from "#schema/partnershipprofessional/partnershipprofessional_pb.js";
 import { PartnershipServiceSchema } from "#schema/partnershipservice/partnershipservice_pb.js";
+import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { PortalUserSchema } from "#schema/portal/users_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -124,6 +125,9 @@ export const basket = { queijo: 1.5, pote: 2 } as const;
 export type ProductId = keyof typeof products;
 export const productIds = Object.keys(products) as ProductId[];
 const STOCK = 1000;
+
+/** The account of the chart for what Ana calls an expense. */
+export const ICE = "ice";
 
 /** Cost centres. The first one gets what nobody assigns to another. */
 export const centres = ["geral", "balcao"] as const;
@@ -286,6 +290,7 @@ function furnish(context: Context): void {
   const monthly = { ativo: true, fechamento: 3, diaFechamento: 25, formaPagamentoId: "monthly" };
   create(context.records(ConvenioSchema), { joana: { pessoaId: "joana", pessoaNome: "Joana", ...monthly } });
   for (const pipeline of defaultPipelines) context.records(AcompanhamentoSchema).create(pipeline, pipeline.id);
+  context.records(PlanoContaSchema).create({ codigo: "2", nome: "Gelo", tipo: "D" }, ICE);
   create(context.records(CentroCustoSchema), Object.fromEntries(centres.map((id) => [id, { nome: `Centro ${id}` }])));
   const config = newConfig();
   const nfceConfig = { csc: seal(context.store, "settings", "SEGREDO"), cscId: "1" };

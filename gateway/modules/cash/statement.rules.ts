@@ -657,7 +657,8 @@ function groupsOf(
   const all = new Map([...open, ...far.lines].map((line) => [line.id, line]));
   const told = [...all.values()].map(openLine);
   const pieces = piecesOf([...free, ...far.movements]);
-  const groups = ofSenders(context, groupsFor(told, pieces), told, [...near, ...far.movements]);
+  const movements = [...near, ...far.movements];
+  const groups = ofSenders(context, groupsFor(told, pieces), told, movements);
   const line = told.find(({ id }) => id === sought);
   if (!line || groups.flat().some(({ lancamentoId }) => lancamentoId === sought)) return groups;
   const others = told.filter((one) => one !== line);
