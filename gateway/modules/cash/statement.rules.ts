@@ -1378,20 +1378,29 @@ function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJs
 /** Card companies keep so much more than is known here, in percent: fees differ by card and contract, and few shops enter them all. */
 const MOST_KEPT = 8;
 
-/** The sales that card companies pay in one line: those due on its day, or all that one of them owes by now. */
-function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] {
-  const { caixaId, valor = 0, data = "", descricao = "" } = line;
+/** What card companies owe around the line's day, the earliest due first. */
+function owedByCards(context: Context, { caixaId, data = "" }: ExtratoLancamentoJson): Invoice[] {
   const [from, until] = [Date.parse(data) - NEAR.title * DAY, Date.parse(data) + GROUP_DAYS * DAY];
-  const open = titles(context)
+  return titles(context)
     .list({
       match: {
         ...{ tipo: "rec", situacao: "PENDENTE", tipoPagamento: passedOnTypes },
         tipoMoeda: storedAs(accountOf(context, caixaId).tipoMoeda),
       },
       conditions: bounded("vencimento", ["GTE", new Date(from)], ["LTE", new Date(until)]),
+      orderBy: [{ fieldName: "vencimento" }],
     })
     .filter((title) => isOperators(title) && !title.faturaId)
     .map((title) => invoiceOf(title, dayOf(data)));
+}
+
+/** As banks call the money of card companies. */
+const CARDS = /\b(cartao|cartoes|visa|master|mastercard|elo|cielo|rede|stone|getnet)\b/;
+
+/** The sales that card companies pay in one line: those due on its day, or all that one of them owes by now. */
+function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] {
+  const { valor = 0, descricao = "" } = line;
+  const open = owedByCards(context, line);
   const keys: ((one: Invoice) => string)[] = [
     ({ due, name }) => `${dayOf(due!)} ${name}`,
     ({ due }) => dayOf(due!),
@@ -1568,16 +1577,19 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       agree: () => payTogether(context, line, kept ? lessKept(context, line, payout, kept) : payout),
     };
   }
-  const owed = owedIn(invoices);
+  // They take what they are owed, such as the rent of their machine, from what they pay.
+  const isOfCards = valor! > 0 && !invoices.length && CARDS.test(fold(line.descricao ?? ""));
+  const owing = isOfCards ? owedByCards(context, line) : invoices;
+  const owed = owedIn(owing);
   if (owed > Math.abs(toCents(valor)))
     return {
       question:
-        `${invoices[0]!.name} tem ${formataDinheiro(fromCents(owed))} em aberto em ${countText(invoices.length, "conta", "contas")}.` +
+        `${owing[0]!.name} tem ${formataDinheiro(fromCents(owed))} em aberto em ${countText(owing.length, "conta", "contas")}.` +
         ` ${amount} pagam o que vence primeiro, e o resto continua em aberto.`,
-      agree: () => payTogether(context, line, invoices),
+      agree: () => payTogether(context, line, owing),
     };
-  const [{ person = "", name = "" } = {}] = invoices;
-  if (owed && valor! > 0 && person) {
+  const [{ person = "", name = "", title: first } = {}] = invoices;
+  if (owed && valor! > 0 && person && !(first && isOperators(first))) {
     const more = fromCents(toCents(valor) - owed);
     return {
       question:

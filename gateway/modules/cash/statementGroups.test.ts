@@ -662,6 +662,12 @@ it("a card company that keeps more than the register says has still paid the sal
   await bank.call("desconciliar", { lancamentoIds: [line!.id] });
   await bank.call("ignorar", { lancamentoIds: [line!.id] });
   expect([left(), bank.balance()]).toEqual([[173.53, 60], 0]);
+
+  // The rent of its machine is missing, too.
+  await bank.says([0, 150, "CREDITO CARTAO VISA"]);
+  const [less] = await bank.lines("PENDENTE");
+  expect(await bank.launches(less!.id)).toMatch(/150,00 pagam o que vence primeiro, e o resto continua em aberto/);
+  expect([await bank.launches(less!.id, "SIM"), left().reduce((sum, one) => sum + one)]).toEqual(["done", 83.53]);
 });
 
 it.each(["PAGTO COPASA SANEAMENTO", "PAGTO DE TITULO"])(
