@@ -32,6 +32,7 @@ import { receivePayments } from "../orders/shared/receiving.ts";
 import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { amountFor } from "../pos/shared/charging.ts";
 import { chargeLate } from "./late.ts";
+import { passOverLeavers } from "./shared/renewal.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -137,6 +138,13 @@ it("pays nobody who has left for the cycles that come, and his colleague as befo
     [0, 31],
   ]);
   expect(now(march).servicos!.map(({ comissaoValor }) => comissaoValor)).toEqual([31, 31]);
+  // His next cycle was there before he left.
+  people.update(rui!.id!, { ...rui, status: "PERSON_STATUS_ACTIVE" });
+  const other = await make({}, { vendedor: { id: rui!.id }, servicos: [{ ...line, tecnicoId: rui!.id }] });
+  const early = await renew(other);
+  people.update(rui!.id!, { ...rui, status: "PERSON_STATUS_INACTIVE" });
+  await passOverLeavers(clock);
+  expect([early, other].map((order) => now(order).servicos![0]!.comissaoValor ?? 0)).toEqual([0, 31]);
   // A reseller is charged for his customers.
   const resold = await make({}, { vendedor: { id: rui!.id } });
   const plan = { name: "Revenda", tipoGrupo: "TIPO_GRUPO_VENDEDOR", pessoaId: rui!.id } as const;

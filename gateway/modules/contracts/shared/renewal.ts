@@ -10,6 +10,7 @@ import { isLent } from "../../../../src/modules/orders/shared/lent.ts";
 import type { Line } from "../../../../src/modules/contracts/shared/rising.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
+import { inPortions } from "../../../core/pieces.ts";
 import { continueExample } from "../../../core/samples/examples.ts";
 import { customerNow } from "../../orders/shared/customerNow.ts";
 import { byThoseHere, continuedDocument, copyOf } from "../../orders/shared/documents.ts";
@@ -118,15 +119,38 @@ function nextOf(context: Context, order: PedidoJson): { source: PedidoJson; term
   };
 }
 
-/** Sellers who have left earn nothing by what comes. Resellers stay: they pay for their customers, whatever becomes of them. */
-function soldNow(context: Context, order: PedidoJson): PedidoJson {
-  const { vendedor } = order;
+/** Resellers pay for their customers, whatever becomes of them. */
+function isReseller(context: Context, { vendedor }: PedidoJson): boolean {
   const group = context.records(PersonSchema).find(vendedor?.id ?? "")?.grupoId;
-  const isReseller = context
+  return context
     .records(BillingPlanSchema)
     .list({ match: { tipoGrupo: "TIPO_GRUPO_VENDEDOR" } })
     .some(({ pessoaId, grupoId }) => (grupoId ? grupoId === group : !pessoaId || pessoaId === vendedor?.id));
-  return { ...byThoseHere(context, order), ...(isReseller && { vendedor }) };
+}
+
+/** Sellers who have left earn nothing by what comes. */
+const soldNow = (context: Context, order: PedidoJson): PedidoJson => ({
+  ...byThoseHere(context, order),
+  ...(isReseller(context, order) && { vendedor: order.vendedor }),
+});
+
+/** Cycles are made two weeks before they begin: who has left meanwhile earns nothing by them either. */
+export async function passOverLeavers(context: Context): Promise<void> {
+  const left = context.records(PersonSchema).parts(["id"], { match: { status: "PERSON_STATUS_INACTIVE" } });
+  const gone = new Set([...left].map(({ id }) => id));
+  const coming = orders(context).list({
+    match: { tipo: CONTRACT, situacao: "PENDENTE" },
+    conditions: [{ fieldName: "contract.previousDueDate", operator: "GTE", value: startOf(today()) }],
+  });
+  await inPortions(gone.size ? coming : [], (order) => {
+    const { id = "", vendedor, produtos = [], servicos = [] } = order;
+    const named = [vendedor?.id, ...produtos.map((line) => line.vendedorId)];
+    const found = [...named, ...servicos.flatMap((line) => [line.vendedorId, line.tecnicoId])].filter(
+      (one) => one && gone.has(one),
+    );
+    if (found.some((one) => one !== vendedor?.id) || (found.length && !isReseller(context, order)))
+      changeOrder(context, id, (stored) => soldNow(context, stored), { right: null });
+  });
 }
 
 /** Links the cycle to the next one. */
