@@ -30,7 +30,7 @@ import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { stockLines } from "../nfe/shared/acceptance.ts";
 import { notes } from "../nfe/shared/notes.ts";
-import { followDeliveries } from "../nfe/shared/stock.ts";
+import { costsOf, followDeliveries } from "../nfe/shared/stock.ts";
 import { inParts } from "../stock/shared/kits.ts";
 import { returnEntered } from "../stock/shared/returnEntered.ts";
 import { moveStock, recostStock, type StockDocument, type StockLine } from "../stock/shared/moveStock.ts";
@@ -201,26 +201,6 @@ function recost(context: Context, arrivals: readonly Arrival[], costs?: Readonly
     inPartsOf(context, order, linesOf(order, receipt, costs)).map((line) => ({ ...line, document: documentOf(order) })),
   );
   recostStock(context, lines.reverse());
-}
-
-/** Average cost of each product in these lines: a note may have bags of different sizes and prices. */
-function costsOf(lines: readonly StockLine[]): Map<string, number> {
-  const byProduct = Map.groupBy(
-    lines.filter(({ quantidade }) => quantidade > 0),
-    productIdOf,
-  );
-  const total = (own: readonly StockLine[], valueOf: (line: StockLine) => number) =>
-    own.reduce((sum, line) => sum + valueOf(line), 0);
-  return new Map(
-    [...byProduct].map(([id, own]) => [
-      id,
-      round(
-        total(own, ({ quantidade, custoUnitario = 0 }) => quantidade * custoUnitario) /
-          total(own, ({ quantidade }) => quantidade),
-        6,
-      ),
-    ]),
-  );
 }
 
 /** Adds the goods of a receipt to stock, except those that its note has brought already, which are listed in `told`. */

@@ -28,12 +28,19 @@ import { demandPostable } from "../cash/shared/chart.ts";
 import { placesOf, purchasePlaces } from "../cash/shared/usualPlaces.ts";
 import { keepLastPrice, recallLastPrices } from "../products/shared/change.ts";
 import { notes } from "../nfe/shared/notes.ts";
-import { followDeliveries } from "../nfe/shared/stock.ts";
+import { costsOf, followDeliveries } from "../nfe/shared/stock.ts";
 import { makeTitles, takeBackTitles, titlesOf } from "../titles/shared/titles.ts";
 import { foundEarlier, keepCounted } from "./shared/countedBefore.ts";
 import { refuseKit } from "./shared/kits.ts";
 import { stockLocation } from "./shared/locations.ts";
-import { movementOf, moveStock, reverseStock, type StockDocument, type StockLine } from "./shared/moveStock.ts";
+import {
+  movementOf,
+  moveStock,
+  recostStock,
+  reverseStock,
+  type StockDocument,
+  type StockLine,
+} from "./shared/moveStock.ts";
 import { returnEntered } from "./shared/returnEntered.ts";
 import { ownCode } from "../products/shared/find.ts";
 
@@ -461,12 +468,29 @@ function enteredBefore(context: Context, { pessoa = {} }: NfeJson, lines: readon
   });
 }
 
+/** Corrects what the goods of entries have cost, which their note tells, or they themselves. */
+function recost(
+  context: Context,
+  entries: readonly StockMovementJson[],
+  costOf: (item: ItemJson) => number | undefined,
+) {
+  const lines = entries.flatMap((entry) =>
+    (entry.produtos ?? []).map((item) => ({
+      ...{ document: documentOf(entry), lineId: item.id! },
+      custoUnitario: costOf(item),
+    })),
+  );
+  recostStock(context, lines);
+}
+
 followDeliveries({
   entering(context, note, lines, isSame) {
     const entries = isSame === false ? [] : enteredBefore(context, note, lines);
     if (!entries.length) return { lines: [...lines], told: [] };
     const names = new Intl.ListFormat("pt-BR").format(entries.map(({ numero }) => `nº ${numero}`));
     if (!isSame) throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já entraram pela entrada ${names}?`);
+    const costs = costsOf(lines);
+    recost(context, entries, (item) => costs.get(productIdOf(item)));
     const there = new Map<string, number>();
     for (const item of entries.flatMap(({ produtos = [] }) => produtos))
       there.set(productIdOf(item), (there.get(productIdOf(item)) ?? 0) + item.quantidade!);
@@ -490,7 +514,9 @@ followDeliveries({
     return { lines: rest, told };
   },
   left(context, note) {
-    for (const entry of movements(context).list({ match: { notaId: note.id } }))
+    const entries = movements(context).list({ match: { notaId: note.id } });
+    recost(context, entries, ({ valorUnitario }) => valorUnitario);
+    for (const entry of entries)
       movements(context).update(entry.id!, { ...withPayables(context, entry), notaId: "" }, { version: false });
   },
 });

@@ -14,7 +14,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { bookPayment } from "../titles/shared/titles.ts";
 import { correctDocument } from "./shared/corrections.ts";
 import { stockLocation } from "./shared/locations.ts";
-import { moveIntoBatch, moveStock } from "./shared/moveStock.ts";
+import { moveIntoBatch, movementOf, moveStock } from "./shared/moveStock.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -225,12 +225,23 @@ it("goods that were entered by hand come in no second time with their note, nor 
   const id = await entry();
   await ask("/finaliza", { movementId: id });
   const [before, owed] = [stock("mel")!, payables(id).length];
+  const entered = () => movementOf(ana, { origem: "MANUAL", origemId: id }, "1")?.custoUnitario;
   const note = ana.records(NfeSchema).create({
     tipo: "nfeentrada",
     situacao: "PENDENTE",
     numero: 71,
     pessoa: { id: "p1", nome: "Apiário" },
-    produtos: [{ id: "1", produtoId: "mel", produtoNomeNfe: "MEL", quantidade: 15, valorUnitario: 18.5, total: 277.5 }],
+    produtos: [
+      {
+        id: "1",
+        produtoId: "mel",
+        produtoNomeNfe: "MEL",
+        quantidade: 15,
+        valorUnitario: 18.5,
+        total: 277.5,
+        valorFrete: 30,
+      },
+    ],
     duplicatas: [{ id: "1", valor: 277.5, vencimento: startOf(today()) }],
   });
   const accept = (more = {}) =>
@@ -245,10 +256,10 @@ it("goods that were entered by hand come in no second time with their note, nor 
     .get(note.id!)
     .eventos?.map(({ descricao }) => descricao);
   expect(told?.join()).toContain("Confira antes de pagar: a conta nº");
-  expect([stock("mel")! - before, payables(id).length, payables(note.id!).length]).toEqual([3, 0, 1]);
+  expect([stock("mel")! - before, payables(id).length, payables(note.id!).length, entered()]).toEqual([3, 0, 1, 20.5]);
   expect(await outcome(ask("/cancela", { movementId: id, motivo: "Engano" }))).toContain("Desfaça antes o aceite");
   await shop.call(ana, "POST", `/nfe-entrada/${note.id}/desfazer-aceite`, {});
-  expect([stock("mel"), payables(id).length]).toEqual([before, owed]);
+  expect([stock("mel"), payables(id).length, entered()]).toEqual([before, owed, 18.5]);
 });
 
 it("what a count has found or missed before it was typed changes the stock once", async () => {

@@ -152,6 +152,26 @@ export function moveStock(context: Context, note: NfeJson): void {
   );
 }
 
+/** Average cost of each product in these lines: a note may have bags of different sizes and prices. */
+export function costsOf(lines: readonly StockLine[]): Map<string, number> {
+  const byProduct = Map.groupBy(
+    lines.filter(({ quantidade }) => quantidade > 0),
+    productIdOf,
+  );
+  const total = (own: readonly StockLine[], valueOf: (line: StockLine) => number) =>
+    own.reduce((sum, line) => sum + valueOf(line), 0);
+  return new Map(
+    [...byProduct].map(([id, own]) => [
+      id,
+      round(
+        total(own, ({ quantidade, custoUnitario = 0 }) => quantidade * custoUnitario) /
+          total(own, ({ quantidade }) => quantidade),
+        6,
+      ),
+    ]),
+  );
+}
+
 /** Lets other areas handle goods that arrived before their note was accepted, such as by the receipt of an order. */
 interface DeliveryFollower {
   /** The note's stock entries without goods that came in before, and messages about these. `isSame` is the user's answer to an earlier question. */
