@@ -1345,18 +1345,24 @@ function givenBack(context: Context, line: ExtratoLancamentoJson): MovimentoCaix
 
 /** How banks call a cheque without funds, shortened as they like. */
 const BOUNCED = /\bCH(EQUE|Q)?S?\b.*\bDEV|\bDEV.*\bCH(EQUE|Q)?S?\b/i;
+/** And what could not be delivered, such as a Pix to a closed account. */
+const SENT_BACK = /\b(DEV|ESTORN|REJEIT)/i;
 
-/** The cheques of this amount that came into the account lately, if the line says that one was returned. */
-function bouncedCheques(context: Context, { caixaId, valor = 0, data = "", descricao = "" }: ExtratoLancamentoJson) {
-  if (valor >= 0 || !BOUNCED.test(fold(descricao))) return [];
+/** Lately paid debts of this amount, if the line says that the money came back: a customer's cheque, or what the company had sent. */
+function paidInVain(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] {
+  const { caixaId, valor = 0, data = "", descricao = "" } = line;
+  const isCheque = valor < 0;
+  if (!(isCheque ? BOUNCED : SENT_BACK).test(fold(descricao))) return [];
   const [from, until] = [-AGAIN_DAYS, 1].map((days) => new Date(Date.parse(data) + days * DAY));
-  return context
+  const found = context
     .records(MovimentoCaixaSchema)
     .list({
-      match: { caixa: caixaId, valor: -valor, source: "TITULO", tipoPagamento: "CHEQUE" },
+      match: { caixa: caixaId, valor: -valor, source: "TITULO", ...(isCheque && { tipoPagamento: "CHEQUE" }) },
       conditions: during(["GTE", from!], ["LTE", until!]),
     })
-    .filter(({ reversedById }) => !reversedById);
+    .filter(({ reversedById, reversesId }) => !reversedById && !reversesId);
+  const named = found.filter(({ pessoaNome }) => isNamedIn(line, pessoaNome));
+  return named.length ? named : found;
 }
 
 /** A letter for money of the customer, which is his and no income; answers the title of its price. */
@@ -1458,21 +1464,23 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       question: `${amount} já estão em "${nome}": ${returned.descricao} (${on(returned.createdAt)}).`,
       agree: () => match(context, { lancamentoId, movimentoCaixaId: returned.id }),
     };
-  const cheques = bouncedCheques(context, line);
-  const [cheque] = cheques;
-  if (cheque)
+  const vain = paidInVain(context, line);
+  const [failed] = vain;
+  if (failed) {
+    const people = vain.map(({ pessoaNome, createdAt }) => `${pessoaNome} (${on(createdAt)})`);
+    const whose = new Intl.ListFormat("pt-BR", { type: "disjunction" }).format(people);
+    const way = valor! < 0 ? "entraram em cheque de" : "foram pagos a";
     return {
-      question: `${amount} entraram em cheque de ${new Intl.ListFormat("pt-BR", { type: "disjunction" }).format(cheques.map(({ pessoaNome, createdAt }) => `${pessoaNome} (${on(createdAt)})`))}, que volta a dever.`,
+      question: `${amount} ${way} ${whose}, e a conta volta a ficar em aberto.`,
       agree() {
-        if (cheques.length > 1)
-          throw invalid(
-            "Cancele em Contas a receber o pagamento do cheque que voltou. Depois esta linha encontra o dinheiro dele.",
-          );
-        const { id = "", sourceId = "", sourceKey = "" } = cheque;
-        cancelPayment(context, sourceId, sourceKey.slice("TITULO:".length), "Cheque devolvido");
+        if (vain.length > 1)
+          throw invalid("Cancele na conta o pagamento que voltou. Depois esta linha encontra o dinheiro dele.");
+        const { id = "", sourceId = "", sourceKey = "" } = failed;
+        cancelPayment(context, sourceId, sourceKey.slice("TITULO:".length), `Voltou: ${line.descricao}`);
         match(context, { lancamentoId, movimentoCaixaId: context.records(MovimentoCaixaSchema).get(id).reversedById });
       },
     };
+  }
   const titlesWithin = (days: number) =>
     openTitlesOf(
       context,

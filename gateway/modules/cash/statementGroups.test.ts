@@ -743,16 +743,30 @@ it("money of who is late pays the instalments that were due first, and not the n
   expect([late, next].map((id) => titles(ana).get(id!).totalPago)).toEqual([417.3, 417.3]);
 });
 
-it("a cheque that the bank returns is owed again, and is no expense", async () => {
-  const bank = makeBank();
-  const { id: pessoaId, name: pessoaNome } = ana.records(PersonSchema).create({ name: "Rolamentos Vaz Ltda" });
-  const debt = { key: newId(), descricao: "Venda", valor: 377.9, vencimento: startOf(ago(4)), pessoaId, pessoaNome };
-  const [title] = makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: newId() }, [debt]);
-  const payment = { valor: 377.9, caixaId: bank.caixaId, tipoPagamento: "CHEQUE", situacao: "LANCADO" as const };
-  bookPayment(ana, title!.id!, { id: newId(), ...payment });
-  await bank.says([1, 377.9, "DEPOSITO EM CHEQUE"], [0, -377.9, "CHQ DEVOLVIDO MOT 11"]);
-  const [line] = (await bank.lines("PENDENTE")).filter(({ valor = 0 }) => valor < 0);
-  expect(await bank.launches(line!.id)).toMatch(/cheque de Rolamentos Vaz Ltda .+, que volta a dever/);
-  expect(await bank.launches(line!.id, "SIM")).toBe("done");
-  expect([titles(ana).get(title!.id!).situacao, bank.balance()]).toEqual(["PENDENTE", 0]);
-});
+it.each([
+  ["rec" as const, "CHEQUE", "DEPOSITO EM CHEQUE", "CHQ DEVOLVIDO MOT 11", /entraram em cheque de Rolamentos Vaz/],
+  ["pag" as const, "PIX", "PIX ENVIADO ROLAMENTOS VAZ", "PIX DEVOLVIDO ROLAMENTOS VAZ", /foram pagos a Rolamentos Vaz/],
+])(
+  "what was paid in vain is owed again, and is neither expense nor income (%s)",
+  async (tipo, tipoPagamento, ...told) => {
+    const bank = makeBank();
+    const valor = tipo === "rec" ? 377.9 : 288.4;
+    const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Rolamentos Vaz Ltda" });
+    const debt = { descricao: "Peças", valor, vencimento: startOf(ago(4)), pessoaNome: "Rolamentos Vaz Ltda" };
+    const [title] = makeTitles(ana, { tipo, origem: "NFE", origemId: newId() }, [{ key: newId(), pessoaId, ...debt }]);
+    bookPayment(ana, title!.id!, {
+      id: newId(),
+      valor,
+      caixaId: bank.caixaId,
+      tipoPagamento,
+      situacao: "LANCADO",
+    });
+    const amount = tipo === "rec" ? valor : -valor;
+    const [came, back, question] = told as [string, string, RegExp];
+    await bank.says([1, amount, came], [0, -amount, back]);
+    const line = (await bank.lines("PENDENTE")).find(({ descricao }) => descricao === back);
+    expect(await bank.launches(line!.id)).toMatch(question);
+    expect(await bank.launches(line!.id, "SIM")).toBe("done");
+    expect([titles(ana).get(title!.id!).situacao, bank.balance()]).toEqual(["PENDENTE", 0]);
+  },
+);
