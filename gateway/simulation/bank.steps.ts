@@ -1,23 +1,10 @@
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { dayOf } from "../../src/core/money/days.ts";
 import { reais } from "./paper.ts";
-import { HOLDER, matchLines, owedByAcquirer } from "./bank.ts";
+import { HOLDER, importLines, matchLines, owedByAcquirer } from "./bank.ts";
 import { isHisOwn, openTitles, saleText, statement, UNSAID, untold } from "./sales.ts";
 import { NotNow, step } from "./story.ts";
 import type { Payment, Town } from "./town.ts";
-
-interface Told {
-  day: string;
-  text: string;
-  cents: number;
-}
-async function importLines(town: Town, lines: readonly Told[]): Promise<void> {
-  const rows = lines.map(({ day, text, cents }) => `${day};${text};${(cents / 100).toFixed(2).replace(".", ",")}`);
-  await town.call("Ana", "POST", "/conciliacao/importar", {
-    caixaId: "bank",
-    arquivo: Buffer.from(["Data;Histórico;Valor", ...rows].join("\n")).toString("base64"),
-  });
-}
 
 /** Ana reads the bank's statement, and agrees to all that the system finds for its lines. */
 export const readStatement = step<object>({

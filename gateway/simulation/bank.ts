@@ -29,3 +29,17 @@ export async function matchLines(town: Town): Promise<void> {
   const { erros = [] } = await town.call<ConciliarResponseJson>("Ana", "POST", "/conciliacao/conciliar", { itens });
   for (const { identificacao, motivo } of erros) town.tell(`${identificacao}: ${motivo}`);
 }
+
+interface Told {
+  day: string;
+  text: string;
+  cents: number;
+}
+/** Ana reads these lines from a statement. */
+export async function importLines(town: Town, lines: readonly Told[]): Promise<void> {
+  const rows = lines.map(({ day, text, cents }) => `${day};${text};${(cents / 100).toFixed(2).replace(".", ",")}`);
+  await town.call("Ana", "POST", "/conciliacao/importar", {
+    caixaId: "bank",
+    arquivo: Buffer.from(["Data;Histórico;Valor", ...rows].join("\n")).toString("base64"),
+  });
+}

@@ -1,10 +1,13 @@
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { LoteJson, ReadjustmentPlanJson } from "#schema/readjustmentplan/readjustmentplan_pb.js";
 import { dayOf, startOf } from "../../src/core/money/days.ts";
+import { importLines } from "./bank.ts";
+import { readStatement } from "./bank.steps.ts";
 import { beginOf, contracts, dayAfter, isStopped, monthsOf, owedFor, type Contract } from "./contracts.ts";
 import { reais } from "./paper.ts";
-import { cents } from "./sales.ts";
+import { cents, UNSAID, untold } from "./sales.ts";
 import { codeOnPage, payCode } from "./pay.ts";
 import { NotNow, step } from "./story.ts";
 import { COMPANY, customers, perTown, type Customer, type Town } from "./town.ts";
@@ -112,6 +115,41 @@ export const payContract = step<{ contract: Contract; isOnPage: boolean }>({
     paid.push(asked);
     town.paper.owe(customer, COMPANY, owed, "a month of the contract", contract);
     town.paper.pay(customer, "bank", asked, isOnPage ? "bank" : "Ana", contract);
+  },
+});
+
+/** The customer sends the money for the next month, as only the statement tells. Ana agrees when she is asked whether it is that. */
+export const sendForContract = step<{ contract: Contract }>({
+  weight: 3,
+  draw: (choice, town) => ({
+    contract: choice.one(
+      contracts(town).filter((one, _, all) => all.filter(({ customer }) => customer === one.customer).length === 1),
+    ),
+  }),
+  says: ({ contract }) =>
+    `${contract.customer} sends the money for the next month of ${nameOf(contract)} to the bank account.`,
+  take: async ({ contract }, town) => {
+    const { customer, paid } = contract;
+    const month = (await monthsOf(town, contract))[paid.length];
+    if (!month) throw new NotNow();
+    const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${month.id}`);
+    const [asked, owed] = [cents(pedido.divida), owedFor(contract, paid.length + 1)];
+    if (!asked) throw new NotNow();
+    if (untold(town).length) await readStatement.take({}, town);
+    const text = `PIX ${customer} ${town.paper.money.length}`;
+    await importLines(town, [{ day: dayOf(new Date()), text, cents: asked }]);
+    const [line] = await town.list<ExtratoLancamentoJson>("/conciliacao/list", {
+      situacao: "PENDENTE",
+      descricao: text,
+    });
+    town.paper.ask(customer, nameOf(contract), asked, owed);
+    await town.call("Ana", "POST", "/conciliacao/lancar", {
+      ...{ lancamentoId: line!.id, descricao: text, mesmoDinheiro: "SIM" },
+    });
+    paid.push(asked);
+    town.paper.owe(customer, COMPANY, owed, "a month of the contract", contract);
+    town.paper.pay(customer, "bank", asked, UNSAID, contract);
+    town.toldByBank = town.paper.money.length;
   },
 });
 
