@@ -1476,8 +1476,14 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
         if (vain.length > 1)
           throw invalid("Cancele na conta o pagamento que voltou. Depois esta linha encontra o dinheiro dele.");
         const { id = "", sourceId = "", sourceKey = "" } = failed;
+        // The bank has told rightly how the money went the first time.
+        const told = linesOf(context, failed).map((one) => ({
+          lancamentoId: one.id,
+          movimentoCaixaIds: movementsOfLine(one),
+        }));
         cancelPayment(context, sourceId, sourceKey.slice("TITULO:".length), `Voltou: ${line.descricao}`);
-        match(context, { lancamentoId, movimentoCaixaId: context.records(MovimentoCaixaSchema).get(id).reversedById });
+        const movimentoCaixaId = context.records(MovimentoCaixaSchema).get(id).reversedById;
+        match(context, ...told, { lancamentoId, movimentoCaixaId });
       },
     };
   }

@@ -744,7 +744,13 @@ it("money of who is late pays the instalments that were due first, and not the n
 });
 
 it.each([
-  ["rec" as const, "CHEQUE", "DEPOSITO EM CHEQUE", "CHQ DEVOLVIDO MOT 11", /entraram em cheque de Rolamentos Vaz/],
+  [
+    "rec" as const,
+    "CHEQUE",
+    "DEP CHEQUE ROLAMENTOS VAZ",
+    "CHQ DEVOLVIDO MOT 11",
+    /entraram em cheque de Rolamentos Vaz/,
+  ],
   ["pag" as const, "PIX", "PIX ENVIADO ROLAMENTOS VAZ", "PIX DEVOLVIDO ROLAMENTOS VAZ", /foram pagos a Rolamentos Vaz/],
 ])(
   "what was paid in vain is owed again, and is neither expense nor income (%s)",
@@ -768,5 +774,6 @@ it.each([
     expect(await bank.launches(line!.id)).toMatch(question);
     expect(await bank.launches(line!.id, "SIM")).toBe("done");
     expect([titles(ana).get(title!.id!).situacao, bank.balance()]).toEqual(["PENDENTE", 0]);
+    expect(await bank.lines("PENDENTE")).toEqual([]);
   },
 );
