@@ -167,7 +167,7 @@ function bothWays(lines: readonly OpenLine[], pieces: readonly Piece[]): Sugesta
   const lineFor = (own: readonly Piece[], others: readonly OpenLine[] = []) => {
     // Many pay the same amount.
     const distance = (line: OpenLine) =>
-      Math.abs(line.day - own[0].day) + (own.some(({ name }) => isNamedIn(line, name)) ? 0 : 1000);
+      Math.abs(line.day - own[0].day) + (own.some(({ name }) => isNamedIn(line.text, name)) ? 0 : 1000);
     return (free.get(total(own)) ?? [])
       .filter((line) => !others.includes(line) && own.every((piece) => isNear(line, piece)))
       .toSorted((a, b) => distance(a) - distance(b))[0];

@@ -105,7 +105,7 @@ export const isOtherWay = (line: OpenLine, counterpart: Counterpart): boolean =>
   !isItsWay(line, counterpart);
 
 /** Banks shorten names, so the first word has to do. */
-export function isNamedIn({ text }: OpenLine, person = ""): boolean {
+export function isNamedIn(text = "", person = ""): boolean {
   const [name = ""] = fold(person).split(" ");
   return name.length > 2 && fold(text).includes(name);
 }
@@ -114,7 +114,7 @@ function confidenceOf(line: OpenLine, counterpart: Counterpart): number {
   const { kind, id, day, person } = counterpart;
   if (kind === "movement" && line.before === id) return 1;
   const apart = Math.abs(line.day - day);
-  const isNamed = isNamedIn(line, person);
+  const isNamed = isNamedIn(line.text, person);
   const start = kind === "movement" ? 0.96 : 0.86;
   return Math.max(
     0.1,

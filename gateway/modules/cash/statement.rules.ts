@@ -55,6 +55,7 @@ import { priceOfFound, takeBackFound } from "../titles/shared/soldLetters.ts";
 import {
   candidatesFor,
   fullyNamedIn,
+  isNamedIn,
   isOtherWay,
   namesOf,
   propose,
@@ -504,7 +505,6 @@ function* movementsOf(
   }
 }
 
-/** Open titles that the line may have paid. */
 const proposalOf = (title: ContasJson): SugestaoJson => ({
   contaId: title.id,
   formaPagamentoId: title.formaPagamentoPadrao?.formaPagamentoId,
@@ -535,6 +535,7 @@ function dueFirst<Proposal extends SugestaoJson>(
   return late ? { ...proposal, ...proposalOf(late) } : proposal;
 }
 
+/** Open titles that the line may have paid. */
 function* openTitlesOf(
   context: Context,
   caixaId: string,
@@ -1102,12 +1103,6 @@ interface SameMoney {
   agree: () => void;
 }
 
-/** Banks shorten names, so the first word has to do. */
-function isNamedIn({ descricao = "" }: ExtratoLancamentoJson, person = ""): boolean {
-  const [name = ""] = fold(person).split(" ");
-  return name.length > 2 && fold(descricao).includes(name);
-}
-
 /**
  * A sale that waits for this amount, such as a month of a contract, of the customer whom the line or the user names. Who has paid before his payment
  * is read here has not paid the fine of the days between.
@@ -1129,7 +1124,7 @@ function openSaleOf(
   ]
     .filter((order) => {
       const { tipo, pessoa = {} } = order;
-      const isNamed = pessoa.id === pessoaId || isNamedIn(line, pessoa.nome);
+      const isNamed = pessoa.id === pessoaId || isNamedIn(line.descricao, pessoa.nome);
       const isAsked = [owedCents(order), owedCents(order) - openCharges(order)].includes(toCents(valor));
       return pessoa.id && isNamed && isAsked && !documentType(tipo).isOffer;
     })
@@ -1325,7 +1320,7 @@ function paidBefore(
     .list({ match: { caixa: caixaId, valor, source: ["PEDIDO", "TITULO"] }, conditions })
     .filter(({ pessoaId, reversedById, sourceKey }) => pessoaId && !reversedById && !sourceKey?.includes(id));
   const isSender = sendersOf(descricao, namesOf(found.map(({ pessoaNome }) => pessoaNome!)));
-  return found.find(({ pessoaNome }) => isNamedIn({ descricao }, pessoaNome) && isSender(pessoaNome));
+  return found.find(({ pessoaNome }) => isNamedIn(descricao, pessoaNome) && isSender(pessoaNome));
 }
 
 /** What was given back to whom the line names, though the bank has told nothing near of how it had come; and then how it had. */
@@ -1338,7 +1333,7 @@ function givenBack(context: Context, line: ExtratoLancamentoJson): MovimentoCaix
     .find(
       (movement) =>
         (movement.reversedById ? mayStand(context, movement) : movement.reversesId) &&
-        isNamedIn(line, movement.pessoaNome) &&
+        isNamedIn(line.descricao, movement.pessoaNome) &&
         !linesOf(context, movement).length,
     );
 }
@@ -1361,7 +1356,7 @@ function paidInVain(context: Context, line: ExtratoLancamentoJson): MovimentoCai
       conditions: during(["GTE", from!], ["LTE", until!]),
     })
     .filter(({ reversedById, reversesId }) => !reversedById && !reversesId);
-  const named = found.filter(({ pessoaNome }) => isNamedIn(line, pessoaNome));
+  const named = found.filter(({ pessoaNome }) => isNamedIn(line.descricao, pessoaNome));
   return named.length ? named : found;
 }
 
@@ -1509,7 +1504,7 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
   // Some pay months late: then the line has to name them, and nobody else who shares their first name.
   const late = near ? [] : [...titlesWithin(WIDE.title)];
   const isLate = senders(late);
-  const title = near ?? late.find(({ person }) => isNamedIn(told, person) && isLate(person));
+  const title = near ?? late.find(({ person }) => isNamedIn(descricao, person) && isLate(person));
   if (title) {
     const proposal = dueFirst(context, title.proposal, line);
     return {
