@@ -1,4 +1,5 @@
 /** What the company buys: the supplier issues his note, Ana accepts it, and pays his bills. */
+import type { PurchaseOrderJson } from "#schema/apps/purchasing/purchaseorder/purchaseorder_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { reais } from "./paper.ts";
 import { billsOf, costForPrice, paidFor, purchases, type Purchase } from "./purchases.ts";
@@ -66,6 +67,14 @@ async function fetchNote(town: Town, { product, boxes, each, price, freight }: G
   return note;
 }
 
+/** The shop counts pieces, and not boxes. Answers the item's id. */
+async function countInPieces(town: Town, { id: nfeId, produtos }: NfeJson, { product, each }: Goods): Promise<string> {
+  const [item] = produtos!;
+  const produto = { ...item, produtoId: product, conversaoUn: products[product].unit, conversaoFator: each };
+  await town.call("Ana", "PUT", `/nfe-entrada/produtos/${item!.id}`, { nfeId, id: item!.id, produto });
+  return item!.id!;
+}
+
 export const buy = step<Goods>({
   weight: 3,
   draw: (choice, town) => {
@@ -86,24 +95,53 @@ export const buy = step<Goods>({
   says: (goods) => `Pedro sells the company ${goodsText(goods)}. Ana accepts his note.`,
   take: async (goods, town) => {
     const note = await fetchNote(town, goods);
-    const { product, each } = goods;
-    const [item] = note.produtos!;
-    await town.call("Ana", "PUT", `/nfe-entrada/produtos/${item!.id}`, {
-      nfeId: note.id,
-      id: item!.id,
-      produto: { ...item, produtoId: product, conversaoUn: products[product].unit, conversaoFator: each },
-    });
+    const item = await countInPieces(town, note, goods);
     await accept(town, note);
     const purchase: Purchase = {
       id: note.id!,
       key: note.chave!,
-      item: item!.id!,
+      item,
       ...goods,
       back: 0,
       since: new Date().toISOString(),
     };
     purchases(town).push(purchase);
     arrive(town, purchase);
+  },
+});
+
+/** One delivery for two orders: Ana counts what is for the first one, and accepts the note before the rest is counted. */
+export const buyByOrders = step<Goods & { first: number }>({
+  weight: 2,
+  draw: (choice, town) => {
+    const goods = buy.draw(choice, town);
+    const pieces = goods.boxes * goods.each;
+    return { ...goods, first: choice.number(1, choice.one(pieces > 1 ? [pieces - 1] : [])) };
+  },
+  says: ({ first, ...goods }) =>
+    `Pedro brings ${goodsText(goods)}. Ana counts ${first} of them for an order, accepts his note, and counts the rest for another order.`,
+  take: async ({ first, ...goods }, town) => {
+    const note = await fetchNote(town, goods);
+    await countInPieces(town, note, goods);
+    const { product, each, boxes, price } = goods;
+    const { id: vendorId, nome: vendorName, cpfCnpj: vendorTaxId } = note.pessoa!;
+    const ask = async (path: string, body = {}) =>
+      (await town.call<{ purchaseOrder: PurchaseOrderJson }>("Ana", "POST", `/purchase-orders${path}`, body))
+        .purchaseOrder;
+    const receive = async (quantity: number) => {
+      const items = [{ productId: product, quantity: boxes * each, unitPrice: price / each / 100 }];
+      const { id } = await ask("", { purchaseOrder: { vendorId, vendorName, vendorTaxId, items } });
+      const order = await ask(`/${id}/issue`);
+      const counted = [{ itemId: order.items![0]!.id, quantity }];
+      await ask(`/${id}/receipt`, { receipt: { invoiceNumber: String(note.numero), items: counted } });
+      return () => ask(`/${id}/close`, { reason: "O resto não vem" });
+    };
+    const closeFirst = await receive(first);
+    await accept(town, note);
+    const closeSecond = await receive(boxes * each - first);
+    await closeFirst();
+    await closeSecond();
+    arrive(town, { id: note.id!, key: note.chave!, item: "", ...goods, back: 0, since: new Date().toISOString() });
   },
 });
 
