@@ -33,6 +33,7 @@ import {
   sellPaid,
   takeBackPayment,
 } from "../logistics/testGoods.ts";
+import { debtsOfSale } from "./shared/saleTitles.ts";
 
 let pote: string;
 beforeAll(async () => {
@@ -223,6 +224,16 @@ it("links to merged documents lead to the whole, where it can be paid", async ()
   const { documento } = await ask<{ documento: object }>("GET", `/public/pedidos/documento/${token}`);
   const { pedido } = await ask("GET", `/public/checkout/loja/${parts[0]}`);
   expect([documento, pedido]).toMatchObject(Array(2).fill({ numero: whole.numero, valorTotal: 100 }));
+});
+
+it("the payment page of a sale on credit says what is still owed, and thanks once it is paid", async () => {
+  const { id = "", valorTotal = 0 } = await make({ tipo: "ped" });
+  const page = () => ask<{ openValue?: number }>("GET", `/public/checkout/loja/${id}`);
+  const { pedido } = await payBy(id, "boleto", Number(valorTotal));
+  const owed = await page();
+  const pagamento = { formaPagamentoId: "pix", valor: Number(valorTotal) };
+  await ask("POST", "/contas/add-pagamento", { id: debtsOfSale(ana, pedido)[0]!.id, tipo: "rec", pagamento });
+  expect([owed, await page()].map(({ openValue }) => Number(openValue ?? 0))).toEqual([Number(valorTotal), 0]);
 });
 
 it("purchases of one customer come together with their numbers, but for those of different commitments", async () => {

@@ -14,7 +14,7 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
-import { fromCents, split, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, split, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import {
   documentType,
   isDocumentType,
@@ -22,13 +22,15 @@ import {
   knownNumber,
 } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { methodIn } from "../../../src/modules/orders/shared/payments.ts";
-import { owedCents, paidCharges } from "../../../src/modules/orders/shared/totals.ts";
+import { isEffective, owedCents, paidCharges } from "../../../src/modules/orders/shared/totals.ts";
 import { Context, type Caller } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import type { Store } from "../../core/store.ts";
 import { pick } from "../../core/pick.ts";
 import { orders, successorOf } from "../orders/shared/orders.ts";
+import { debtsOfSale } from "../orders/shared/saleTitles.ts";
+import { withSuccessors } from "../titles/shared/successors.ts";
 import { amountFor, boletoDay, cardInstalments, wholeOf } from "../pos/shared/charging.ts";
 import { withConnection } from "../pos/shared/connection.ts";
 import { mayBePaid, takesOnline } from "../pos/shared/openCharges.ts";
@@ -361,6 +363,20 @@ function pendingOf(context: Context, id = "") {
   };
 }
 
+/** What the staff has put on credit, such as on a boleto, is not paid with that. */
+function onCredit(context: Context, order: PedidoJson): CheckoutDataJson | undefined {
+  if (order.situacao !== "FECHADO") return undefined;
+  const debts = debtsOfSale(context, { pagamentos: order.pagamentos?.filter(isEffective) });
+  const open = withSuccessors(context, debts)
+    .filter(({ situacao }) => situacao === "PENDENTE")
+    .toSorted((one, other) => (one.vencimento ?? "").localeCompare(other.vencimento ?? ""));
+  const [next] = open;
+  if (!next) return undefined;
+  // Others' sales may stand in the same invoice.
+  const openValue = Math.min(Number(order.valorTotal), sum(open.map(({ valorAberto }) => valorAberto)));
+  return { openValue, boletoPending: { url: next.checkoutUrl, dueDate: next.vencimento, value: openValue } };
+}
+
 /** Why a cart cannot be paid yet. */
 function obstacleOf(
   context: Context,
@@ -429,6 +445,7 @@ export function checkoutData({ context, order, store }: Checkout, deviceId?: str
     notice: settings?.checkout?.notice,
     openValue: fromCents(Math.max(0, owedCents(order, { withEntered: true }))),
     paidCharges: fromCents(paidCharges(order)),
+    ...onCredit(context, order),
   };
 }
 

@@ -103,6 +103,7 @@ export default {
   "Este pedido foi cancelado": "This order was cancelled",
   Esvaziar: "Empty",
   "Esvaziar carrinho": "Empty the cart",
+  "Falta pagar {value}": "{value} still to be paid",
   "Faltam {value} para o pedido mínimo.": "{value} more to reach the smallest order.",
   Favoritar: "Add to favourites",
   "Favoritar {name}": "Add {name} to favourites",
@@ -252,6 +253,8 @@ export default {
   "Vale por {time}. Esta página continua sozinha depois do pagamento.":
     "Valid for {time}. This page goes on by itself after the payment.",
   "Veja também": "See also",
+  "Vence em {day}. Use o boleto que você recebeu, ou fale com a empresa.":
+    "Due on {day}. Use the boleto that you were sent, or talk to the company.",
   "Vence em {day}. Avisamos quando o pagamento cair.": "Due on {day}. We will tell you when the payment arrives.",
   "Uma compra sua espera o pagamento.": "A purchase of yours is waiting for its payment.",
   "Ver carrinho": "See the cart",
