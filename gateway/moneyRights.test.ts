@@ -1128,6 +1128,14 @@ describe("a sale that ends for less than others have seen stands in the word of 
       told: ["297,00"],
     },
     {
+      name: "a kit takes a fifteenth of a part, as the form reckons it",
+      order: {
+        produtos: [{ produtoId: "cup", quantidade: 1, composicao: [{ produtoId: "coffee", quantidade: 1 / 15 }] }],
+      },
+      steps: async () => undefined,
+      told: [],
+    },
+    {
       name: "a part without a price comes on top of a kit",
       order: {
         produtos: [
@@ -1294,6 +1302,10 @@ describe("a sale that ends for less than others have seen stands in the word of 
     }
     if (!boss.records(ProdutoSchema).find("bench"))
       boss.records(ProdutoSchema).create({ nome: "Bancada", un: "UN", precoCusto: 300, situacao: "ATIVO" }, "bench");
+    if (!boss.records(ProdutoSchema).find("cup")) {
+      const recipe = { composto: true, rendimento: 15, composicao: [{ itemId: "coffee", quantidade: 1 }] };
+      boss.records(ProdutoSchema).create({ nome: "Xícara", valorUnitario: 4, situacao: "ATIVO", ...recipe }, "cup");
+    }
     if (!boss.records(ImpressoraSchema).find("kitchen")) {
       boss.records(ImpressoraSchema).create({ nome: "Cozinha", ativo: true, porta: 9100 }, "kitchen");
       const known = boss.records(ProdutoSchema).get("coffee");

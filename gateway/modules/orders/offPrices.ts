@@ -232,8 +232,10 @@ function cutParts(context: Context, line: SoldLine, isWhole: boolean): Cents {
   if (!line.composicao?.length) return 0;
   const [quantity, usual] = [Number(line.quantidade ?? 0), new Map(goodsIn(usualParts(context, line)))];
   const isCut = isWhole && !Number.isInteger(quantity);
+  // A kilo out of a sack of 15 is a fifteenth of it, whoever has rounded it.
+  const isUsual = (id: string, each: number) => Math.abs((usual.get(id) ?? 0) - each) < 1e-5;
   return missingIn(goodsIn(line.composicao), ([id, each]) => {
-    const part = isCut || usual.get(id) !== each ? context.records(ProdutoSchema).find(id) : undefined;
+    const part = isCut || !isUsual(id, each) ? context.records(ProdutoSchema).find(id) : undefined;
     if (!part || !isCounted(part)) return 0;
     return lineTotal(listPrice(context, {}, part) || costOfPiece(part), missingTo(quantity * each));
   });
