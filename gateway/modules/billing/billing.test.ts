@@ -486,6 +486,11 @@ it("keeps a charge for each document, goes on with a failed one, and leaves in p
   await charge("email");
   expect(isClaimed(ana, pedido.id!)).toBe(false);
   const page = () => shop.call(visitor, "GET", `/public/billings/loja/${sent.id}`);
+  // It was put on a boleto, which nobody has paid yet.
+  const method = { nome: "Boleto", tipoPagamento: "BOLETO", lancarContasReceber: true };
+  const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).create(method);
+  await post(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId, valorPago: 100 }] });
+  expect(await page()).toMatchObject({ paid: false, cancelled: false });
   // The order has another customer now, so he owes nothing.
   const order = ana.records(PedidoSchema).get(pedido.id!);
   ana.records(PedidoSchema).update(order.id!, { ...order, pessoa: { id: "outra", nome: "Outra" } });

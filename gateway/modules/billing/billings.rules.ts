@@ -20,16 +20,17 @@ import { rule } from "../../core/rules.ts";
 import { followQueue, lookAgain } from "../messages/shared/sending.ts";
 import { addressNow } from "../people/shared/contacts.ts";
 import { orders } from "../orders/shared/orders.ts";
+import { openDebtsOfSale } from "../orders/shared/saleTitles.ts";
 import { titles } from "../titles/shared/titles.ts";
 import { billings, entry, PATIENCE, settleCharges } from "./shared/charges.ts";
 
 const TITLES = "contareceber";
 
-type Fate = "owed" | "paid" | "cancelled" | "others";
+type Fate = "owed" | "credited" | "paid" | "cancelled" | "others";
 
 /**
  * The state of the charged document. One that was deleted or replaced counts as cancelled; one that has another customer by
- * now as "others".
+ * now as "others". What was put on credit, such as on a boleto, is asked for there, and not paid yet.
  */
 function fateOf(context: Context, { originType, originId = "", contact }: BillingJson): Fate {
   const isOthers = (personId = "") => Boolean(contact?.id) && personId !== contact!.id;
@@ -39,10 +40,12 @@ function fateOf(context: Context, { originType, originId = "", contact }: Billin
     if (situacao === "PENDENTE") return "owed";
     return situacao === "QUITADO" && !faturaId ? "paid" : "cancelled";
   }
-  const { situacao = "CANCELADO", divida, pessoa } = orders(context).find(originId) ?? {};
+  const order = orders(context).find(originId) ?? {};
+  const { situacao = "CANCELADO", divida, pessoa } = order;
   if (situacao === "CANCELADO" || situacao === "USADO EM MESCLAGEM") return "cancelled";
   if (isOthers(pessoa?.id)) return "others";
-  return situacao === "PENDENTE" && Number(divida) > 0 ? "owed" : "paid";
+  if (situacao === "PENDENTE" && Number(divida) > 0) return "owed";
+  return openDebtsOfSale(context, order).length ? "credited" : "paid";
 }
 
 const HELD = "Aguardando. ";
@@ -58,6 +61,8 @@ lookAgain((context, { id, participantIds = [] }) => {
   const fates = own.map((billing) => fateOf(context, billing));
   if (!fates.length || fates.includes("owed")) return undefined;
   if (fates.includes("others")) return "O documento é de outro cliente agora. Cobre de novo.";
+  if (fates.includes("credited"))
+    return "O documento ficou a prazo antes do envio, e é cobrado pelas contas a receber.";
   return `O documento foi ${fates.includes("paid") ? "pago" : "cancelado"} antes do envio.`;
 });
 

@@ -22,15 +22,14 @@ import {
   knownNumber,
 } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { methodIn } from "../../../src/modules/orders/shared/payments.ts";
-import { isEffective, owedCents, paidCharges } from "../../../src/modules/orders/shared/totals.ts";
+import { owedCents, paidCharges } from "../../../src/modules/orders/shared/totals.ts";
 import { Context, type Caller } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import type { Store } from "../../core/store.ts";
 import { pick } from "../../core/pick.ts";
 import { orders, successorOf } from "../orders/shared/orders.ts";
-import { debtsOfSale } from "../orders/shared/saleTitles.ts";
-import { withSuccessors } from "../titles/shared/successors.ts";
+import { openDebtsOfSale } from "../orders/shared/saleTitles.ts";
 import { amountFor, boletoDay, cardInstalments, wholeOf } from "../pos/shared/charging.ts";
 import { withConnection } from "../pos/shared/connection.ts";
 import { mayBePaid, takesOnline } from "../pos/shared/openCharges.ts";
@@ -366,10 +365,7 @@ function pendingOf(context: Context, id = "") {
 /** What the staff has put on credit, such as on a boleto, is not paid with that. */
 function onCredit(context: Context, order: PedidoJson): CheckoutDataJson | undefined {
   if (order.situacao !== "FECHADO") return undefined;
-  const debts = debtsOfSale(context, { pagamentos: order.pagamentos?.filter(isEffective) });
-  const open = withSuccessors(context, debts)
-    .filter(({ situacao }) => situacao === "PENDENTE")
-    .toSorted((one, other) => (one.vencimento ?? "").localeCompare(other.vencimento ?? ""));
+  const open = openDebtsOfSale(context, order);
   const [next] = open;
   if (!next) return undefined;
   // Others' sales may stand in the same invoice.

@@ -24,6 +24,12 @@ export function debtsOfSale(context: Context, { pagamentos = [] }: PedidoJson): 
   return origemId.length ? titles(context).list({ match: { origem: SALE, origemId } }) : [];
 }
 
+/** What he still owes of a sale that was put on credit, such as on a boleto, the earliest due first. It may stand in other titles by now. */
+export const openDebtsOfSale = (context: Context, { pagamentos = [] }: PedidoJson): ContasJson[] =>
+  withSuccessors(context, debtsOfSale(context, { pagamentos: pagamentos.filter(isEffective) }))
+    .filter(({ situacao }) => situacao === "PENDENTE")
+    .toSorted((one, other) => (one.vencimento ?? "").localeCompare(other.vencimento ?? ""));
+
 /** Months of contracts with what is still owed of them, where they were put on credit, or when that was paid. */
 export function withCredit(context: Context, list: readonly PedidoJson[]): PedidoJson[] {
   const billed = list.filter(({ contract, situacao }) => contract && situacao === "FECHADO");
