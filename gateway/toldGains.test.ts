@@ -269,6 +269,8 @@ it("an item under the name of a dearer one, or with more raw material than it co
   const serve = (servico: object) => sell(joel, { produtos: [], servicos: [{ quantidade: 1, ...servico }] }, pixId);
   await serve({ servicoNome: "Visita", valorUnitario: 60 });
   await serve({ servicoId, composicao: [{ produtoId, quantidade: 1 }] });
+  // Both at their full price.
+  await serve({ servicoId, servicoNome: "Afiação (e curso de barista, 8 horas)", valorUnitario: 920 });
   expect(toldOf("Joel")).toEqual([]);
   await serve({ servicoNome: "curso de barista 8 horas", valorUnitario: 1 });
   expect(toldOf("Joel")).toEqual([expect.stringMatching(/^Joel: R\$\s789,00 em devoluções/)]);

@@ -171,10 +171,11 @@ function underOthersNames(context: Context, order: PedidoJson): Cents {
     ...context.records(ProdutoSchema).list({ match: { situacao: "ATIVO", nome } }),
     ...(lines.some(({ text }) => text.name) ? context.records(ServicoSchema).list() : []),
   ];
-  return missingIn(lines, ({ line: { quantidade, valorUnitarioOriginal }, text }) => {
+  return missingIn(lines, ({ line: { quantidade, valorUnitario, valorUnitarioOriginal }, text }) => {
     const runs = new Set(runsIn(text.all).map(unpunctuated));
     const prices = named.flatMap((item) => (runs.has(unpunctuated(item.nome)) ? Number(item.valorUnitario) : []));
-    return lineTotal(Math.max(0, ...prices), quantidade) - lineTotal(valorUnitarioOriginal, quantidade);
+    const asked = Math.max(Number(valorUnitario ?? 0), Number(valorUnitarioOriginal ?? 0));
+    return lineTotal(Math.max(0, ...prices), quantidade) - lineTotal(asked, quantidade);
   });
 }
 
