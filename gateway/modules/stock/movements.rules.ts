@@ -392,13 +392,20 @@ rule(StockMovementService.method.finaliza, async ({ movementId = "", countedBefo
   }),
 );
 
+/** The supplier's notes with which goods of the entry came too. */
+const notesOf = ({ notaId, produtos = [] }: StockMovementJson): string[] => [
+  ...new Set([notaId, ...produtos.map((item) => item.notaId)].flatMap((id) => id || [])),
+];
+
 function cancel(context: Context, movement: StockMovementJson, motivo: string): StockMovementJson {
   if (movement.situacao === "CANCELADA") return movement;
   if (!motivo) throw invalid("Informe o motivo do cancelamento.", "motivo");
   const { id = "" } = movement;
   if (movement.situacao === "FINALIZADA") {
-    const note = movement.notaId ? notes(context).find(movement.notaId) : undefined;
-    if (note?.situacao === "ACEITA")
+    const note = notesOf(movement)
+      .map((noteId) => notes(context).find(noteId))
+      .find((one) => one?.situacao === "ACEITA");
+    if (note)
       throw invalid(`A nota ${note.numero} foi aceita com as mercadorias desta entrada. Desfaça antes o aceite dela.`);
     takeBackTitles(context, { origem: ORIGIN, origemId: id }, motivo);
     if (movement.contagemId) takeBack(context, movement);
@@ -429,9 +436,15 @@ rule(StockMovementService.method.cancela, async ({ movementId = "", motivo = "" 
 
 const DAYS_BACK = 30;
 
+/** Lines of the entry with goods of a note that came with no other one. Entries from before name one note for all of them. */
+const openItems = ({ notaId, produtos = [] }: StockMovementJson, goods: ReadonlyMap<string, number>): ItemJson[] =>
+  notaId && !produtos.some((item) => item.notaId)
+    ? []
+    : produtos.filter((item) => !item.notaId && goods.has(productIdOf(item)));
+
 /**
- * Finds manual entries that match a supplier's note, each of which belongs to one note. Those with equal quantities are preferred, and then the
- * newest.
+ * Finds manual entries that match a supplier's note, each line of which belongs to one note. Those with equal quantities are preferred, and then
+ * the newest.
  */
 function enteredBefore(context: Context, { pessoa = {} }: NfeJson, lines: readonly StockLine[]): StockMovementJson[] {
   const open = new Map<string, number>();
@@ -439,7 +452,7 @@ function enteredBefore(context: Context, { pessoa = {} }: NfeJson, lines: readon
     if (line.quantidade > 0) open.set(productIdOf(line), (open.get(productIdOf(line)) ?? 0) + line.quantidade);
   const taxId = onlyCpfCnpj(pessoa.cpfCnpj);
   const from = startOf(addDays(today(), -DAYS_BACK));
-  const own = ({ produtos = [] }: StockMovementJson) => produtos.filter((item) => open.has(productIdOf(item)));
+  const own = (entry: StockMovementJson) => openItems(entry, open);
   const isLike = (entry: StockMovementJson) =>
     own(entry).every((item) => round(open.get(productIdOf(item))! - item.quantidade!, 6) === 0);
   const found = movements(context)
@@ -451,7 +464,6 @@ function enteredBefore(context: Context, { pessoa = {} }: NfeJson, lines: readon
     .filter(
       (entry) =>
         entry.type !== "OUTPUT" &&
-        !entry.notaId &&
         Boolean(
           (entry.pessoa?.id && entry.pessoa.id === pessoa.id) ||
           (taxId && onlyCpfCnpj(entry.pessoa?.cpfCnpj) === taxId),
@@ -468,20 +480,12 @@ function enteredBefore(context: Context, { pessoa = {} }: NfeJson, lines: readon
   });
 }
 
-/** Corrects what the goods of entries have cost, which their note tells, or they themselves. */
-function recost(
-  context: Context,
-  entries: readonly StockMovementJson[],
+/** Lines of manual entries, with the cost that their note tells, or they themselves. */
+const costsIn = (
+  entry: StockMovementJson,
+  items: readonly ItemJson[],
   costOf: (item: ItemJson) => number | undefined,
-) {
-  const lines = entries.flatMap((entry) =>
-    (entry.produtos ?? []).map((item) => ({
-      ...{ document: documentOf(entry), lineId: item.id! },
-      custoUnitario: costOf(item),
-    })),
-  );
-  recostStock(context, lines);
-}
+) => items.map((item) => ({ document: documentOf(entry), lineId: item.id!, custoUnitario: costOf(item) }));
 
 followDeliveries({
   entering(context, note, lines, isSame) {
@@ -490,9 +494,13 @@ followDeliveries({
     const names = new Intl.ListFormat("pt-BR").format(entries.map(({ numero }) => `nº ${numero}`));
     if (!isSame) throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já entraram pela entrada ${names}?`);
     const costs = costsOf(lines);
-    recost(context, entries, (item) => costs.get(productIdOf(item)));
+    const items = new Map(entries.map((entry) => [entry, openItems(entry, costs)]));
+    recostStock(
+      context,
+      [...items].flatMap(([entry, own]) => costsIn(entry, own, (item) => costs.get(productIdOf(item)))),
+    );
     const there = new Map<string, number>();
-    for (const item of entries.flatMap(({ produtos = [] }) => produtos))
+    for (const item of [...items.values()].flat())
       there.set(productIdOf(item), (there.get(productIdOf(item)) ?? 0) + item.quantidade!);
     const rest = lines.map((line) => {
       const id = productIdOf(line);
@@ -500,23 +508,35 @@ followDeliveries({
       there.set(id, (there.get(id) ?? 0) - taken);
       return { ...line, quantidade: round(line.quantidade - taken, 6) };
     });
-    const told = entries.map((entry) => {
+    const told = [...items].map(([entry, own]) => {
       const isOwedByNote = Boolean(note.duplicatas?.length && entry.parcelas?.length);
-      const own = titlesOf(context, ORIGIN, entry.id!);
-      const isPaid = isOwedByNote && own.some(({ totalPago, faturaId }) => totalPago || faturaId);
+      const bills = titlesOf(context, ORIGIN, entry.id!);
+      const isPaid = isOwedByNote && bills.some(({ totalPago, faturaId }) => totalPago || faturaId);
       // Warn if both the entry and the note would create payables.
       if (isOwedByNote && !isPaid)
         takeBackTitles(context, { origem: ORIGIN, origemId: entry.id! }, `A nota ${note.numero} traz as contas`);
-      movements(context).update(entry.id!, { ...entry, notaId: note.id }, { version: false });
+      const produtos = entry.produtos!.map((item) => (own.includes(item) ? { ...item, notaId: note.id } : item));
+      movements(context).update(entry.id!, { ...entry, produtos, notaId: entry.notaId || note.id }, { version: false });
       const paid = isPaid ? " As contas dela já foram pagas ou mescladas: confira antes de pagar as desta nota." : "";
       return `Mercadorias já no estoque pela entrada nº ${entry.numero}.${paid}`;
     });
     return { lines: rest, told };
   },
-  left(context, note) {
-    const entries = movements(context).list({ match: { notaId: note.id } });
-    recost(context, entries, ({ valorUnitario }) => valorUnitario);
-    for (const entry of entries)
-      movements(context).update(entry.id!, { ...withPayables(context, entry), notaId: "" }, { version: false });
+  left(context, { id }) {
+    const named = ["notaId", "produtos[*].notaId"].map((fieldName) => ({ fieldName, value: id }));
+    const entries = movements(context).list({ orConditions: named, limit: 0 });
+    const isOfNote = ({ notaId }: ItemJson) => notaId === id;
+    recostStock(
+      context,
+      entries.flatMap((entry) =>
+        costsIn(entry, entry.produtos?.filter(isOfNote) ?? [], ({ valorUnitario }) => valorUnitario),
+      ),
+    );
+    for (const entry of entries) {
+      const produtos = entry.produtos?.map((item) => (isOfNote(item) ? { ...item, notaId: "" } : item));
+      const [notaId = ""] = notesOf({ ...entry, produtos }).filter((other) => other !== id);
+      const next = { ...entry, produtos, notaId };
+      movements(context).update(entry.id!, notaId ? next : withPayables(context, next), { version: false });
+    }
   },
 });

@@ -262,6 +262,40 @@ it("goods that were entered by hand come in no second time with their note, nor 
   expect([stock("mel"), payables(id).length, entered()]).toEqual([before, owed, 18.5]);
 });
 
+it("goods of two notes that were entered by hand at once come in no second time with either", async () => {
+  const pessoa = { id: "p3", nome: "Torrefação" };
+  const goods = [
+    { id: "1", produtoId: "mel", quantidade: 12, valorUnitario: 19 },
+    { id: "2", produtoId: "cafe", quantidade: 20, valorUnitario: 19 },
+  ];
+  const parcelas = makeInstalments({ total: 608, count: 1, first: "2027-04-30" });
+  const { id = "" } = await ask("", { stockMovement: { type: 0, pessoa, parcelas, produtos: goods } });
+  await ask("/finaliza", { movementId: id });
+  const before = [stock("mel"), stock("cafe")];
+  const made: string[] = [];
+  for (const [index, { produtoId, quantidade }] of goods.entries()) {
+    const item = {
+      id: "1",
+      produtoId,
+      produtoNomeNfe: produtoId,
+      quantidade,
+      valorUnitario: 19,
+      total: 19 * quantidade,
+    };
+    const duplicatas = [{ id: "1", valor: item.total, vencimento: startOf(today()) }];
+    const note = { tipo: "nfeentrada", situacao: "PENDENTE", numero: 81 + index, pessoa, produtos: [item], duplicatas };
+    made.push(ana.records(NfeSchema).create(note).id!);
+    const answer = { id: made[index], naturezaOperacao: "Compra para revenda", mesmaEntrega: "SIM" };
+    await shop.call(ana, "POST", "/nfe-entrada/aceitar", answer);
+  }
+  expect([stock("mel"), stock("cafe"), payables(id).length]).toEqual([...before, 0]);
+  for (const noteId of made) {
+    expect(await outcome(ask("/cancela", { movementId: id, motivo: "Engano" }))).toContain("Desfaça antes o aceite");
+    await shop.call(ana, "POST", `/nfe-entrada/${noteId}/desfazer-aceite`, {});
+  }
+  expect([stock("mel"), stock("cafe"), payables(id).length]).toEqual([...before, 1]);
+});
+
 it("what a count has found or missed before it was typed changes the stock once", async () => {
   for (const [id, quantidade] of Object.entries({ farinha: 40, pao: 10 })) {
     ana.records(ProdutoSchema).create({ nome: id, un: "KG" }, id);
