@@ -829,6 +829,11 @@ it("whoever has just received for a sale corrects its customer, unless its price
   const fetched = { delivery: { deliveryMethod: "DELIVERY_METHOD_PICKUP" } };
   const refused = [await rename(boss, wrong), await rename(camila, friend), await rename(camila, wrong, fetched)];
   for (const answer of refused) expect(answer).toMatch("precisa de liberação");
+  // Where trucks are loaded, they wait for none that were sold at the till.
+  const shipment = boss.records(ShipmentSchema).create({ number: 99 });
+  expect(await rename(camila, wrong, { deviceInfo: { appType: "APP_TYPE_PDV" } })).toBe("done");
+  expect(await rename(camila, wrong)).toMatch("precisa de liberação");
+  boss.records(ShipmentSchema).remove(shipment.id!);
   boss.records(TabelaPrecoSchema).remove(table.id!);
 });
 

@@ -64,7 +64,9 @@ const isBrought = ({ delivery, previsaoEntrega }: PedidoJson): boolean =>
  * a second time.
  */
 function isBroughtAfterwards(context: Context, order: PedidoJson, before: PedidoJson): boolean {
-  const wasTakenAlong = before.dataHoraEntrega === before.dataHoraFechamento;
+  // Who paid has taken the goods along, if the sale was corrected to another name afterwards.
+  const wasTakenAlong =
+    before.dataHoraEntrega === before.dataHoraFechamento || firstBuyer(context, order.id) !== order.pessoa?.id;
   const isAwaitedAgain =
     Boolean(before.dataHoraEntrega && !order.dataHoraEntrega) && (isBrought(order) || wasTakenAlong);
   const isNewlyBrought = isBrought(order) && !isBrought(before);

@@ -216,7 +216,7 @@ rule(PedidoService.method.sincronizaPessoa, ({ id = "" }, context) => ({
         throw new Refusal(
           409,
           "NOTA_VALIDA",
-          `O cliente não pode mais mudar: ${documentLabel(order)} tem a ${note} emitida.`,
+          `O cliente não pode mais mudar: ${documentLabel(order)} tem a ${note} emitida. Cancele a nota antes.`,
         );
       return { ...order, pessoa: customerOf(person, order.pessoa?.endId) };
     },

@@ -337,7 +337,7 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
         throw new Refusal(
           409,
           "NOTA_VALIDA",
-          `O cliente não pode mais mudar: ${documentLabel(stored)} tem a ${note} emitida.`,
+          `O cliente não pode mais mudar: ${documentLabel(stored)} tem a ${note} emitida. Cancele a nota antes.`,
         );
       return next;
     },

@@ -53,6 +53,7 @@ import {
   tellPages,
   withEvent,
 } from "./shared/orders.ts";
+import { trucksOf } from "../stock/shared/whereabouts.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 import { joinSales } from "./shared/joining.ts";
@@ -326,11 +327,19 @@ export function hasJustReceived(context: Context, order: PedidoJson): boolean {
   );
 }
 
-/** Whether the goods are yet to be fetched or brought. Where trucks are loaded they may be, whatever is written about their delivery. */
-const isAwaited = (context: Context, { acompanhamento, delivery, previsaoEntrega }: PedidoJson): boolean =>
-  Boolean(previsaoEntrega || delivery?.deliveryMethod || delivery?.address?.address) ||
-  Boolean(acompanhamento?.id && acompanhamento.id !== firstStage(context, "ped")?.id) ||
-  context.records(ShipmentSchema).exists();
+/**
+ * Whether the goods are yet to be fetched or brought. Where trucks are loaded they may be, whatever is written about their delivery,
+ * unless they were sold at the till.
+ */
+const isAwaited = (context: Context, order: PedidoJson): boolean => {
+  const { acompanhamento, delivery, deviceInfo, previsaoEntrega } = order;
+  return (
+    Boolean(previsaoEntrega || delivery?.deliveryMethod || delivery?.address?.address) ||
+    Boolean(acompanhamento?.id && acompanhamento.id !== firstStage(context, "ped")?.id) ||
+    (deviceInfo?.appType !== "APP_TYPE_PDV" && context.records(ShipmentSchema).exists()) ||
+    trucksOf(context, [order.id!]).length > 0
+  );
+};
 
 /** Whether the customer has got anything by the sale that others would not have: a benefit, a return or a price of his own. */
 function hasOwn(context: Context, order: PedidoJson, before: PedidoJson): boolean {
