@@ -796,7 +796,7 @@ it("a letter goes to whoever has bought, and to others after a release", async (
     return outcome(post(camila, `/devolucao/${devolucao.id}/finaliza`, { gerarCartaCredito: true }));
   };
   expect(await letter(buyer, buyer)).toBe("done");
-  expect(await letter(buyer, friend)).toMatch("para quem não comprou");
+  expect(await letter(buyer, friend)).toMatch("quem comprou foi");
   // A name that the sale got after it was closed proves nothing; one that it had stays.
   const config = boss.records(ConfigSchema).get("loja");
   const vendas = { ...config.vendas, estornoPagamentoExigeLiberacao: true };

@@ -37,7 +37,15 @@ import { labelOf as noteLabel, notes } from "../nfe/shared/notes.ts";
 import { ordersOf } from "../nfe/shared/noteSales.ts";
 import { beforeReturning, salesBorne } from "../nfe/shared/returns.ts";
 import { joinSales } from "../orders/shared/joining.ts";
-import { changedHands, firstBuyer, orders, readOrder, storeOrder, tellPages } from "../orders/shared/orders.ts";
+import {
+  changedHands,
+  firstBuyer,
+  orders,
+  personOf,
+  readOrder,
+  storeOrder,
+  tellPages,
+} from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { handedOverAt } from "../orders/shared/stages.ts";
 import { partsBack } from "../orders/shared/stock.ts";
@@ -488,8 +496,11 @@ function isForExchange(context: Context, record: DevolucaoJson, amount: Cents, h
   if (record.vendaId && !buyerId)
     return Boolean(salesSettings(context).estornoPagamentoExigeLiberacao) && !context.canKey(CASH);
   if (buyerId && buyerId === holderId) return isExchanged(context, orders(context).get(record.vendaId!));
-  const why = buyerId ? "para quem não comprou" : "sem o pedido da venda";
-  demandRelease(context, record, amount, (value) => `Uma carta de ${value} ${why} precisa de liberação.`, false);
+  const nameOf = (id = "") => personOf(context, id)?.name || "outro cliente";
+  const why = buyerId
+    ? `em nome de ${nameOf(holderId)} precisa de liberação: quem comprou foi ${nameOf(buyerId)}.`
+    : "sem o pedido da venda precisa de liberação.";
+  demandRelease(context, record, amount, (value) => `Uma carta de ${value} ${why}`, false);
   return false;
 }
 
