@@ -13,13 +13,14 @@ import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import { storedAs } from "../../../src/core/money/currencies.ts";
 import { dayOf, dayText, startOf } from "../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { drawerSources, isOutside, neutralSources } from "../../../src/modules/cash/shared/movementSources.ts";
+import { drawerSources, neutralSources } from "../../../src/modules/cash/shared/movementSources.ts";
 import type { Posting } from "../../../src/modules/cash/shared/incomeStatement.ts";
 import { passedOnTypes } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { titleSourceFacts, titleSources } from "../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../core/context.ts";
 import { fold } from "../../core/filter.ts";
 import type { Records } from "../../core/records.ts";
+import { staysOutside } from "./shared/movements.ts";
 import { bounded } from "./shared/balances.ts";
 import { CARD_FEES, INTEREST_RECEIVED } from "./shared/standardChart.ts";
 import { accountCalled, placesOf, purchasePlaces, usualPlaces } from "./shared/usualPlaces.ts";
@@ -162,7 +163,7 @@ export function* drawerCash(context: Context, { start, end, isCash, currency }: 
   });
   for (const movement of found) {
     const { competence, createdAt, descricao = "", pessoaNome, planoContaId = "", centroCustoId = "" } = movement;
-    if (!isOutside(movement) || movement.reversesId || movement.reversedById) continue;
+    if (!staysOutside(context, movement)) continue;
     const places = { planoContaId, centroCustoId, person: pessoaNome };
     yield { accrual: competence, cash: createdAt, ...places, cents: toCents(movement.valor), what: descricao };
   }

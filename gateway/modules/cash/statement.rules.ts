@@ -23,7 +23,11 @@ import { isSameCurrency, storedAs } from "../../../src/core/money/currencies.ts"
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, percentOf, share, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { neutralSources } from "../../../src/modules/cash/shared/movementSources.ts";
+import {
+  drawerSources,
+  neutralSources,
+  type MovementSource,
+} from "../../../src/modules/cash/shared/movementSources.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective, openCharges, owedCents } from "../../../src/modules/orders/shared/totals.ts";
@@ -67,7 +71,7 @@ import { accountOf, cashAccounts } from "./shared/accounts.ts";
 import { balanceOf, bounded, during } from "./shared/balances.ts";
 import { transferPlace } from "./shared/drawer.ts";
 import { demandPostable } from "./shared/chart.ts";
-import { FEE, findMovement, postMovement, reverseMovement, transferMoney } from "./shared/movements.ts";
+import { FEE, findMovement, postMovement, reverseMovement, staysOutside, transferMoney } from "./shared/movements.ts";
 import { GROUP_DAYS, isCollected, lines, linesOf, matchedTogether, movementsOfLine } from "./shared/statementLines.ts";
 import { readStatements, type Statement, type StatementLine } from "./statementFile.ts";
 
@@ -897,7 +901,8 @@ function takeBackFormer(context: Context, line: ExtratoLancamentoJson, item: Con
     const { source = "", sourceId = "", sourceKey = "" } = movement;
     const key = sourceKey.slice(source.length + 1);
     // What was launched for the line never happened as such.
-    if (source === "EXTRATO" && sourceId === id)
+    const isCashHere = drawerSources.some((one) => one === source) && key.startsWith(`extrato-${id}`);
+    if ((source === "EXTRATO" && sourceId === id) || isCashHere)
       reverseMovement(context, former, reason, undefined, movement.competence);
     if (source === "TITULO" && sourceId !== contaId && key.startsWith(`extrato-${id}`)) {
       cancelPayment(context, sourceId, key, reason);
@@ -1070,13 +1075,28 @@ function bringHere(context: Context, line: ExtratoLancamentoJson, twin: Moviment
   return sides.find(({ caixa }) => caixa === line.caixaId)!;
 }
 
+/** Whether the line tells of cash that was paid in at the bank, or fetched there. */
+const isOfCash = ({ valor = 0, descricao = "" }: ExtratoLancamentoJson): boolean =>
+  (valor > 0 ? /\bdep(\b|osito)(?!.*(cheque|identificado))/ : /\bsaque/).test(fold(descricao));
+
+/** This cash, if a drawer has given or got it lately, and nobody has said where it went or came from. */
+function cashUnderway(context: Context, { caixaId, valor = 0, data = "" }: ExtratoLancamentoJson) {
+  const [from, until] = [-GROUP_DAYS, 1].map((days) => new Date(Date.parse(data) + days * DAY));
+  const tipoMoeda = storedAs(accountOf(context, caixaId).tipoMoeda);
+  return context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { tipoMoeda, valor: -valor, source: valor > 0 ? "SANGRIA" : "SUPRIMENTO" },
+      conditions: during(["GTE", from!], ["LTE", until!]),
+    })
+    .find((movement) => !movement.planoContaId && staysOutside(context, movement));
+}
+
 /**
  * The safe from which cash was paid in, or for which it was fetched; without one, the tills: shops carry theirs to the bank and back, and rarely
  * say so here.
  */
-function cashBehind(context: Context, { caixaId, valor = 0, descricao = "" }: ExtratoLancamentoJson) {
-  const words = valor > 0 ? /\bdep(\b|osito)(?!.*(cheque|identificado))/ : /\bsaque/;
-  if (!words.test(fold(descricao))) return undefined;
+function cashBehind(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson) {
   const [{ tipoMoeda }, tills] = [accountOf(context, caixaId), cashAccounts(context)];
   return context
     .records(CaixaSchema)
@@ -1540,7 +1560,22 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
         ` Os outros ${formataDinheiro(fromCents(paid - bill.owed), tipoMoeda)} ficam como juros.`,
       agree: () => payTogether(context, line, [{ ...bill, owed: paid }]),
     };
-  const cash = cashBehind(context, line);
+  const underway = isOfCash(line) ? cashUnderway(context, line) : undefined;
+  if (underway) {
+    const { source, sourceId = "", descricao: what, createdAt } = underway;
+    return {
+      question: `${amount} ${valor! > 0 ? "saíram do" : "entraram no"} caixa em ${on(createdAt)}: ${what}.`,
+      agree() {
+        const arrived = postMovement(context, {
+          ...{ account: caixaId, amount: toCents(valor), tipoPagamento: "DINHEIRO", descricao: what, turnoId: "" },
+          ...{ source: source as MovementSource, sourceId, key: `extrato-${lancamentoId}-${newId()}` },
+          createdAt: line.data,
+        });
+        match(context, { lancamentoId, movimentoCaixaId: arrived.id });
+      },
+    };
+  }
+  const cash = isOfCash(line) ? cashBehind(context, line) : undefined;
   if (cash) {
     const [from, to] = valor! > 0 ? [cash.id, caixaId] : [caixaId, cash.id];
     return {

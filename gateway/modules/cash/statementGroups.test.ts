@@ -277,6 +277,22 @@ it("cash that is carried to the bank or fetched there changes its place, and is 
   ]);
 });
 
+it("cash that a drawer has given for the bank leaves it once, also where nobody had said where it goes", async () => {
+  const bank = makeBank();
+  const till = accountOf(ana).id!;
+  await shop.call(ana, "POST", "/fechamento-caixa/suprimento", { valor: 700 });
+  await shop.call(ana, "POST", "/fechamento-caixa/sangria", { valor: 610, motivo: "Depósito" });
+  const inTill = balanceOf(ana, till);
+  await bank.says([0, 610, "DEP DINHEIRO ATM"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/610,00 saíram do caixa em .+: Sangria de caixa: Depósito/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, 610_00]);
+  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
+  await bank.call("ignorar", { lancamentoIds: [line!.id] });
+  expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, 0]);
+});
+
 it("what a customer sends beyond his debts stays his, and is no income beside them", async () => {
   const bank = makeBank();
   const pessoa = ana.records(PersonSchema).create({ name: "Quitanda Sol Ltda" });

@@ -9,7 +9,7 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import { isForeign, isSameCurrency } from "../../../../src/core/money/currencies.ts";
 import { dayOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { neutralSources, type MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
+import { isOutside, neutralSources, type MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { pick } from "../../../core/pick.ts";
@@ -233,6 +233,14 @@ function placeOfUndone(context: Context, { source, sourceId, amount }: Posting):
   }
   return gaveta && isUncounted(context, last) ? drawerPlace(context, gaveta) : undefined;
 }
+
+/** Whether a drawer's cash has left the company, or come from outside. The bank's statement may have told since that it was carried there. */
+export const staysOutside = (context: Context, movement: MovimentoCaixaJson): boolean =>
+  isOutside(movement) &&
+  context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { source: movement.source, sourceId: movement.sourceId } })
+    .every(({ id, reversesId, reversedById }) => (id === movement.id ? !reversedById : reversesId || reversedById));
 
 export const FEE = "TARIFA";
 
