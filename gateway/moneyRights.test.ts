@@ -1772,12 +1772,13 @@ it("who has paid hears that the goods go to another address", async () => {
   const olga = boss
     .records(PersonSchema)
     .create({ name: "Olga", address, contacts: [{ id: "1", email: "olga@x.example" }] });
-  await order({ id: olga.id }, {});
+  // What was sold at the till she has taken along.
+  for (const more of [{}, { deviceInfo: { appType: "APP_TYPE_PDV" } }]) await order({ id: olga.id }, more);
   const all = { person: { ...person, name: "Amiga do Bruno" }, updateMask: { paths: ["address", "name"] } };
   await post(salesman, "/pessoas", { id: olga.id, ...all }, "PUT");
   expect(mailsTo(shop.store, "olga@x.example").map(({ text }) => text)).toEqual([
     expect.stringMatching("de Olga agora está em nome de Amiga do Bruno"),
-    expect.stringMatching("agora vai para Rua do Bruno, 12"),
+    expect.stringMatching(/de Pedido Nº \d+ agora vai para Rua do Bruno, 12/),
   ]);
   // An order without a day goes there as well.
   const { pedido: plain } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", {

@@ -17,6 +17,7 @@ import { firstBuyer, orders, withEvent } from "../orders/shared/orders.ts";
 import { firstStage } from "../orders/shared/stages.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
 import { trucksOf } from "../stock/shared/whereabouts.ts";
+import { notTakenAlong } from "./shared/shipped.ts";
 import { factsNow, factsOf, shipments, soldUnnamed } from "./shipments.ts";
 
 const RIGHT = "vendas.pedido.estorno";
@@ -124,10 +125,11 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const user = new Context(store, { orgId: org }).users.find(author.id);
   if (!user) return;
   const context = new Context(store, { orgId: org, user });
-  // A truck is loaded with whatever nobody has marked as brought, also with what was sold without a day for it.
+  // A truck is loaded with whatever nobody has marked as brought or taken along, also with what was sold without a day for it.
   const waiting = orders(context).list({
     match: { "pessoa.id": id, tipo: ["ped", "os"], situacao: ["PENDENTE", "FECHADO"] },
     conditions: [{ fieldName: "dataHoraEntrega", operator: "NULL" }],
+    orConditions: notTakenAlong,
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     limit: MOST_WAITING,
   });

@@ -45,7 +45,7 @@ import {
 } from "./releases.ts";
 import { withCharges } from "../billing/shared/charges.ts";
 import { reopenQuotes } from "./quotes.rules.ts";
-import { loadableFor } from "../logistics/shared/shipped.ts";
+import { loadableFor, notTakenAlong } from "../logistics/shared/shipped.ts";
 import { orderMeaning } from "./lackingNotes.ts";
 import { partsOf, reopenParts } from "./shared/separate.ts";
 import { returnStock } from "./shared/stock.ts";
@@ -175,14 +175,6 @@ const withMoment = (condition: FilterConditionJson): FilterConditionJson =>
     ? { ...condition, value: boundMoment(condition.value) }
     : condition;
 
-/** What was handed over at the till waits for no truck, unless its delivery was promised. Who searches for it finds it. */
-const tillSales: FilterConditionJson[] = [
-  { fieldName: "deviceInfo.appType", value: "APP_TYPE_PDV", not: true, filterOperator: "AND_GROUP" },
-  { fieldName: "situacao", value: "PENDENTE" },
-  { fieldName: "previsaoEntrega", operator: "NOT_NULL" },
-  { fieldName: "delivery.address.address", operator: "NOT_NULL" },
-];
-
 export function orderFilter(request: ListPedidoRequestJson, context: Context): FilterJson {
   const { ids = [], types = [], tipo } = request;
   const isOfContracts =
@@ -190,8 +182,9 @@ export function orderFilter(request: ListPedidoRequestJson, context: Context): F
   const asked = orderConditions(request, context);
   const typed = understood(request.filter ?? {}, orderMeaning);
   const filter = { ...typed, ...(isOfContracts && cyclesShown(typed, asked)) };
+  // Who searches for what was taken along finds it.
   if (request.forShipmentId && !filter.main?.trim())
-    filter.orConditions = [...(filter.orConditions ?? []), ...tillSales];
+    filter.orConditions = [...(filter.orConditions ?? []), ...notTakenAlong];
   const wanted = visibleTypes(context, [...types, ...(tipo && !types.includes(tipo) ? [tipo] : [])]);
   return {
     ...filter,

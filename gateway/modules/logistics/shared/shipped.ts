@@ -12,6 +12,14 @@ const waiting: FilterConditionJson[] = [
   { fieldName: "dataHoraEntrega", operator: "NULL" },
 ];
 
+/** Alternatives: what was handed over at the till waits for no truck, unless its delivery was promised. */
+export const notTakenAlong: FilterConditionJson[] = [
+  { fieldName: "deviceInfo.appType", value: "APP_TYPE_PDV", not: true, filterOperator: "AND_GROUP" },
+  { fieldName: "situacao", value: "PENDENTE" },
+  { fieldName: "previsaoEntrega", operator: "NOT_NULL" },
+  { fieldName: "delivery.address.address", operator: "NOT_NULL" },
+];
+
 /** Conditions for orders that can be loaded: they wait, and other shipments have left some of their goods. */
 export function loadableFor(context: Context, shipmentId: string): FilterConditionJson[] {
   const underWay = shipments(context).list({
