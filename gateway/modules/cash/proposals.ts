@@ -76,15 +76,23 @@ export function fullyNamedIn(texts: readonly string[], people: Iterable<string>)
       if (known) known.push([person, word]);
       else bearers.set(start, [[person, word]]);
     }
+  const isTold = (told: string, word: string) => word === told || (told.length >= SHORTENED && word.startsWith(told));
   return texts.map((text) => {
-    const found = new Map<string, Set<string>>();
-    for (const told of wordsOf(text))
-      for (const [person, word] of bearers.get(told.slice(0, SHORTENED)) ?? [])
-        if (word === told || (told.length >= SHORTENED && word.startsWith(told)))
-          found.set(person, (found.get(person) ?? new Set()).add(word));
-    const named = [...found].filter(([person, words]) => words.size >= Math.min(2, names.get(person)!.length));
-    const most = named.reduce((count, [, words]) => Math.max(count, words.size), 0);
-    return named.flatMap(([person, words]) => (words.size === most ? person : []));
+    const words = wordsOf(text);
+    // Whoever is named with two words has one that is not the most common of them, such as "Silva".
+    const [common = [], ...rarer] = words
+      .map((told) => (bearers.get(told.slice(0, SHORTENED)) ?? []).filter(([, word]) => isTold(told, word)))
+      .toSorted((one, other) => other.length - one.length);
+    const likely = new Set(
+      [...common.filter(([person]) => names.get(person)!.length < 2), ...rarer.flat()].map(([person]) => person),
+    );
+    const named = [...likely].flatMap((person) => {
+      const own = names.get(person)!;
+      const count = own.filter((word) => words.some((told) => isTold(told, word))).length;
+      return count >= Math.min(2, own.length) ? [{ person, count }] : [];
+    });
+    const most = named.reduce((highest, { count }) => Math.max(highest, count), 0);
+    return named.flatMap(({ person, count }) => (count === most ? person : []));
   });
 }
 

@@ -1,6 +1,7 @@
 /** Bank statements: each line is stored once, and matched with one movement of the account. */
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
+import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import {
   ConciliacaoService,
@@ -55,7 +56,7 @@ import {
   toPay,
 } from "../titles/shared/titles.ts";
 import { choose, comingTo, groupsFor, receiptsIn, type Piece } from "./groups.ts";
-import { priceOfFound, takeBackFound } from "../titles/shared/soldLetters.ts";
+import { payRestBack, priceOfFound, SOLD, takeBackFound } from "../titles/shared/soldLetters.ts";
 import {
   candidatesFor,
   fullyNamedIn,
@@ -68,6 +69,8 @@ import {
   type OpenLine,
 } from "./proposals.ts";
 import { accountOf, cashAccounts } from "./shared/accounts.ts";
+import { BANK_FEES } from "./shared/standardChart.ts";
+import { accountCalled } from "./shared/usualPlaces.ts";
 import { balanceOf, bounded, during } from "./shared/balances.ts";
 import { transferPlace } from "./shared/drawer.ts";
 import { demandPostable } from "./shared/chart.ts";
@@ -434,22 +437,20 @@ function payersOf(context: Context, open: readonly ExtratoLancamentoJson[]): Map
     const owed = orders(context).parts(["divida", "pessoa"], { match: { situacao: "PENDENTE", divida: amounts } });
     for (const { divida, pessoa } of owed) note(toCents(divida), pessoa?.nome);
   }
-  // Whoever owes other amounts, or has a contract, pays several at once, a part, or once more, and not what somebody else owes.
+  // Whoever is known pays several debts at once, a part, or once more, and not what somebody else owes.
   const senders = fullyNamedIn(
     open.map(({ descricao = "" }) => descricao),
-    debtorsOf(context),
+    knownPeople(context),
   );
   open.forEach(({ valor }, place) => senders[place]!.forEach((person) => note(toCents(valor), person)));
   return people;
 }
 
-/** Who owes something, by name. */
-const debtorsOf = (context: Context): string[] => [
+/** Whose money a line may be, by name: all people of the register, and who owes something without being there. */
+const knownPeople = (context: Context): string[] => [
+  ...context.records(PersonSchema).countValues({ fieldName: "name" }).keys(),
   ...titles(context)
     .countValues({ fieldName: "pessoaNome" }, { match: { situacao: "PENDENTE" } })
-    .keys(),
-  ...orders(context)
-    .countValues({ fieldName: "pessoa.nome" }, { match: { tipo: CONTRACT } })
     .keys(),
 ];
 
@@ -465,7 +466,7 @@ function ofSenders(
   const people = [...payers.values()].filter((name) => name !== undefined);
   const named = fullyNamedIn(
     told.map(({ text }) => text),
-    [...people, ...debtorsOf(context)],
+    [...people, ...knownPeople(context)],
   );
   const senders = new Map(told.map(({ id }, place) => [id, named[place]!]));
   const isOthers = ({ lancamentoId = "", movimentoCaixaIds = [] }: SugestaoJson) => {
@@ -890,6 +891,24 @@ function together(context: Context, items: readonly ConciliarItemJson[]): Concil
   return [...new Set(groups.values())].map((group) => group.items);
 }
 
+/** The key of a movement in its document, such as the payment's id. */
+const keyOf = ({ source = "", sourceKey = "" }: MovimentoCaixaJson): string => sourceKey.slice(source.length + 1);
+
+/** Takes money back where it was booked: what it had paid is owed again, and what was only typed or launched never happened. */
+function takeBack(context: Context, movement: MovimentoCaixaJson, reason: string): void {
+  const { id = "", source, sourceId = "", competence } = movement;
+  const key = keyOf(movement);
+  if (source === "TITULO") {
+    cancelPayment(context, sourceId, key, reason);
+    takeBackFound(context, sourceId, reason);
+  } else if (source === "PEDIDO")
+    changeOrder(context, sourceId, (order) => {
+      const payment = order.pagamentos?.find((one) => one.id === key);
+      return payment && isEffective(payment) ? giveBackPayment(context, order, payment, reason) : order;
+    });
+  else reverseMovement(context, id, reason, undefined, competence);
+}
+
 /** Reverses what an earlier match of the line has booked, when it is matched with something else. */
 function takeBackFormer(context: Context, line: ExtratoLancamentoJson, item: ConciliarItemJson = {}): void {
   const { id = "" } = line;
@@ -898,23 +917,16 @@ function takeBackFormer(context: Context, line: ExtratoLancamentoJson, item: Con
   for (const former of movementsOfLine(line).filter((one) => !movementsOfLine(item).includes(one))) {
     const movement = context.records(MovimentoCaixaSchema).find(former);
     if (!movement || movement.reversedById) continue;
-    const { source = "", sourceId = "", sourceKey = "" } = movement;
-    const key = sourceKey.slice(source.length + 1);
-    // What was launched for the line never happened as such.
-    const isCashHere = drawerSources.some((one) => one === source) && key.startsWith(`extrato-${id}`);
-    if ((source === "EXTRATO" && sourceId === id) || isCashHere)
-      reverseMovement(context, former, reason, undefined, movement.competence);
-    if (source === "TITULO" && sourceId !== contaId && key.startsWith(`extrato-${id}`)) {
-      cancelPayment(context, sourceId, key, reason);
-      takeBackFound(context, sourceId, reason);
+    const { source = "", sourceId = "" } = movement;
+    const isOwn = keyOf(movement).startsWith(`extrato-${id}`);
+    const isCashHere = isOwn && drawerSources.some((one) => one === source);
+    if ((source === "EXTRATO" && sourceId === id) || isCashHere) takeBack(context, movement, reason);
+    if (source === "TITULO" && sourceId !== contaId && isOwn) {
+      takeBack(context, movement, reason);
       for (const { id: off = "" } of titles(context).get(sourceId).pagamentos ?? [])
         if (off.startsWith(`extrato-${id}-taxa`)) raisePayable(context, sourceId, off, reason);
     }
-    if (source === "PEDIDO" && key.startsWith(`extrato-${id}`))
-      changeOrder(context, sourceId, (order) => {
-        const payment = order.pagamentos?.find((one) => one.id === key);
-        return payment && isEffective(payment) ? giveBackPayment(context, order, payment, reason) : order;
-      });
+    if (source === "PEDIDO" && isOwn) takeBack(context, movement, reason);
     if (source === MOVED) for (const side of movedHere(context, sourceId)) reverseMovement(context, side.id!, reason);
   }
 }
@@ -1119,9 +1131,30 @@ interface SameMoney {
   question: string;
   /** It came once more, and is the customer's. */
   isSecond?: boolean;
-  /** Matches the line with it. */
-  agree: () => void;
+  /** Matches the line with it; `said` goes with what is left of the line, and is new money. */
+  agree: (said: Said) => void;
 }
+
+/** What the user says of money that is new. */
+type Said = Pick<MovimentoCaixaJson, "descricao" | "planoContaId" | "planoContaNome" | "pessoaId" | "pessoaNome">;
+
+/** Books the line's money as new, or a part of it. */
+const launch = (
+  context: Context,
+  line: ExtratoLancamentoJson,
+  said: Said,
+  { amount = toCents(line.valor), key = line.id! } = {},
+): MovimentoCaixaJson =>
+  postMovement(context, {
+    ...said,
+    ...{ account: line.caixaId, amount, source: "EXTRATO", sourceId: line.id!, key },
+    ...{ createdAt: line.data, competence: line.data, turnoId: "", tipoPagamento: "TRANSFERENCIA BANCARIA" },
+    docNumber: line.documento?.slice(0, 60),
+  });
+
+/** Books what is left of a line beside what it is matched with. */
+const launchRest = (context: Context, line: ExtratoLancamentoJson, said: Said, amount: Cents): string =>
+  launch(context, line, said, { amount, key: `${line.id}-${newId()}` }).id!;
 
 /**
  * A sale that waits for this amount, such as a month of a contract, of the customer whom the line or the user names. Who has paid before his payment
@@ -1153,6 +1186,20 @@ function openSaleOf(
   const isSender = sendersOf(line.descricao ?? "", namesOf([...found.map(({ pessoa }) => pessoa!.nome!), ...payers]));
   return found.find(({ pessoa }) => pessoa!.id === pessoaId) ?? found.find(({ pessoa }) => isSender(pessoa!.nome));
 }
+
+/** The sales that wait for just this amount since about the line's day, whoever has bought. */
+function salesOf(context: Context, { valor = 0, data }: ExtratoLancamentoJson): PedidoJson[] {
+  if (valor <= 0) return [];
+  return orders(context)
+    .list({ match: { situacao: "PENDENTE", divida: valor }, limit: 100 })
+    .filter(
+      ({ tipo, contract, createdAt }) =>
+        !documentType(tipo).isOffer &&
+        Math.abs(dayNumber(contract?.dueDate ?? createdAt) - dayNumber(data)) <= NEAR.title,
+    );
+}
+
+const andMore = (others: number): string => (others > 0 ? `, e há mais ${others} com este valor` : "");
 
 /** What is open with somebody: a title, or a sale that waits for its money, such as a month of a contract. */
 interface Invoice {
@@ -1270,8 +1317,8 @@ function lateBill(context: Context, line: ExtratoLancamentoJson, named: readonly
   return named.length || !other ? bill : undefined;
 }
 
-/** Pays these invoices with the line's money, as far as it goes. */
-function payTogether(context: Context, line: ExtratoLancamentoJson, invoices: readonly Invoice[]): void {
+/** Pays these invoices with the line's money, as far as it goes. What is left then is booked as said. */
+function payTogether(context: Context, line: ExtratoLancamentoJson, invoices: readonly Invoice[], said?: Said): void {
   const { id: lancamentoId = "", caixaId, data: dataHora } = line;
   let left = Math.abs(toCents(line.valor));
   const movimentoCaixaIds = invoices.flatMap(({ title, sale, owed }) => {
@@ -1290,6 +1337,7 @@ function payTogether(context: Context, line: ExtratoLancamentoJson, invoices: re
     });
     return payment.movimentoCaixaId!;
   });
+  if (said && left) movimentoCaixaIds.push(launchRest(context, line, said, left * Math.sign(line.valor!)));
   match(context, { lancamentoId, movimentoCaixaIds });
 }
 
@@ -1372,12 +1420,179 @@ function paidInVain(context: Context, line: ExtratoLancamentoJson): MovimentoCai
   const found = context
     .records(MovimentoCaixaSchema)
     .list({
-      match: { caixa: caixaId, valor: -valor, source: "TITULO", ...(isCheque && { tipoPagamento: "CHEQUE" }) },
+      match: {
+        ...{ caixa: caixaId, valor: -valor },
+        ...(isCheque ? { source: "TITULO", tipoPagamento: "CHEQUE" } : { source: ["TITULO", "EXTRATO", "MANUAL"] }),
+      },
       conditions: during(["GTE", from!], ["LTE", until!]),
     })
     .filter(({ reversedById, reversesId }) => !reversedById && !reversesId);
   const named = found.filter(({ pessoaNome }) => isNamedIn(line.descricao, pessoaNome));
   return named.length ? named : found;
+}
+
+/** Those of whom the line names, and nobody else who shares his first name. */
+function ofSender<One>(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  all: readonly One[],
+  personOf: (one: One) => string | undefined,
+): One[] {
+  const named = all.filter((one) => isNamedIn(line.descricao, personOf(one)));
+  if (!named.length) return [];
+  const isSender = sendersOf(line.descricao ?? "", namesOf(knownPeople(context)));
+  return named.filter((one) => isSender(personOf(one)));
+}
+
+/** What whom the line names had sent or got before, if just as much goes the other way now, though no word tells why. */
+function sentBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] {
+  const { caixaId, valor = 0, data = "" } = line;
+  const found = context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { caixa: caixaId, valor: -valor, source: ["TITULO", "PEDIDO", "EXTRATO", "MANUAL"] },
+      conditions: during(["GTE", new Date(Date.parse(data) - AGAIN_DAYS * DAY)], ["LTE", data]),
+      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    })
+    .filter(({ reversedById, reversesId }) => !reversedById && !reversesId);
+  // What a letter has cost goes back with the letter.
+  const isOfLetter = ({ source, sourceId = "" }: MovimentoCaixaJson) =>
+    source === "TITULO" && titles(context).find(sourceId)?.origem === SOLD;
+  return ofSender(context, line, found, ({ pessoaNome }) => pessoaNome)
+    .filter((one) => !isOfLetter(one))
+    .slice(0, 1);
+}
+
+/** A letter that its holder has paid for, if just its balance goes back to him. */
+function letterPaidOut(
+  context: Context,
+  line: ExtratoLancamentoJson,
+): { letter: CartaCreditoJson; price: ContasJson } | undefined {
+  const { valor = 0 } = line;
+  if (valor >= 0) return undefined;
+  const letters = context.records(CartaCreditoSchema).list({ match: { situacao: "ABERTA", saldo: -valor } });
+  for (const letter of ofSender(context, line, letters, ({ pessoa }) => pessoa?.nome)) {
+    const bought = { origem: SOLD, origemId: letter.id!, tipo: "rec", situacao: "QUITADO" };
+    const price = titles(context).first({ match: bought });
+    if (price) return { letter, price };
+  }
+  return undefined;
+}
+
+/** Asks whether the line takes one of these payments back. */
+function wentBack(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  payments: readonly MovimentoCaixaJson[],
+): SameMoney | undefined {
+  const [payment] = payments;
+  if (!payment) return undefined;
+  const { valor = 0, caixaId } = line;
+  const amount = formataDinheiro(Math.abs(valor), accountOf(context, caixaId).tipoMoeda);
+  const people = payments.map(
+    ({ pessoaNome, descricao, createdAt }) => `${pessoaNome || descricao} (${dayText(dayOf(createdAt!))})`,
+  );
+  const whose = new Intl.ListFormat("pt-BR", { type: "disjunction" }).format(people);
+  const way = valor > 0 ? "foram pagos a" : payment.tipoPagamento === "CHEQUE" ? "entraram em cheque de" : "vieram de";
+  const isDebt = ["TITULO", "PEDIDO"].includes(payment.source!);
+  return {
+    question: `${amount} ${way} ${whose}, e voltam agora${isDebt ? ": a conta fica de novo em aberto" : ""}.`,
+    agree() {
+      if (payments.length > 1)
+        throw invalid("Cancele na conta o pagamento que voltou. Depois esta linha encontra o dinheiro dele.");
+      // Their lines open with it, and stand for both ways together.
+      const came = linesOf(context, payment);
+      takeBack(context, payment, `Voltou: ${line.descricao}`);
+      const { reversedById } = context.records(MovimentoCaixaSchema).get(payment.id!);
+      match(context, ...came.map((one) => ({ lancamentoId: one.id, movimentoCaixaIds: movementsOfLine(one) })), {
+        lancamentoId: line.id,
+        movimentoCaixaId: reversedById,
+      });
+    },
+  };
+}
+
+/** What is booked in the account, and has no line yet: of this amount some days away, or of the line's sender, less what the bank has kept. */
+function bookedAround(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
+  const { id = "", caixaId, valor = 0, data = "" } = line;
+  const apart = ({ createdAt }: MovimentoCaixaJson) => Math.abs(dayNumber(createdAt) - dayNumber(data));
+  const keptOf = ({ valor: booked }: MovimentoCaixaJson) => toCents(booked) - toCents(valor);
+  const isLess = (one: MovimentoCaixaJson) =>
+    Math.sign(one.valor!) === Math.sign(valor) &&
+    keptOf(one) >= 0 &&
+    keptOf(one) <= percentOf(Math.abs(toCents(valor)), MOST_KEPT);
+  const found = context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { caixa: caixaId },
+      conditions: during(
+        ["GTE", new Date(Date.parse(data) - AGAIN_DAYS * DAY)],
+        ["LTE", new Date(Date.parse(data) + NEAR.movement * DAY)],
+      ),
+    })
+    .filter(
+      (one) =>
+        isLess(one) &&
+        !one.reversedById &&
+        !one.reversesId &&
+        !one.sourceKey?.includes(id) &&
+        !linesOf(context, one).length,
+    );
+  const [near, far] = [true, false].map((isNear) =>
+    found.filter((one) => !keptOf(one) && apart(one) <= NEAR.movement === isNear),
+  );
+  const less = found.filter((one) => keptOf(one) && apart(one) <= NEAR.movement);
+  const his = ofSender(context, line, [...near!, ...less, ...far!], ({ pessoaNome }) => pessoaNome);
+  return his[0] ?? near!.find(({ pessoaNome }) => !pessoaNome);
+}
+
+/** Whether two texts may be about the same money: they don't name two people. */
+function isAboutSame(context: Context, texts: [string, string]): boolean {
+  const [one, other] = fullyNamedIn(texts, knownPeople(context));
+  return !one!.length || !other!.length || one!.some((name) => other!.includes(name));
+}
+
+/** The line in another account of the company from which this money came, or to which it went, be it launched there or not. */
+function otherSideOf(
+  context: Context,
+  { caixaId, valor = 0, data = "", descricao = "" }: ExtratoLancamentoJson,
+): ExtratoLancamentoJson | undefined {
+  const currency = accountOf(context, caixaId).tipoMoeda;
+  const [from, until] = [-TWIN_DAYS, TWIN_DAYS].map((days) => new Date(Date.parse(data) + days * DAY));
+  const isNew = (one: ExtratoLancamentoJson) =>
+    one.situacao === "PENDENTE" ||
+    movementsOfLine(one).every((id) => context.records(MovimentoCaixaSchema).find(id)?.source === "EXTRATO");
+  const found = lines(context)
+    .list({
+      match: { valor: -valor, situacao: ["PENDENTE", "CONCILIADO"] },
+      conditions: bounded("data", ["GTE", from!], ["LTE", until!]),
+    })
+    .filter(
+      (one) =>
+        one.caixaId !== caixaId && isSameCurrency(accountOf(context, one.caixaId).tipoMoeda, currency) && isNew(one),
+    );
+  if (!found.length) return undefined;
+  // What names a customer or supplier is his.
+  const [own, ...others] = fullyNamedIn([descricao, ...found.map((one) => one.descricao ?? "")], knownPeople(context));
+  return own!.length ? undefined : found.find((_, place) => !others[place]!.length);
+}
+
+/** Makes two lines of different accounts one transfer. */
+function transferBetween(context: Context, line: ExtratoLancamentoJson, other: ExtratoLancamentoJson): void {
+  const amount = toCents(line.valor);
+  const [from, to] = amount > 0 ? [other.caixaId!, line.caixaId!] : [line.caixaId!, other.caixaId!];
+  const sides = transferMoney(context, {
+    ...{ from, to, items: [{ tipoPagamento: "TRANSFERENCIA BANCARIA", amount: Math.abs(amount), turnoId: "" }] },
+    ...{ source: MOVED, sourceId: `extrato-${line.id}-${newId()}`, createdAt: line.data },
+  });
+  change(context, [other.id!], ["CONCILIADO"], { situacao: "PENDENTE" });
+  match(
+    context,
+    ...[line, other].map(({ id, caixaId }) => ({
+      lancamentoId: id,
+      movimentoCaixaId: sides.find(({ caixa }) => caixa === caixaId)!.id,
+    })),
+  );
 }
 
 /** A letter for money of the customer, which is his and no income; answers the title of its price. */
@@ -1399,10 +1614,11 @@ function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJs
 /** Card companies keep so much more than is known here, in percent: fees differ by card and contract, and few shops enter them all. */
 const MOST_KEPT = 8;
 
-/** What card companies owe around the line's day, the earliest due first. */
-function owedByCards(context: Context, { caixaId, data = "" }: ExtratoLancamentoJson): Invoice[] {
+/** What card companies owe around the line's day, the earliest due first; only that of whom it names, if it does. */
+function owedByCards(context: Context, line: ExtratoLancamentoJson): Invoice[] {
+  const { caixaId, data = "" } = line;
   const [from, until] = [Date.parse(data) - NEAR.title * DAY, Date.parse(data) + GROUP_DAYS * DAY];
-  return titles(context)
+  const owed = titles(context)
     .list({
       match: {
         ...{ tipo: "rec", situacao: "PENDENTE", tipoPagamento: passedOnTypes },
@@ -1413,6 +1629,8 @@ function owedByCards(context: Context, { caixaId, data = "" }: ExtratoLancamento
     })
     .filter((title) => isOperators(title) && !title.faturaId)
     .map((title) => invoiceOf(title, dayOf(data)));
+  const named = owed.filter(({ name }) => isNamedIn(line.descricao, name));
+  return named.length ? named : owed;
 }
 
 /** As banks call the money of card companies. */
@@ -1479,29 +1697,8 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       question: `${amount} já estão em "${nome}": ${returned.descricao} (${on(returned.createdAt)}).`,
       agree: () => match(context, { lancamentoId, movimentoCaixaId: returned.id }),
     };
-  const vain = paidInVain(context, line);
-  const [failed] = vain;
-  if (failed) {
-    const people = vain.map(({ pessoaNome, createdAt }) => `${pessoaNome} (${on(createdAt)})`);
-    const whose = new Intl.ListFormat("pt-BR", { type: "disjunction" }).format(people);
-    const way = valor! < 0 ? "entraram em cheque de" : "foram pagos a";
-    return {
-      question: `${amount} ${way} ${whose}, e a conta volta a ficar em aberto.`,
-      agree() {
-        if (vain.length > 1)
-          throw invalid("Cancele na conta o pagamento que voltou. Depois esta linha encontra o dinheiro dele.");
-        const { id = "", sourceId = "", sourceKey = "" } = failed;
-        // The bank has told rightly how the money went the first time.
-        const told = linesOf(context, failed).map((one) => ({
-          lancamentoId: one.id,
-          movimentoCaixaIds: movementsOfLine(one),
-        }));
-        cancelPayment(context, sourceId, sourceKey.slice("TITULO:".length), `Voltou: ${line.descricao}`);
-        const movimentoCaixaId = context.records(MovimentoCaixaSchema).get(id).reversedById;
-        match(context, ...told, { lancamentoId, movimentoCaixaId });
-      },
-    };
-  }
+  const vain = wentBack(context, line, paidInVain(context, line));
+  if (vain) return vain;
   const titlesWithin = (days: number) =>
     openTitlesOf(
       context,
@@ -1527,8 +1724,9 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
   const title = near ?? late.find(({ person }) => isNamedIn(descricao, person) && isLate(person));
   if (title) {
     const proposal = dueFirst(context, title.proposal, line);
+    const others = new Set(near && due.filter(({ person }) => isSender(person)).map(({ person }) => person));
     return {
-      question: `${amount} estão em aberto na ${proposal.descricao?.replace(/^C/, "c")} (vence em ${on(proposal.data)}).`,
+      question: `${amount} estão em aberto na ${proposal.descricao?.replace(/^C/, "c")} (vence em ${on(proposal.data)})${andMore(others.size - 1)}.`,
       agree: () => match(context, { ...proposal, lancamentoId }),
     };
   }
@@ -1552,6 +1750,20 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       question: `${amount} faltam em ${new Intl.ListFormat("pt-BR").format(whole.map(({ label }) => label))}, de ${whole[0]!.name}.`,
       agree: () => payTogether(context, line, whole),
     };
+  const booked = bookedAround(context, line);
+  if (booked) {
+    const kept = toCents(booked.valor) - toCents(valor);
+    return {
+      question:
+        `${formataDinheiro(Math.abs(booked.valor!), tipoMoeda)} já estão em "${nome}": ${booked.descricao} (${on(booked.createdAt)}).` +
+        (kept ? ` A diferença de ${formataDinheiro(fromCents(kept), tipoMoeda)} fica como tarifa do banco.` : ""),
+      agree() {
+        const fee = { descricao: `Tarifa: ${booked.descricao}`.slice(0, 200), ...accountCalled(context, BANK_FEES) };
+        const rest = kept ? [launchRest(context, line, fee, -kept)] : [];
+        match(context, { lancamentoId, movimentoCaixaIds: [booked.id!, ...rest] });
+      },
+    };
+  }
   const bill = lateBill(context, line, invoices);
   if (bill)
     return {
@@ -1594,7 +1806,9 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
   }
   const back = openAround(context, line).find(
     (other) =>
-      toCents(other.valor) === -toCents(valor) && Math.abs(dayNumber(other.data) - dayNumber(line.data)) <= TWIN_DAYS,
+      toCents(other.valor) === -toCents(valor) &&
+      Math.abs(dayNumber(other.data) - dayNumber(line.data)) <= TWIN_DAYS &&
+      isAboutSame(context, [line.descricao ?? "", other.descricao ?? ""]),
   );
   if (back)
     return {
@@ -1645,15 +1859,56 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       },
     };
   }
+  if (owed)
+    return {
+      question:
+        `${owing[0]!.name} tem ${formataDinheiro(fromCents(owed))} em aberto em ${countText(owing.length, "conta", "contas")}.` +
+        ` Os outros ${formataDinheiro(fromCents(paid - owed))} são lançados como você descreveu.`,
+      agree: (said) => payTogether(context, line, owing, said),
+    };
   const before = paidBefore(context, line);
-  return (
-    before && {
+  if (before)
+    return {
       isSecond: true,
       question: `${before.pessoaNome} já pagou ${amount} em ${on(before.createdAt)}, e nada mais está em aberto.`,
       agree: () =>
         match(context, { lancamentoId, contaId: letterFor(context, before.pessoaId!, valor!, "Pago duas vezes") }),
-    }
-  );
+    };
+  const credit = letterPaidOut(context, line);
+  if (credit) {
+    const { letter, price } = credit;
+    return {
+      question: `${amount} são o saldo da carta de crédito nº ${letter.numero}, de ${letter.pessoa!.nome}, que deixa de valer.`,
+      agree() {
+        payRestBack(context, letter, price);
+        const rest = { origem: SOLD, origemId: letter.id!, tipo: "pag", situacao: "PENDENTE" };
+        match(context, { lancamentoId, contaId: titles(context).first({ match: rest })!.id });
+      },
+    };
+  }
+  const sent = wentBack(context, line, sentBefore(context, line));
+  if (sent) return sent;
+  const other = otherSideOf(context, line);
+  if (other)
+    return {
+      question: `${amount} ${valor! > 0 ? "saíram de" : "entraram em"} "${accountOf(context, other.caixaId).nome}": ${other.descricao} (${on(other.data)}). É uma transferência entre contas da empresa.`,
+      agree: () => transferBetween(context, line, other),
+    };
+  // Families pay for each other, and many lines name nobody.
+  const [anyone] = due;
+  if (anyone)
+    return {
+      question: `${amount} estão em aberto na ${anyone.proposal.descricao?.replace(/^C/, "c")} (vence em ${on(anyone.proposal.data)})${andMore(due.length - 1)}.`,
+      agree: () => match(context, { ...anyone.proposal, lancamentoId }),
+    };
+  const waiting = salesOf(context, line);
+  const [open1] = waiting;
+  if (open1)
+    return {
+      question: `${amount} faltam em ${documentLabel(open1)}, de ${open1.pessoa?.nome || "cliente sem nome"}${andMore(waiting.length - 1)}.`,
+      agree: () => match(context, { lancamentoId, movimentoCaixaId: receiveFor(context, open1, line) }),
+    };
+  return undefined;
 }
 
 rule(
@@ -1662,6 +1917,12 @@ rule(
     context.transaction(() => {
       demandPostable(context, planoContaId);
       const line = lines(context).get(lancamentoId);
+      const said = {
+        descricao: descricao.trim(),
+        ...(planoContaId && { planoContaId, planoContaNome }),
+        pessoaId,
+        pessoaNome: pessoaId && pessoaNome,
+      };
       let key = line.id!;
       let known = findMovement(context, "EXTRATO", key);
       while (known?.reversedById) known = findMovement(context, "EXTRATO", (key += "+"));
@@ -1671,31 +1932,13 @@ rule(
           ? new Refusal(409, "PAGO_DE_NOVO", `${same.question} O dinheiro fica como crédito do cliente?`)
           : new Refusal(409, "MESMO_DINHEIRO", `${same.question} É o mesmo dinheiro?`);
       if (same) {
-        same.agree();
+        same.agree(said);
         return { movimentoCaixaId: movementsOfLine(lines(context).get(lancamentoId))[0] };
       }
-      const said = {
-        descricao: descricao.trim(),
-        ...(planoContaId && { planoContaId, planoContaNome }),
-        pessoaId,
-        pessoaNome: pessoaId && pessoaNome,
-      };
       // If the line was launched before, update that movement instead of booking the money again.
       const movement = known
         ? context.records(MovimentoCaixaSchema).update(known.id!, { ...known, ...said })
-        : postMovement(context, {
-            ...said,
-            account: line.caixaId,
-            amount: toCents(line.valor),
-            source: "EXTRATO",
-            sourceId: line.id!,
-            key,
-            createdAt: line.data,
-            competence: line.data,
-            turnoId: "",
-            tipoPagamento: "TRANSFERENCIA BANCARIA",
-            docNumber: line.documento?.slice(0, 60),
-          });
+        : launch(context, line, said, { key });
       match(context, { lancamentoId, movimentoCaixaId: movement.id });
       return { movimentoCaixaId: movement.id };
     }),

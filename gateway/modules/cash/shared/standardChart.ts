@@ -17,6 +17,7 @@ const COMMISSIONS = "Comissões";
 export const GOODS = "Compra para revenda";
 export const MATERIALS = "Matérias-primas";
 export const CARD_FEES = "Taxas de cartão";
+export const BANK_FEES = "Tarifas bancárias";
 export const INTEREST_RECEIVED = "Juros recebidos";
 export const INTEREST_PAID = "Juros pagos";
 export const DISCOUNTS = "Descontos obtidos";
@@ -42,7 +43,7 @@ const chart: { nome: string; tipo: string; groups: Group[] }[] = [
       ["Ocupação", "Aluguel", "Energia elétrica", "Água e esgoto", "Internet e telefone"],
       ["Administrativas", "Contabilidade", "Material de escritório", "Sistemas e assinaturas", OTHER_COSTS],
       ["Impostos", "Impostos sobre vendas", "Taxas e licenças"],
-      ["Financeiras", "Tarifas bancárias", CARD_FEES, INTEREST_PAID],
+      ["Financeiras", BANK_FEES, CARD_FEES, INTEREST_PAID],
     ],
   },
   {

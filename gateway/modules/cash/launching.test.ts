@@ -1,0 +1,123 @@
+import "../../core/zone.ts";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { startOf } from "../../../src/core/money/days.ts";
+import { moneyFaults } from "../../checkMoney.ts";
+import type { Context } from "../../core/context.ts";
+import { newId } from "../../core/records.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { createOrder, orders } from "../orders/shared/orders.ts";
+import { makeTitles, titles } from "../titles/shared/titles.ts";
+import { ago, makeBank, type TestBank } from "./testBank.ts";
+
+let shop: TestCompanies;
+let ana: Context;
+beforeAll(async () => {
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  ana = shop.as("loja.admin");
+});
+afterAll(() => shop.close());
+
+const owe = (tipo: "rec" | "pag", pessoaNome: string, valor: number, more: object = {}) => {
+  const { id: pessoaId } = ana.records(PersonSchema).create({ name: pessoaNome });
+  const line = { key: "1", descricao: "Conta", valor, vencimento: startOf(ago(0)), pessoaId, pessoaNome, ...more };
+  return makeTitles(ana, { tipo, origem: "ENTRADA", origemId: newId() }, [line])[0]!.id!;
+};
+const sell = (bank: TestBank, nome: string, valorUnitario: number) => {
+  ana.records(PaymentMethodSchema).create({ nome: "Pix", tipoPagamento: "PIX", caixaId: bank.caixaId });
+  const pessoa = { id: ana.records(PersonSchema).create({ name: nome }).id, nome };
+  const servicos = [{ id: "1", servicoNome: "Pintura", quantidade: 1, valorUnitario }];
+  return createOrder(ana, { tipo: "ped", pessoa, servicos }).id!;
+};
+const launched = async (bank: TestBank, valor: number, answer = "") =>
+  bank.launches((await bank.lines("PENDENTE")).find((line) => line.valor === valor)?.id, answer);
+const isPaid = (id: string) => titles(ana).get(id).situacao === "QUITADO";
+
+it("money that went from one account of the company to another is neither expense nor income", async () => {
+  const [from, to, other] = [makeBank(shop, ana), makeBank(shop, ana), makeBank(shop, ana)];
+  await from.says([1, -1041, "TED ENVIADA"], [1, -77, "TED ENVIADA"]);
+  expect(await launched(from, -1041)).toBe("done");
+  await to.says([0, 1041, "TED RECEBIDA"]);
+  await other.says([0, 77, "TED RECEBIDA"]);
+  expect(await launched(to, 1041)).toMatch(/R\$.1\.041,00 saíram de "Banco/);
+  expect([await launched(to, 1041, "SIM"), await launched(other, 77, "SIM")]).toEqual(["done", "done"]);
+  expect([from.balance(), to.balance(), other.balance()]).toEqual([-1118_00, 1041_00, 77_00]);
+  const [line] = await to.lines("CONCILIADO");
+  await to.call("desconciliar", { lancamentoIds: [line!.id] });
+  await to.call("ignorar", { lancamentoIds: [line!.id] });
+  expect([from.balance(), to.balance(), (await from.lines("PENDENTE")).length]).toEqual([-77_00, 0, 1]);
+});
+
+it.each([
+  ["pag" as const, "Fábrica Zimbo", 105, -155, "PIX ENVIADO FABRICA ZIMBO", /105,00 em aberto.*50,00 são lançados/],
+  ["rec" as const, "Getnet", 103, 104.2, "GETNET VISA", /Getnet tem R\$.103,00 em aberto.*1,20 são lançados/],
+])("who is paid or pays more than is known has paid what was open: %s", async (tipo, name, owed, paid, text, asked) => {
+  const bank = makeBank(shop, ana);
+  // Another company's sales are none of it.
+  const card = { tipoPagamento: "CARTAO CREDITO" };
+  const others = owe("rec", "Cielo", 300, card);
+  const debt = owe(tipo, name, owed, tipo === "rec" ? card : {});
+  await bank.says([0, paid, text]);
+  expect(await launched(bank, paid)).toMatch(asked);
+  expect(await launched(bank, paid, "SIM")).toBe("done");
+  expect([isPaid(debt), isPaid(others), bank.balance()]).toEqual([true, false, Math.round(paid * 100)]);
+  const [line] = await bank.lines("CONCILIADO");
+  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
+  await bank.call("ignorar", { lancamentoIds: [line!.id] });
+  expect([isPaid(debt), bank.balance()]).toEqual([false, 0]);
+});
+
+it("what a customer gets back is no expense, and his sale or letter is no longer paid", async () => {
+  const bank = makeBank(shop, ana);
+  const sale = sell(bank, "Gustavo Moura", 106.1);
+  await bank.says([3, 106.1, "PIX RECEBIDO GUSTAVO MOURA"]);
+  await launched(bank, 106.1, "SIM");
+  // He pays once more, and gets it back; then all.
+  await bank.says([2, 106.1, "PIX RECEBIDO GUSTAVO MOURA"]);
+  await launched(bank, 106.1, "SIM");
+  const letter = () => ana.records(CartaCreditoSchema).first({ match: { "pessoa.nome": "Gustavo Moura" } })?.saldo ?? 0;
+  expect([letter(), bank.balance()]).toEqual([106.1, 212_20]);
+  await bank.says([1, -106.1, "PIX ENVIADO GUSTAVO MOURA"]);
+  expect(await launched(bank, -106.1)).toMatch(/106,10 são o saldo da carta de crédito/);
+  expect([await launched(bank, -106.1, "SIM"), letter(), bank.balance()]).toEqual(["done", 0, 106_10]);
+  await bank.says([0, -106.1, "PIX ENVIADO GUSTAVO MOURA"]);
+  expect(await launched(bank, -106.1)).toMatch(/vieram de Gustavo Moura .+, e voltam agora/);
+  expect([await launched(bank, -106.1, "SIM"), bank.balance()]).toEqual(["done", 0]);
+  expect([orders(ana).get(sale).situacao, await bank.lines("PENDENTE")]).toEqual(["PENDENTE", []]);
+});
+
+it("money that is booked already is found though the bank has kept a fee of it, or is days late", async () => {
+  const bank = makeBank(shop, ana);
+  bank.books(0, 108, { tipoPagamento: "PIX", pessoaNome: "Iris Campos" });
+  bank.books(5, 59, { tipoPagamento: "PIX" });
+  await bank.says([0, 106.92, "PIX RECEBIDO IRIS CAMPOS"], [0, 59, "PIX RECEBIDO"]);
+  expect(await launched(bank, 106.92)).toMatch(/108,00 já estão em .+ 1,08 fica como tarifa/);
+  expect([await launched(bank, 106.92, "SIM"), await launched(bank, 59, "SIM")]).toEqual(["done", "done"]);
+  expect(bank.balance()).toBe(165_92);
+});
+
+it("a sale or debt of just this amount is asked about whoever has paid it, and proposed for nobody else's money", async () => {
+  const bank = makeBank(shop, ana);
+  const sale = sell(bank, "Amanda Torres", 101.11);
+  ana.records(PersonSchema).create({ name: "Pedro Almeida" });
+  const debt = owe("rec", "Quincas Borba", 111);
+  await bank.says([0, 101.11, "PIX RECEBIDO"], [0, 111, "PIX RECEBIDO PEDRO ALMEIDA"]);
+  expect(await bank.suggests()).toEqual([]);
+  expect([await launched(bank, 101.11), await launched(bank, 111)]).toEqual([
+    expect.stringContaining("de Amanda Torres"),
+    expect.stringContaining("(Quincas Borba)"),
+  ]);
+  expect([await launched(bank, 101.11, "SIM"), await launched(bank, 111, "SIM")]).toEqual(["done", "done"]);
+  expect([orders(ana).get(sale).situacao, isPaid(debt), bank.balance()]).toEqual(["FECHADO", true, 212_11]);
+});
+
+it("asks nothing about what is new, though somebody else got as much on that day", async () => {
+  const bank = makeBank(shop, ana);
+  for (const name of ["Wilma Costa", "Walter Nunes"]) ana.records(PersonSchema).create({ name });
+  await bank.says([0, 113, "PIX RECEBIDO WILMA COSTA"], [0, -113, "PIX ENVIADO WALTER NUNES"], [0, -9.9, "TARIFA"]);
+  for (const valor of [113, -113, -9.9]) expect(await launched(bank, valor)).toBe("done");
+});
+
+it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));
