@@ -10,7 +10,7 @@ import { companyName } from "../../../src/core/config/companyName.ts";
 import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
-import { fromCents, sum, toCents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, sum, toCents } from "../../../src/core/money/money.ts";
 import { documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { Context } from "../../core/context.ts";
 import { notFound } from "../../core/errors.ts";
@@ -120,7 +120,7 @@ const figures = (list: BillingJson[]) => {
   return {
     envios: list.length,
     documentos: documents.size,
-    valor: fromCents([...documents.values()].reduce((total, cents) => total + cents, 0)),
+    valor: fromCents(addCents(documents.values())),
     falhas: list.filter(({ status }) => status === "BILLING_STATUS_FAILED").length,
     lidas: list.filter(({ status }) => status === "BILLING_STATUS_READ" || status === "BILLING_STATUS_PAYMENT_CLAIMED")
       .length,

@@ -6,7 +6,7 @@ import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { DevolucaoSchema } from "#schema/devolucao/devolucao_pb.js";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { fromCents, lineTotal, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, lineTotal, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { staffIdsOf } from "../people/shared/sellers.ts";
@@ -139,7 +139,7 @@ export function exchangedIn(context: Context, order: PedidoJson): Exchanged[] {
     const sale = orders(context).find(vendaId);
     if (!sale) return [];
     const returned = new Map(produtos.map(({ vendaItemId, total }) => [vendaItemId, toCents(total)]));
-    const whole = [...returned.values()].reduce((sum, cents) => sum + cents, 0);
+    const whole = addCents(returned.values());
     const taken = [...Map.groupBy(linesOf(sale), (line) => earnerOf(sale, line))].flatMap(([former, lines]) => {
       const part = lines.reduce((sum, { id }) => sum + (returned.get(id) ?? 0), 0);
       const sold = proportion(keptCents(order, payment), part, whole);

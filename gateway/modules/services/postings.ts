@@ -8,7 +8,7 @@ import {
   type RdoJson,
 } from "#schema/rdo/rdo_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
-import { fromCents, lineTotal, multiply, round, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, lineTotal, multiply, round, type Cents } from "../../../src/core/money/money.ts";
 import { minutosTrabalhados } from "../../../src/modules/orders/shared/horas.ts";
 import { erroDaLinha, mesmoNome } from "../../../src/modules/services/shared/crew.ts";
 import type { Context } from "../../core/context.ts";
@@ -81,9 +81,11 @@ export function hoursLeft(context: Context, pedidoId: string): { codes: string[]
         .filter(({ lancamentoId }) => !lancamentoId)
         .flatMap((rdo) => finished(context, rdo) ?? [])
     : [];
-  const worth = workersOf(free)
-    .flatMap(({ minutes }) => kinds.map(({ key, factor }) => lineTotal(multiply(price, factor), minutes[key] / 60)))
-    .reduce((total, cents) => total + cents, 0);
+  const worth = addCents(
+    workersOf(free).flatMap(({ minutes }) =>
+      kinds.map(({ key, factor }) => lineTotal(multiply(price, factor), minutes[key] / 60)),
+    ),
+  );
   return { codes: free.map(({ codigo = "" }) => codigo), worth };
 }
 

@@ -238,7 +238,7 @@ export function releaseSales(context: Context, title: ContasJson, payment: Pagam
   const parts = soldWith(context, title);
   // The discount for receivables that were paid in advance.
   const open = parts.map(principalLeft);
-  const short = Math.max(0, open.reduce((total, cents) => total + cents, 0) - toCents(title.valor));
+  const short = Math.max(0, addCents(open) - toCents(title.valor));
   const shorts = share(short, open);
   for (const [index, part] of parts.entries()) {
     if (part === title || isSettled) release(context, part, payment, isSettled, turnoId, shorts[index]);

@@ -4,6 +4,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../core/format/numbers.ts";
 import { exchange } from "../../../core/money/currencies.ts";
 import {
+  addCents,
   fromCents,
   lineTotal,
   percentOf,
@@ -75,7 +76,7 @@ function forDays({ produtos = [] }: PedidoJson, cents: Cents, worth: readonly Ce
   if (!cents) return worth.map(() => 0);
   const goods = worth.map((value, index) => (produtos[index] && !isLent(produtos[index]) ? value : 0));
   const served = worth.map((value, index) => value - goods[index]);
-  const [ofServed, ofGoods] = [served, goods].map((all) => all.reduce((sum, value) => sum + value, 0));
+  const [ofServed, ofGoods] = [served, goods].map(addCents);
   const onServed = !ofGoods ? cents : ofServed ? Math.max(cents, -ofServed) : 0;
   const [parts, others] = [spread(onServed, served), spread(cents - onServed, goods)];
   return parts.map((part, index) => part + others[index]);
@@ -100,11 +101,7 @@ export function chargedOf(order: PedidoJson): Cents[] {
 /** The surcharge on so much of the sale's price, such as the service fee of a table. One in reais is for the sale as a whole. */
 export const surchargeOn = (order: PedidoJson, cents: Cents): Cents =>
   order.acrescimoPercentual && !order.acrescimoFixo
-    ? proportion(
-        toCents(order.acrescimoValor),
-        cents,
-        chargedOf(order).reduce((sum, charged) => sum + charged, 0),
-      )
+    ? proportion(toCents(order.acrescimoValor), cents, addCents(chargedOf(order)))
     : 0;
 
 /** What the customer had paid for the goods that came back. */
@@ -135,9 +132,9 @@ export function earnedOf(order: PedidoJson): Cents[] {
 export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJson {
   const produtos = (order.produtos ?? []).map(settleProduct);
   const servicos = (order.servicos ?? []).map(settleService);
-  const totals = [...produtos.map((line) => toCents(line.valorTotal)), ...servicos.map((line) => toCents(line.total))];
-  const products = totals.slice(0, produtos.length).reduce((sum, total) => sum + total, 0);
-  const services = totals.slice(produtos.length).reduce((sum, total) => sum + total, 0);
+  const totals = totalsOf({ produtos, servicos });
+  const products = addCents(totals.slice(0, produtos.length));
+  const services = addCents(totals.slice(produtos.length));
   const subtotal = products + services;
   const discount = toCents(order.descontoValor);
   const shares = spread(Math.min(discount, subtotal), totals);
@@ -158,7 +155,7 @@ export function settleOrder(order: PedidoJson, rate?: CommissionRate): PedidoJso
   };
   const total = Math.max(0, grossCents({ ...order, valorSubtotal: fromCents(subtotal) }) - discount);
   const settled = { ...order, valorTotal: fromCents(total) };
-  const commission = earnedOf({ ...order, ...lines }).reduce((sum, cents) => sum + cents, 0);
+  const commission = addCents(earnedOf({ ...order, ...lines }));
   return {
     ...order,
     ...lines,
