@@ -619,10 +619,14 @@ rule(method.reativar, ({ id = "", motivo = "" }, context) =>
     if (!custody.status || custody.status === ACTIVE) return { custodia: custody };
     if (custody.status === "CUSTODIA_STATUS_SUBSTITUIDA")
       throw invalid("O equipamento foi substituído: a custódia continua com o novo.");
+    const isBack = custody.status === "CUSTODIA_STATUS_DEVOLVIDA";
+    const isTakenOut = isBack && leftAs(context, custody) && !movementOf(context, documentOf(custody), id);
+    if (isMistake(custody) || isTakenOut)
+      throw invalid(`${custody.produtoNome} foi retirado do pedido ou contrato. Inclua-o lá de novo.`);
     if (motivo.trim().length < 3) throw invalid("Informe o motivo.", "motivo");
     if (custody.contasReceberId)
       takeBackTitles(context, { origem: "CUSTODIA", origemId: id }, `Custódia reativada: ${motivo.trim()}`);
-    if (custody.status === "CUSTODIA_STATUS_DEVOLVIDA") reverseStock(context, documentOf(custody), [id]);
+    if (isBack) reverseStock(context, documentOf(custody), [id]);
     if (custody.serialId) setSerialStatus(context, [custody.serialId], "SERIAL_STATUS_LOANED", holderOf(custody));
     // Drop former notes, which stay in the history, so that the next step gets a note of its own.
     const {

@@ -237,6 +237,9 @@ it("counts each lent piece once, whatever is corrected in its contract", async (
   const wrong = await lend(1);
   await correct(wrong, { produtoId: "modem", nome: "modem" });
   expect([active(wrong.id).map(({ produtoId }) => produtoId), stock()]).toEqual([["modem"], [-1, -1]]);
+  // What was taken out is in stock: it is lent again by its contract alone.
+  const gone = ana.records(CustodiaSchema).first({ match: { contratoId: wrong.id, produtoId: "roteador" } })!;
+  expect(await outcome(post(`/custodias/${gone.id}/reativar`, { motivo: "Engano" }))).toContain("Inclua-o lá de novo");
 
   // The customer is corrected.
   const pessoa = { id: "rui", nome: "Rui" };
