@@ -375,3 +375,12 @@ it("a quote whose discount is being decided becomes an order after the decision"
   await grant(asked);
   expect(await pay(bruno, (await convert()).pedido.id!, 8)).toBe("done");
 });
+
+it("a discount on the whole keeps its percentage when less is bought, where all of it would need a release", async () => {
+  const id = await create(bruno);
+  await add(bruno, id, { id: "1", produtoId: "ring", quantidade: 4 });
+  expect(await put(bruno, id, { descontoValor: 4 })).toBe("done");
+  const product = { id: "1", produtoId: "ring", nome: "Chaveiro", quantidade: 3, valorUnitario: 10 };
+  expect(await outcome(shop.call(bruno, "PUT", `/pedidos/${id}/produtos/1`, { product }))).toBe("done");
+  expect(orders(ana).get(id)).toMatchObject({ descontoValor: 3, valorTotal: 27 });
+});

@@ -181,6 +181,21 @@ export function demandRelease(context: Context, order: PedidoJson, before: Pedid
   });
 }
 
+/**
+ * A discount on the whole was given for more than is left when items are taken off: where nobody at the till could sell the rest with
+ * all of it, it keeps its percentage.
+ */
+export function discountOfRest(context: Context, order: PedidoJson, before: PedidoJson): PedidoJson["descontoValor"] {
+  const { descontoValor } = order;
+  const [worth, known] = [toCents(order.valorSubtotal), toCents(before.valorSubtotal)];
+  if (!descontoValor || descontoValor !== before.descontoValor || worth >= known || context.can(DISCOUNT_RIGHT))
+    return descontoValor;
+  const isBeyond = (one: PedidoJson) => exceeds(judged(context, one, before).excess);
+  return isBeyond(order) && !isBeyond(before)
+    ? fromCents(Math.floor((toCents(descontoValor) * worth) / known))
+    : descontoValor;
+}
+
 /** Refuses a typed surcharge beyond the company's limit, on the whole or on a line. The service fee of tables has a setting of its own. */
 export function demandUsualSurcharge(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const most = Number(salesSettings(context).acrescimoMaximo ?? 0);

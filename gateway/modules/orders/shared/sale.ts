@@ -4,7 +4,13 @@ import { Refusal } from "../../../core/errors.ts";
 import { withDiscounts, withoutShares } from "./discounts.ts";
 import { stepsOf } from "./joining.ts";
 import { changeOrder, demandOpen, type DocumentRight, settled } from "./orders.ts";
-import { asksAtEntry, demandNoPendingRelease, demandRelease, demandUsualSurcharge } from "../releases.ts";
+import {
+  asksAtEntry,
+  demandNoPendingRelease,
+  demandRelease,
+  demandUsualSurcharge,
+  discountOfRest,
+} from "../releases.ts";
 
 /** Refuses changes of items or amounts in a stage that locks the document. */
 export function demandUnlocked(context: Context, order: PedidoJson): void {
@@ -34,7 +40,9 @@ export function changeSale(
       demandOpen(order);
       demandNoPendingRelease(context, order);
       demandUnlocked(context, order);
-      const changed = finish(withDiscounts(context, result, order), order);
+      const finished = finish(withDiscounts(context, result, order), order);
+      const descontoValor = discountOfRest(context, settled(context, finished), order);
+      const changed = descontoValor === finished.descontoValor ? finished : { ...finished, descontoValor };
       const next = settled(context, changed);
       demandUsualSurcharge(context, next, order);
       if (asksAtEntry(context)) demandRelease(context, next, order);
