@@ -558,6 +558,10 @@ it("a customer's credit does not become somebody else's by another CPF in his re
   expect((await renamed("Outra Souza")).map(({ title }) => title)).toEqual([
     "Devedora, que compra a prazo, agora se chama Outra Souza",
   ]);
+  // Nobody hears of it who has bought nothing yet.
+  const newcomer = people.create({ name: "Cliente do balcão", contacts: [{ id: "1", email: "novo@x.example" }] });
+  await change(salesman, { ...newcomer, name: "João Novo" });
+  expect(mailsTo(shop.store, "novo@x.example")).toEqual([]);
   // Whoever is known by a phone alone hears there that another one counts.
   const reached = async (phone: string) =>
     change(salesman, { ...people.get(debtor.id!), contacts: [{ id: "1", phone }] });

@@ -66,10 +66,10 @@ const isBrought = ({ delivery, previsaoEntrega }: PedidoJson): boolean =>
  */
 function isBroughtAfterwards(context: Context, order: PedidoJson, before: PedidoJson): boolean {
   // Who paid has taken the goods along, if the sale was corrected to another name afterwards.
-  const wasTakenAlong =
+  const wasTakenAlong = () =>
     before.dataHoraEntrega === before.dataHoraFechamento || firstBuyer(context, order.id) !== order.pessoa?.id;
   const isAwaitedAgain =
-    Boolean(before.dataHoraEntrega && !order.dataHoraEntrega) && (isBrought(order) || wasTakenAlong);
+    Boolean(before.dataHoraEntrega && !order.dataHoraEntrega) && (isBrought(order) || wasTakenAlong());
   const isNewlyBrought = isBrought(order) && !isBrought(before);
   const [now, was] = [order, before].map(({ pessoa }) => pessoa);
   const hasTypedAddress = Boolean(now?.endEndereco && !was?.endEndereco && now.id === was?.id);

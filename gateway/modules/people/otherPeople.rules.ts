@@ -48,13 +48,15 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
   const user = company.users.find(author.id);
   const context = new Context(store, { orgId: org, user });
   if (!user || creditRights.some((key) => context.can(key))) return;
+  const isOnCredit = Number(person.cliente?.limiteCredito ?? 0) > 0 || hasBoughtOnCredit(company, id);
+  // Who has bought nothing loses nothing by it.
+  if (!isOnCredit && !orders(company).exists({ match: { "pessoa.id": id } })) return;
   const isTold =
     !isRegistering(before, author.id) &&
     tellCustomer(context, id, (name) => ({
       subject: `Seu nome no cadastro de ${name} mudou`,
       text: `O cadastro de ${first.name} agora está em nome de ${person.name}, com os pedidos e pagamentos em aberto.`,
     }));
-  const isOnCredit = Number(person.cliente?.limiteCredito ?? 0) > 0 || hasBoughtOnCredit(company, id);
   if (!isOnCredit && (isTold || !hasPaidAhead(company, id))) return;
   notify(company, {
     event: renamed,
