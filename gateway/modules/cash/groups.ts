@@ -7,7 +7,7 @@ import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts"
 import { fromCents, type Cents } from "../../../src/core/money/money.ts";
 import { foldWords } from "../../../src/core/format/text.ts";
 import { GROUP_DAYS } from "./shared/statementLines.ts";
-import { isNamedIn, type OpenLine } from "./proposals.ts";
+import { fullyNamedIn, isNamedIn, type OpenLine } from "./proposals.ts";
 
 /** A movement of the account that no line stands for yet; a receipt stands with its fee. */
 export interface Piece {
@@ -141,9 +141,28 @@ export function groupsFor(lines: readonly OpenLine[], pieces: readonly Piece[]):
         own.map((line) => proposal(line, [piece], confidenceOf(Math.abs(piece.day - line.day), fitting.length))),
       );
     });
-  return [...several, ...parts, ...bothWays(lines, pieces)]
+  return [...several, ...parts, ...inParts(lines, standing), ...bothWays(lines, pieces)]
     .map(together)
     .toSorted(([a], [b]) => b.confianca! - a.confianca!);
+}
+
+/** Payments that their senders have made in parts, by lines of some days. */
+function inParts(lines: readonly OpenLine[], pieces: readonly Piece[]): SugestaoJson[][] {
+  const named = fullyNamedIn(
+    lines.map(({ text }) => text),
+    pieces.map(({ name = "" }) => name),
+  );
+  const linesOf = new Map<string, OpenLine[]>();
+  lines.forEach((line, place) => {
+    for (const name of named[place]!) linesOf.set(name, [...(linesOf.get(name) ?? []), line]);
+  });
+  return pieces.flatMap((piece) => {
+    const own = (linesOf.get(piece.name ?? "") ?? []).filter(
+      (line) => isNear(line, piece) && line.amount > 0 === piece.amount > 0,
+    );
+    const found = comingTo(Math.abs(piece.amount), own, ({ amount }) => Math.abs(amount)) ?? [];
+    return found.length > 1 ? [found.map((line) => proposal(line, [piece], 0.5))] : [];
+  });
 }
 
 /** How the bank may tell of some payments: with their fees, with lines for them, or without a fee that it keeps when the money goes back. */

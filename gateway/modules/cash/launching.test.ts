@@ -98,6 +98,25 @@ it("money that is booked already is found though the bank has kept a fee of it, 
   expect(bank.balance()).toBe(165_92);
 });
 
+it("what a customer has sent together with money that is booked already pays what he owes, and is there once", async () => {
+  const bank = makeBank(shop, ana);
+  bank.books(0, 100, { tipoPagamento: "PIX", pessoaNome: "Nelson Braga" });
+  const debt = owe("rec", "Nelson Braga", 45);
+  await bank.says([0, 150, "PIX RECEBIDO NELSON BRAGA"]);
+  expect(await launched(bank, 150)).toMatch(
+    /100,00 já estão .+ 50,00 pagam o que está em aberto .+, e R\$.5,00 são lança/,
+  );
+  expect([await launched(bank, 150, "SIM"), isPaid(debt), bank.balance()]).toEqual(["done", true, 150_00]);
+
+  // Another one sends it in two parts, of which the second has yet to come.
+  bank.books(1, 200, { tipoPagamento: "PIX", pessoaNome: "Olga Pires" });
+  await bank.says([1, 130, "PIX RECEBIDO OLGA PIRES"]);
+  expect(await launched(bank, 130)).toMatch(/200,00 já estão .+ 70,00 a menos/);
+  await bank.says([0, 70, "TED OLGA PIRES"]);
+  expect(await bank.matches(await bank.suggests())).toMatchObject({ conciliados: "2", erros: [] });
+  expect(bank.balance()).toBe(350_00);
+});
+
 it("a sale or debt of just this amount is asked about whoever has paid it, and proposed for nobody else's money", async () => {
   const bank = makeBank(shop, ana);
   const sale = sell(bank, "Amanda Torres", 101.11);

@@ -1318,10 +1318,40 @@ function lateBill(context: Context, line: ExtratoLancamentoJson, named: readonly
 }
 
 /** Pays these invoices with the line's money, as far as it goes. What is left then is booked as said. */
-function payTogether(context: Context, line: ExtratoLancamentoJson, invoices: readonly Invoice[], said?: Said): void {
+const payTogether = (
+  context: Context,
+  line: ExtratoLancamentoJson,
+  invoices: readonly Invoice[],
+  said?: Said,
+): void => {
+  const { ids, left } = payInvoices(context, line, invoices, toCents(line.valor));
+  const rest = said && left ? [launchRest(context, line, said, left)] : [];
+  match(context, { lancamentoId: line.id, movimentoCaixaIds: [...ids, ...rest] });
+};
+
+/** Matches the line with a movement. What is left of it pays these invoices, and then is booked as said. */
+function matchWithRest(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  { id = "", valor }: MovimentoCaixaJson,
+  invoices: readonly Invoice[],
+  said: Said,
+): void {
+  const { ids, left } = payInvoices(context, line, invoices, toCents(line.valor) - toCents(valor));
+  const rest = left ? [launchRest(context, line, said, left)] : [];
+  match(context, { lancamentoId: line.id, movimentoCaixaIds: [id, ...ids, ...rest] });
+}
+
+/** Pays these invoices with so much of the line; answers the movements, and what is left. */
+function payInvoices(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  invoices: readonly Invoice[],
+  amount: Cents,
+): { ids: string[]; left: Cents } {
   const { id: lancamentoId = "", caixaId, data: dataHora } = line;
-  let left = Math.abs(toCents(line.valor));
-  const movimentoCaixaIds = invoices.flatMap(({ title, sale, owed }) => {
+  let left = Math.abs(amount);
+  const ids = invoices.flatMap(({ title, sale, owed }) => {
     const valor = fromCents(Math.min(left, owed));
     left -= toCents(valor);
     if (!valor) return [];
@@ -1337,8 +1367,7 @@ function payTogether(context: Context, line: ExtratoLancamentoJson, invoices: re
     });
     return payment.movimentoCaixaId!;
   });
-  if (said && left) movimentoCaixaIds.push(launchRest(context, line, said, left * Math.sign(line.valor!)));
-  match(context, { lancamentoId, movimentoCaixaIds });
+  return { ids, left: left * Math.sign(amount) };
 }
 
 /** Ways in which a customer sends money to an account himself. */
@@ -1512,38 +1541,36 @@ function wentBack(
   };
 }
 
-/** What is booked in the account, and has no line yet: of this amount some days away, or of the line's sender, less what the bank has kept. */
-function bookedAround(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
+/** What is booked in the account around the line's day in its direction, and has no line yet. */
+function unmatchedAround(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] {
   const { id = "", caixaId, valor = 0, data = "" } = line;
-  const apart = ({ createdAt }: MovimentoCaixaJson) => Math.abs(dayNumber(createdAt) - dayNumber(data));
-  const keptOf = ({ valor: booked }: MovimentoCaixaJson) => toCents(booked) - toCents(valor);
-  const isLess = (one: MovimentoCaixaJson) =>
-    Math.sign(one.valor!) === Math.sign(valor) &&
-    keptOf(one) >= 0 &&
-    keptOf(one) <= percentOf(Math.abs(toCents(valor)), MOST_KEPT);
-  const found = context
+  const [from, until] = [-AGAIN_DAYS, NEAR.movement].map((days) => new Date(Date.parse(data) + days * DAY));
+  return context
     .records(MovimentoCaixaSchema)
-    .list({
-      match: { caixa: caixaId },
-      conditions: during(
-        ["GTE", new Date(Date.parse(data) - AGAIN_DAYS * DAY)],
-        ["LTE", new Date(Date.parse(data) + NEAR.movement * DAY)],
-      ),
-    })
+    .list({ match: { caixa: caixaId }, conditions: during(["GTE", from!], ["LTE", until!]) })
     .filter(
       (one) =>
-        isLess(one) &&
+        Math.sign(one.valor!) === Math.sign(valor) &&
         !one.reversedById &&
         !one.reversesId &&
         !one.sourceKey?.includes(id) &&
         !linesOf(context, one).length,
     );
+}
+
+/**
+ * What of it the line may be: of its amount some days away, or else of its sender. He may have sent it with something else, or the bank has
+ * kept a fee.
+ */
+function bookedAround(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
+  const around = unmatchedAround(context, line);
+  const isEqual = ({ valor }: MovimentoCaixaJson) => valor === line.valor;
   const [near, far] = [true, false].map((isNear) =>
-    found.filter((one) => !keptOf(one) && apart(one) <= NEAR.movement === isNear),
+    around.filter(({ createdAt }) => Math.abs(dayNumber(createdAt) - dayNumber(line.data)) <= NEAR.movement === isNear),
   );
-  const less = found.filter((one) => keptOf(one) && apart(one) <= NEAR.movement);
-  const his = ofSender(context, line, [...near!, ...less, ...far!], ({ pessoaNome }) => pessoaNome);
-  return his[0] ?? near!.find(({ pessoaNome }) => !pessoaNome);
+  const likely = [...near!.filter(isEqual), ...near!.filter((one) => !isEqual(one)), ...far!.filter(isEqual)];
+  const [his] = ofSender(context, line, likely, ({ pessoaNome }) => pessoaNome);
+  return his ?? near!.find((one) => isEqual(one) && !one.pessoaNome);
 }
 
 /** Whether two texts may be about the same money: they don't name two people. */
@@ -1751,17 +1778,36 @@ function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: str
       agree: () => payTogether(context, line, whole),
     };
   const booked = bookedAround(context, line);
-  if (booked) {
+  // Who owes more pays that with a smaller amount.
+  if (booked && (Math.abs(booked.valor!) * (1 - MOST_KEPT / 100) <= Math.abs(valor!) || !invoices.length)) {
+    const there = Math.abs(toCents(booked.valor));
+    const known = `${formataDinheiro(fromCents(there), tipoMoeda)} já estão em "${nome}": ${booked.descricao} (${on(booked.createdAt)}).`;
     const kept = toCents(booked.valor) - toCents(valor);
+    const more = formataDinheiro(fromCents(Math.abs(kept)), tipoMoeda);
+    const isFee = kept >= 0 && kept <= percentOf(there, MOST_KEPT);
+    const fee = { descricao: `Tarifa: ${booked.descricao}`.slice(0, 200), ...accountCalled(context, BANK_FEES) };
+    if (isFee)
+      return {
+        question: known + (kept ? ` A diferença de ${more} fica como tarifa do banco.` : ""),
+        agree: () => matchWithRest(context, line, booked, [], fee),
+      };
+    if (there > paid)
+      return {
+        question: `${known} Esta linha tem ${more} a menos.`,
+        agree() {
+          throw invalid(
+            `Se o resto vier em outra linha, concilie as duas juntas. Se não vier, corrija o valor do pagamento.`,
+          );
+        },
+      };
+    const left = paid - there - owedIn(invoices);
+    const rest = formataDinheiro(fromCents(left), tipoMoeda);
     return {
       question:
-        `${formataDinheiro(Math.abs(booked.valor!), tipoMoeda)} já estão em "${nome}": ${booked.descricao} (${on(booked.createdAt)}).` +
-        (kept ? ` A diferença de ${formataDinheiro(fromCents(kept), tipoMoeda)} fica como tarifa do banco.` : ""),
-      agree() {
-        const fee = { descricao: `Tarifa: ${booked.descricao}`.slice(0, 200), ...accountCalled(context, BANK_FEES) };
-        const rest = kept ? [launchRest(context, line, fee, -kept)] : [];
-        match(context, { lancamentoId, movimentoCaixaIds: [booked.id!, ...rest] });
-      },
+        known +
+        (invoices.length ? ` Os outros ${more} pagam o que está em aberto com ${invoices[0]!.name}` : "") +
+        (left <= 0 ? "." : `${invoices.length ? ", e" : " Os outros"} ${rest} são lançados como você descreveu.`),
+      agree: (said) => matchWithRest(context, line, booked, invoices, said),
     };
   }
   const bill = lateBill(context, line, invoices);
