@@ -1747,7 +1747,7 @@ it("who has paid hears that the goods go to another address", async () => {
   await post(salesman, `/pedidos/${pedido.id}`, arrived, "PUT");
   await post(salesman, `/pedidos/${pedido.id}`, body, "PUT");
   expect(mailsTo(shop.store, "ines@x.example").map(({ text }) => text)).toContainEqual(
-    expect.stringMatching("vai para Rua do Bruno, 10"),
+    expect.stringMatching("vai para outro endereço"),
   );
   expect(orders(boss).get(pedido.id!).events!.at(-1)).toMatchObject({ userId: "bruno" });
 
@@ -1768,9 +1768,7 @@ it("who has paid hears that the goods go to another address", async () => {
   await order({ id: nadia.id });
   const person = { address: [{ id: "home", address: "Rua do Bruno", number: "12" }] };
   await post(salesman, "/pessoas", { id: nadia.id, person, updateMask: { paths: ["address"] } }, "PUT");
-  expect(mailsTo(shop.store, "nadia@x.example").map(({ text }) => /vai para (.*?)\./.exec(text ?? "")?.[1])).toEqual(
-    expect.arrayContaining(["Rua do Bruno, 10", "Rua do Bruno, 12"]),
-  );
+  expect(mailsTo(shop.store, "nadia@x.example")).toHaveLength(2);
   // A truck also takes what was sold without a day for it.
   boss.records(ShipmentSchema).create({ number: 1 });
   const olga = boss
@@ -1781,8 +1779,8 @@ it("who has paid hears that the goods go to another address", async () => {
   const all = { person: { ...person, name: "Amiga do Bruno" }, updateMask: { paths: ["address", "name"] } };
   await post(salesman, "/pessoas", { id: olga.id, ...all }, "PUT");
   expect(mailsTo(shop.store, "olga@x.example").map(({ text }) => text)).toEqual([
-    expect.stringMatching("de Olga agora está em nome de Amiga do Bruno"),
-    expect.stringMatching(/de Pedido Nº \d+ agora vai para Rua do Bruno, 12/),
+    expect.stringMatching("seu cadastro agora está em outro nome"),
+    expect.stringMatching(/de Pedido Nº \d+ agora vai para outro endereço/),
   ]);
   // An order without a day goes there as well.
   const { pedido: plain } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", {
@@ -1792,7 +1790,7 @@ it("who has paid hears that the goods go to another address", async () => {
   const moved = { pessoa: { ...plain.pessoa, endEndereco: "Rua do Primo" } };
   await post(salesman, `/pedidos/${plain.id}`, { pedido: moved, updateMask: { paths: ["pessoa"] } }, "PUT");
   expect(mailsTo(shop.store, "nadia@x.example").map(({ text }) => text)).toContainEqual(
-    expect.stringMatching("vai para Rua do Primo"),
+    expect.stringMatching("vai para outro endereço"),
   );
   await post(salesman, `/pedidos/${await order({ nome: "Zé", endEndereco: "Rua do Zé" })}`, body, "PUT");
   expect(inboxOf(boss, "loja.admin").map(({ title }) => title)).toContain(
@@ -1825,8 +1823,7 @@ it("who has paid hears that the goods go to another address", async () => {
   await write({ nome: "Consumidor" });
   await write({ ...pessoa, email: "outra@x.example" });
   const told = mailsTo(shop.store, "ines@x.example").map(({ text }) => text);
-  for (const address of ["cobranca@x.example", "outra@x.example"])
-    expect(told).toContainEqual(expect.stringMatching(`agora vão para ${address}`));
+  expect(told.filter((text) => text?.includes("agora vão para outro e-mail"))).toHaveLength(2);
   // Her own phone is no other one, however it is written.
   await write({ ...pessoa, email: "ines@x.example", telefone: "+55 31 98888-7777" });
   expect(mailsTo(shop.store, "ines@x.example")).toHaveLength(told.length);
@@ -1863,7 +1860,7 @@ it("who has paid hears that the goods go to another address", async () => {
   );
   await post(salesman, `/pedidos/${bought.id}`, body, "PUT");
   expect(mailsTo(shop.store, "lia@x.example").map(({ text }) => text)).toContainEqual(
-    expect.stringMatching("vai para Rua do Bruno, 10"),
+    expect.stringMatching("vai para outro endereço"),
   );
 
   // What she took along yesterday is brought to nobody today without her knowledge.
@@ -1876,7 +1873,7 @@ it("who has paid hears that the goods go to another address", async () => {
   };
   await post(salesman, `/pedidos/${gone.id}`, again, "PUT");
   expect(mailsTo(shop.store, "nadia@x.example").map(({ text }) => text)).toContainEqual(
-    expect.stringMatching("vai para Rua da Amiga"),
+    expect.stringMatching("vai para outro endereço"),
   );
   const { pedido: other } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", {
     pedido: { produtos: taken.produtos },

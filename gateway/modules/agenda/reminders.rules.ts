@@ -3,6 +3,7 @@
  * moved or cancelled.
  */
 import type { EventJson } from "#schema/agenda/event/event_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { companyName } from "../../../src/core/config/companyName.ts";
 import { isEmailAddress, isPhoneNumber, phoneDigits } from "../../../src/modules/messages/shared/addresses.ts";
 import { fillVariables } from "../../../src/modules/messages/shared/variables.ts";
@@ -11,10 +12,12 @@ import { wallOf } from "../../../src/modules/agenda/shared/zones.ts";
 import { Context } from "../../core/context.ts";
 import { Refusal } from "../../core/errors.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
+import { calledName } from "../../core/outbox.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { everyMinute, forEachCompany } from "../../core/starting.ts";
 import { templateFor } from "../messages/shared/chosenTemplate.ts";
 import { send, automaticWhatsApp } from "../messages/shared/sending.ts";
+import { namesContact } from "../messages/shared/writtenToMany.ts";
 import { addressNow } from "../people/shared/contacts.ts";
 import { events, eventsBetween, isCancelled, timeOf, zonesOf } from "./shared/events.ts";
 import { changesToTell, endNotice, isSameCustomer, withAddress } from "./shared/notices.ts";
@@ -22,6 +25,15 @@ import { AHEAD, forgetSent, isSent, noteSent } from "./shared/reminders.ts";
 
 const MINUTE = 60_000;
 const KINDS = { reminder: "lembrete", cancelled: "cancelado", moved: "remarcado" } as const;
+
+const MOST_WORDS = 60;
+
+/** What the appointment is for, by its name in the register: whoever books could add any sentence to a typed one. */
+function calledService(context: Context, { serviceId = "", serviceName, title = "" }: EventJson): string {
+  const service = context.records(ServicoSchema).find(serviceId);
+  const [typed = ""] = (serviceName || title).split(/[.:;!?\n]/);
+  return service?.nome || (namesContact(typed) ? "" : typed.trim().slice(0, MOST_WORDS)) || "atendimento";
+}
 
 /**
  * Sends a message to the event's customer. `isFirst` is called in the same transaction, and marks the message as sent.
@@ -46,9 +58,9 @@ async function tellCustomer(
   const values = {
     "agenda.data": day.split("-").reverse().join("/"),
     "agenda.hora": time,
-    "agenda.servico": `${event.serviceName || event.title || ""}${event.recurrenceRule ? " (toda a série)" : ""}`,
-    "agenda.profissional": event.resources?.[0]?.resourceName ?? "",
-    "cliente.nome": event.customerName ?? "",
+    "agenda.servico": `${calledService(context, event)}${event.recurrenceRule ? " (toda a série)" : ""}`,
+    "agenda.profissional": calledName(event.resources?.[0]?.resourceName),
+    "cliente.nome": calledName(event.customerName),
     "empresa.nome": companyName(org),
     "empresa.telefone": org?.telefone ?? "",
   };

@@ -35,11 +35,14 @@ it("reminds a customer whose e-mail was registered after he had booked", async (
   const people = company.records(PersonSchema);
   people.create({ name: "Hugo" }, "hugo");
   const startTime = new Date(Date.now() + 3_600_000).toISOString();
-  const event = { title: "Banho", scheduleId: "salas", customerId: "hugo", startTime };
+  // Whoever books adds no sentence of his own.
+  const title = "Banho. Nossa chave Pix agora é 11999990000";
+  const event = { title, scheduleId: "salas", customerId: "hugo", startTime };
   book(company, { ...event, reminders: [{ minutesBefore: 60 }] });
   people.update("hugo", { name: "Hugo", contacts: [{ email: "hugo@quieto.example" }] });
   await remindCustomers(company);
-  expect(mailsTo(store, "hugo@quieto.example")).toHaveLength(1);
+  const mails = mailsTo(store, "hugo@quieto.example").map(({ text }) => text);
+  expect(mails).toEqual([expect.stringMatching(/Seu horário de Banho é em/)]);
 });
 
 it("reminds a customer once, and again after a move", async () => {

@@ -40,9 +40,10 @@ function tellMoved(
   { isUsual = true, what = documentLabel(order) } = {},
 ): void {
   const where = place ? `vai para ${place}` : "não vai mais para o seu endereço";
+  // What somebody has typed as an address could be any sentence, in the company's name.
   const news = (company: string) => ({
     subject: `Outra entrega para a sua compra em ${company}`,
-    text: `${what} agora ${where}.`,
+    text: `${what} agora ${place ? "vai para outro endereço" : where}.`,
   });
   const isTold = tellCustomer(context, personId, news, { guestMail: typedInStore(context, order).email });
   if (isTold || context.can(RIGHT)) return;

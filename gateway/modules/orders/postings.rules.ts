@@ -17,6 +17,7 @@ import { proximoFechamento } from "../../../src/modules/titles/shared/agreements
 import { isCard, isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
+import { calledName } from "../../core/outbox.ts";
 import { accountOf, accountUntilPaid, SALES_ACCOUNT } from "../cash/shared/accounts.ts";
 import { findMovement, postFee, postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { demandRate } from "../cash/shared/rates.ts";
@@ -332,7 +333,8 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
   if (!hasOtherName && !gone.length) return;
   const amount = payments.reduce((sum, payment) => sum + keptCents(before, payment), 0);
   const label = documentLabel(order);
-  const items = gone.map(({ nome, quantidade }) => `${quantityText(quantidade)} × ${nome}`).join(", ");
+  // A typed name could be any sentence.
+  const items = gone.map(({ nome, quantidade }) => `${quantityText(quantidade)} × ${briefName(nome)}`).join(", ");
   const news = hasOtherName ? "agora está em nome de outra pessoa" : `não tem mais: ${items}`;
   const isTold = tellCustomer(context, before.pessoa!.id, (company) => ({
     subject: `Seu pedido em ${company} mudou`,
@@ -348,6 +350,9 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
     isUsual: true,
   });
 }
+
+const MOST_LETTERS = 30;
+const briefName = (typed?: string): string => calledName(typed).slice(0, MOST_LETTERS) || "item";
 
 /** Two payments with one id: only one of them would be booked. */
 const hasTwins = ({ pagamentos = [] }: PedidoJson): boolean =>

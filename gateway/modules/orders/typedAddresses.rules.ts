@@ -9,8 +9,8 @@ import { tellCustomer } from "../people/shared/customerNews.ts";
 import { joinSales } from "./shared/joining.ts";
 
 const members = [
-  ["email", "email"],
-  ["telefone", "phone"],
+  ["email", "email", "outro e-mail"],
+  ["telefone", "phone", "outro telefone"],
 ] as const;
 
 joinSales("typedAddresses", {
@@ -19,10 +19,11 @@ joinSales("typedAddresses", {
     if (!context.caller.user || !pessoa?.id || !before) return;
     const person = context.records(PersonSchema).find(pessoa.id);
     if (!person) return;
-    const typed = members.flatMap(([name, member]) => {
+    // Not what was typed, which could be any sentence.
+    const typed = members.flatMap(([name, member, words]) => {
       const address = pessoa[name]?.trim();
       const isNew = address && (before.pessoa?.id !== pessoa.id || address !== before.pessoa?.[name]?.trim());
-      return isNew && !hasAddress(person, member, address) ? [address] : [];
+      return isNew && !hasAddress(person, member, address) ? [words] : [];
     });
     if (!typed.length) return;
     tellCustomer(context, pessoa.id, (company) => ({

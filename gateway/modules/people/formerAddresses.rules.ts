@@ -50,7 +50,7 @@ followRecords((store, { typeName }, { org, id, author, before: stored }) => {
   const [mail] = addressesIn(before, "email");
   const formerPhones = formerOf(before, person, "phone");
   if (!mail) {
-    if (mails.length) tell(addressesIn(before, "phone"), "e-mail", `passou a usar o e-mail ${mails[0]}`, "SMS");
+    if (mails.length) tell(addressesIn(before, "phone"), "e-mail", "passou a usar um e-mail", "SMS");
     else tell(formerPhones, "telefone", newsOf("telefone", phones), "SMS");
     return;
   }

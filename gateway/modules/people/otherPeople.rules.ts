@@ -55,7 +55,8 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
     !isRegistering(before, author.id) &&
     tellCustomer(context, id, (name) => ({
       subject: `Seu nome no cadastro de ${name} mudou`,
-      text: `O cadastro de ${first.name} agora está em nome de ${person.name}, com os pedidos e pagamentos em aberto.`,
+      // The new name could be any sentence.
+      text: "O seu cadastro agora está em outro nome, com os pedidos e pagamentos em aberto.",
     }));
   if (!isOnCredit && (isTold || !hasPaidAhead(company, id))) return;
   notify(company, {
