@@ -16,7 +16,7 @@ import { Context } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { demandReadable } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
-import { defineEvent, members, notify } from "../../core/notifications.ts";
+import { changeNotices, defineEvent, members, notify } from "../../core/notifications.ts";
 import { greeting, sendMail } from "../../core/outbox.ts";
 import { publish } from "../../core/realtime.ts";
 import { rule } from "../../core/rules.ts";
@@ -135,7 +135,10 @@ rule(ApprovalService.method.create, ({ approval = {} }, context) => {
 
   const created = context.transaction(() => {
     // The new request replaces earlier ones.
-    for (const { id } of earlier) records(context).remove(id!);
+    for (const one of earlier) {
+      records(context).remove(one.id!);
+      endQuestion(context, one);
+    }
     const expiresAt = new Date(Date.now() + HOUR).toISOString();
     const { id: userId, name: userName } = context.user;
     const made = records(context).create({ ...request, userId, userName, expiresAt });
@@ -152,7 +155,7 @@ rule(ApprovalService.method.create, ({ approval = {} }, context) => {
       event: asked,
       ...notice,
       priority: "PRIORITY_HIGH",
-      actionUrl: `/liberacoes?id=${created.id}`,
+      actionUrl: pathOf(created),
       expiresAt: Date.now() + HOUR,
     },
     readers,
@@ -189,6 +192,14 @@ rule(ApprovalService.method.listApprovers, ({ type = "" }, context) => ({
   names: approvers(context, type).map(({ name }) => name!),
 }));
 
+const pathOf = ({ id }: ApprovalJson) => `/liberacoes?id=${id}`;
+
+/** What somebody has decided, or what is asked anew, calls nobody any more. */
+function endQuestion(context: Context, approval: ApprovalJson): void {
+  const readers = approvers(context, approval.type!).map(({ id }) => id!);
+  changeNotices(context, readers, ({ actionUrl, read }) => !read && actionUrl === pathOf(approval), { read: true });
+}
+
 function decide(
   context: Context,
   approval: ApprovalJson,
@@ -207,10 +218,11 @@ function decide(
     expiresAt: approved ? new Date(now + HOUR).toISOString() : undefined,
   } satisfies ApprovalJson);
   tellPages(context, "decided", updated.id!);
+  endQuestion(context, updated);
   const title = approved ? "Liberação concedida" : "Liberação recusada";
   const body = [updated.recordLabel, `por ${updated.approverName}`, updated.decisionNote].filter(Boolean).join(" · ");
   const data = { id: updated.id! } as JsonObject;
-  notify(context, { event: decided, title, body, actionUrl: `/liberacoes?id=${updated.id}`, data }, [approval.userId!]);
+  notify(context, { event: decided, title, body, actionUrl: pathOf(updated), data }, [approval.userId!]);
   return updated;
 }
 

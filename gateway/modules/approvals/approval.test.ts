@@ -8,6 +8,7 @@ import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { UserSchema } from "#schema/user/user_pb.js";
 import { approvalKinds, defineApproval, demandApproval } from "./shared/approvals.ts";
 import { Context } from "../../core/context.ts";
+import { unreadOf } from "../../core/notifications.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { Store } from "../../core/store.ts";
 import "./approval.rules.ts";
@@ -137,4 +138,11 @@ describe("consent", () => {
     expect(await list(colleague, { recordId: "40" })).toEqual([]);
     await expect(call(colleague, "GET", `/approvals/${pending.id}`)).rejects.toThrow("não encontrado");
   });
+});
+
+it("calls nobody any more for what was decided", async () => {
+  const { id = "" } = await ask(seller, { recordId: "told" });
+  const before = unreadOf(boss, boss.user.id!);
+  await decide(boss, id, true);
+  expect(unreadOf(boss, boss.user.id!)).toBe(before - 1);
 });

@@ -26,7 +26,7 @@ import { followRecords, keepReadOnly } from "../../core/records.ts";
 import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
-import { defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
+import { agreedOf, defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
 import { postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { takeCustomersNotes } from "../nfe/shared/acceptance.ts";
@@ -644,7 +644,8 @@ rule(
       tellSale(context, record.vendaId);
       tellTakenBack(context, {
         what: `Devolução nº ${record.numero}${record.pessoa?.nome ? ` de ${record.pessoa.nome}` : ""}`,
-        amount: toCents(sum([priceOf(record), record.valorImpostos])),
+        // Whoever has released the rest knows of it.
+        amount: toCents(sum([priceOf(record), record.valorImpostos])) - agreedOf(context, CASH, devolucaoId),
         actionUrl: `/devolucoes?id=${devolucaoId}`,
         isUsual: true,
       });

@@ -4,7 +4,7 @@
  */
 import type { DescMessage } from "@bufbuild/protobuf";
 import { type ApprovalJson, ApprovalSchema } from "#schema/approval/approval_pb.js";
-import { sum, toCents } from "../../../../src/core/money/money.ts";
+import { type Cents, sum, toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 import type { Store } from "../../../core/store.ts";
@@ -115,3 +115,10 @@ export function demandApproval(context: Context, { type, recordId, reason, scope
   const facts = approvalKinds.get(type)!.describe(recordId, context);
   throw refusal(context, type, recordId, { ...facts, reason, scope: { ...facts.scope, ...scope } as Scope });
 }
+
+/** So much of what a record gives back somebody has agreed to. */
+export const agreedOf = (context: Context, type: string, recordId: string): Cents =>
+  context
+    .records(ApprovalSchema)
+    .list({ match: { status: "STATUS_GRANTED", type, recordId } })
+    .reduce((most, { scope }) => Math.max(most, toCents(Number((scope as Measures | undefined)?.valor ?? 0))), 0);
