@@ -59,6 +59,9 @@ const FORMS = ["LTDA", "EIRELI", "EPP", "MEI"];
 /** From this length on, a word may be the beginning of a longer one: "COND EDIF" is how banks write "Condomínio Edifício". */
 const SHORTENED = 4;
 
+/** How the words of a text begin. */
+export const startsOf = (text: string): string[] => wordsOf(text).map((word) => word.slice(0, SHORTENED));
+
 /**
  * For each text the people whom it names fully: with two words of the name, or its only one. Many names begin alike, such as those of all
  * condominiums: then whom it names with the most words.

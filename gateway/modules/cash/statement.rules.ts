@@ -57,6 +57,7 @@ import {
 } from "../titles/shared/titles.ts";
 import { choose, comingTo, groupsFor, receiptsIn, type Piece } from "./groups.ts";
 import { payRestBack, priceOfFound, SOLD, takeBackFound } from "../titles/shared/soldLetters.ts";
+import { knownPeople } from "./knownPeople.ts";
 import {
   candidatesFor,
   fullyNamedIn,
@@ -438,21 +439,11 @@ function payersOf(context: Context, open: readonly ExtratoLancamentoJson[]): Map
     for (const { divida, pessoa } of owed) note(toCents(divida), pessoa?.nome);
   }
   // Whoever is known pays several debts at once, a part, or once more, and not what somebody else owes.
-  const senders = fullyNamedIn(
-    open.map(({ descricao = "" }) => descricao),
-    knownPeople(context),
-  );
+  const texts = open.map(({ descricao = "" }) => descricao);
+  const senders = fullyNamedIn(texts, knownPeople(context, texts));
   open.forEach(({ valor }, place) => senders[place]!.forEach((person) => note(toCents(valor), person)));
   return people;
 }
-
-/** Whose money a line may be, by name: all people of the register, and who owes something without being there. */
-const knownPeople = (context: Context): string[] => [
-  ...context.records(PersonSchema).countValues({ fieldName: "name" }).keys(),
-  ...titles(context)
-    .countValues({ fieldName: "pessoaNome" }, { match: { situacao: "PENDENTE" } })
-    .keys(),
-];
 
 /** Takes out the sums of payments of others than whom the line names. */
 function ofSenders(
@@ -461,14 +452,14 @@ function ofSenders(
   told: readonly OpenLine[],
   movements: readonly MovimentoCaixaJson[],
 ): SugestaoJson[][] {
-  if (!groups.length) return [];
+  const ids = new Set(groups.flat().map(({ lancamentoId }) => lancamentoId));
+  const asked = told.filter(({ id }) => ids.has(id));
+  if (!asked.length) return [...groups];
   const payers = new Map(movements.map(({ id, pessoaNome }) => [id, pessoaNome]));
   const people = [...payers.values()].filter((name) => name !== undefined);
-  const named = fullyNamedIn(
-    told.map(({ text }) => text),
-    [...people, ...knownPeople(context)],
-  );
-  const senders = new Map(told.map(({ id }, place) => [id, named[place]!]));
+  const texts = asked.map(({ text }) => text);
+  const named = fullyNamedIn(texts, [...people, ...knownPeople(context, texts)]);
+  const senders = new Map(asked.map(({ id }, place) => [id, named[place]!]));
   const isOthers = ({ lancamentoId = "", movimentoCaixaIds = [] }: SugestaoJson) => {
     const own = senders.get(lancamentoId) ?? [];
     const paid = movimentoCaixaIds.flatMap((id) => payers.get(id) || []);
@@ -1469,7 +1460,8 @@ function ofSender<One>(
 ): One[] {
   const named = all.filter((one) => isNamedIn(line.descricao, personOf(one)));
   if (!named.length) return [];
-  const isSender = sendersOf(line.descricao ?? "", namesOf(knownPeople(context)));
+  const { descricao = "" } = line;
+  const isSender = sendersOf(descricao, namesOf(knownPeople(context, [descricao])));
   return named.filter((one) => isSender(personOf(one)));
 }
 
@@ -1575,7 +1567,7 @@ function bookedAround(context: Context, line: ExtratoLancamentoJson): MovimentoC
 
 /** Whether two texts may be about the same money: they don't name two people. */
 function isAboutSame(context: Context, texts: [string, string]): boolean {
-  const [one, other] = fullyNamedIn(texts, knownPeople(context));
+  const [one, other] = fullyNamedIn(texts, knownPeople(context, texts));
   return !one!.length || !other!.length || one!.some((name) => other!.includes(name));
 }
 
@@ -1600,7 +1592,8 @@ function otherSideOf(
     );
   if (!found.length) return undefined;
   // What names a customer or supplier is his.
-  const [own, ...others] = fullyNamedIn([descricao, ...found.map((one) => one.descricao ?? "")], knownPeople(context));
+  const texts = [descricao, ...found.map((one) => one.descricao ?? "")];
+  const [own, ...others] = fullyNamedIn(texts, knownPeople(context, texts));
   return own!.length ? undefined : found.find((_, place) => !others[place]!.length);
 }
 

@@ -1,0 +1,49 @@
+/** Whose money a line of a bank statement may be, by name. Each line asks for them, and the register may have very many. */
+import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
+import type { Context } from "../../core/context.ts";
+import { followRecords } from "../../core/records.ts";
+import { whileRunning } from "../../core/starting.ts";
+import type { Store } from "../../core/store.ts";
+import { titles } from "../titles/shared/titles.ts";
+import { startsOf } from "./proposals.ts";
+
+/** Names by how their words begin. One that was changed since stays, and does no harm. */
+type Names = Map<string, Set<string>>;
+const registers = whileRunning(new Map<Store, Map<string, Names>>());
+
+function add(names: Names, name: string): void {
+  for (const start of startsOf(name)) {
+    const known = names.get(start);
+    if (known) known.add(name);
+    else names.set(start, new Set([name]));
+  }
+}
+
+followRecords((store, { typeName }, { org, id }) => {
+  const names = typeName === PersonSchema.typeName ? registers.get(store)?.get(org) : undefined;
+  const { name } = (names && (store.get(typeName, org, id)?.data as PersonJson | undefined)) ?? {};
+  if (name) add(names!, name);
+});
+
+function registerOf(context: Context): Names {
+  const { store, orgId } = context;
+  const companies = registers.get(store) ?? new Map<string, Names>();
+  const known = companies.get(orgId);
+  if (known) return known;
+  const names: Names = new Map();
+  for (const { name } of context.records(PersonSchema).parts(["name"])) if (name) add(names, name);
+  registers.set(store, companies.set(orgId, names));
+  return names;
+}
+
+/** All people of the register of whose names the texts may tell a word, and who owes something without being there. */
+export function knownPeople(context: Context, texts: readonly string[]): string[] {
+  const names = registerOf(context);
+  const starts = new Set(texts.flatMap(startsOf));
+  return [
+    ...new Set([...starts].flatMap((start) => [...(names.get(start) ?? [])])),
+    ...titles(context)
+      .countValues({ fieldName: "pessoaNome" }, { match: { situacao: "PENDENTE" } })
+      .keys(),
+  ];
+}
