@@ -1533,36 +1533,34 @@ function wentBack(
   };
 }
 
-/** What is booked in the account around the line's day in its direction, and has no line yet. */
-function unmatchedAround(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] {
-  const { id = "", caixaId, valor = 0, data = "" } = line;
-  const [from, until] = [-AGAIN_DAYS, NEAR.movement].map((days) => new Date(Date.parse(data) + days * DAY));
-  return context
-    .records(MovimentoCaixaSchema)
-    .list({ match: { caixa: caixaId }, conditions: during(["GTE", from!], ["LTE", until!]) })
-    .filter(
-      (one) =>
-        Math.sign(one.valor!) === Math.sign(valor) &&
-        !one.reversedById &&
-        !one.reversesId &&
-        !one.sourceKey?.includes(id) &&
-        !linesOf(context, one).length,
-    );
-}
-
 /**
- * What of it the line may be: of its amount some days away, or else of its sender. He may have sent it with something else, or the bank has
- * kept a fee.
+ * What is booked in the account, has no line yet and may be this one: of its amount some days away, or else of its sender. He may have sent it with
+ * something else, or the bank has kept a fee.
  */
 function bookedAround(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
-  const around = unmatchedAround(context, line);
-  const isEqual = ({ valor }: MovimentoCaixaJson) => valor === line.valor;
+  const { id = "", caixaId, valor = 0, data = "" } = line;
+  const [from, until] = [-AGAIN_DAYS, NEAR.movement].map((days) => new Date(Date.parse(data) + days * DAY));
+  const around = context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { caixa: caixaId },
+      conditions: [
+        ...during(["GTE", from!], ["LTE", until!]),
+        { fieldName: "valor", operator: valor < 0 ? "LT" : "GT", value: "0" },
+      ],
+    })
+    .filter(({ reversedById, reversesId, sourceKey }) => !reversedById && !reversesId && !sourceKey?.includes(id));
+  const isEqual = (one: MovimentoCaixaJson) => one.valor === valor;
   const [near, far] = [true, false].map((isNear) =>
-    around.filter(({ createdAt }) => Math.abs(dayNumber(createdAt) - dayNumber(line.data)) <= NEAR.movement === isNear),
+    around.filter(({ createdAt }) => Math.abs(dayNumber(createdAt) - dayNumber(data)) <= NEAR.movement === isNear),
   );
   const likely = [...near!.filter(isEqual), ...near!.filter((one) => !isEqual(one)), ...far!.filter(isEqual)];
-  const [his] = ofSender(context, line, likely, ({ pessoaNome }) => pessoaNome);
-  return his ?? near!.find((one) => isEqual(one) && !one.pessoaNome);
+  // Asked of those alone that fit: in most accounts very much is booked.
+  const isFree = (one: MovimentoCaixaJson) => !linesOf(context, one).length;
+  return (
+    ofSender(context, line, likely, ({ pessoaNome }) => pessoaNome).find(isFree) ??
+    near!.find((one) => isEqual(one) && !one.pessoaNome && isFree(one))
+  );
 }
 
 /** Whether two texts may be about the same money: they don't name two people. */
