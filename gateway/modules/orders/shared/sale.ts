@@ -40,10 +40,13 @@ export function changeSale(
       demandOpen(order);
       demandNoPendingRelease(context, order);
       demandUnlocked(context, order);
-      const finished = finish(withDiscounts(context, result, order), order);
-      const descontoValor = discountOfRest(context, settled(context, finished), order);
-      const changed = descontoValor === finished.descontoValor ? finished : { ...finished, descontoValor };
-      const next = settled(context, changed);
+      let changed = finish(withDiscounts(context, result, order), order);
+      let next = settled(context, changed);
+      const descontoValor = discountOfRest(context, next, order);
+      if (descontoValor !== next.descontoValor) {
+        changed = { ...changed, descontoValor };
+        next = settled(context, changed);
+      }
       demandUsualSurcharge(context, next, order);
       if (asksAtEntry(context)) demandRelease(context, next, order);
       return changed;
