@@ -1106,6 +1106,17 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
     expect(owed(bought)).toBe(0);
   });
 
+  it("lowers the debt also where it was accepted before its purchase", async () => {
+    const bought = await send({}, 10, 100);
+    await addInstalment(bought, 1000);
+    const credit = await send({ finalidadeEmissao: "cred", tipoNotaCredito: "04" }, 1, 50, bought);
+    await accept(credit);
+    await accept(bought);
+    expect(owed(bought)).toBe(950);
+    await undo(credit);
+    expect(owed(bought)).toBe(1000);
+  });
+
   it.each([
     ["what the company has sent back", 2, 800, "já devolveu"],
     ["one box more", 3, 700, "100,00 a menos"],

@@ -39,7 +39,13 @@ import { keepNote, labelOf, noteEvent, noteOf } from "./notes.ts";
 import { readNote } from "../reading.ts";
 import { demandNoReturn } from "./returns.ts";
 import { enteredBefore, receiveStock, returnStock } from "./stock.ts";
-import { PURCHASE, supplierPapersOf, withoutSupplierCredit, withSupplierCredit } from "./supplierCredits.ts";
+import {
+  PURCHASE,
+  settleEarlierPapers,
+  supplierPapersOf,
+  withoutSupplierCredit,
+  withSupplierCredit,
+} from "./supplierCredits.ts";
 import { readXmlFile } from "./xmlFiles.ts";
 
 const staysOut = (item: NfeProdutoJson, natureza: string) =>
@@ -311,6 +317,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       ...typedBefore(context, kept),
     ];
     makePayables(context, kept);
+    settleEarlierPapers(context, kept);
     const settled = withSupplierCredit(context, kept);
     if (settled === kept && lowersDebt(natureza))
       told.push("A nota que ela cita não tem contas a pagar aqui: nada mudou no que a empresa deve.");

@@ -18,7 +18,7 @@ import {
   titles,
   titlesOf,
 } from "../../titles/shared/titles.ts";
-import { isIncoming, labelOf, noteEvent, notes, orNoted } from "./notes.ts";
+import { isIncoming, keepNote, labelOf, noteEvent, notes, orNoted } from "./notes.ts";
 
 /** Origin of payables made by accepted notes. */
 export const PURCHASE = "NFE_ENTRADA";
@@ -158,15 +158,19 @@ function oweAnew(
   return `${inReais(amount)} de novo a pagar na conta nº ${made.numero}`;
 }
 
+/** The payments by which a note has reduced payables. Others were moved from a cancelled invoice, and still have its id. */
+const isFrom =
+  ({ id }: NfeJson) =>
+  (payment: PagamentoJson): boolean =>
+    isBooked(payment) && payment.id!.startsWith(`${id}:`);
+
 /** Restores the debt: in the old payables or, if these were paid or the credit was used, in a new one. */
 function owe(context: Context, note: NfeJson, payables: readonly ContasJson[]): string {
   const { id = "" } = note;
   const reason = `${labelOf(note)} cancelada`;
   let rest: Cents = 0;
   for (const title of withSuccessors(context, payables)) {
-    // Ignore payments that were moved from a cancelled invoice, and still have its id.
-    const isOwn = (payment: PagamentoJson) => isBooked(payment) && payment.id!.startsWith(`${id}:`);
-    for (const lowered of title.pagamentos?.filter(isOwn) ?? []) {
+    for (const lowered of title.pagamentos?.filter(isFrom(note)) ?? []) {
       if (title.faturaId) rest += toCents(paidInReais(title, { ...lowered, valor: lowered.valorDesconto }));
       else cancelPayment(context, title.id!, lowered.id!, reason);
     }
@@ -224,4 +228,15 @@ export function withoutSupplierCredit(context: Context, note: NfeJson): NfeJson 
   return payables.length
     ? told(context, note, () => owe(context, note, payables), "O valor devolvido não voltou às contas a pagar: ")
     : note;
+}
+
+/** What the supplier has let off before his purchase was accepted comes off its payables now. */
+export function settleEarlierPapers(context: Context, purchase: NfeJson): void {
+  for (const paper of supplierPapersOf(context, purchase)) {
+    const payables = withSuccessors(context, payablesOf(context, purchasesOf(context, paper)));
+    const isSettled =
+      titlesOf(context, CREDIT, paper.id!).length > 0 ||
+      payables.some(({ pagamentos = [] }) => pagamentos.some(isFrom(paper)));
+    if (!isSettled) keepNote(context, withSupplierCredit(context, paper));
+  }
 }
