@@ -150,7 +150,7 @@ function earn(context: Context, order: PedidoJson): void {
     });
     tellManyPurchases(context, order, account);
   }
-  takeBack(context, order);
+  if (lostCents(order)) takeBack(context, order);
 }
 
 function giveUp(context: Context, order: PedidoJson): void {
