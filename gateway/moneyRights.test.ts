@@ -848,8 +848,10 @@ it("whoever has paid a part hears that it is for somebody or something else by n
     return { id: boss.records(PersonSchema).create({ name, contacts }).id, nome: name };
   });
   const ordered = new Date(Date.now() - 3_600_000).toISOString();
+  boss.records(ProdutoSchema).create({ nome: "Queijo", un: "KG", valorUnitario: 60, situacao: "ATIVO" }, "cheese");
   const payPart = async () => {
-    const sale = { tipo: "ped", pessoa: marta, produtos: [{ id: "hers", produtoId: "grinder", quantidade: 2 }] };
+    const produtos = ["grinder", "cheese"].map((produtoId) => ({ id: produtoId, produtoId, quantidade: 2 }));
+    const sale = { tipo: "ped", pessoa: marta, produtos };
     const { pedido } = await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido: sale });
     const { id = "", alteracoes } = orders(boss).get(pedido.id!);
     const earlier = alteracoes!.map((one) => ({ ...one, createdAt: ordered }));
@@ -862,8 +864,13 @@ it("whoever has paid a part hears that it is for somebody or something else by n
   };
   await (await payPart()).name(friend);
   const { id } = await payPart();
-  const product = { ...orders(boss).get(id).produtos![0], quantidade: 1 };
-  await post(camila, `/pedidos/${id}/produtos/hers`, { product }, "PUT");
+  // What is weighed comes to a little less.
+  const [one, weighed] = orders(boss).get(id).produtos!;
+  for (const product of [
+    { ...one, quantidade: 1 },
+    { ...weighed, quantidade: 1.95 },
+  ])
+    await post(camila, `/pedidos/${id}/produtos/${product.id}`, { product }, "PUT");
   expect(mailsTo(shop.store, "marta@x.example").map(({ text }) => text)).toEqual([
     expect.stringMatching("não tem mais: 1 × Moedor"),
     expect.stringMatching("em nome de outra pessoa"),

@@ -13,6 +13,7 @@ import { type Cents, fromCents, round, share, toCents } from "../../../src/core/
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { type SoldLine, soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import { isCash, isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
+import { isMeasured } from "../../../src/modules/products/shared/counted.ts";
 import { proximoFechamento } from "../../../src/modules/titles/shared/agreements.ts";
 import { isCard, isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
@@ -300,13 +301,17 @@ function hasJustNamed(context: Context, { id = "", pessoa, totalVisto }: PedidoJ
   return !totalVisto?.deOutro && named.length > 0 && named.every(isOwn);
 }
 
+/** What is weighed or cut comes to a little less than was ordered. */
+const MOST_LESS = 0.1;
+
 /** The items that are no longer there, or fewer. */
 function itemsGone(order: PedidoJson, before: PedidoJson): SoldLine[] {
   const keyOf = ({ id, produtoId }: SoldLine) => `${id} ${produtoId}`;
   const left = new Map(soldLines(order).map((line) => [keyOf(line), Number(line.quantidade)]));
   return soldLines(before).flatMap((line) => {
-    const quantidade = round(Number(line.quantidade) - (left.get(keyOf(line)) ?? 0), 4);
-    return quantidade > 0 ? [{ ...line, quantidade }] : [];
+    const ordered = Number(line.quantidade);
+    const quantidade = round(ordered - (left.get(keyOf(line)) ?? 0), 4);
+    return quantidade > (isMeasured(line) ? ordered * MOST_LESS : 0) ? [{ ...line, quantidade }] : [];
   });
 }
 
