@@ -632,6 +632,20 @@ it("as much as on other days calls nobody again, and stands in the word of the w
   ]);
 });
 
+it("what comes to a notice that nobody has opened yet is not told again in the word of the week", async () => {
+  const start = Date.now() + 40 * 86_400_000;
+  vi.useFakeTimers({ toFake: ["Date"], now: start });
+  await tellWeek(boss);
+  const quirino = hire("Quirino", "cashier");
+  for (const amount of [60_00, 40_00])
+    tellTakenBack(quirino, { what: "Pedido", actionUrl: "/pedidos", isUsual: true, amount });
+  vi.setSystemTime(start + 7 * 86_400_000);
+  await tellWeek(boss);
+  vi.useRealTimers();
+  const weeks = inboxOf(boss, "loja.admin").filter(({ title }) => title === "Resumo da semana");
+  expect(weeks.some(({ body }) => body!.includes("Quirino"))).toBe(false);
+});
+
 it("a contract that brings less from now on is told with a month of it", async () => {
   const forbid = allow("vendas.contrato.consulta", "vendas.contrato.cria", "vendas.contrato.altera");
   const [servicoId, small] = [910, 120].map(

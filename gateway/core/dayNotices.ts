@@ -82,7 +82,13 @@ function tellOrAdd(
     .find(({ data }) => data?.daySumOf === daySumOf);
   const { line, isNews, data, ...words } = entry(known?.data ?? {}, () => usualDay(context, userId, daySumOf));
   const body = shorten([line, known?.body].filter(Boolean).join("\n"));
-  const notice = { ...words, body, data: { ...data, daySumOf } };
+  // What comes to a notice that nobody has opened yet is read with it.
+  const isWaiting = known && !known.read && !known.archived;
+  const notice = {
+    ...words,
+    body,
+    data: { ...data, ...(isWaiting && { told: Number(data?.quiet ?? data?.count ?? 0) }), daySumOf },
+  };
   if (!known) notify(context, { event, ...notice, isQuiet: !isNews }, [userId]);
   else {
     saveNotice(context, { ...known, ...notice, ...(isNews && { read: false, archived: false }) });

@@ -20,7 +20,7 @@ it("cash that the next opening did not find", async () => {
   expect(closingNotes(await shop.closing(first.id))).toEqual([]);
   await shop.open("lia", 40);
   expect(closingNotes(await shop.closing(first.id)).map(plain)).toEqual([
-    expect.stringMatching(/^R\$ 209,00 deste fechamento não estavam mais na gaveta/),
+    expect.stringMatching(/^R\$ 209,00 deste fechamento saíram da gaveta/),
   ]);
 });
 

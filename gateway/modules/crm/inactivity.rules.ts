@@ -75,9 +75,9 @@ function tellCustomer(context: Context, person: PersonJson): string {
   if (refusesMailings(context, address)) return "refused";
   const org = context.orgs.find(context.orgId);
   const company = companyName(org) || "nossa loja";
-  const content = `<p>Olá, ${escapeHtml(greetingName(person))}!</p><p>Faz tempo que você não aparece na ${escapeHtml(company)}. Sentimos sua falta: passe aqui ou responda esta mensagem.</p>`;
+  const content = `<p>Olá, ${escapeHtml(greetingName(person))}!</p><p>Faz tempo que você não aparece em ${escapeHtml(company)}. Sentimos sua falta: passe aqui ou responda esta mensagem.</p>`;
   writeToCustomer(context, person, address, {
-    title: `Sentimos sua falta na ${company}`,
+    title: `Sentimos sua falta em ${company}`,
     content,
   });
   return "sent";

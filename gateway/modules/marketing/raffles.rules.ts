@@ -176,7 +176,8 @@ rule(service.delete, (request, context, generic) => {
 const layout: Layout = {
   page: { size: "80mm" },
   header: rollHead,
-  footer: rollFoot,
+  // Each coupon ends with a line of its own.
+  footer: rollFoot.slice(1),
   content: [
     {
       each: "cupons",

@@ -32,7 +32,7 @@ definePlanReport({
       .filter(([, value]) => value)
       .map(([caption, value]) => `<tr><td>${caption}</td><td><b>${escapeXml(value!)}</b></td></tr>`);
     return {
-      assunto: `Seus dados na ${org.name}`,
+      assunto: `Seus dados em ${org.name}`,
       conteudo: `<p>Olá, ${escapeXml(name)}!</p><p>Estes são os seus dados no nosso cadastro ao fim do período ${periodText(period)}. Se algo mudou, responda a esta mensagem.</p><table cellpadding="4">${lines.join("")}</table><p>${escapeXml(org.name ?? "")}</p>`,
     };
   },

@@ -58,7 +58,7 @@ it("a simulation counts everybody, names fifty and shows the first message", asy
     totalDestinatarios: 120,
     semContato: 3,
     limiteExcedido: false,
-    assunto: "Seus dados na Loja",
+    assunto: "Seus dados em Loja",
   });
   expect([answer.destinatarios!.length, answer.conteudo]).toEqual([50, expect.stringContaining("Cliente 0")]);
   expect(

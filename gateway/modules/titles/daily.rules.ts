@@ -16,7 +16,7 @@ import { everyDay } from "../../core/starting.ts";
 import { findAccount } from "../cash/shared/accounts.ts";
 import { followRates } from "../cash/shared/rates.ts";
 import { settled } from "./shared/debt.ts";
-import { atDaysRate, bookPayment, keepTitle, tellPerson, titleLabel, titles } from "./shared/titles.ts";
+import { atDaysRate, bookPayment, keepTitle, tellPerson, titles } from "./shared/titles.ts";
 
 const onlyOpen = { situacao: "PENDENTE" } as const;
 
@@ -219,7 +219,9 @@ everyDay((context) => {
   const part = (tipo: string, heading: string) => {
     const lines = list
       .filter((title) => title.tipo === tipo)
-      .map((title) => `- ${titleLabel(title)}: ${formataDinheiro(title.divida, title.tipoMoeda)}`);
+      .map(({ numero, pessoaNome, divida, tipoMoeda }) =>
+        [`- Conta nº ${numero}`, pessoaNome, formataDinheiro(divida, tipoMoeda)].filter(Boolean).join(", "),
+      );
     return lines.length ? [`${heading}\n${lines.join("\n")}`] : [];
   };
   sendMail(context, {

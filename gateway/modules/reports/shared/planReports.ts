@@ -48,7 +48,7 @@ export function letterOfAmounts(
   );
   const total = sum(lines.map(({ amount = 0 }) => amount));
   return {
-    assunto: `${subject} na ${org}`,
+    assunto: `${subject} em ${org}`,
     conteudo: `<p>Olá, ${escapeXml(customer.name ?? "")}!</p><p>${intro}</p><table cellpadding="4">${rows.join("")}</table><p>Total: <b>${money(total)}</b></p><p>${escapeXml(org)}</p>`,
   };
 }

@@ -50,7 +50,7 @@ export function closingNotes(closing: FechamentoCaixaJson): string[] {
   return [
     ...(isGone(closing)
       ? [
-          `${formataDinheiro(countedCash(closing))} deste fechamento não estavam mais na gaveta quando ela voltou a ser usada. Confira com quem está o dinheiro.`,
+          `${formataDinheiro(countedCash(closing))} deste fechamento saíram da gaveta antes da abertura seguinte. Antes de aceitar, confira se estão no cofre ou com quem fechou.`,
         ]
       : []),
     ...(otherwise
