@@ -4,6 +4,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ApprovalSchema } from "#schema/approval/approval_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
@@ -246,6 +247,14 @@ it("who buys on credit hears of it, and whoever gives credit reads what colleagu
     await pay(await sale({ pessoa: { id, nome } }), { formaPagamentoId: "account", valorPago: 200 });
   expect(mailsTo(shop.store, "vera@x.example").map(({ subject }) => subject)).toEqual(["Compra a prazo em Loja"]);
   const titles = () => inboxOf(ana, ana.user.id!).map(({ title }) => title);
+  expect(titles()).toContain("Bruno: R$ 200,00 em vendas a prazo a conferir hoje");
+  // Whoever has released a sale on credit is not told of it again.
+  const id = await sale({ pessoa: { id: fulano.id, nome: "Fulano" } });
+  const type = "cadastros.pessoa.credito";
+  ana
+    .records(ApprovalSchema)
+    .create({ type, recordId: fulano.id, status: "STATUS_GRANTED", scope: { valor: 200, parte: id } });
+  await pay(id, { formaPagamentoId: "account", valorPago: 200 });
   expect(titles()).toContain("Bruno: R$ 200,00 em vendas a prazo a conferir hoje");
   // A contract's customer hears of its first month, and gets a bill for the others.
   const post = (path: string, body: object) => shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos${path}`, body);

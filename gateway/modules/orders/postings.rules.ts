@@ -238,7 +238,8 @@ function owe(
   if (first && !byAcquirer && !isPast) {
     // Also before a boleto: somebody has to issue and send it first.
     const isExpected = Boolean(agreement) || isUsualMonth(context, order);
-    tellBoughtOnCredit(context, pessoa.id!, toCents(payment.valorPago), dayOf(first.vencimento!), isExpected);
+    const bought = { documentId: order.id!, amount: toCents(payment.valorPago) };
+    tellBoughtOnCredit(context, pessoa.id!, bought, dayOf(first.vencimento!), isExpected);
   }
   // One call for each instalment, whose key links it to its title.
   for (const line of lines) {

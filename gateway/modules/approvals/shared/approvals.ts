@@ -116,9 +116,10 @@ export function demandApproval(context: Context, { type, recordId, reason, scope
   throw refusal(context, type, recordId, { ...facts, reason, scope: { ...facts.scope, ...scope } as Scope });
 }
 
-/** So much of what a record gives back somebody has agreed to. */
-export const agreedOf = (context: Context, type: string, recordId: string): Cents =>
+/** So much of a record, or of a part of it, somebody has agreed to, and need not be told. */
+export const agreedOf = (context: Context, type: string, recordId: string, part = ""): Cents =>
   context
     .records(ApprovalSchema)
     .list({ match: { status: "STATUS_GRANTED", type, recordId } })
-    .reduce((most, { scope }) => Math.max(most, toCents(Number((scope as Measures | undefined)?.valor ?? 0))), 0);
+    .map(({ scope }) => scope as Measures | undefined)
+    .reduce((most, scope) => ((scope?.parte ?? "") === part ? Math.max(most, toCents(scope?.valor)) : most), 0);

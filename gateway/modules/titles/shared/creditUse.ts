@@ -38,7 +38,7 @@ export const tellLetterCancelled = (context: Context, personId: string, amount: 
 export function tellBoughtOnCredit(
   context: Context,
   personId: string,
-  amount: Cents,
+  { documentId, amount }: { documentId: string; amount: Cents },
   firstDue: Day,
   hasBill: boolean,
 ): void {
@@ -49,5 +49,5 @@ export function tellBoughtOnCredit(
     subject: `Compra a prazo em ${company}`,
     text: `${company} registrou no seu nome uma compra a prazo de ${price}, a pagar a partir de ${dayText(firstDue)}.`,
   });
-  tellUnseenCredit(context, person, amount, hasBill || tell(context, personId, news));
+  tellUnseenCredit(context, person, amount, documentId, hasBill || tell(context, personId, news));
 }

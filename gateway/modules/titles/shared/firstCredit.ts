@@ -10,7 +10,7 @@ import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
 import { Context } from "../../../core/context.ts";
 import { tellOfDay } from "../../../core/dayNotices.ts";
 import { defineEvent } from "../../../core/notifications.ts";
-import { defineApproval, demandApproval } from "../../approvals/shared/approvals.ts";
+import { agreedOf, defineApproval, demandApproval } from "../../approvals/shared/approvals.ts";
 
 const CREDIT = "cadastros.pessoa.credito";
 /** Whoever manages what customers owe decides on their credit as well. */
@@ -74,8 +74,15 @@ const unseen = defineEvent({
 });
 
 /** Whoever gives credit reads what was sold to somebody whom nobody knows, or who could not be told. */
-export function tellUnseenCredit(context: Context, person: PersonJson, amount: Cents, isTold: boolean): void {
+export function tellUnseenCredit(
+  context: Context,
+  person: PersonJson,
+  sold: Cents,
+  documentId: string,
+  isTold: boolean,
+): void {
   if (!context.caller.user || (isTold && (usesLimits(context) || isVouched(context, person)))) return;
+  const amount = sold - agreedOf(context, CREDIT, person.id!, documentId);
   const [what, actionUrl] = [person.name ?? "", `/pessoas?id=${person.id}`];
   tellOfDay(context, unseen, "em vendas a prazo a conferir", { what, amount, actionUrl, isUsual: true });
 }
@@ -98,7 +105,7 @@ export function demandFirstCredit(
   demandApproval(context, {
     type: CREDIT,
     recordId,
-    reason: `Ninguém definiu ainda o crédito de ${name}, que não pagou tanto a prazo até hoje. Vender ${formataDinheiro(valor)} a prazo precisa de liberação.`,
+    reason: `${name} ainda não tem limite de crédito no cadastro. Vender ${formataDinheiro(valor)} a prazo precisa de liberação.`,
     scope: { valor, parte: documentId },
     isSpent: true,
   });
