@@ -1,7 +1,8 @@
 import "../../core/zone.ts";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { startOf } from "../../../src/core/money/days.ts";
 import { moneyFaults } from "../../checkMoney.ts";
@@ -9,8 +10,10 @@ import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
-import { makeTitles, titles } from "../titles/shared/titles.ts";
-import { ago, makeBank, type TestBank } from "./testBank.ts";
+import { bookPayment, makeTitles, titles } from "../titles/shared/titles.ts";
+import { accountOf } from "./shared/accounts.ts";
+import { balanceOf } from "./shared/balances.ts";
+import { ago, testBank, type TestBank } from "./testBank.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -20,6 +23,7 @@ beforeAll(async () => {
 });
 afterAll(() => shop.close());
 
+const makeBank = () => testBank(shop, ana);
 const owe = (tipo: "rec" | "pag", pessoaNome: string, valor: number, more: object = {}) => {
   const { id: pessoaId } = ana.records(PersonSchema).create({ name: pessoaNome });
   const line = { key: "1", descricao: "Conta", valor, vencimento: startOf(ago(0)), pessoaId, pessoaNome, ...more };
@@ -36,7 +40,7 @@ const launched = async (bank: TestBank, valor: number, answer = "") =>
 const isPaid = (id: string) => titles(ana).get(id).situacao === "QUITADO";
 
 it("money that went from one account of the company to another is neither expense nor income", async () => {
-  const [from, to, other] = [makeBank(shop, ana), makeBank(shop, ana), makeBank(shop, ana)];
+  const [from, to, other] = [makeBank(), makeBank(), makeBank()];
   await from.says([1, -1041, "TED ENVIADA"], [1, -77, "TED ENVIADA"]);
   expect(await launched(from, -1041)).toBe("done");
   await to.says([0, 1041, "TED RECEBIDA"]);
@@ -54,7 +58,7 @@ it.each([
   ["pag" as const, "Fábrica Zimbo", 105, -155, "PIX ENVIADO FABRICA ZIMBO", /105,00 em aberto.*50,00 são lançados/],
   ["rec" as const, "Getnet", 103, 104.2, "GETNET VISA", /Getnet tem R\$.103,00 em aberto.*1,20 são lançados/],
 ])("who is paid or pays more than is known has paid what was open: %s", async (tipo, name, owed, paid, text, asked) => {
-  const bank = makeBank(shop, ana);
+  const bank = makeBank();
   // Another company's sales are none of it.
   const card = { tipoPagamento: "CARTAO CREDITO" };
   const others = owe("rec", "Cielo", 300, card);
@@ -70,7 +74,7 @@ it.each([
 });
 
 it("what a customer gets back is no expense, and his sale or letter is no longer paid", async () => {
-  const bank = makeBank(shop, ana);
+  const bank = makeBank();
   const sale = sell(bank, "Gustavo Moura", 106.1);
   await bank.says([3, 106.1, "PIX RECEBIDO GUSTAVO MOURA"]);
   await launched(bank, 106.1, "SIM");
@@ -89,7 +93,7 @@ it("what a customer gets back is no expense, and his sale or letter is no longer
 });
 
 it("money that is booked already is found though the bank has kept a fee of it, or is days late", async () => {
-  const bank = makeBank(shop, ana);
+  const bank = makeBank();
   bank.books(0, 108, { tipoPagamento: "PIX", pessoaNome: "Iris Campos" });
   bank.books(5, 59, { tipoPagamento: "PIX" });
   await bank.says([0, 106.92, "PIX RECEBIDO IRIS CAMPOS"], [0, 59, "PIX RECEBIDO"]);
@@ -99,7 +103,7 @@ it("money that is booked already is found though the bank has kept a fee of it, 
 });
 
 it("what a customer has sent together with money that is booked already pays what he owes, and is there once", async () => {
-  const bank = makeBank(shop, ana);
+  const bank = makeBank();
   bank.books(0, 100, { tipoPagamento: "PIX", pessoaNome: "Nelson Braga" });
   const debt = owe("rec", "Nelson Braga", 45);
   await bank.says([0, 150, "PIX RECEBIDO NELSON BRAGA"]);
@@ -118,7 +122,7 @@ it("what a customer has sent together with money that is booked already pays wha
 });
 
 it("a sale or debt of just this amount is asked about whoever has paid it, and proposed for nobody else's money", async () => {
-  const bank = makeBank(shop, ana);
+  const bank = makeBank();
   const sale = sell(bank, "Amanda Torres", 101.11);
   ana.records(PersonSchema).create({ name: "Pedro Almeida" });
   const debt = owe("rec", "Quincas Borba", 111);
@@ -133,10 +137,114 @@ it("a sale or debt of just this amount is asked about whoever has paid it, and p
 });
 
 it("asks nothing about what is new, though somebody else got as much on that day", async () => {
-  const bank = makeBank(shop, ana);
+  const bank = makeBank();
   for (const name of ["Wilma Costa", "Walter Nunes"]) ana.records(PersonSchema).create({ name });
   await bank.says([0, 113, "PIX RECEBIDO WILMA COSTA"], [0, -113, "PIX ENVIADO WALTER NUNES"], [0, -9.9, "TARIFA"]);
   for (const valor of [113, -113, -9.9]) expect(await launched(bank, valor)).toBe("done");
 });
+
+it("cash that is carried to the bank or fetched there changes its place, and is no income or expense", async () => {
+  const bank = makeBank();
+  const till = accountOf(ana).id!;
+  const inTill = balanceOf(ana, till);
+  bank.books(3, 840, { account: till, tipoPagamento: "DINHEIRO" });
+  await bank.says([1, 840, "DEP DINHEIRO ATM"]);
+  const [carried] = await bank.lines("PENDENTE");
+  expect([await bank.launches(carried!.id, "SIM"), balanceOf(ana, till), bank.balance()]).toEqual([
+    "done",
+    inTill,
+    840_00,
+  ]);
+  await bank.call("desconciliar", { lancamentoIds: [carried!.id] });
+  await bank.call("ignorar", { lancamentoIds: [carried!.id] });
+  expect(bank.balance()).toBe(0);
+
+  const cofre = ana.records(CaixaSchema).create({ nome: "Cofre", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" }).id!;
+  bank.books(3, 840, { account: cofre, tipoPagamento: "DINHEIRO" });
+  await bank.says([0, 500, "DEPÓSITO EM DINHEIRO"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/R\$.500,00 foram depositados, e "Cofre" tem R\$.840,00/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect([balanceOf(ana, cofre), bank.balance()]).toEqual([340_00, 500_00]);
+  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
+  await bank.call("ignorar", { lancamentoIds: [line!.id] });
+  expect([balanceOf(ana, cofre), bank.balance()]).toEqual([840_00, 0]);
+  await bank.says([0, -300, "SAQUE 24H"]);
+  const [fetched] = await bank.lines("PENDENTE");
+  expect([await bank.launches(fetched!.id, "SIM"), balanceOf(ana, cofre), bank.balance()]).toEqual([
+    "done",
+    1140_00,
+    -300_00,
+  ]);
+});
+
+it("cash that a drawer has given for the bank leaves it once, also where nobody had said where it goes", async () => {
+  const bank = makeBank();
+  const till = accountOf(ana).id!;
+  await shop.call(ana, "POST", "/fechamento-caixa/suprimento", { valor: 700 });
+  await shop.call(ana, "POST", "/fechamento-caixa/sangria", { valor: 610, motivo: "Depósito" });
+  const inTill = balanceOf(ana, till);
+  await bank.says([0, 610, "DEP DINHEIRO ATM"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/610,00 saíram do caixa em .+: Sangria de caixa: Depósito/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, 610_00]);
+  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
+  await bank.call("ignorar", { lancamentoIds: [line!.id] });
+  expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, 0]);
+});
+
+it("what a customer sends beyond his debts stays his, and is no income beside them", async () => {
+  const bank = makeBank();
+  const pessoa = ana.records(PersonSchema).create({ name: "Quitanda Sol Ltda" });
+  const [debt] = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [
+    { key: "1", descricao: "Venda", valor: 124.5, pessoaId: pessoa.id, pessoaNome: pessoa.name },
+  ]);
+  await bank.says([0, 149.4, "PIX RECEBIDO QUITANDA SOL"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/R\$.124,50 em aberto em 1 conta\. R\$.24,90 vieram a mais/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  const letter = () => ana.records(CartaCreditoSchema).first({ match: { "pessoa.id": pessoa.id } });
+  expect([titles(ana).get(debt!.id!).situacao, letter()?.saldo, bank.balance()]).toEqual(["QUITADO", 24.9, 149_40]);
+  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
+  await bank.call("ignorar", { lancamentoIds: [line!.id] });
+  const owed = titles(ana).list({ match: { pessoaId: pessoa.id, situacao: "PENDENTE" } });
+  expect([owed.map(({ divida }) => divida), letter()?.situacao, bank.balance()]).toEqual([[124.5], "CANCELADA", 0]);
+});
+
+it.each([
+  [
+    "rec" as const,
+    "CHEQUE",
+    "DEP CHEQUE ROLAMENTOS VAZ",
+    "CHQ DEVOLVIDO MOT 11",
+    /entraram em cheque de Rolamentos Vaz/,
+  ],
+  ["pag" as const, "PIX", "PIX ENVIADO ROLAMENTOS VAZ", "PIX DEVOLVIDO ROLAMENTOS VAZ", /foram pagos a Rolamentos Vaz/],
+])(
+  "what was paid in vain is owed again, and is neither expense nor income (%s)",
+  async (tipo, tipoPagamento, ...told) => {
+    const bank = makeBank();
+    const valor = tipo === "rec" ? 377.9 : 288.4;
+    const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Rolamentos Vaz Ltda" });
+    const debt = { descricao: "Peças", valor, vencimento: startOf(ago(4)), pessoaNome: "Rolamentos Vaz Ltda" };
+    const [title] = makeTitles(ana, { tipo, origem: "NFE", origemId: newId() }, [{ key: newId(), pessoaId, ...debt }]);
+    bookPayment(ana, title!.id!, {
+      id: newId(),
+      valor,
+      caixaId: bank.caixaId,
+      tipoPagamento,
+      situacao: "LANCADO",
+    });
+    const amount = tipo === "rec" ? valor : -valor;
+    const [came, back, question] = told as [string, string, RegExp];
+    await bank.says([1, amount, came], [0, -amount, back]);
+    const line = (await bank.lines("PENDENTE")).find(({ descricao }) => descricao === back);
+    expect(await bank.launches(line!.id)).toMatch(question);
+    expect(await bank.launches(line!.id, "SIM")).toBe("done");
+    expect([titles(ana).get(title!.id!).situacao, bank.balance()]).toEqual(["PENDENTE", 0]);
+    expect(await bank.lines("PENDENTE")).toEqual([]);
+  },
+);
 
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));

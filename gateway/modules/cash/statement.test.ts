@@ -21,7 +21,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { cancelPayment, keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
-import { readStatements } from "./statementFile.ts";
+import { readStatements } from "./statement/statementFile.ts";
 
 let shop: TestCompanies;
 let ana: Context;

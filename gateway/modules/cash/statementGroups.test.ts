@@ -1,35 +1,28 @@
 import "../../core/zone.ts";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import type { BoletoJson } from "#schema/boleto/boleto_pb.js";
-import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
-import type { CarteiraJson } from "#schema/carteira/carteira_pb.js";
-import type {
-  ConciliarResponseJson,
-  ExtratoLancamentoJson,
-  ImportarExtratoResponseJson,
-  SugestaoJson,
-} from "#schema/conciliacao/conciliacao_pb.js";
-import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { BoletoJson } from "#schema/boleto/boleto_pb.js";
+import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import type { CarteiraJson } from "#schema/carteira/carteira_pb.js";
+import type { ConciliarResponseJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
 import { sum, toCents } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
-import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
+import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { returned, written } from "../billing/bankFiles.ts";
-import { createOrder, orders } from "../orders/shared/orders.ts";
 import { chargeLate } from "../contracts/late.ts";
+import { createOrder, orders } from "../orders/shared/orders.ts";
 import { renewDebts } from "../titles/daily.rules.ts";
-import { bookPayment, keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
-import { groupsFor, type Piece } from "./groups.ts";
-import { fullyNamedIn } from "./proposals.ts";
-import { accountOf } from "./shared/accounts.ts";
-import { balanceOf } from "./shared/balances.ts";
-import { findMovement, postFee, postMovement, reverseMovement } from "./shared/movements.ts";
+import { keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
+import { findMovement, postFee, reverseMovement } from "./shared/movements.ts";
+import { groupsFor, type Piece } from "./statement/groups.ts";
+import { fullyNamedIn } from "./statement/proposals.ts";
+import { ago, testBank } from "./testBank.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -39,60 +32,7 @@ beforeAll(async () => {
 });
 afterAll(() => shop.close());
 
-const ago = (days: number) => dayOf(new Date(Date.now() - days * 86_400_000));
-
-/** A bank account of its own, with what was booked in it and what its statement says. */
-function makeBank() {
-  const caixaId = ana.records(CaixaSchema).create({ nome: `Banco ${newId()}`, tipoMoeda: "BRL" }).id!;
-  const call = <T>(path: string, body: object) => shop.call<T>(ana, "POST", `/conciliacao/${path}`, body);
-  const bank = {
-    caixaId,
-    call,
-    books(days: number, amount: number, more: Partial<Parameters<typeof postMovement>[1]> = {}) {
-      const key = newId();
-      return postMovement(ana, {
-        account: caixaId,
-        amount: toCents(amount),
-        source: "MANUAL",
-        sourceId: key,
-        key,
-        createdAt: `${ago(days)}T15:00:00-03:00`,
-        descricao: "Boleto",
-        tipoPagamento: "BOLETO",
-        ...more,
-      });
-    },
-    async says(...rows: [days: number, amount: number, text: string][]) {
-      const table = rows.map(([days, amount, text]) => `${ago(days)};${text};${amount.toFixed(2).replace(".", ",")}`);
-      const arquivo = Buffer.from(["Data;Histórico;Valor", ...table].join("\n")).toString("base64");
-      return call<ImportarExtratoResponseJson>("importar", { caixaId, arquivo });
-    },
-    suggests: () => call<{ sugestoes: SugestaoJson[] }>("sugerir", { caixaId }).then(({ sugestoes }) => sugestoes),
-    matches: (itens: SugestaoJson[]) =>
-      call<ConciliarResponseJson>("conciliar", {
-        itens: itens.map(({ lancamentoId, movimentoCaixaId, movimentoCaixaIds }) => ({
-          lancamentoId,
-          movimentoCaixaId,
-          movimentoCaixaIds,
-        })),
-      }),
-    async lines(situacao: string) {
-      const { extratoLancamentoList } = await call<{ extratoLancamentoList: ExtratoLancamentoJson[] }>("list", {
-        filter: {
-          conditions: [
-            { fieldName: "situacao", value: situacao },
-            { fieldName: "caixaId", value: caixaId },
-          ],
-        },
-      });
-      return extratoLancamentoList;
-    },
-    launches: (lancamentoId = "", mesmoDinheiro = "") =>
-      outcome(call("lancar", { lancamentoId, descricao: "Depósito", mesmoDinheiro })),
-    balance: () => balanceOf(ana, caixaId),
-  };
-  return bank;
-}
+const makeBank = () => testBank(shop, ana);
 
 it("finds the boletos of a day in one line of the next, and books them no second time", async () => {
   const bank = makeBank();
@@ -240,75 +180,6 @@ it("one transfer pays several invoices of whom it names, the earliest first, and
   const itens = [{ lancamentoId, contaId: made[1]!.id }];
   expect((await bank.call<ConciliarResponseJson>("conciliar", { itens })).erros ?? []).toEqual([]);
   expect([bank.balance(), left()]).toEqual([900_00, [960, 300, 600]]);
-});
-
-it("cash that is carried to the bank or fetched there changes its place, and is no income or expense", async () => {
-  const bank = makeBank();
-  const till = accountOf(ana).id!;
-  const inTill = balanceOf(ana, till);
-  bank.books(3, 840, { account: till, tipoPagamento: "DINHEIRO" });
-  await bank.says([1, 840, "DEP DINHEIRO ATM"]);
-  const [carried] = await bank.lines("PENDENTE");
-  expect([await bank.launches(carried!.id, "SIM"), balanceOf(ana, till), bank.balance()]).toEqual([
-    "done",
-    inTill,
-    840_00,
-  ]);
-  await bank.call("desconciliar", { lancamentoIds: [carried!.id] });
-  await bank.call("ignorar", { lancamentoIds: [carried!.id] });
-  expect(bank.balance()).toBe(0);
-
-  const cofre = ana.records(CaixaSchema).create({ nome: "Cofre", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" }).id!;
-  bank.books(3, 840, { account: cofre, tipoPagamento: "DINHEIRO" });
-  await bank.says([0, 500, "DEPÓSITO EM DINHEIRO"]);
-  const [line] = await bank.lines("PENDENTE");
-  expect(await bank.launches(line!.id)).toMatch(/R\$.500,00 foram depositados, e "Cofre" tem R\$.840,00/);
-  expect(await bank.launches(line!.id, "SIM")).toBe("done");
-  expect([balanceOf(ana, cofre), bank.balance()]).toEqual([340_00, 500_00]);
-  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
-  await bank.call("ignorar", { lancamentoIds: [line!.id] });
-  expect([balanceOf(ana, cofre), bank.balance()]).toEqual([840_00, 0]);
-  await bank.says([0, -300, "SAQUE 24H"]);
-  const [fetched] = await bank.lines("PENDENTE");
-  expect([await bank.launches(fetched!.id, "SIM"), balanceOf(ana, cofre), bank.balance()]).toEqual([
-    "done",
-    1140_00,
-    -300_00,
-  ]);
-});
-
-it("cash that a drawer has given for the bank leaves it once, also where nobody had said where it goes", async () => {
-  const bank = makeBank();
-  const till = accountOf(ana).id!;
-  await shop.call(ana, "POST", "/fechamento-caixa/suprimento", { valor: 700 });
-  await shop.call(ana, "POST", "/fechamento-caixa/sangria", { valor: 610, motivo: "Depósito" });
-  const inTill = balanceOf(ana, till);
-  await bank.says([0, 610, "DEP DINHEIRO ATM"]);
-  const [line] = await bank.lines("PENDENTE");
-  expect(await bank.launches(line!.id)).toMatch(/610,00 saíram do caixa em .+: Sangria de caixa: Depósito/);
-  expect(await bank.launches(line!.id, "SIM")).toBe("done");
-  expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, 610_00]);
-  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
-  await bank.call("ignorar", { lancamentoIds: [line!.id] });
-  expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, 0]);
-});
-
-it("what a customer sends beyond his debts stays his, and is no income beside them", async () => {
-  const bank = makeBank();
-  const pessoa = ana.records(PersonSchema).create({ name: "Quitanda Sol Ltda" });
-  const [debt] = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [
-    { key: "1", descricao: "Venda", valor: 124.5, pessoaId: pessoa.id, pessoaNome: pessoa.name },
-  ]);
-  await bank.says([0, 149.4, "PIX RECEBIDO QUITANDA SOL"]);
-  const [line] = await bank.lines("PENDENTE");
-  expect(await bank.launches(line!.id)).toMatch(/R\$.124,50 em aberto em 1 conta\. R\$.24,90 vieram a mais/);
-  expect(await bank.launches(line!.id, "SIM")).toBe("done");
-  const letter = () => ana.records(CartaCreditoSchema).first({ match: { "pessoa.id": pessoa.id } });
-  expect([titles(ana).get(debt!.id!).situacao, letter()?.saldo, bank.balance()]).toEqual(["QUITADO", 24.9, 149_40]);
-  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
-  await bank.call("ignorar", { lancamentoIds: [line!.id] });
-  const owed = titles(ana).list({ match: { pessoaId: pessoa.id, situacao: "PENDENTE" } });
-  expect([owed.map(({ divida }) => divida), letter()?.situacao, bank.balance()]).toEqual([[124.5], "CANCELADA", 0]);
 });
 
 it.each([
@@ -758,38 +629,3 @@ it("money of who is late pays the instalments that were due first, and not the n
   expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id, "SIM")).toBe("done");
   expect([late, next].map((id) => titles(ana).get(id!).totalPago)).toEqual([417.3, 417.3]);
 });
-
-it.each([
-  [
-    "rec" as const,
-    "CHEQUE",
-    "DEP CHEQUE ROLAMENTOS VAZ",
-    "CHQ DEVOLVIDO MOT 11",
-    /entraram em cheque de Rolamentos Vaz/,
-  ],
-  ["pag" as const, "PIX", "PIX ENVIADO ROLAMENTOS VAZ", "PIX DEVOLVIDO ROLAMENTOS VAZ", /foram pagos a Rolamentos Vaz/],
-])(
-  "what was paid in vain is owed again, and is neither expense nor income (%s)",
-  async (tipo, tipoPagamento, ...told) => {
-    const bank = makeBank();
-    const valor = tipo === "rec" ? 377.9 : 288.4;
-    const { id: pessoaId } = ana.records(PersonSchema).create({ name: "Rolamentos Vaz Ltda" });
-    const debt = { descricao: "Peças", valor, vencimento: startOf(ago(4)), pessoaNome: "Rolamentos Vaz Ltda" };
-    const [title] = makeTitles(ana, { tipo, origem: "NFE", origemId: newId() }, [{ key: newId(), pessoaId, ...debt }]);
-    bookPayment(ana, title!.id!, {
-      id: newId(),
-      valor,
-      caixaId: bank.caixaId,
-      tipoPagamento,
-      situacao: "LANCADO",
-    });
-    const amount = tipo === "rec" ? valor : -valor;
-    const [came, back, question] = told as [string, string, RegExp];
-    await bank.says([1, amount, came], [0, -amount, back]);
-    const line = (await bank.lines("PENDENTE")).find(({ descricao }) => descricao === back);
-    expect(await bank.launches(line!.id)).toMatch(question);
-    expect(await bank.launches(line!.id, "SIM")).toBe("done");
-    expect([titles(ana).get(title!.id!).situacao, bank.balance()]).toEqual(["PENDENTE", 0]);
-    expect(await bank.lines("PENDENTE")).toEqual([]);
-  },
-);

@@ -17,9 +17,9 @@ import { postMovement } from "./shared/movements.ts";
 
 export const ago = (days: number): Day => dayOf(new Date(Date.now() - days * 86_400_000));
 
-export type TestBank = ReturnType<typeof makeBank>;
+export type TestBank = ReturnType<typeof testBank>;
 
-export function makeBank(shop: TestCompanies, ana: Context) {
+export function testBank(shop: TestCompanies, ana: Context) {
   const caixaId = ana.records(CaixaSchema).create({ nome: `Banco ${newId()}`, tipoMoeda: "BRL" }).id!;
   const call = <T>(path: string, body: object) => shop.call<T>(ana, "POST", `/conciliacao/${path}`, body);
   return {

@@ -1,6 +1,6 @@
 /** Proposes matches for lines of bank statements: existing movements before open titles, and each only once. */
 import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
-import type { Cents } from "../../../src/core/money/money.ts";
+import type { Cents } from "../../../../src/core/money/money.ts";
 
 export interface OpenLine {
   id: string;

@@ -3,10 +3,10 @@
  * has a line for each way. Nothing here is certain enough to be matched without a look at it.
  */
 import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
-import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { fromCents, type Cents } from "../../../src/core/money/money.ts";
-import { foldWords } from "../../../src/core/format/text.ts";
-import { GROUP_DAYS } from "./shared/statementLines.ts";
+import { countText, formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
+import { foldWords } from "../../../../src/core/format/text.ts";
+import { GROUP_DAYS } from "../shared/statementLines.ts";
 import { fullyNamedIn, isNamedIn, type OpenLine } from "./proposals.ts";
 
 /** A movement of the account that no line stands for yet; a receipt stands with its fee. */

@@ -1,10 +1,10 @@
 /** Whose money a line of a bank statement may be, by name. Each line asks for them, and the register may have very many. */
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
-import type { Context } from "../../core/context.ts";
-import { followRecords } from "../../core/records.ts";
-import { whileRunning } from "../../core/starting.ts";
-import type { Store } from "../../core/store.ts";
-import { titles } from "../titles/shared/titles.ts";
+import type { Context } from "../../../core/context.ts";
+import { followRecords } from "../../../core/records.ts";
+import { whileRunning } from "../../../core/starting.ts";
+import type { Store } from "../../../core/store.ts";
+import { titles } from "../../titles/shared/titles.ts";
 import { startsOf } from "./proposals.ts";
 
 /** Names by how their words begin. One that was changed since stays, and does no harm. */

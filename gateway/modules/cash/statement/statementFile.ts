@@ -1,8 +1,8 @@
 /** Reads the statement files of banks: OFX, CNAB 240, and tables with date, text and amount. */
 import type { ImportErrorJson, OrigemJson } from "#schema/conciliacao/conciliacao_pb.js";
-import { readNumber } from "../../../src/core/format/numbers.ts";
-import { toCents, type Cents } from "../../../src/core/money/money.ts";
-import { invalid } from "../../core/errors.ts";
+import { readNumber } from "../../../../src/core/format/numbers.ts";
+import { toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { invalid } from "../../../core/errors.ts";
 
 export interface StatementLine {
   /** Number of the line in the file, from 1. */

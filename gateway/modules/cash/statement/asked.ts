@@ -1,0 +1,96 @@
+/** A bank line whose money is about to be booked as new, and what a recogniser answers about it. */
+import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
+import type { ConciliarItemJson, ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { countText, formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { dayOf, dayText } from "../../../../src/core/money/days.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { accountOf } from "../shared/accounts.ts";
+import { openTitlesOf } from "./counterparts.ts";
+import { invoicesOf, owedIn, type Invoice } from "./invoices.ts";
+import type { Said } from "./launching.ts";
+import { match } from "./matching.ts";
+import { payersOf } from "./people.ts";
+import type { Counterpart } from "./proposals.ts";
+import { around, NEAR } from "./reach.ts";
+
+/** A line that somebody launches as new money, with what several recognisers need to know of it. */
+export class Asked {
+  readonly context: Context;
+  readonly line: ExtratoLancamentoJson;
+  readonly account: CaixaJson;
+  /** Whom the user has named. */
+  readonly pessoaId: string | undefined;
+  /** The sender, as the user or else the line names him. */
+  readonly sender: string;
+  /** How much has come or gone. */
+  readonly paid: Cents;
+  #payers?: Iterable<string>;
+  #due?: Counterpart[];
+  #invoices?: Invoice[];
+
+  constructor(context: Context, line: ExtratoLancamentoJson, pessoaId?: string) {
+    this.context = context;
+    this.line = line;
+    this.account = accountOf(context, line.caixaId);
+    this.pessoaId = pessoaId;
+    this.sender = (pessoaId && context.records(PersonSchema).find(pessoaId)?.name) || line.descricao || "";
+    this.paid = Math.abs(toCents(line.valor));
+  }
+
+  /** Whether the money came, and did not go. */
+  get isIncome(): boolean {
+    return this.line.valor! > 0;
+  }
+
+  /** Who else may have sent this amount, by name. */
+  get payers(): Iterable<string> {
+    const told = { ...this.line, descricao: this.sender };
+    return (this.#payers ??= payersOf(this.context, [told]).get(toCents(this.line.valor)) ?? []);
+  }
+
+  /** The titles of this amount that are due around the line's day. */
+  get due(): readonly Counterpart[] {
+    return (this.#due ??= this.dueWithin(NEAR.title));
+  }
+
+  dueWithin(days: number): Counterpart[] {
+    const { caixaId = "", valor, data = "" } = this.line;
+    return [
+      ...openTitlesOf(this.context, caixaId, [toCents(valor)], around([data], days, days, "vencimento"), dayOf(data)),
+    ];
+  }
+
+  /** What is open with whom the line or the user names. */
+  get invoices(): readonly Invoice[] {
+    return (this.#invoices ??= invoicesOf(this.context, this.line, this.pessoaId));
+  }
+
+  /** An amount in the account's currency, such as the line's. */
+  money(cents: Cents = this.paid): string {
+    return formataDinheiro(fromCents(cents), this.account.tipoMoeda);
+  }
+
+  /** Matches the line with a movement or title. */
+  match(item: ConciliarItemJson): void {
+    match(this.context, { ...item, lancamentoId: this.line.id });
+  }
+}
+
+/** Money that a line may be, so that it isn't booked again. */
+export interface SameMoney {
+  question: string;
+  /** It came once more, and is the customer's. */
+  isSecond?: boolean;
+  /** Matches the line with it; `said` goes with what is left of the line, and is new money. */
+  agree: (said: Said) => void;
+}
+
+export type Recogniser = (asked: Asked) => SameMoney | undefined;
+
+export const onDay = (moment = ""): string => dayText(dayOf(moment));
+
+/** How much is open in these invoices, all of one person. */
+export const openIn = (asked: Asked, invoices: readonly Invoice[]): string =>
+  `${invoices[0]!.name} tem ${asked.money(owedIn(invoices))} em aberto em ${countText(invoices.length, "conta", "contas")}.`;

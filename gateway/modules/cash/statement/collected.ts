@@ -1,0 +1,119 @@
+/** Money that others have collected for the company: the bank by boletos, and card companies. */
+import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
+import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { countText } from "../../../../src/core/format/numbers.ts";
+import { storedAs } from "../../../../src/core/money/currencies.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import { percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { passedOnTypes } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { fold } from "../../../core/filter.ts";
+import { newId } from "../../../core/records.ts";
+import { lowerPayable, titles } from "../../titles/shared/titles.ts";
+import { accountOf } from "../shared/accounts.ts";
+import { GROUP_DAYS, isCollected } from "../shared/statementLines.ts";
+import { openIn, type Recogniser } from "./asked.ts";
+import { invoiceOf, owedIn, owedOf, type Invoice } from "./invoices.ts";
+import { payTogether } from "./paying.ts";
+import { isNamedIn } from "./proposals.ts";
+import { around, NEAR } from "./reach.ts";
+
+/** How many boletos the line may have paid: the bank credits those of a day in one sum, and names them in a file of its own. */
+function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson): number {
+  const wallets = context.records(CarteiraSchema).list({ match: { contaCaixaId: caixaId } });
+  if (valor <= 0 || !wallets.length) return 0;
+  const open = context.records(BoletoSchema).parts(["valor", "descontoValor"], {
+    match: { carteiraId: wallets.map(({ id }) => id!), situacao: ["REMESSA_GERADA", "REGISTRADO"] },
+  });
+  return [...open].filter((one) => toCents(one.valor) - toCents(one.descontoValor) <= toCents(valor)).length;
+}
+
+/** Card companies keep so much more than is known here, in percent: fees differ by card and contract, and few shops enter them all. */
+export const MOST_KEPT = 8;
+
+/** What card companies owe around the line's day, the earliest due first; only that of whom it names, if it does. */
+function owedByCards(context: Context, line: ExtratoLancamentoJson): Invoice[] {
+  const { caixaId, data = "" } = line;
+  const owed = titles(context)
+    .list({
+      match: {
+        ...{ tipo: "rec", situacao: "PENDENTE", tipoPagamento: passedOnTypes },
+        tipoMoeda: storedAs(accountOf(context, caixaId).tipoMoeda),
+      },
+      conditions: around([data], NEAR.title, GROUP_DAYS, "vencimento"),
+      orderBy: [{ fieldName: "vencimento" }],
+    })
+    .filter((title) => isOperators(title) && !title.faturaId)
+    .map((title) => invoiceOf(title, dayOf(data)));
+  const named = owed.filter(({ name }) => isNamedIn(line.descricao, name));
+  return named.length ? named : owed;
+}
+
+/** As banks call the money of card companies. */
+const CARDS = /\b(cartao|cartoes|visa|master|mastercard|elo|cielo|rede|stone|getnet)\b/;
+
+/** The sales that card companies pay in one line: those due on its day, or all that one of them owes by now. */
+function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] {
+  const { valor = 0, descricao = "" } = line;
+  const open = owedByCards(context, line);
+  const keys: ((one: Invoice) => string)[] = [
+    ({ due, name }) => `${dayOf(due!)} ${name}`,
+    ({ due }) => dayOf(due!),
+    ({ name = "" }) => name,
+  ];
+  const sums = keys.flatMap((key) => [...Map.groupBy(open, key).values()]);
+  const kept = (own: readonly Invoice[]) => owedIn(own) - toCents(valor);
+  const exact = sums.find((own) => own.length > 1 && !kept(own));
+  // Who sends money himself is no card company.
+  if (exact || valor <= 0 || /\b(pix|ted|doc|tev|transf|dep)/.test(fold(descricao))) return exact ?? [];
+  const near = sums.filter((own) => kept(own) > 0 && kept(own) <= percentOf(owedIn(own), MOST_KEPT));
+  return near.toSorted((one, other) => kept(one) - kept(other))[0] ?? [];
+}
+
+/** The invoices without what was kept of their payout. */
+function lessKept(
+  context: Context,
+  { id, data = "" }: ExtratoLancamentoJson,
+  payout: readonly Invoice[],
+  kept: Cents,
+): Invoice[] {
+  const parts = share(kept, payout.map(owedOf));
+  return payout.map((one, place) => {
+    const off = { id: `extrato-${id}-taxa-${newId()}`, amount: parts[place]!, reason: "Taxa retida a mais" };
+    return off.amount ? invoiceOf(lowerPayable(context, one.title!.id!, off), dayOf(data)) : one;
+  });
+}
+
+/** Boletos that the bank has credited in one sum. */
+export const ofBoletos: Recogniser = (asked) => {
+  const { context, line } = asked;
+  const slips = isCollected(line) ? openSlips(context, line) : 0;
+  if (!slips) return undefined;
+  return {
+    question: `${asked.money()} parecem ser de boletos: ${countText(slips, "está em aberto", "estão em aberto")} nesta conta.`,
+    agree() {
+      throw invalid(
+        "Leia primeiro o retorno do banco em Boletos: ele baixa as contas. Depois esta linha encontra o dinheiro delas.",
+      );
+    },
+  };
+};
+
+/** Sales that a card company pays in one line. */
+export const ofCards: Recogniser = (asked) => {
+  const { context, line, paid } = asked;
+  const payout = payoutBehind(context, line);
+  if (!payout.length) return undefined;
+  const kept = owedIn(payout) - paid;
+  return {
+    question: openIn(asked, payout) + (kept ? ` Vieram ${asked.money(kept)} a menos, que ficam como taxa.` : ""),
+    agree: () => payTogether(context, line, kept ? lessKept(context, line, payout, kept) : payout),
+  };
+};
+
+/** What card companies owe, if the line is of one: they take what they are owed, such as the rent of their machine, from what they pay. */
+export const owedByNamedCards = (context: Context, line: ExtratoLancamentoJson): Invoice[] =>
+  CARDS.test(fold(line.descricao ?? "")) ? owedByCards(context, line) : [];

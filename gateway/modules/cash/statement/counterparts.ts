@@ -1,0 +1,149 @@
+/** Movements and titles of which a bank line may be the money. */
+import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { storedAs } from "../../../../src/core/money/currencies.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import type { Day } from "../../../../src/core/money/dueDates.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { isPassedOn } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import type { Context } from "../../../core/context.ts";
+import { debtOn, lastDiscountDay } from "../../titles/shared/debt.ts";
+import { titles } from "../../titles/shared/titles.ts";
+import { accountOf } from "../shared/accounts.ts";
+import { linesOf } from "../shared/statementLines.ts";
+import { AMOUNTS } from "./people.ts";
+import type { Counterpart } from "./proposals.ts";
+import { around, dayNumber, NEAR } from "./reach.ts";
+
+export function* counterparts(
+  context: Context,
+  caixaId: string,
+  open: readonly ExtratoLancamentoJson[],
+  near = NEAR,
+): Generator<Counterpart> {
+  const days = open.map(({ data = "" }) => data);
+  const since = dayOf(days.reduce((one, other) => (one < other ? one : other)));
+  const all = [...new Set(open.map(({ valor }) => toCents(valor)))];
+  for (let start = 0; start < all.length; start += AMOUNTS) {
+    const amounts = all.slice(start, start + AMOUNTS);
+    yield* movementsOf(context, caixaId, amounts, around(days, near.movement));
+    yield* openTitlesOf(context, caixaId, amounts, around(days, near.title, near.title, "vencimento"), since);
+  }
+}
+
+/**
+ * Whether a line may stand for the movement alone. What was taken back counts as if it had never been, with what took it back; but where the bank
+ * has told one of the two ways, it tells the other too.
+ */
+export function mayStand(context: Context, { reversedById, reversesId }: MovimentoCaixaJson): boolean {
+  const counter = context.records(MovimentoCaixaSchema).find(reversedById || reversesId || "");
+  return !counter || linesOf(context, counter).length > 0;
+}
+
+/** Movements of the account that are not matched yet. */
+function* movementsOf(
+  context: Context,
+  caixaId: string,
+  amounts: readonly Cents[],
+  conditions: FilterConditionJson[],
+): Generator<Counterpart> {
+  const match = { caixa: caixaId, valor: amounts.map(fromCents) };
+  for (const movement of context.records(MovimentoCaixaSchema).iterate({ match, conditions })) {
+    const { id = "", valor, createdAt, descricao = "", pessoaNome: person = "" } = movement;
+    const { tipoPagamento: way } = movement;
+    if (!mayStand(context, movement) || linesOf(context, movement).length) continue;
+    yield {
+      kind: "movement",
+      id,
+      amount: toCents(valor),
+      day: dayNumber(createdAt),
+      person,
+      way,
+      proposal: { movimentoCaixaId: id, descricao, data: createdAt, valor },
+    };
+  }
+}
+
+const proposalOf = (title: ContasJson): SugestaoJson => ({
+  contaId: title.id,
+  formaPagamentoId: title.formaPagamentoPadrao?.formaPagamentoId,
+  descricao: `Conta nº ${title.numero}: ${title.descricao}${title.pessoaNome ? ` (${title.pessoaNome})` : ""}`,
+  data: title.vencimento,
+});
+
+/** Who is late pays what was due first, and not the next instalment of the same amount. `taken` is proposed already. */
+export function dueFirst<Proposal extends SugestaoJson>(
+  context: Context,
+  proposal: Proposal,
+  { valor, data = "" }: ExtratoLancamentoJson,
+  taken: ReadonlySet<string> = new Set(),
+): Proposal {
+  const next = proposal.contaId ? titles(context).find(proposal.contaId) : undefined;
+  if (!next?.pessoaId || dayOf(next.vencimento!) <= dayOf(data)) return proposal;
+  const { tipo, pessoaId, tipoMoeda } = next;
+  const late = titles(context)
+    .list({
+      match: { situacao: "PENDENTE", tipo, pessoaId, tipoMoeda },
+      conditions: [{ fieldName: "vencimento", fieldType: "DATE", operator: "LT", value: dayOf(data) }],
+      orderBy: [{ fieldName: "vencimento" }],
+    })
+    .find(
+      ({ id = "", faturaId, valorAberto, divida }) =>
+        !faturaId && !taken.has(id) && [valorAberto, divida].some((owed) => toCents(owed) === Math.abs(toCents(valor))),
+    );
+  return late ? { ...proposal, ...proposalOf(late) } : proposal;
+}
+
+/**
+ * What may be paid for a title since a day. Who has paid before his payment is read here owes no fine, and others leave it out. He may have paid
+ * less in time.
+ */
+function askedBy(title: ContasJson, since: Day): ReadonlySet<Cents> {
+  if (title.faturaId) return new Set();
+  const sign = title.tipo === "pag" ? -1 : 1;
+  const until = lastDiscountDay(title);
+  const early = until < since ? 0 : debtOn(title, until).total;
+  const amounts = [title.divida, title.valorAberto, fromCents(early)].map((value) => toCents(value) * sign);
+  return new Set(amounts.filter((amount) => amount !== 0));
+}
+
+/** Open titles that the line may have paid. */
+export function* openTitlesOf(
+  context: Context,
+  caixaId: string,
+  amounts: readonly Cents[],
+  conditions: FilterConditionJson[],
+  since: Day,
+): Generator<Counterpart> {
+  // Only titles in the account's currency, since the bank does not tell the exchange rate.
+  const currency = storedAs(accountOf(context, caixaId).tipoMoeda);
+  const value = amounts.map((amount) => fromCents(Math.abs(amount))).join(",");
+  const found = titles(context).iterate({
+    match: { situacao: "PENDENTE", tipoMoeda: currency },
+    conditions,
+    orConditions: [
+      ...["divida", "valorAberto"].map((fieldName) => ({ fieldName, operator: "IN", value }) as const),
+      ...["descontoDiaPercentual", "descontoDiaValor"].map(
+        (fieldName) => ({ fieldName, operator: "GT", value: "0" }) as const,
+      ),
+    ],
+    orderBy: [{ fieldName: "vencimento" }],
+  });
+  for (const title of found) {
+    const { id = "", vencimento, pessoaNome: person = "" } = title;
+    // Banks name card companies and marketplaces otherwise than the company does.
+    const isKnownByName = !isPassedOn(title.tipoPagamento);
+    for (const amount of askedBy(title, since))
+      if (amounts.includes(amount))
+        yield {
+          kind: "title",
+          id,
+          amount,
+          day: dayNumber(vencimento),
+          person: isKnownByName ? person : "",
+          proposal: { ...proposalOf(title), valor: fromCents(amount) },
+        };
+  }
+}

@@ -1,0 +1,176 @@
+/** What is open with whom a bank line names. */
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { storedAs } from "../../../../src/core/money/currencies.ts";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import type { Day } from "../../../../src/core/money/dueDates.ts";
+import { percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
+import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { openCharges, owedCents } from "../../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../../core/context.ts";
+import { orders } from "../../orders/shared/orders.ts";
+import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
+import { accountOf } from "../shared/accounts.ts";
+import { fullyNamedIn, isNamedIn, namesOf, sendersOf } from "./proposals.ts";
+import { around, dayNumber, NEAR } from "./reach.ts";
+
+/** What is open with somebody: a title, or a sale that waits for its money, such as a month of a contract. */
+export interface Invoice {
+  title?: ContasJson;
+  sale?: PedidoJson;
+  label: string;
+  person?: string;
+  name?: string;
+  /** Missing for a sale that nobody has charged yet. */
+  due?: string;
+  owed: Cents;
+}
+
+export function invoiceOf(title: ContasJson, day: Day): Invoice {
+  const { numero, pessoaId: person, pessoaNome: name, vencimento: due } = title;
+  return { title, label: `conta nº ${numero}`, person, name, due, owed: toPay(title, day) };
+}
+
+/** Who pays early may leave his discount where it is. */
+export const inFull = (one: Invoice): Invoice =>
+  one.title?.descontoDiaPercentual || one.title?.descontoDiaValor
+    ? { ...one, owed: Math.max(one.owed, toCents(one.title.valorAberto)) }
+    : one;
+
+/** Who pays late often leaves out fine and interest. */
+const withoutFine = (one: Invoice): Invoice =>
+  one.title ? { ...one, owed: Math.min(one.owed, toCents(one.title.valorAberto)) } : one;
+
+export const owedOf = ({ owed }: Invoice): Cents => owed;
+
+export const owedIn = (invoices: readonly Invoice[]): Cents => invoices.reduce((total, { owed }) => total + owed, 0);
+
+/** After all dates. */
+const UNCHARGED = "9";
+
+/** These invoices, but for each the one of the same amount that was due first. `all` are in the order in which they are due. */
+export function earliestOf(chosen: readonly Invoice[], all: readonly Invoice[]): Invoice[] {
+  const isSame = (one: Invoice, other: Invoice) => one.label === other.label;
+  const others = all.filter((one) => !chosen.some((own) => isSame(own, one))).map(withoutFine);
+  const dueOf = ({ due }: Invoice) => due || UNCHARGED;
+  return chosen
+    .toReversed()
+    .map((own) => {
+      const place = others.findIndex((one) => one.owed === own.owed && dueOf(one) < dueOf(own));
+      return place < 0 ? own : others.splice(place, 1)[0]!;
+    })
+    .toSorted((one, other) => dueOf(one).localeCompare(dueOf(other)));
+}
+
+function invoiceOfSale(sale: PedidoJson, day: Day): Invoice {
+  const { pessoa = {}, contract } = sale;
+  const due = contract?.dueDate;
+  // Who has paid in time owes no fine, however late his payment is read here.
+  const owed = owedCents(sale) - (due && day <= dayOf(due) ? openCharges(sale) : 0);
+  return { sale, label: documentLabel(sale), person: pessoa.id, name: pessoa.nome, due, owed };
+}
+
+/** What is open between the company and whom the line or the user names, the earliest due first. */
+export function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): Invoice[] {
+  const { caixaId, valor = 0, descricao = "", data = "" } = line;
+  const tipoMoeda = storedAs(accountOf(context, caixaId).tipoMoeda);
+  const ofTitles = {
+    match: { tipo: valor > 0 ? "rec" : "pag", situacao: "PENDENTE", tipoMoeda },
+    conditions: [ownDebt],
+  };
+  const ofSales = { match: { situacao: "PENDENTE" } };
+  const known = () => [
+    ...titles(context).countValues({ fieldName: "pessoaNome" }, ofTitles).keys(),
+    ...(valor > 0 ? orders(context).countValues({ fieldName: "pessoa.nome" }, ofSales).keys() : []),
+  ];
+  const named = pessoaId ? [] : fullyNamedIn([descricao], known())[0]!;
+  if (!pessoaId && named.length !== 1) return [];
+  const whose = pessoaId ? { pessoaId } : { pessoaNome: named };
+  const buyer = pessoaId ? { "pessoa.id": pessoaId } : { "pessoa.nome": named };
+  const debts = titles(context)
+    .list({ ...ofTitles, match: { ...ofTitles.match, ...whose } })
+    .filter(({ faturaId }) => !faturaId)
+    .map((title) => invoiceOf(title, dayOf(data)));
+  const sales = (valor > 0 ? orders(context).list({ match: { ...ofSales.match, ...buyer }, limit: 100 }) : [])
+    .filter(({ tipo, pessoa }) => pessoa?.id && !documentType(tipo).isOffer)
+    .map((sale) => invoiceOfSale(sale, dayOf(data)));
+  const all = [...debts, ...sales]
+    .filter(({ owed }) => owed > 0)
+    .toSorted((one, other) => (one.due || UNCHARGED).localeCompare(other.due || UNCHARGED));
+  // Two people may have the same name.
+  return new Set(all.map(({ person }) => person)).size > 1 ? [] : all;
+}
+
+/** Who pays his bills late pays so much more at most, in percent. */
+const MOST_INTEREST = 10;
+
+/**
+ * The bill that was paid with a fine and interest, which only its issuer has calculated: one of whom the line names, else the only overdue one that
+ * it may be.
+ */
+export function lateBill(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  named: readonly Invoice[],
+): Invoice | undefined {
+  const { caixaId, valor = 0, data = "" } = line;
+  const paid = -toCents(valor);
+  if (paid <= 0) return undefined;
+  const overdue = () =>
+    titles(context)
+      .list({
+        match: { tipo: "pag", situacao: "PENDENTE", tipoMoeda: storedAs(accountOf(context, caixaId).tipoMoeda) },
+        conditions: [ownDebt, ...around([data], 90, -1, "vencimento")],
+      })
+      .filter(({ faturaId }) => !faturaId)
+      .map((title) => invoiceOf(title, dayOf(data)));
+  const [bill, other] = (named.length ? named : overdue()).filter(
+    ({ owed }) => paid > owed && paid - owed <= percentOf(owed, MOST_INTEREST),
+  );
+  return named.length || !other ? bill : undefined;
+}
+
+/**
+ * A sale that waits for this amount, such as a month of a contract, of the customer whom the line or the user names. Who has paid before his payment
+ * is read here has not paid the fine of the days between.
+ */
+export function openSaleOf(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  payers: Iterable<string>,
+  pessoaId?: string,
+): PedidoJson | undefined {
+  const { valor = 0 } = line;
+  if (valor <= 0) return undefined;
+  const open = orders(context);
+  const late = { fieldName: "contract.encargos", operator: "GT" as const, value: "0" };
+  const dueOf = ({ contract, createdAt }: PedidoJson) => contract?.dueDate ?? createdAt!;
+  const found = [
+    ...open.list({ match: { situacao: "PENDENTE", divida: valor }, limit: 100 }),
+    ...open.list({ match: { situacao: "PENDENTE", tipo: CONTRACT }, conditions: [late] }),
+  ]
+    .filter((order) => {
+      const { tipo, pessoa = {} } = order;
+      const isNamed = pessoa.id === pessoaId || isNamedIn(line.descricao, pessoa.nome);
+      const isAsked = [owedCents(order), owedCents(order) - openCharges(order)].includes(toCents(valor));
+      return pessoa.id && isNamed && isAsked && !documentType(tipo).isOffer;
+    })
+    // Of several months that cost the same, the one that is due first: the next one may be open already.
+    .toSorted((one, other) => dueOf(one).localeCompare(dueOf(other)));
+  const isSender = sendersOf(line.descricao ?? "", namesOf([...found.map(({ pessoa }) => pessoa!.nome!), ...payers]));
+  return found.find(({ pessoa }) => pessoa!.id === pessoaId) ?? found.find(({ pessoa }) => isSender(pessoa!.nome));
+}
+
+/** The sales that wait for just this amount since about the line's day, whoever has bought. */
+export function salesOf(context: Context, { valor = 0, data }: ExtratoLancamentoJson): PedidoJson[] {
+  if (valor <= 0) return [];
+  return orders(context)
+    .list({ match: { situacao: "PENDENTE", divida: valor }, limit: 100 })
+    .filter(
+      ({ tipo, contract, createdAt }) =>
+        !documentType(tipo).isOffer &&
+        Math.abs(dayNumber(contract?.dueDate ?? createdAt) - dayNumber(data)) <= NEAR.title,
+    );
+}

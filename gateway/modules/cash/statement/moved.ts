@@ -1,0 +1,159 @@
+/** Money that only changes its place in the company. */
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { isSameCurrency, storedAs } from "../../../../src/core/money/currencies.ts";
+import { toCents } from "../../../../src/core/money/money.ts";
+import type { MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
+import type { Context } from "../../../core/context.ts";
+import { fold } from "../../../core/filter.ts";
+import { newId } from "../../../core/records.ts";
+import { accountOf, cashAccounts } from "../shared/accounts.ts";
+import { balanceOf } from "../shared/balances.ts";
+import { transferPlace } from "../shared/drawer.ts";
+import { postMovement, staysOutside, transferMoney, type Transfer } from "../shared/movements.ts";
+import { GROUP_DAYS, lines, movementsOfLine } from "../shared/statementLines.ts";
+import { onDay, type Recogniser } from "./asked.ts";
+import { knownPeople } from "./knownPeople.ts";
+import { change, match } from "./matching.ts";
+import { fullyNamedIn } from "./proposals.ts";
+import { around, TWIN_DAYS } from "./reach.ts";
+import { MOVED } from "./takingBack.ts";
+
+/** Whether the line tells of cash that was paid in at the bank, or fetched there. */
+const isOfCash = ({ valor = 0, descricao = "" }: ExtratoLancamentoJson): boolean =>
+  (valor > 0 ? /\bdep(\b|osito)(?!.*(cheque|identificado))/ : /\bsaque/).test(fold(descricao));
+
+/** This cash, if a drawer has given or got it lately, and nobody has said where it went or came from. */
+function cashUnderway(context: Context, { caixaId, valor = 0, data = "" }: ExtratoLancamentoJson) {
+  const tipoMoeda = storedAs(accountOf(context, caixaId).tipoMoeda);
+  return context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { tipoMoeda, valor: -valor, source: valor > 0 ? "SANGRIA" : "SUPRIMENTO" },
+      conditions: around([data], GROUP_DAYS, 1),
+    })
+    .find((movement) => !movement.planoContaId && staysOutside(context, movement));
+}
+
+/**
+ * The safe from which cash was paid in, or for which it was fetched; without one, the tills: shops carry theirs to the bank and back, and rarely
+ * say so here.
+ */
+function cashBehind(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson) {
+  const [{ tipoMoeda }, tills] = [accountOf(context, caixaId), cashAccounts(context)];
+  return context
+    .records(CaixaSchema)
+    .list({ match: { tipo: "TIPO_CAIXA_DINHEIRO" } })
+    .filter((one) => !one.inativo && isSameCurrency(one.tipoMoeda, tipoMoeda))
+    .map(({ id = "", nome }) => {
+      const isTill = tills.includes(id);
+      return {
+        id,
+        nome,
+        isTill,
+        holds: balanceOf(context, id, undefined, isTill ? { tipoPagamento: "DINHEIRO" } : {}),
+      };
+    })
+    .toSorted((one, other) => Number(one.isTill) - Number(other.isTill))
+    .find(({ isTill, holds }) => (valor > 0 ? holds >= toCents(valor) : !isTill));
+}
+
+/** The line in another account of the company from which this money came, or to which it went, be it launched there or not. */
+function otherSideOf(
+  context: Context,
+  { caixaId, valor = 0, data = "", descricao = "" }: ExtratoLancamentoJson,
+): ExtratoLancamentoJson | undefined {
+  const currency = accountOf(context, caixaId).tipoMoeda;
+  const isNew = (one: ExtratoLancamentoJson) =>
+    one.situacao === "PENDENTE" ||
+    movementsOfLine(one).every((id) => context.records(MovimentoCaixaSchema).find(id)?.source === "EXTRATO");
+  const found = lines(context)
+    .list({
+      match: { valor: -valor, situacao: ["PENDENTE", "CONCILIADO"] },
+      conditions: around([data], TWIN_DAYS, TWIN_DAYS, "data"),
+    })
+    .filter(
+      (one) =>
+        one.caixaId !== caixaId && isSameCurrency(accountOf(context, one.caixaId).tipoMoeda, currency) && isNew(one),
+    );
+  if (!found.length) return undefined;
+  // What names a customer or supplier is his.
+  const texts = [descricao, ...found.map((one) => one.descricao ?? "")];
+  const [own, ...others] = fullyNamedIn(texts, knownPeople(context, texts));
+  return own!.length ? undefined : found.find((_, place) => !others[place]!.length);
+}
+
+/** Cash that a drawer has given for the bank, or got from there. */
+export const cashOfDrawer: Recogniser = (asked) => {
+  const { context, line, isIncome } = asked;
+  const underway = isOfCash(line) ? cashUnderway(context, line) : undefined;
+  if (!underway) return undefined;
+  const { source, sourceId = "", descricao, createdAt } = underway;
+  return {
+    question: `${asked.money()} ${isIncome ? "saíram do" : "entraram no"} caixa em ${onDay(createdAt)}: ${descricao}.`,
+    agree() {
+      const arrived = postMovement(context, {
+        ...{ account: line.caixaId, amount: toCents(line.valor), tipoPagamento: "DINHEIRO", descricao, turnoId: "" },
+        ...{ source: source as MovementSource, sourceId, key: `extrato-${line.id}-${newId()}` },
+        createdAt: line.data,
+      });
+      asked.match({ movimentoCaixaId: arrived.id });
+    },
+  };
+};
+
+/** Cash that was carried to the bank or fetched there, of which nobody has said anything. */
+export const cashOfSafe: Recogniser = (asked) => {
+  const { context, line, isIncome, paid } = asked;
+  const cash = isOfCash(line) ? cashBehind(context, line) : undefined;
+  return (
+    cash && {
+      question:
+        `${asked.money()} foram ${isIncome ? "depositados" : "sacados"},` +
+        ` e "${cash.nome}" tem ${asked.money(cash.holds)} em dinheiro.`,
+      agree() {
+        const place = cash.isTill ? transferPlace(context, -paid) : { turnoId: "" };
+        const sides = moveFor(context, line, cash.id, { tipoPagamento: "DINHEIRO", ...place });
+        asked.match({ movimentoCaixaId: sides.get(line.caixaId) });
+      },
+    }
+  );
+};
+
+/** Transfers the line's money between its account and another one; answers the movements by account. */
+function moveFor(
+  context: Context,
+  { id, caixaId = "", valor, data }: ExtratoLancamentoJson,
+  other: string,
+  way: Omit<Transfer["items"][number], "amount">,
+): ReadonlyMap<string | undefined, string> {
+  const amount = toCents(valor);
+  const [from, to] = amount > 0 ? [other, caixaId] : [caixaId, other];
+  const sides = transferMoney(context, {
+    ...{ from, to, items: [{ ...way, amount: Math.abs(amount) }] },
+    ...{ source: MOVED, sourceId: `extrato-${id}-${newId()}`, createdAt: data },
+  });
+  return new Map(sides.map((side) => [side.caixa, side.id!]));
+}
+
+/** The other side of a transfer between accounts of the company, as the other bank tells it. */
+export const betweenAccounts: Recogniser = (asked) => {
+  const { context, line, isIncome } = asked;
+  const other = otherSideOf(context, line);
+  return (
+    other && {
+      question:
+        `${asked.money()} ${isIncome ? "saíram de" : "entraram em"} "${accountOf(context, other.caixaId).nome}":` +
+        ` ${other.descricao} (${onDay(other.data)}). É uma transferência entre contas da empresa.`,
+      agree() {
+        const sides = moveFor(context, line, other.caixaId!, { tipoPagamento: "TRANSFERENCIA BANCARIA", turnoId: "" });
+        change(context, [other.id!], ["CONCILIADO"], { situacao: "PENDENTE" });
+        match(
+          context,
+          ...[line, other].map(({ id, caixaId }) => ({ lancamentoId: id, movimentoCaixaId: sides.get(caixaId) })),
+        );
+      },
+    }
+  );
+};

@@ -1,0 +1,126 @@
+/** Debts that a bank line may have paid. */
+import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { owedCents } from "../../../../src/modules/orders/shared/totals.ts";
+import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
+import { titles } from "../../titles/shared/titles.ts";
+import { Asked, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
+import { owedByNamedCards } from "./collected.ts";
+import { dueFirst } from "./counterparts.ts";
+import { comingTo } from "./groups.ts";
+import { earliestOf, inFull, invoiceOf, lateBill, openSaleOf, owedIn, owedOf, salesOf } from "./invoices.ts";
+import { letterFor, payTogether, receiveFor } from "./paying.ts";
+import { isNamedIn, namesOf, sendersOf, type Counterpart } from "./proposals.ts";
+import { WIDE } from "./reach.ts";
+
+const andMore = (others: number): string => (others > 0 ? `, e há mais ${others} com este valor` : "");
+
+const paysTitle = (asked: Asked, proposal: SugestaoJson, others: number): SameMoney => ({
+  question: `${asked.money()} estão em aberto na ${proposal.descricao?.replace(/^C/, "c")} (vence em ${onDay(proposal.data)})${andMore(others)}.`,
+  agree: () => asked.match(proposal),
+});
+
+/** A title of this amount that the line's sender may owe. */
+export const ownTitle: Recogniser = (asked) => {
+  const { context, line, due, payers, sender } = asked;
+  const sendersAmong = (found: readonly Counterpart[]) =>
+    sendersOf(sender, namesOf([...found.map(({ person }) => person), ...payers]));
+  const isSender = sendersAmong(due);
+  const near = due.filter(({ person }) => isSender(person));
+  if (near[0]) {
+    const people = new Set(near.map(({ person }) => person));
+    return paysTitle(asked, dueFirst(context, near[0].proposal, line), people.size - 1);
+  }
+  // Some pay months late: then the line has to name them, and nobody else who shares their first name.
+  const late = asked.dueWithin(WIDE.title);
+  const isLate = sendersAmong(late);
+  const title = late.find(({ person }) => isNamedIn(sender, person) && isLate(person));
+  return title && paysTitle(asked, dueFirst(context, title.proposal, line), 0);
+};
+
+/** A sale of the line's sender that waits for this amount. */
+export const ownSale: Recogniser = (asked) => {
+  const { context, line, sender, payers, pessoaId } = asked;
+  const sale = openSaleOf(context, { ...line, descricao: sender }, payers, pessoaId);
+  if (!sale) return undefined;
+  const forgiven = owedCents(sale) - toCents(line.valor);
+  const rest = forgiven ? `, sem ${asked.money(forgiven)} de multa e juros, que deixam de ser cobrados` : "";
+  return {
+    question: `${asked.money()} faltam em ${documentLabel(sale)}, de ${sale.pessoa!.nome}${rest}.`,
+    agree: () => asked.match({ movimentoCaixaId: receiveFor(context, sale, line) }),
+  };
+};
+
+/** Several debts of the line's sender that come to this amount. */
+export const ownSum: Recogniser = (asked) => {
+  const { invoices, paid } = asked;
+  const fitting = comingTo(paid, invoices, owedOf) ?? comingTo(paid, invoices.map(inFull), owedOf);
+  const whole = fitting && earliestOf(fitting, invoices);
+  return (
+    whole && {
+      question: `${asked.money()} faltam em ${new Intl.ListFormat("pt-BR").format(whole.map(({ label }) => label))}, de ${whole[0]!.name}.`,
+      agree: () => payTogether(asked.context, asked.line, whole),
+    }
+  );
+};
+
+/** A bill that was paid late, with a fine and interest. */
+export const billWithInterest: Recogniser = (asked) => {
+  const { context, line, invoices, paid } = asked;
+  const bill = lateBill(context, line, invoices);
+  return (
+    bill && {
+      question:
+        `${bill.name || "Alguém"} tem ${asked.money(bill.owed)} a receber pela ${bill.label}.` +
+        ` Os outros ${asked.money(paid - bill.owed)} ficam como juros.`,
+      agree: () => payTogether(context, line, [{ ...bill, owed: paid }]),
+    }
+  );
+};
+
+/** Less than the line's sender owes, or more. */
+export const otherAmount: Recogniser = (asked) => {
+  const { context, line, isIncome, invoices, paid } = asked;
+  const owing = isIncome && !invoices.length ? owedByNamedCards(context, line) : invoices;
+  const [first] = owing;
+  if (!first) return undefined;
+  const more = paid - owedIn(owing);
+  const open = openIn(asked, owing);
+  if (more <= 0)
+    return {
+      question: `${open} ${asked.money()} pagam o que vence primeiro, e o resto continua em aberto.`,
+      agree: () => payTogether(context, line, owing),
+    };
+  const { person, title } = first;
+  if (!isIncome || !person || (title && isOperators(title)))
+    return {
+      question: `${open} Os outros ${asked.money(more)} são lançados como você descreveu.`,
+      agree: (said) => payTogether(context, line, owing, said),
+    };
+  return {
+    question: `${open} ${asked.money(more)} vieram a mais, e ficam como crédito do cliente.`,
+    agree() {
+      const letter = titles(context).get(letterFor(context, person, fromCents(more), "Pago a mais"));
+      payTogether(context, line, [...owing, invoiceOf(letter, dayOf(line.data!))]);
+    },
+  };
+};
+
+/** A debt of just this amount, whosever it is: families pay for each other, and many lines name nobody. */
+export const anybodysTitle: Recogniser = (asked) => {
+  const [title, ...others] = asked.due;
+  return title && paysTitle(asked, title.proposal, others.length);
+};
+
+export const anybodysSale: Recogniser = (asked) => {
+  const { context, line } = asked;
+  const [sale, ...others] = salesOf(context, line);
+  return (
+    sale && {
+      question: `${asked.money()} faltam em ${documentLabel(sale)}, de ${sale.pessoa?.nome || "cliente sem nome"}${andMore(others.length)}.`,
+      agree: () => asked.match({ movimentoCaixaId: receiveFor(context, sale, line) }),
+    }
+  );
+};

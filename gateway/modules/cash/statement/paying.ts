@@ -1,0 +1,113 @@
+/** Pays debts with the money of a bank line. */
+import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
+import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { newId } from "../../../core/records.ts";
+import { changeOrder } from "../../orders/shared/orders.ts";
+import { receivePayments } from "../../orders/shared/receiving.ts";
+import { priceOfFound } from "../../titles/shared/soldLetters.ts";
+import { bookPayment, toPay } from "../../titles/shared/titles.ts";
+import { findMovement } from "../shared/movements.ts";
+import type { Invoice } from "./invoices.ts";
+import { launchRest, type Said } from "./launching.ts";
+import { match } from "./matching.ts";
+
+/** Pays these invoices with the line's money, as far as it goes. What is left then is booked as said. */
+export const payTogether = (
+  context: Context,
+  line: ExtratoLancamentoJson,
+  invoices: readonly Invoice[],
+  said?: Said,
+): void => {
+  const { ids, left } = payInvoices(context, line, invoices, toCents(line.valor));
+  const rest = said && left ? [launchRest(context, line, said, left)] : [];
+  match(context, { lancamentoId: line.id, movimentoCaixaIds: [...ids, ...rest] });
+};
+
+/** Matches the line with a movement. What is left of it pays these invoices, and then is booked as said. */
+export function matchWithRest(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  { id = "", valor }: MovimentoCaixaJson,
+  invoices: readonly Invoice[],
+  said: Said,
+): void {
+  const { ids, left } = payInvoices(context, line, invoices, toCents(line.valor) - toCents(valor));
+  const rest = left ? [launchRest(context, line, said, left)] : [];
+  match(context, { lancamentoId: line.id, movimentoCaixaIds: [id, ...ids, ...rest] });
+}
+
+/** Pays these invoices with so much of the line; answers the movements, and what is left. */
+function payInvoices(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  invoices: readonly Invoice[],
+  amount: Cents,
+): { ids: string[]; left: Cents } {
+  const { id: lancamentoId = "", caixaId, data: dataHora } = line;
+  let left = Math.abs(amount);
+  const ids = invoices.flatMap(({ title, sale, owed }) => {
+    const valor = fromCents(Math.min(left, owed));
+    left -= toCents(valor);
+    if (!valor) return [];
+    if (sale) return receiveFor(context, sale, { ...line, valor });
+    const { payment } = bookPayment(context, title!.id!, {
+      id: `extrato-${lancamentoId}-${newId()}`,
+      situacao: "EFETIVADO",
+      valor,
+      caixaId,
+      tipoPagamento: "TRANSFERENCIA BANCARIA",
+      dataHora,
+      isWhole: toCents(valor) > toPay(title!, dayOf(dataHora!)),
+    });
+    return payment.movimentoCaixaId!;
+  });
+  return { ids, left: left * Math.sign(amount) };
+}
+
+/** Ways in which a customer sends money to an account himself. */
+const SENT_BY = ["PIX", "TRANSFERENCIA BANCARIA"];
+
+/** Receives the line's money for the sale; answers the movement. */
+export function receiveFor(
+  context: Context,
+  order: PedidoJson,
+  { id, caixaId, valor, data: createdAt }: ExtratoLancamentoJson,
+): string {
+  const label = documentLabel(order);
+  const methods = context
+    .records(PaymentMethodSchema)
+    .list({ match: { caixaId } })
+    .filter(({ lancarContasReceber, naoMovimentaCaixa, tipoPagamento }) =>
+      Boolean(!lancarContasReceber && !naoMovimentaCaixa && !isCard(tipoPagamento)),
+    );
+  // Others, such as boletos, may have a fee that the bank has not taken.
+  const method = methods.find(({ tipoPagamento = "" }) => SENT_BY.includes(tipoPagamento)) ?? methods[0];
+  if (!method)
+    throw invalid(`Nenhuma forma de pagamento traz o dinheiro para esta conta. Receba ${label}, e concilie a linha.`);
+  // One that an earlier match has booked is used again, unless it was taken back since.
+  const known = order.pagamentos
+    ?.filter(isEffective)
+    .find((one) => one.id?.startsWith(`extrato-${id}`) && one.valorPago === valor);
+  const payment = {
+    ...{ id: known?.id ?? `extrato-${id}-${newId()}`, formaPagamentoId: method.id },
+    ...{ valorPago: valor, createdAt },
+  };
+  changeOrder(context, order.id!, (stored) => receivePayments(context, stored, [payment]));
+  return findMovement(context, "PEDIDO", payment.id)!.id!;
+}
+
+/** A letter for money of the customer, which is his and no income; answers the title of its price. */
+export function letterFor(context: Context, pessoaId: string, valor: number, obs: string): string {
+  const { id, name, cpfCnpj } = context.records(PersonSchema).get(pessoaId);
+  return priceOfFound(context, { valor, pessoa: { id, nome: name, cpfCnpj }, obs });
+}

@@ -1,0 +1,67 @@
+/** What is proposed for the open lines of a statement. */
+import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { Context } from "../../../core/context.ts";
+import { counterparts, dueFirst } from "./counterparts.ts";
+import { choose } from "./groups.ts";
+import { payersOf } from "./people.ts";
+import { isOtherWay, propose } from "./proposals.ts";
+import { groupsOf, openLine } from "./sums.ts";
+
+const idsOf = (proposals: readonly SugestaoJson[]) => new Set(proposals.map(({ lancamentoId }) => lancamentoId));
+
+/** One counterpart for each line. Those are `doubtful` whose money came otherwise than the bank says. */
+function singlesFor(
+  context: Context,
+  caixaId: string,
+  open: readonly ExtratoLancamentoJson[],
+): { sure: SugestaoJson[]; doubtful: SugestaoJson[] } {
+  const byLine = new Map(open.map((line) => [line.id, line]));
+  const booked = [...counterparts(context, caixaId, open)];
+  const byId = new Map(booked.map((counterpart) => [counterpart.id, counterpart]));
+  const proposed = propose(open.map(openLine), booked, payersOf(context, open));
+  const taken = new Set(proposed.flatMap(({ contaId }) => contaId || []));
+  const pairs = proposed.map((pair) => {
+    const first = dueFirst(context, pair, byLine.get(pair.lancamentoId)!, taken);
+    if (first.contaId) taken.add(first.contaId);
+    return first;
+  });
+  const [sure, doubtful] = [false, true].map((isDoubtful) =>
+    pairs.filter(({ lancamentoId, movimentoCaixaId = "" }) => {
+      const movement = byId.get(movimentoCaixaId);
+      return isDoubtful === (movement !== undefined && isOtherWay(openLine(byLine.get(lancamentoId)!), movement));
+    }),
+  );
+  return { sure: sure!, doubtful: doubtful! };
+}
+
+/**
+ * One counterpart for each line, and then sums for the lines that have none. Money that came and went back is in the books with
+ * both of its movements: it pays no title of the same amount.
+ */
+export function proposalsFor(
+  context: Context,
+  caixaId: string,
+  open: readonly ExtratoLancamentoJson[],
+): SugestaoJson[] {
+  const { sure, doubtful } = singlesFor(context, caixaId, open);
+  const byMovement = idsOf(sure.filter(({ movimentoCaixaId }) => movimentoCaixaId));
+  const groups = groupsOf(
+    context,
+    caixaId,
+    open.filter(({ id }) => !byMovement.has(id)),
+    new Set(sure.map(({ movimentoCaixaId }) => movimentoCaixaId)),
+  );
+  // The bank pays the boletos of a day in one line: a Pix of the same amount is another payment.
+  const isInSum = ({ lancamentoId, movimentoCaixaId = "" }: SugestaoJson) =>
+    groups.flat().some((one) => one.lancamentoId !== lancamentoId && one.movimentoCaixaIds?.includes(movimentoCaixaId));
+  const wentBack = choose(
+    groups.filter((group) => new Set(group.map(({ valor }) => Math.sign(Number(valor)))).size > 1),
+  );
+  const gone = idsOf(wentBack);
+  const single = [...sure, ...doubtful.filter((pair) => !isInSum(pair))].filter(
+    ({ lancamentoId }) => !gone.has(lancamentoId),
+  );
+  const known = idsOf([...single, ...wentBack]);
+  const others = groups.filter((group) => !group.some(({ lancamentoId }) => known.has(lancamentoId)));
+  return [...single, ...wentBack, ...choose(others)];
+}

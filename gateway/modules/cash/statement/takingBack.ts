@@ -1,0 +1,69 @@
+/** Takes back what the match of a bank line has booked. */
+import type { ConciliarItemJson, ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { drawerSources } from "../../../../src/modules/cash/shared/movementSources.ts";
+import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../../core/context.ts";
+import { changeOrder } from "../../orders/shared/orders.ts";
+import { giveBackPayment } from "../../orders/shared/receiving.ts";
+import { takeBackFound } from "../../titles/shared/soldLetters.ts";
+import { cancelPayment, raisePayable, titles } from "../../titles/shared/titles.ts";
+import { reverseMovement } from "../shared/movements.ts";
+import { movementsOfLine } from "../shared/statementLines.ts";
+
+/** The key of a movement in its document, such as the payment's id. */
+const keyOf = ({ source = "", sourceKey = "" }: MovimentoCaixaJson): string => sourceKey.slice(source.length + 1);
+
+/** Takes money back where it was booked: what it had paid is owed again, and what was only typed or launched never happened. */
+export function takeBack(context: Context, movement: MovimentoCaixaJson, reason: string): void {
+  const { id = "", source, sourceId = "", competence } = movement;
+  const key = keyOf(movement);
+  if (source === "TITULO") {
+    cancelPayment(context, sourceId, key, reason);
+    takeBackFound(context, sourceId, reason);
+  } else if (source === "PEDIDO")
+    changeOrder(context, sourceId, (order) => {
+      const payment = order.pagamentos?.find((one) => one.id === key);
+      return payment && isEffective(payment) ? giveBackPayment(context, order, payment, reason) : order;
+    });
+  else reverseMovement(context, id, reason, undefined, competence);
+}
+
+/** Reverses what an earlier match of the line has booked, when it is matched with something else. */
+export function takeBackFormer(context: Context, line: ExtratoLancamentoJson, item: ConciliarItemJson = {}): void {
+  const { id = "" } = line;
+  const { contaId } = item;
+  const reason = "A linha do extrato é de outro lançamento";
+  for (const former of movementsOfLine(line).filter((one) => !movementsOfLine(item).includes(one))) {
+    const movement = context.records(MovimentoCaixaSchema).find(former);
+    if (!movement || movement.reversedById) continue;
+    const { source = "", sourceId = "" } = movement;
+    const isOwn = keyOf(movement).startsWith(`extrato-${id}`);
+    const isCashHere = isOwn && drawerSources.some((one) => one === source);
+    if ((source === "EXTRATO" && sourceId === id) || isCashHere) takeBack(context, movement, reason);
+    if (source === "TITULO" && sourceId !== contaId && isOwn) {
+      takeBack(context, movement, reason);
+      for (const { id: off = "" } of titles(context).get(sourceId).pagamentos ?? [])
+        if (off.startsWith(`extrato-${id}-taxa`)) raisePayable(context, sourceId, off, reason);
+    }
+    if (source === "PEDIDO" && isOwn) takeBack(context, movement, reason);
+    if (source === MOVED) for (const side of movedHere(context, sourceId)) reverseMovement(context, side.id!, reason);
+  }
+}
+
+/** Reverses the payment of an earlier match. A movement made for the line itself stays, like a typed one. */
+export function takeBackPaid(context: Context, line: ExtratoLancamentoJson): void {
+  const former = context.records(MovimentoCaixaSchema).find(line.movimentoCaixaId ?? "");
+  if (former?.source !== "EXTRATO") takeBackFormer(context, line);
+}
+
+export const MOVED = "TRANSFERENCIA";
+
+/** The transfer that has moved a payment from another account to the one in the bank's statement. */
+export function movedHere(context: Context, twinId: string): MovimentoCaixaJson[] {
+  const movements = context.records(MovimentoCaixaSchema);
+  if (!twinId.startsWith("extrato-") && !movements.find(twinId)) return [];
+  return movements
+    .list({ match: { source: MOVED, sourceId: twinId } })
+    .filter(({ reversedById, reversesId }) => !reversedById && !reversesId);
+}

@@ -1,0 +1,178 @@
+/** Money that goes back to whom it came from, or comes back. */
+import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { ContasJson } from "#schema/contas/contas_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { toCents } from "../../../../src/core/money/money.ts";
+import type { Context } from "../../../core/context.ts";
+import { invalid } from "../../../core/errors.ts";
+import { fold } from "../../../core/filter.ts";
+import { payRestBack, SOLD } from "../../titles/shared/soldLetters.ts";
+import { titles } from "../../titles/shared/titles.ts";
+import { linesOf, movementsOfLine } from "../shared/statementLines.ts";
+import { Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
+import { ignore, match } from "./matching.ts";
+import { letterFor } from "./paying.ts";
+import { isAboutSame, ofSender } from "./people.ts";
+import { isNamedIn, namesOf, sendersOf } from "./proposals.ts";
+import { AGAIN_DAYS, around, dayNumber, TWIN_DAYS } from "./reach.ts";
+import { openAround } from "./sums.ts";
+import { takeBack } from "./takingBack.ts";
+
+/** What the line's sender has paid already, if he has sent as much a second time. */
+function paidBefore(
+  context: Context,
+  { id = "", caixaId, valor = 0, data = "", descricao = "" }: ExtratoLancamentoJson,
+): MovimentoCaixaJson | undefined {
+  if (valor <= 0) return undefined;
+  const conditions = around([data], AGAIN_DAYS, 0);
+  const found = context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { caixa: caixaId, valor, source: ["PEDIDO", "TITULO"] }, conditions })
+    .filter(({ pessoaId, reversedById, sourceKey }) => pessoaId && !reversedById && !sourceKey?.includes(id));
+  const isSender = sendersOf(descricao, namesOf(found.map(({ pessoaNome }) => pessoaNome!)));
+  return found.find(({ pessoaNome }) => isNamedIn(descricao, pessoaNome) && isSender(pessoaNome));
+}
+
+/** How banks call a cheque without funds, shortened as they like. */
+const BOUNCED = /\bCH(EQUE|Q)?S?\b.*\bDEV|\bDEV.*\bCH(EQUE|Q)?S?\b/i;
+
+/** And what could not be delivered, such as a Pix to a closed account. */
+const SENT_BACK = /\b(DEV|ESTORN|REJEIT)/i;
+
+/** Lately paid debts of this amount, if the line says that the money came back: a customer's cheque, or what the company had sent. */
+function paidInVain(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] {
+  const { caixaId, valor = 0, data = "", descricao = "" } = line;
+  const isCheque = valor < 0;
+  if (!(isCheque ? BOUNCED : SENT_BACK).test(fold(descricao))) return [];
+  const found = context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: {
+        ...{ caixa: caixaId, valor: -valor },
+        ...(isCheque ? { source: "TITULO", tipoPagamento: "CHEQUE" } : { source: ["TITULO", "EXTRATO", "MANUAL"] }),
+      },
+      conditions: around([data], AGAIN_DAYS, 1),
+    })
+    .filter(({ reversedById, reversesId }) => !reversedById && !reversesId);
+  const named = found.filter(({ pessoaNome }) => isNamedIn(line.descricao, pessoaNome));
+  return named.length ? named : found;
+}
+
+/** What whom the line names had sent or got before, if just as much goes the other way now, though no word tells why. */
+function sentBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] {
+  const { caixaId, valor = 0, data = "" } = line;
+  const found = context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { caixa: caixaId, valor: -valor, source: ["TITULO", "PEDIDO", "EXTRATO", "MANUAL"] },
+      conditions: around([data], AGAIN_DAYS, 0),
+      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+    })
+    .filter(({ reversedById, reversesId }) => !reversedById && !reversesId);
+  // What a letter has cost goes back with the letter.
+  const isOfLetter = ({ source, sourceId = "" }: MovimentoCaixaJson) =>
+    source === "TITULO" && titles(context).find(sourceId)?.origem === SOLD;
+  return ofSender(context, line, found, ({ pessoaNome }) => pessoaNome)
+    .filter((one) => !isOfLetter(one))
+    .slice(0, 1);
+}
+
+/** A letter that its holder has paid for, if just its balance goes back to him. */
+function letterPaidOut(
+  context: Context,
+  line: ExtratoLancamentoJson,
+): { letter: CartaCreditoJson; price: ContasJson } | undefined {
+  const { valor = 0 } = line;
+  if (valor >= 0) return undefined;
+  const letters = context.records(CartaCreditoSchema).list({ match: { situacao: "ABERTA", saldo: -valor } });
+  for (const letter of ofSender(context, line, letters, ({ pessoa }) => pessoa?.nome)) {
+    const bought = { origem: SOLD, origemId: letter.id!, tipo: "rec", situacao: "QUITADO" };
+    const price = titles(context).first({ match: bought });
+    if (price) return { letter, price };
+  }
+  return undefined;
+}
+
+/** A payment that the line says has come back. */
+export const inVain: Recogniser = (asked) => comesBack(asked, paidInVain(asked.context, asked.line));
+
+/** As much as the same person has sent or got lately. */
+export const theOtherWay: Recogniser = (asked) => comesBack(asked, sentBefore(asked.context, asked.line));
+
+/** Asks whether the line takes one of these payments back. */
+function comesBack(asked: Asked, payments: readonly MovimentoCaixaJson[]): SameMoney | undefined {
+  const [payment] = payments;
+  if (!payment) return undefined;
+  const people = payments.map(
+    ({ pessoaNome, descricao, createdAt }) => `${pessoaNome || descricao} (${onDay(createdAt)})`,
+  );
+  const whose = new Intl.ListFormat("pt-BR", { type: "disjunction" }).format(people);
+  const came = payment.tipoPagamento === "CHEQUE" ? "entraram em cheque de" : "vieram de";
+  const isDebt = ["TITULO", "PEDIDO"].includes(payment.source!);
+  return {
+    question: `${asked.money()} ${asked.isIncome ? "foram pagos a" : came} ${whose}, e voltam agora${isDebt ? ": a conta fica de novo em aberto" : ""}.`,
+    agree() {
+      if (payments.length > 1)
+        throw invalid("Cancele na conta o pagamento que voltou. Depois esta linha encontra o dinheiro dele.");
+      sendBack(asked.context, asked.line, payment);
+    },
+  };
+}
+
+/** Takes a payment back by the line's money. The lines with which it had come or gone stay matched. */
+function sendBack(context: Context, line: ExtratoLancamentoJson, payment: MovimentoCaixaJson): void {
+  const came = linesOf(context, payment).map((one) => ({
+    lancamentoId: one.id,
+    movimentoCaixaIds: movementsOfLine(one),
+  }));
+  takeBack(context, payment, `Voltou: ${line.descricao}`);
+  const { reversedById } = context.records(MovimentoCaixaSchema).get(payment.id!);
+  match(context, ...came, { lancamentoId: line.id, movimentoCaixaId: reversedById });
+}
+
+/** The balance of a letter that goes back to its holder. */
+export const ofLetter: Recogniser = (asked) => {
+  const { context, line } = asked;
+  const credit = letterPaidOut(context, line);
+  if (!credit) return undefined;
+  const { letter, price } = credit;
+  return {
+    question: `${asked.money()} são o saldo da carta de crédito nº ${letter.numero}, de ${letter.pessoa!.nome}, que deixa de valer.`,
+    agree() {
+      payRestBack(context, letter, price);
+      const rest = { origem: SOLD, origemId: letter.id!, tipo: "pag", situacao: "PENDENTE" };
+      asked.match({ contaId: titles(context).first({ match: rest })!.id });
+    },
+  };
+};
+
+/** Another open line of the opposite amount: nothing is left of both. */
+export const thereAndBack: Recogniser = (asked) => {
+  const { context, line } = asked;
+  const back = openAround(context, line).find(
+    (other) =>
+      toCents(other.valor) === -toCents(line.valor) &&
+      Math.abs(dayNumber(other.data) - dayNumber(line.data)) <= TWIN_DAYS &&
+      isAboutSame(context, [line.descricao ?? "", other.descricao ?? ""]),
+  );
+  return (
+    back && {
+      question: `${asked.money()} foram e voltaram: há também a linha "${back.descricao}" (${onDay(back.data)}).`,
+      agree: () => void ignore(context, [line.id!, back.id!], "Foi e voltou"),
+    }
+  );
+};
+
+/** As much as whom the line names has paid lately, though he owes nothing more. */
+export const paidTwice: Recogniser = (asked) => {
+  const { context, line } = asked;
+  const before = paidBefore(context, line);
+  return (
+    before && {
+      isSecond: true,
+      question: `${before.pessoaNome} já pagou ${asked.money()} em ${onDay(before.createdAt)}, e nada mais está em aberto.`,
+      agree: () => asked.match({ contaId: letterFor(context, before.pessoaId!, line.valor!, "Pago duas vezes") }),
+    }
+  );
+};
