@@ -303,7 +303,11 @@ it("has no boleto for the day or the customer that a debt had before", async () 
   expect(await change(later, { vencimento })).toContain("emita outro boleto");
   await change(others, { pessoaId: "bia", pessoaNome: "Bia" });
   expect(await outcome(post("/boletos/enviar", { ids: [first.id, second.id] }))).toContain("ninguém mais deve pagar");
-  expect([(await issue(later)).vencimento, (await issue(others)).pessoaNome]).toEqual([vencimento, "Bia"]);
+  const [again, hers] = [await issue(later), await issue(others)];
+  expect([again.vencimento, hers.pessoaNome]).toEqual([vencimento, "Bia"]);
+  // Whoever cancels one himself needs no other.
+  await post(`/boletos/${again.id}/cancelar`, { motivo: "Paga em dinheiro" });
+  expect(await change(later, { vencimento: startOf(addDays(today(), 40)) })).toBeUndefined();
 });
 
 it("keeps the wallet that is the usual one by now, when the one before comes out of the bin", () => {

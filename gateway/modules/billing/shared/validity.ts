@@ -53,7 +53,8 @@ export function boletoFault(context: Context, title: ContasJson): string {
   if (title.tipo !== "rec" || title.situacao !== "PENDENTE" || title.boletoUrl) return "";
   const held = context.records(BoletoSchema).list({ match: { contaId: title.id } });
   const last = held.toSorted((a, b) => Number(b.numero) - Number(a.numero))[0];
-  return last ? whyOutdated(last, title) : "";
+  // Whoever has cancelled it himself wants none.
+  return last && last.situacao !== "CANCELADO" ? whyOutdated(last, title) : "";
 }
 
 /** The titles whose boletos, online or of a wallet, a change has made worthless: somebody has to send others. */
