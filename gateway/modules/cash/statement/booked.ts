@@ -12,7 +12,7 @@ import { transferMoney } from "../shared/movements.ts";
 import { BANK_FEES } from "../shared/standardChart.ts";
 import { lines, linesOf } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
-import { Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
+import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { MOST_KEPT } from "./collected.ts";
 import { mayStand } from "./counterparts.ts";
 import { owedIn } from "./invoices.ts";

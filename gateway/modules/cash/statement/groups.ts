@@ -178,72 +178,95 @@ const waysToTell = (pieces: readonly Piece[]): (readonly Piece[])[] => {
   return [pieces, ...(isCharged ? [[...alone, ...fees], ...(isKept ? [alone] : [])] : [])];
 };
 
-/** Movements that were taken back, and what took them back, if the bank has lines for each way: one for each movement, or one for several. */
-function bothWays(lines: readonly OpenLine[], pieces: readonly Piece[]): SugestaoJson[][] {
-  const byId = new Map(pieces.flatMap((piece) => piece.ids.map((id) => [id, piece] as const)));
-  const free = Map.groupBy(lines, ({ amount }) => amount);
-  const done = new Set<Piece>();
-  const lineFor = (own: readonly Piece[], others: readonly OpenLine[] = []) => {
-    // Many pay the same amount.
+type Told = readonly [line: OpenLine, pieces: readonly Piece[]];
+
+/** Open lines, of which each stands for something once. */
+class FreeLines {
+  readonly #byAmount: Map<Cents, readonly OpenLine[]>;
+
+  constructor(lines: readonly OpenLine[]) {
+    this.#byAmount = Map.groupBy(lines, ({ amount }) => amount);
+  }
+
+  /** The line for all of these pieces together. Many pay the same amount: one that names their person comes first, and then the nearest. */
+  lineFor(own: readonly Piece[], others: readonly OpenLine[] = []): OpenLine | undefined {
     const distance = (line: OpenLine) =>
-      Math.abs(line.day - own[0].day) + (own.some(({ name }) => isNamedIn(line.text, name)) ? 0 : 1000);
-    return (free.get(total(own)) ?? [])
+      Math.abs(line.day - own[0]!.day) + (own.some(({ name }) => isNamedIn(line.text, name)) ? 0 : 1000);
+    return (this.#byAmount.get(total(own)) ?? [])
       .filter((line) => !others.includes(line) && own.every((piece) => isNear(line, piece)))
       .toSorted((a, b) => distance(a) - distance(b))[0];
-  };
-  const linesFor = (own: readonly Piece[]): [OpenLine, readonly Piece[]][] => {
-    const each: [OpenLine, readonly Piece[]][] = [];
+  }
+
+  /** A line for each of these pieces, or one for all. */
+  linesFor(own: readonly Piece[]): Told[] {
+    const each: Told[] = [];
     for (const piece of own) {
-      const line = lineFor(
+      const line = this.lineFor(
         [piece],
         each.map(([other]) => other),
       );
       if (line) each.push([line, [piece]]);
     }
-    const whole = each.length < own.length && lineFor(own);
-    return whole ? [[whole, own]] : each.length === own.length ? each : [];
-  };
+    if (each.length === own.length) return each;
+    const whole = this.lineFor(own);
+    return whole ? [[whole, own]] : [];
+  }
+
+  /** How the bank has told of these pieces. Where another amount was entered instead of what went back, it tells only the difference. */
+  toldOf(side: readonly Piece[], instead: readonly Piece[]): Told[] {
+    for (const way of waysToTell(side)) {
+      const found = this.linesFor(way);
+      if (found.length) return found;
+    }
+    const changed = [...side, ...instead];
+    const line = instead.length && side.every(({ isBack }) => isBack) ? this.lineFor(changed) : undefined;
+    return line ? [[line, changed]] : [];
+  }
+
+  take(line: OpenLine): void {
+    const left = this.#byAmount.get(line.amount)!.filter((other) => other !== line);
+    this.#byAmount.set(line.amount, left);
+  }
+}
+
+/** What was taken back, alone and in sums. Of equal amounts, each finds its own lines before others do. */
+function undoneIn(pieces: readonly Piece[], byId: ReadonlyMap<string, Piece>, free: FreeLines): (readonly Piece[])[] {
   const isUndone = ({ counter }: Piece) => counter !== undefined && byId.has(counter);
-  // Of equal amounts, each finds its own lines before others do.
   const apart = (piece: Piece): number => {
-    const line = lineFor([piece]);
+    const line = free.lineFor([piece]);
     return line ? Math.abs(line.day - piece.day) : GROUP_DAYS + 1;
   };
   const bothApart = new Map(
     pieces.filter(isUndone).map((piece) => [piece, apart(piece) + apart(byId.get(piece.counter!)!)]),
   );
   const undone = [...bothApart.keys()].toSorted((a, b) => bothApart.get(a)! - bothApart.get(b)!);
-  const sums = [undone, pieces.filter((piece) => !piece.counter || (isUndone(piece) && !piece.isBack))].flatMap(sumsOf);
   // Of what came in one line, a part may have gone back.
-  const several = sums
-    .flatMap((found) => [...found.values()].flat())
+  const came = pieces.filter((piece) => !piece.counter || (isUndone(piece) && !piece.isBack));
+  const several = [undone, came]
+    .flatMap((own) => [...sumsOf(own).values()].flat())
     .flatMap((sum) => (sum.pieces.some(isUndone) ? [sum.pieces] : []));
-  return [...undone.map((piece) => [piece]), ...several].flatMap((own) => {
+  return [...undone.map((piece) => [piece]), ...several];
+}
+
+/** Movements that were taken back, and what took them back, if the bank has lines for each way: one for each movement, or one for several. */
+function bothWays(lines: readonly OpenLine[], pieces: readonly Piece[]): SugestaoJson[][] {
+  const byId = new Map(pieces.flatMap((piece) => piece.ids.map((id) => [id, piece] as const)));
+  const free = new FreeLines(lines);
+  const done = new Set<Piece>();
+  return undoneIn(pieces, byId, free).flatMap((own) => {
     const back = own.flatMap(({ counter = "" }) => byId.get(counter) ?? []);
     const all = [...own, ...back];
     if (all.some((piece) => done.has(piece))) return [];
-    // Where another amount was entered instead, the bank tells only the difference.
     const instead = pieces.filter(
-      (piece) => !piece.counter && !done.has(piece) && piece.origin && piece.origin === own[0].origin,
+      (piece) => !piece.counter && !done.has(piece) && piece.origin && piece.origin === own[0]!.origin,
     );
-    const ways = [own, back].map((side) => {
-      const way = waysToTell(side)
-        .map(linesFor)
-        .find((one) => one.length);
-      if (way || !instead.length || !side.every(({ isBack }) => isBack)) return way ?? [];
-      const changed = [...side, ...instead];
-      const line = lineFor(changed);
-      return line ? [[line, changed] as const] : [];
-    });
+    const ways = [own, back].map((side) => free.toldOf(side, instead));
     if (ways.some((way) => !way.length)) return [];
     for (const piece of [...all, ...ways.flat().flatMap(([, stood]) => stood)]) done.add(piece);
     return [
       ways.flat().map(([line, stood]) => {
-        free.set(
-          line.amount,
-          free.get(line.amount)!.filter((other) => other !== line),
-        );
-        return proposal(line, stood, confidenceOf(Math.abs(line.day - stood[0].day), 1));
+        free.take(line);
+        return proposal(line, stood, confidenceOf(Math.abs(line.day - stood[0]!.day), 1));
       }),
     ];
   });

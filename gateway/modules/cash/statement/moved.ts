@@ -65,9 +65,13 @@ function otherSideOf(
   { caixaId, valor = 0, data = "", descricao = "" }: ExtratoLancamentoJson,
 ): ExtratoLancamentoJson | undefined {
   const currency = accountOf(context, caixaId).tipoMoeda;
+  // Whose money it is was told there for what has a person.
   const isNew = (one: ExtratoLancamentoJson) =>
     one.situacao === "PENDENTE" ||
-    movementsOfLine(one).every((id) => context.records(MovimentoCaixaSchema).find(id)?.source === "EXTRATO");
+    movementsOfLine(one).every((id) => {
+      const { source, pessoaId } = context.records(MovimentoCaixaSchema).find(id) ?? {};
+      return source === "EXTRATO" && !pessoaId;
+    });
   const found = lines(context)
     .list({
       match: { valor: -valor, situacao: ["PENDENTE", "CONCILIADO"] },

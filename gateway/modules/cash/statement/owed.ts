@@ -6,7 +6,7 @@ import { documentLabel } from "../../../../src/modules/orders/shared/documentTyp
 import { owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { titles } from "../../titles/shared/titles.ts";
-import { Asked, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
+import { type Asked, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { owedByNamedCards } from "./collected.ts";
 import { dueFirst } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";

@@ -22,16 +22,16 @@ import { launchRest, type Said } from "./launching.ts";
 import { match } from "./matching.ts";
 
 /** Pays these invoices with the line's money, as far as it goes. What is left then is booked as said. */
-export const payTogether = (
+export function payTogether(
   context: Context,
   line: ExtratoLancamentoJson,
   invoices: readonly Invoice[],
   said?: Said,
-): void => {
+): void {
   const { ids, left } = payInvoices(context, line, invoices, toCents(line.valor));
   const rest = said && left ? [launchRest(context, line, said, left)] : [];
   match(context, { lancamentoId: line.id, movimentoCaixaIds: [...ids, ...rest] });
-};
+}
 
 /** Matches the line with a movement. What is left of it pays these invoices, and then is booked as said. */
 export function matchWithRest(

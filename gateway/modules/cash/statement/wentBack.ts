@@ -10,7 +10,7 @@ import { fold } from "../../../core/filter.ts";
 import { payRestBack, SOLD } from "../../titles/shared/soldLetters.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { linesOf, movementsOfLine } from "../shared/statementLines.ts";
-import { Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
+import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { ignore, match } from "./matching.ts";
 import { letterFor } from "./paying.ts";
 import { isAboutSame, ofSender } from "./people.ts";
