@@ -131,6 +131,22 @@ it("nobody borrows a colleague's limit, and who takes the payment is not judged 
   expect(await add(bruno, free, { produtoId: "cabinet", descontoValor: 2500 })).toBe("done");
 });
 
+it("a price that whoever may release it has written is received by anybody, and no lower one", async () => {
+  const own = await create(ana, { produtos: [{ produtoId: "cabinet", quantidade: 1, valorUnitario: 1000 }] });
+  expect(await pay(bruno, own, 1000)).toBe("done");
+  const id = await create(bruno);
+  expect(await add(ana, id, { id: "1", produtoId: "cabinet", descontoValor: 4000 })).toBe("done");
+  expect(await add(bruno, id, { id: "2", produtoId: "cabinet", descontoValor: 4000 })).toMatch("APPROVAL_REQUIRED");
+  expect(await pay(bruno, id, 1000)).toBe("done");
+
+  // Whoever only writes a note into it agrees to nothing.
+  settings({ descontoMaximo: 10, descontoLiberacaoPeloPedido: true });
+  const asked = await create(bruno);
+  expect(await add(bruno, asked, { id: "1", produtoId: "cabinet", descontoValor: 4000 })).toBe("done");
+  expect(await put(ana, asked, { obs: "Entregar de manhã" })).toBe("done");
+  expect(await pay(bruno, asked, 1000)).toMatch("APPROVAL_REQUIRED");
+});
+
 it("a seller stays the same one under another name, beside a namesake, and when he tries to be none", async () => {
   settings({});
   const send = (who: Context, verb: string, path: string, body: object) => outcome(shop.call(who, verb, path, body));
@@ -282,10 +298,11 @@ it("a service is held to the limits of goods", async () => {
   settings({ descontoMaximo: 10, limiteVariacaoPrecoMin: 10, variacaoPrecoExigeLiberacao: true });
   ana.records(ServicoSchema).create({ nome: "Montagem", valorUnitario: 130 }, "mount");
   const id = await create(bruno);
-  const service = (line: object, who = bruno) =>
-    outcome(shop.call(who, "POST", `/pedidos/${id}/servicos`, { service: { servicoId: "mount", ...line } }));
+  const service = (line: object) =>
+    outcome(shop.call(bruno, "POST", `/pedidos/${id}/servicos`, { service: { servicoId: "mount", ...line } }));
   expect(await service({ id: "1", descontoValor: 100 })).toMatch("APPROVAL_REQUIRED");
-  expect(await service({ id: "1", valorUnitario: 100 }, ana)).toBe("done");
+  settings({ descontoMaximo: 10, descontoLiberacaoPeloPedido: true });
+  expect(await service({ id: "1", descontoValor: 30 })).toBe("done");
   expect(orders(ana).get(id)).toMatchObject({ liberacaoNecessaria: true });
   expect(await pay(bruno, id, 100)).toMatch("APPROVAL_REQUIRED");
 });

@@ -410,7 +410,7 @@ joinSales("releases", {
     if (context.caller.user && isPaidByPrice(order, before)) demandRelease(context, order, before);
   },
   complete: (context, order, before) => {
-    const { next, excess } = judged(context, order, before);
+    const { next, excess } = judged(context, withOwnRelease(context, order, before), before);
     const liberacaoNecessaria = exceeds(excess) && order.situacao !== "CANCELADO";
     // Nobody fetches them once more in the other name.
     const isHandedOver = changedHands(order, before) && before.pessoa?.id && isCorrected(context, order, before);
@@ -482,6 +482,23 @@ const releasedTo = (order: PedidoJson, terms: LiberacaoJson, percent: number, by
     ...by,
   },
 });
+
+/** Who may agree to a price does so by writing it himself: anybody then receives the money. */
+function withOwnRelease(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
+  const { user } = context.caller;
+  const { excess } = judged(context, order, before);
+  if (!user || !exceeds(excess) || !context.can(DISCOUNT_RIGHT)) return order;
+  const { linhas = [], ...general } = termsOf(order);
+  const known = new Set(offersOf(before ?? {}).map((offer) => JSON.stringify(offer)));
+  const entered = new Set(soldLines(order).flatMap(({ id, userId }) => (userId === user.id ? id : [])));
+  const own = linhas.filter((offer) => (before ? !known.has(JSON.stringify(offer)) : entered.has(offer.id)));
+  const isOwnTotal = before
+    ? toCents(general.geralValor) > toCents(termsOf(before).geralValor)
+    : order.userId === user.id && toCents(general.geralValor) > 0;
+  if (!own.length && !isOwnTotal) return order;
+  const by = { userId: user.id, userName: user.name, liberadoEm: new Date().toISOString() };
+  return releasedTo(order, { linhas: own, ...(isOwnTotal && general) }, excess.desconto, by);
+}
 
 /**
  * Who may agree to a price does so by charging it from afar: the money closes the sale also when he has left meanwhile, and only
