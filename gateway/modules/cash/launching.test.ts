@@ -43,6 +43,8 @@ it("money that went from one account of the company to another is neither expens
   const [from, to, other] = [makeBank(), makeBank(), makeBank()];
   await from.says([1, -1041, "TED ENVIADA"], [1, -77, "TED ENVIADA"]);
   expect(await launched(from, -1041)).toBe("done");
+  const [ignored] = await from.lines("PENDENTE");
+  await from.call("ignorar", { lancamentoIds: [ignored!.id], motivo: "Entre contas" });
   await to.says([0, 1041, "TED RECEBIDA"]);
   await other.says([0, 77, "TED RECEBIDA"]);
   expect(await launched(to, 1041)).toMatch(/R\$.1\.041,00 saíram de "Banco/);

@@ -59,7 +59,7 @@ function cashBehind(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJ
     .find(({ isTill, holds }) => (valor > 0 ? holds >= toCents(valor) : !isTill));
 }
 
-/** The line in another account of the company from which this money came, or to which it went, be it launched there or not. */
+/** The line in another account of the company from which this money came, or to which it went, be it launched or ignored there. */
 function otherSideOf(
   context: Context,
   { caixaId, valor = 0, data = "", descricao = "" }: ExtratoLancamentoJson,
@@ -67,14 +67,14 @@ function otherSideOf(
   const currency = accountOf(context, caixaId).tipoMoeda;
   // Whose money it is was told there for what has a person.
   const isNew = (one: ExtratoLancamentoJson) =>
-    one.situacao === "PENDENTE" ||
+    one.situacao !== "CONCILIADO" ||
     movementsOfLine(one).every((id) => {
       const { source, pessoaId } = context.records(MovimentoCaixaSchema).find(id) ?? {};
       return source === "EXTRATO" && !pessoaId;
     });
   const found = lines(context)
     .list({
-      match: { valor: -valor, situacao: ["PENDENTE", "CONCILIADO"] },
+      match: { valor: -valor },
       conditions: around([data], TWIN_DAYS, TWIN_DAYS, "data"),
     })
     .filter(
@@ -152,7 +152,7 @@ export const betweenAccounts: Recogniser = (asked) => {
         ` ${other.descricao} (${onDay(other.data)}). É uma transferência entre contas da empresa.`,
       agree() {
         const sides = moveFor(context, line, other.caixaId!, { tipoPagamento: "TRANSFERENCIA BANCARIA", turnoId: "" });
-        change(context, [other.id!], ["CONCILIADO"], { situacao: "PENDENTE" });
+        change(context, [other.id!], ["CONCILIADO", "IGNORADO"], { situacao: "PENDENTE", motivo: "" });
         match(
           context,
           ...[line, other].map(({ id, caixaId }) => ({ lancamentoId: id, movimentoCaixaId: sides.get(caixaId) })),
