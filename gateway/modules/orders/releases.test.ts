@@ -147,6 +147,37 @@ it("a price that whoever may release it has written is received by anybody, and 
   expect(await pay(bruno, asked, 1000)).toMatch("APPROVAL_REQUIRED");
 });
 
+it("who may release prices agrees to none that he has taken back, joined or only passed on", async () => {
+  const id = await create(bruno, { produtos: [{ id: "1", produtoId: "cabinet", quantidade: 1 }] });
+  const give = (who: Context, descontoValor: number) => {
+    const product = { ...orders(ana).get(id).produtos![0], descontoValor };
+    return outcome(shop.call(who, "PUT", `/pedidos/${id}/produtos/1`, { product }));
+  };
+  expect([await give(ana, 4000), await give(ana, 400)]).toEqual(["done", "done"]);
+  expect(await give(bruno, 4000)).toMatch("APPROVAL_REQUIRED");
+
+  settings({ descontoMaximo: 10, descontoLiberacaoPeloPedido: true });
+  const cheap = (tipo: string) =>
+    create(bruno, { tipo, produtos: [{ produtoId: "cabinet", quantidade: 1 }], descontoValor: 4000 });
+  const make = async (path: string, body: object) =>
+    (await shop.call<{ pedido: PedidoJson }>(ana, "POST", `/pedidos/${path}`, body)).pedido.id!;
+  const total = await create(bruno, { produtos: [{ produtoId: "cabinet", quantidade: 1 }] });
+  expect([await put(ana, total, { descontoValor: 4000 }), await put(ana, total, { descontoValor: 400 })]).toEqual([
+    "done",
+    "done",
+  ]);
+  await put(bruno, total, { descontoValor: 4000 });
+  const joined = await make("mescla", { tipo: "ped", ids: [await cheap("ped"), await cheap("ped")] });
+  const type = "TIPO_MOVIMENTACAO_PEDIDO";
+  const ordered = await make(`${await cheap("orc")}/generate-from-orcamento`, { type });
+  for (const [one, price] of [
+    [total, 1000],
+    [joined, 2000],
+    [ordered, 1000],
+  ] as const)
+    expect(await pay(bruno, one, price)).toMatch("APPROVAL_REQUIRED");
+});
+
 it("a seller stays the same one under another name, beside a namesake, and when he tries to be none", async () => {
   settings({});
   const send = (who: Context, verb: string, path: string, body: object) => outcome(shop.call(who, verb, path, body));

@@ -17,6 +17,7 @@ import {
   givesOtherwise,
   limitsOf,
   limitsOfOrder,
+  offersBeside,
   offersOf,
   lowerOf,
   soldLines,
@@ -483,21 +484,29 @@ const releasedTo = (order: PedidoJson, terms: LiberacaoJson, percent: number, by
   },
 });
 
-/** Who may agree to a price does so by writing it himself: anybody then receives the money. */
+/** Who may agree to a price does so by writing it himself, in place of what was agreed on before: anybody then receives the money. */
 function withOwnRelease(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const { user } = context.caller;
-  const { excess } = judged(context, order, before);
-  if (!user || !exceeds(excess) || !context.can(DISCOUNT_RIGHT)) return order;
-  const { linhas = [], ...general } = termsOf(order);
-  const known = new Set(offersOf(before ?? {}).map((offer) => JSON.stringify(offer)));
-  const entered = new Set(soldLines(order).flatMap(({ id, userId }) => (userId === user.id ? id : [])));
-  const own = linhas.filter((offer) => (before ? !known.has(JSON.stringify(offer)) : entered.has(offer.id)));
-  const isOwnTotal = before
-    ? toCents(general.geralValor) > toCents(termsOf(before).geralValor)
-    : order.userId === user.id && toCents(general.geralValor) > 0;
-  if (!own.length && !isOwnTotal) return order;
+  // What a document is made of has its prices, and what was agreed on, from others.
+  const isMade = !before && (order.limites ?? order.liberacao);
+  if (!user || isMade || !context.can(DISCOUNT_RIGHT)) return order;
+  const was = before ?? {};
+  const { linhas: _, ...general } = termsOf(order);
+  const own = offersBeside(order, was);
+  const former = new Set(offersBeside(was, order).map(({ id }) => id));
+  const isOwnTotal = general.geralValor !== termsOf(was).geralValor;
+  const left: PedidoJson = {
+    ...order,
+    liberacao: order.liberacao && {
+      ...order.liberacao,
+      linhas: order.liberacao.linhas?.filter(({ id }) => !former.has(id)),
+      ...(isOwnTotal && { geralValor: 0, geralPercentual: 0 }),
+    },
+  };
+  const { excess } = judged(context, left, before);
+  if (!exceeds(excess) || (!own.length && !isOwnTotal)) return left;
   const by = { userId: user.id, userName: user.name, liberadoEm: new Date().toISOString() };
-  return releasedTo(order, { linhas: own, ...(isOwnTotal && general) }, excess.desconto, by);
+  return releasedTo(left, { linhas: own, ...(isOwnTotal && general) }, excess.desconto, by);
 }
 
 /**
