@@ -27,12 +27,13 @@ import { keepBalance, newLines, noon, ownStatement } from "./statement/importing
 import { launch } from "./statement/launching.ts";
 import { change, ignore, match, nameOf, together } from "./statement/matching.ts";
 import { payersOf } from "./statement/people.ts";
-import { candidatesFor, namesOf, sendersOf } from "./statement/proposals.ts";
+import { namesOf, sendersOf } from "./statement/names.ts";
+import { candidatesFor } from "./statement/proposals.ts";
 import { WIDE } from "./statement/reach.ts";
 import { sameMoney } from "./statement/sameMoney.ts";
 import { readStatements } from "./statement/statementFile.ts";
 import { proposalsFor } from "./statement/suggestions.ts";
-import { groupsWith, openLine } from "./statement/sums.ts";
+import { groupsWith, openLine } from "./statement/groupsAround.ts";
 import { takeBackFormer, takeBackPaid } from "./statement/takingBack.ts";
 
 const { method } = ConciliacaoService;

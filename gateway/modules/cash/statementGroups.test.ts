@@ -21,7 +21,7 @@ import { renewDebts } from "../titles/daily.rules.ts";
 import { keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
 import { findMovement, postFee, reverseMovement } from "./shared/movements.ts";
 import { groupsFor, type Piece } from "./statement/groups.ts";
-import { fullyNamedIn } from "./statement/proposals.ts";
+import { fullyNamedIn } from "./statement/names.ts";
 import { ago, testBank } from "./testBank.ts";
 
 let shop: TestCompanies;

@@ -19,9 +19,9 @@ import { owedIn } from "./invoices.ts";
 import { match } from "./matching.ts";
 import { matchWithRest } from "./paying.ts";
 import { ofSender, payersOf } from "./people.ts";
-import { isNamedIn, namesOf, sendersOf } from "./proposals.ts";
+import { isNamedIn, namesOf, sendersOf } from "./names.ts";
 import { AGAIN_DAYS, around, dayNumber, NEAR, TWIN_DAYS } from "./reach.ts";
-import { groupsWith } from "./sums.ts";
+import { groupsWith } from "./groupsAround.ts";
 import { MOVED, movedHere } from "./takingBack.ts";
 
 /** Finds a movement typed for the same payment, in this account or another one. */

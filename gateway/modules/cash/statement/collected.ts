@@ -18,7 +18,7 @@ import { GROUP_DAYS, isCollected } from "../shared/statementLines.ts";
 import { openIn, type Recogniser } from "./asked.ts";
 import { invoiceOf, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { payTogether } from "./paying.ts";
-import { isNamedIn } from "./proposals.ts";
+import { isNamedIn } from "./names.ts";
 import { around, NEAR } from "./reach.ts";
 
 /** How many boletos the line may have paid: the bank credits those of a day in one sum, and names them in a file of its own. */

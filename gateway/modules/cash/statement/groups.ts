@@ -7,7 +7,8 @@ import { countText, formataDinheiro } from "../../../../src/core/format/numbers.
 import { fromCents, type Cents } from "../../../../src/core/money/money.ts";
 import { foldWords } from "../../../../src/core/format/text.ts";
 import { GROUP_DAYS } from "../shared/statementLines.ts";
-import { fullyNamedIn, isNamedIn, type OpenLine } from "./proposals.ts";
+import { fullyNamedIn, isNamedIn } from "./names.ts";
+import type { OpenLine } from "./proposals.ts";
 
 /** A movement of the account that no line stands for yet; a receipt stands with its fee. */
 export interface Piece {

@@ -13,7 +13,7 @@ import type { Context } from "../../../core/context.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
-import { fullyNamedIn, isNamedIn, namesOf, sendersOf } from "./proposals.ts";
+import { fullyNamedIn, isNamedIn, namesOf, sendersOf } from "./names.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
 
 /** What is open with somebody: a title, or a sale that waits for its money, such as a month of a contract. */

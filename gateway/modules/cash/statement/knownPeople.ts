@@ -5,7 +5,7 @@ import { followRecords } from "../../../core/records.ts";
 import { whileRunning } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
 import { titles } from "../../titles/shared/titles.ts";
-import { startsOf } from "./proposals.ts";
+import { startsOf } from "./names.ts";
 
 /** Names by how their words begin. One that was changed since stays, and does no harm. */
 type Names = Map<string, Set<string>>;

@@ -16,7 +16,7 @@ import { GROUP_DAYS, lines, movementsOfLine } from "../shared/statementLines.ts"
 import { onDay, type Recogniser } from "./asked.ts";
 import { knownPeople } from "./knownPeople.ts";
 import { change, match } from "./matching.ts";
-import { fullyNamedIn } from "./proposals.ts";
+import { fullyNamedIn } from "./names.ts";
 import { around, TWIN_DAYS } from "./reach.ts";
 import { MOVED } from "./takingBack.ts";
 

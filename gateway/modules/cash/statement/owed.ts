@@ -12,7 +12,8 @@ import { dueFirst } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import { earliestOf, inFull, invoiceOf, lateBill, openSaleOf, owedIn, owedOf, salesOf } from "./invoices.ts";
 import { letterFor, payTogether, receiveFor } from "./paying.ts";
-import { isNamedIn, namesOf, sendersOf, type Counterpart } from "./proposals.ts";
+import { isNamedIn, namesOf, sendersOf } from "./names.ts";
+import type { Counterpart } from "./proposals.ts";
 import { WIDE } from "./reach.ts";
 
 const andMore = (others: number): string => (others > 0 ? `, e há mais ${others} com este valor` : "");
@@ -90,7 +91,7 @@ export const otherAmount: Recogniser = (asked) => {
   const open = openIn(asked, owing);
   if (more <= 0)
     return {
-      question: `${open} ${asked.money()} pagam o que vence primeiro, e o resto continua em aberto.`,
+      question: `${open} ${asked.money()} pagam ${more ? "o que vence primeiro, e o resto continua em aberto" : "tudo"}.`,
       agree: () => payTogether(context, line, owing),
     };
   const { person, title } = first;

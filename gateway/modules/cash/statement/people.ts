@@ -5,7 +5,7 @@ import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { knownPeople } from "./knownPeople.ts";
-import { fullyNamedIn, isNamedIn, namesOf, sendersOf } from "./proposals.ts";
+import { fullyNamedIn, isNamedIn, namesOf, sendersOf } from "./names.ts";
 import { around, NEAR } from "./reach.ts";
 
 /** Amounts for which movements are read at a time, since a large company has thousands a day. */

@@ -5,7 +5,7 @@ import { counterparts, dueFirst } from "./counterparts.ts";
 import { choose } from "./groups.ts";
 import { payersOf } from "./people.ts";
 import { isOtherWay, propose } from "./proposals.ts";
-import { groupsOf, openLine } from "./sums.ts";
+import { groupsAround, openLine } from "./groupsAround.ts";
 
 const idsOf = (proposals: readonly SugestaoJson[]) => new Set(proposals.map(({ lancamentoId }) => lancamentoId));
 
@@ -45,7 +45,7 @@ export function proposalsFor(
 ): SugestaoJson[] {
   const { sure, doubtful } = singlesFor(context, caixaId, open);
   const byMovement = idsOf(sure.filter(({ movimentoCaixaId }) => movimentoCaixaId));
-  const groups = groupsOf(
+  const groups = groupsAround(
     context,
     caixaId,
     open.filter(({ id }) => !byMovement.has(id)),

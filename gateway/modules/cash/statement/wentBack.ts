@@ -14,9 +14,9 @@ import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { ignore, match } from "./matching.ts";
 import { letterFor } from "./paying.ts";
 import { isAboutSame, ofSender } from "./people.ts";
-import { isNamedIn, namesOf, sendersOf } from "./proposals.ts";
+import { isNamedIn, namesOf, sendersOf } from "./names.ts";
 import { AGAIN_DAYS, around, dayNumber, TWIN_DAYS } from "./reach.ts";
-import { openAround } from "./sums.ts";
+import { openAround } from "./groupsAround.ts";
 import { takeBack } from "./takingBack.ts";
 
 /** What the line's sender has paid already, if he has sent as much a second time. */

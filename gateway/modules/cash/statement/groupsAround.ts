@@ -1,4 +1,4 @@
-/** Sums of movements and lines that may belong together. */
+/** What the movements and lines around a bank line may be together. */
 import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
@@ -10,7 +10,8 @@ import { FEE } from "../shared/movements.ts";
 import { GROUP_DAYS, lines, linesOf, movementsOfLine } from "../shared/statementLines.ts";
 import { groupsFor, receiptsIn, type Piece } from "./groups.ts";
 import { knownPeople } from "./knownPeople.ts";
-import { fullyNamedIn, type OpenLine } from "./proposals.ts";
+import { fullyNamedIn } from "./names.ts";
+import type { OpenLine } from "./proposals.ts";
 import { around, dayNumber, WIDE } from "./reach.ts";
 
 export const openLine = ({
@@ -78,7 +79,7 @@ function movementsAround(
 }
 
 /** What some lines may stand for together with others, or several movements together. `used` are proposed already. */
-export function groupsOf(
+export function groupsAround(
   context: Context,
   caixaId: string,
   open: readonly ExtratoLancamentoJson[],
@@ -113,7 +114,7 @@ const mistakenBy = (lineId: string, movements: readonly MovimentoCaixaJson[]): R
 
 /** What this line may stand for together with others, or several movements for it. */
 export const groupsWith = (context: Context, line: ExtratoLancamentoJson): SugestaoJson[][] =>
-  groupsOf(context, line.caixaId!, openAround(context, line), undefined, line.id);
+  groupsAround(context, line.caixaId!, openAround(context, line), undefined, line.id);
 
 /** What was taken back long after it came, or the other way round, with the open lines that may stand for it. */
 function farCounters(

@@ -1,0 +1,81 @@
+/** Who is named in the text of a bank line. */
+import { fold } from "../../../core/filter.ts";
+
+const wordsOf = (text: string): string[] => [
+  ...new Set(
+    fold(text)
+      .split(/[^a-z\d]+/)
+      .filter((word) => word.length > 2),
+  ),
+];
+
+/** People with the words of their names. */
+export const namesOf = (people: Iterable<string>): ReadonlyMap<string, string[]> =>
+  new Map([...new Set(people)].map((person) => [person, wordsOf(person)]));
+
+/**
+ * Tells who may have sent a line's money, out of some people. Many pay the same fee on the same day, and some share a first name: if the line has two
+ * words of somebody's name or more, it is not from those of whom it has fewer. Who has no name may always be meant.
+ */
+export function sendersOf(text: string, people: ReadonlyMap<string, string[]>): (person?: string) => boolean {
+  const words = new Set(wordsOf(text));
+  const named = new Map<string, number>();
+  let most = 0;
+  for (const [person, own] of people) {
+    const count = own.filter((word) => words.has(word)).length;
+    named.set(person, count);
+    most = Math.max(most, count);
+  }
+  return (person) => !person || most < 2 || named.get(person) === most;
+}
+
+const FORMS = ["ltda", "eireli", "epp", "mei"];
+
+/** From this length on, a word may be the beginning of a longer one: "COND EDIF" is how banks write "Condomínio Edifício". */
+const SHORTENED = 4;
+
+/** How the words of a text begin. */
+export const startsOf = (text: string): string[] => wordsOf(text).map((word) => word.slice(0, SHORTENED));
+
+/**
+ * For each text the people whom it names fully: with two words of the name, or its only one. Many names begin alike, such as those of all
+ * condominiums: then whom it names with the most words.
+ */
+export function fullyNamedIn(texts: readonly string[], people: Iterable<string>): string[][] {
+  const names = new Map(
+    [...new Set(people)].map((person) => [person, wordsOf(person).filter((word) => !FORMS.includes(word))]),
+  );
+  // Looked up by how their words begin: there may be thousands of people, and hundreds of texts.
+  const bearers = new Map<string, [person: string, word: string][]>();
+  for (const [person, own] of names)
+    for (const word of own) {
+      const start = word.slice(0, SHORTENED);
+      const known = bearers.get(start);
+      if (known) known.push([person, word]);
+      else bearers.set(start, [[person, word]]);
+    }
+  const isTold = (told: string, word: string) => word === told || (told.length >= SHORTENED && word.startsWith(told));
+  return texts.map((text) => {
+    const words = wordsOf(text);
+    // Whoever is named with two words has one that is not the most common of them, such as "Silva".
+    const [common = [], ...rarer] = words
+      .map((told) => (bearers.get(told.slice(0, SHORTENED)) ?? []).filter(([, word]) => isTold(told, word)))
+      .toSorted((one, other) => other.length - one.length);
+    const likely = new Set(
+      [...common.filter(([person]) => names.get(person)!.length < 2), ...rarer.flat()].map(([person]) => person),
+    );
+    const named = [...likely].flatMap((person) => {
+      const own = names.get(person)!;
+      const count = own.filter((word) => words.some((told) => isTold(told, word))).length;
+      return count >= Math.min(2, own.length) ? [{ person, count }] : [];
+    });
+    const most = named.reduce((highest, { count }) => Math.max(highest, count), 0);
+    return named.flatMap(({ person, count }) => (count === most ? person : []));
+  });
+}
+
+/** Banks shorten names, so the first word has to do. */
+export function isNamedIn(text = "", person = ""): boolean {
+  const [name = ""] = fold(person).split(" ");
+  return name.length > 2 && fold(text).includes(name);
+}
