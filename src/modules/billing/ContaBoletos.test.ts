@@ -24,7 +24,7 @@ it("offers a new boleto only once it is known that there is none", async () => {
     FGrid: slot,
   };
   const panel = mount(ContaBoletos, {
-    props: { service: { record: { id: "a", situacao: "PENDENTE" } } },
+    props: { service: { record: { id: "a", situacao: "PENDENTE" }, takeNews: () => undefined } },
     global: { components, stubs: { WalletChoice: true } },
   });
   const texts = async () => (await flushPromises(), panel.findAll("button").map((one) => one.text()));
