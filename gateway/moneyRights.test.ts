@@ -864,14 +864,16 @@ it("whoever has paid a part hears that it is for somebody or something else by n
   };
   await (await payPart()).name(friend);
   const { id } = await payPart();
-  // What is weighed comes to a little less.
+  // What is weighed comes to a little less, but not again and again.
   const [one, weighed] = orders(boss).get(id).produtos!;
   for (const product of [
     { ...one, quantidade: 1 },
-    { ...weighed, quantidade: 1.95 },
+    { ...weighed, quantidade: 1.82 },
+    { ...weighed, quantidade: 1.65 },
   ])
     await post(camila, `/pedidos/${id}/produtos/${product.id}`, { product }, "PUT");
   expect(mailsTo(shop.store, "marta@x.example").map(({ text }) => text)).toEqual([
+    expect.stringMatching("não tem mais: 0,35 × Queijo"),
     expect.stringMatching("não tem mais: 1 × Moedor"),
     expect.stringMatching("em nome de outra pessoa"),
   ]);

@@ -305,13 +305,24 @@ function hasJustNamed(context: Context, { id = "", pessoa, totalVisto }: PedidoJ
 /** What is weighed or cut comes to a little less than was ordered. */
 const MOST_LESS = 0.1;
 
-/** The items that are no longer there, or fewer. */
-function itemsGone(order: PedidoJson, before: PedidoJson): SoldLine[] {
+/** How much of a line there was at a moment, as far as its changes tell. */
+const quantityAt = ({ alteracoes = [] }: PedidoJson, line: SoldLine, moment: string): number =>
+  Number(
+    alteracoes.findLast(
+      ({ id, tipo, referencia, createdAt = "" }) =>
+        createdAt <= moment && (id === line.id || (tipo === "Alteração" && referencia === line.nome)),
+    )?.quantidade ?? 0,
+  );
+
+/** The items that are no longer there, or fewer. Of what is weighed all counts that has gone since it was paid. */
+function itemsGone(order: PedidoJson, before: PedidoJson, paidAt: string): SoldLine[] {
   const keyOf = ({ id, produtoId }: SoldLine) => `${id} ${produtoId}`;
   const left = new Map(soldLines(order).map((line) => [keyOf(line), Number(line.quantidade)]));
   return soldLines(before).flatMap((line) => {
-    const ordered = Number(line.quantidade);
-    const quantidade = round(ordered - (left.get(keyOf(line)) ?? 0), 4);
+    const [was, now] = [Number(line.quantidade), left.get(keyOf(line)) ?? 0];
+    if (now >= was) return [];
+    const ordered = isMeasured(line) ? Math.max(was, quantityAt(before, line, paidAt)) : was;
+    const quantidade = round(ordered - now, 4);
     return quantidade > (isMeasured(line) ? ordered * MOST_LESS : 0) ? [{ ...line, quantidade }] : [];
   });
 }
@@ -335,7 +346,7 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
   };
   // Their removal may leave so little to pay that the sale closes.
   const goesOn = order.situacao === "PENDENTE" || order.situacao === "FECHADO";
-  const gone = goesOn ? itemsGone(order, before).filter(isPaid) : [];
+  const gone = goesOn ? itemsGone(order, before, paidAt.at(-1)!).filter(isPaid) : [];
   if (!hasOtherName && !gone.length) return;
   const amount = payments.reduce((sum, payment) => sum + keptCents(before, payment), 0);
   const label = documentLabel(order);
