@@ -8,6 +8,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -168,12 +169,19 @@ it("who may release prices agrees to none that he has taken back, joined or only
   ]);
   await put(bruno, total, { descontoValor: 4000 });
   const joined = await make("mescla", { tipo: "ped", ids: [await cheap("ped"), await cheap("ped")] });
+  // The customer's prices are not his either.
+  const amiga = ana.records(PersonSchema).create({ name: "Amiga" }).id!;
+  const table = { nome: "Amigas", aplicacao: "APLICACAO_AUTOMATICA" as const, clientes: [{ clienteId: amiga }] };
+  ana.records(TabelaPrecoSchema).create({ ...table, itens: [{ produtoId: "cabinet", preco: 4900 }] });
+  const named = await create(bruno, { produtos: [{ produtoId: "cabinet", quantidade: 1, descontoValor: 4000 }] });
+  expect(await put(ana, named, { pessoa: { id: amiga } })).toBe("done");
   const type = "TIPO_MOVIMENTACAO_PEDIDO";
   const ordered = await make(`${await cheap("orc")}/generate-from-orcamento`, { type });
   for (const [one, price] of [
     [total, 1000],
     [joined, 2000],
     [ordered, 1000],
+    [named, 900],
   ] as const)
     expect(await pay(bruno, one, price)).toMatch("APPROVAL_REQUIRED");
 });

@@ -17,7 +17,6 @@ import {
   givesOtherwise,
   limitsOf,
   limitsOfOrder,
-  offersBeside,
   offersOf,
   lowerOf,
   soldLines,
@@ -484,22 +483,29 @@ const releasedTo = (order: PedidoJson, terms: LiberacaoJson, percent: number, by
   },
 });
 
+/** Whether somebody has written another price or discount of a line. Its list price follows the customer. */
+function isRewritten(now: LinhaLiberadaJson | undefined, was: LinhaLiberadaJson | undefined): boolean {
+  if (!now || !was) return now !== was;
+  const isSame = (["produtoId", "quantidade", "descontoValor"] as const).every((name) => now[name] === was[name]);
+  return !isSame || (now.valorUnitario !== was.valorUnitario && variacaoDePreco(now) !== variacaoDePreco(was));
+}
+
 /** Who may agree to a price does so by writing it himself, in place of what was agreed on before: anybody then receives the money. */
 function withOwnRelease(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const { user } = context.caller;
   // What a document is made of has its prices, and what was agreed on, from others.
   const isMade = !before && (order.limites ?? order.liberacao);
   if (!user || isMade || !context.can(DISCOUNT_RIGHT)) return order;
-  const was = before ?? {};
-  const { linhas: _, ...general } = termsOf(order);
-  const own = offersBeside(order, was);
-  const former = new Set(offersBeside(was, order).map(({ id }) => id));
-  const isOwnTotal = general.geralValor !== termsOf(was).geralValor;
+  const { linhas = [], ...general } = termsOf(order);
+  const [now, was] = [linhas, offersOf(before ?? {})].map((offers) => new Map(offers.map((one) => [one.id, one])));
+  const isOwn = ({ id }: LinhaLiberadaJson) => isRewritten(now!.get(id), was!.get(id));
+  const own = linhas.filter(isOwn);
+  const isOwnTotal = general.geralValor !== termsOf(before ?? {}).geralValor;
   const left: PedidoJson = {
     ...order,
     liberacao: order.liberacao && {
       ...order.liberacao,
-      linhas: order.liberacao.linhas?.filter(({ id }) => !former.has(id)),
+      linhas: order.liberacao.linhas?.filter((offer) => !isOwn(offer)),
       ...(isOwnTotal && { geralValor: 0, geralPercentual: 0 }),
     },
   };

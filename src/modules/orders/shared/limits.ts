@@ -200,12 +200,6 @@ export const offersOf = (order: PedidoJson): LinhaLiberadaJson[] =>
     .map((line) => offerOf(line, order))
     .filter((offer) => offer.descontoValor || variacaoDePreco(offer));
 
-/** The offers of a document that another one does not make. */
-export function offersBeside(order: PedidoJson, other: PedidoJson): LinhaLiberadaJson[] {
-  const known = new Set(offersOf(other).map((offer) => JSON.stringify(offer)));
-  return offersOf(order).filter((offer) => !known.has(JSON.stringify(offer)));
-}
-
 /** The terms of a release for the document as it stands. */
 export function termsOf(order: PedidoJson): Pick<LiberacaoJson, "linhas" | "geralValor" | "geralPercentual"> {
   const { cents, percent } = general(order);
@@ -268,7 +262,8 @@ export function givesOtherwise(order: PedidoJson, before: PedidoJson): boolean {
   if ((order.vendedor?.id ?? "") !== (before.vendedor?.id ?? "")) return true;
   const [now, was] = [general(order), general(before)];
   if (now.cents > was.cents || now.percent > was.percent) return true;
-  return offersBeside(order, before).length > 0;
+  const known = new Set(offersOf(before).map((offer) => JSON.stringify(offer)));
+  return offersOf(order).some((offer) => !known.has(JSON.stringify(offer)));
 }
 
 /** "desconto acima do limite e preço fora da variação permitida" */
