@@ -75,6 +75,31 @@ it.each([
   expect([isPaid(debt), bank.balance()]).toEqual([false, 0]);
 });
 
+it("what goes to an account that the line names is there, though its own statement comes later or never", async () => {
+  const [bank, savings] = [makeBank(), makeBank()];
+  const { nome = "" } = accountOf(ana, savings.caixaId);
+  await bank.says([1, -1507, `TRANSF PARA ${nome.toUpperCase()}`]);
+  expect(await launched(bank, -1507)).toContain(`ir para "${nome}"`);
+  expect(await launched(bank, -1507, "SIM")).toBe("done");
+  await savings.says([1, 1507, "TRANSF RECEBIDA"]);
+  await savings.matches(await savings.suggests());
+  expect([bank.balance(), savings.balance(), await savings.lines("PENDENTE")]).toEqual([-1507_00, 1507_00, []]);
+});
+
+it("boletos that the bank credits in one sum pay their debts, also without a wallet here", async () => {
+  const bank = makeBank();
+  const slip = { tipoPagamento: "BOLETO" };
+  const [one, two, open] = [
+    owe("rec", "Padaria Trigal", 703, slip),
+    owe("rec", "Caio Vilaça", 261, slip),
+    owe("rec", "Nair Fontoura", 95, slip),
+  ];
+  await bank.says([0, 964, "CREDITO COBRANCA"]);
+  expect(await launched(bank, 964)).toMatch(/964,00 faltam em .+ e .+\(Padaria Trigal\)/);
+  expect(await launched(bank, 964, "SIM")).toBe("done");
+  expect([isPaid(one), isPaid(two), isPaid(open), bank.balance()]).toEqual([true, true, false, 964_00]);
+});
+
 it("what a customer gets back is no expense, and his sale or letter is no longer paid", async () => {
   const bank = makeBank();
   const sale = sell(bank, "Gustavo Moura", 106.1);

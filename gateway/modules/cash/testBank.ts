@@ -20,7 +20,9 @@ export const ago = (days: number): Day => dayOf(new Date(Date.now() - days * 86_
 export type TestBank = ReturnType<typeof testBank>;
 
 export function testBank(shop: TestCompanies, ana: Context) {
-  const caixaId = ana.records(CaixaSchema).create({ nome: `Banco ${newId()}`, tipoMoeda: "BRL" }).id!;
+  const caixaId = ana
+    .records(CaixaSchema)
+    .create({ nome: `Banco ${newId()}`, tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
   const call = <T>(path: string, body: object) => shop.call<T>(ana, "POST", `/conciliacao/${path}`, body);
   return {
     caixaId,

@@ -12,14 +12,15 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
-import { lowerPayable, titles } from "../../titles/shared/titles.ts";
+import { lowerPayable, ownDebt, titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { GROUP_DAYS, isCollected } from "../shared/statementLines.ts";
-import { openIn, type Recogniser } from "./asked.ts";
+import { type Asked, openIn, type Recogniser } from "./asked.ts";
+import { comingTo } from "./groups.ts";
 import { invoiceOf, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { payTogether } from "./paying.ts";
 import { isNamedIn } from "./names.ts";
-import { around, NEAR } from "./reach.ts";
+import { around, dayNumber, NEAR } from "./reach.ts";
 
 /** How many boletos the line may have paid: the bank credits those of a day in one sum, and names them in a file of its own. */
 function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson): number {
@@ -99,6 +100,36 @@ export const ofBoletos: Recogniser = (asked) => {
         "Leia primeiro o retorno do banco em Boletos: ele baixa as contas. Depois esta linha encontra o dinheiro delas.",
       );
     },
+  };
+};
+
+/** Debts by boleto, those due nearest to the line's day first, that come to the line. */
+function boletosIn({ context, line, account, paid }: Asked): readonly Invoice[] {
+  const { data = "" } = line;
+  const apart = ({ due }: Invoice) => Math.abs(dayNumber(due) - dayNumber(data));
+  const open = titles(context)
+    .list({
+      match: {
+        ...{ tipo: "rec", situacao: "PENDENTE", tipoPagamento: "BOLETO" },
+        tipoMoeda: storedAs(account.tipoMoeda),
+      },
+      conditions: [ownDebt, ...around([data], NEAR.title, NEAR.title, "vencimento")],
+    })
+    .filter(({ faturaId }) => !faturaId)
+    .map((title) => invoiceOf(title, dayOf(data)))
+    .toSorted((one, other) => apart(one) - apart(other));
+  return comingTo(paid, open, owedOf) ?? [];
+}
+
+/** Several boletos in one sum, of a company that issues them on its bank's own page. */
+export const ofBankBoletos: Recogniser = (asked) => {
+  const { context, line, isIncome, due } = asked;
+  const paid = isIncome && isCollected(line) && !due.length ? boletosIn(asked) : [];
+  if (!paid.length) return undefined;
+  const whose = paid.map(({ label, name }) => `${label} (${name})`);
+  return {
+    question: `${asked.money()} faltam em ${new Intl.ListFormat("pt-BR").format(whose)}.`,
+    agree: () => payTogether(context, line, paid),
   };
 };
 

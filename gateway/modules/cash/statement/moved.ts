@@ -3,6 +3,7 @@ import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isSameCurrency, storedAs } from "../../../../src/core/money/currencies.ts";
+import { foldWords } from "../../../../src/core/format/text.ts";
 import { toCents } from "../../../../src/core/money/money.ts";
 import type { MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
@@ -160,4 +161,33 @@ export const betweenAccounts: Recogniser = (asked) => {
       },
     }
   );
+};
+
+/** As banks call money that moves between accounts, but not what they take or pay for it. */
+const MOVES = /^(?!.*\b(tar|iof|rend)).*\b(transf|ted|doc|aplic|resg)/;
+
+/** Another account of the company that the line names, such as its savings, of which nobody reads a statement here. */
+export const withNamedAccount: Recogniser = (asked) => {
+  const { context, line, account, isIncome, pessoaId } = asked;
+  const text = foldWords(line.descricao);
+  if (pessoaId || !MOVES.test(text)) return undefined;
+  const other = context
+    .records(CaixaSchema)
+    .list({ match: { tipo: "TIPO_CAIXA_BANCO" } })
+    .find(
+      ({ id, nome, inativo, tipoMoeda }) =>
+        id !== account.id &&
+        !inativo &&
+        isSameCurrency(tipoMoeda, account.tipoMoeda) &&
+        ` ${text} `.includes(` ${foldWords(nome)} `),
+    );
+  // What names a customer or supplier is his.
+  if (!other || fullyNamedIn([text], knownPeople(context, [text]))[0]!.length) return undefined;
+  return {
+    question: `${asked.money()} parecem ${isIncome ? "vir de" : "ir para"} "${other.nome}", outra conta da empresa.`,
+    agree() {
+      const sides = moveFor(context, line, other.id!, { tipoPagamento: "TRANSFERENCIA BANCARIA", turnoId: "" });
+      asked.match({ movimentoCaixaId: sides.get(line.caixaId) });
+    },
+  };
 };

@@ -3,8 +3,8 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import type { Context } from "../../../core/context.ts";
 import { Asked, type Recogniser, type SameMoney } from "./asked.ts";
 import { inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
-import { ofBoletos, ofCards } from "./collected.ts";
-import { betweenAccounts, cashOfDrawer, cashOfSafe } from "./moved.ts";
+import { ofBankBoletos, ofBoletos, ofCards } from "./collected.ts";
+import { betweenAccounts, cashOfDrawer, cashOfSafe, withNamedAccount } from "./moved.ts";
 import { anybodysSale, anybodysTitle, billWithInterest, otherAmount, ownSale, ownSum, ownTitle } from "./owed.ts";
 import { inVain, ofLetter, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
@@ -23,12 +23,14 @@ const recognisers: readonly Recogniser[] = [
   cashOfSafe,
   thereAndBack,
   ofBoletos,
+  ofBankBoletos,
   ofCards,
   otherAmount,
   paidTwice,
   ofLetter,
   theOtherWay,
   betweenAccounts,
+  withNamedAccount,
   anybodysTitle,
   anybodysSale,
 ];
