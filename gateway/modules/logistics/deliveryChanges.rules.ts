@@ -11,6 +11,7 @@ import { Context } from "../../core/context.ts";
 import { countOfDay, someOf } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { followRecords } from "../../core/records.ts";
+import { isFromMarketplace } from "../nfe/shared/presence.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { typedInStore } from "../orders/shared/newsOf.ts";
 import { firstBuyer, orders, withEvent } from "../orders/shared/orders.ts";
@@ -18,7 +19,7 @@ import { firstStage } from "../orders/shared/stages.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
 import { trucksOf } from "../stock/shared/whereabouts.ts";
 import { notTakenAlong } from "./shared/shipped.ts";
-import { factsNow, factsOf, shipments, soldUnnamed } from "./shipments.ts";
+import { factsNow, factsOf, isFetched, shipments, soldUnnamed } from "./shipments.ts";
 
 const RIGHT = "vendas.pedido.estorno";
 
@@ -49,17 +50,24 @@ function tellMoved(
   if (isTold || context.can(RIGHT)) return;
   const titleOf = (count: number) =>
     `${context.user.name} mudou o endereço de ${countText(count, "entrega paga", "entregas pagas")} hoje`;
+  // Marketplaces tell no address, so somebody writes each of them. Who gets nothing complains there.
+  const isNeeded = isFromMarketplace(order);
   countOfDay(context, unheard, {
     about: "",
     names: [`${what} ${where}`],
     titleOf,
-    isUsual,
+    isUsual: isUsual || isNeeded,
+    ...(isNeeded && { callsFrom: Infinity }),
     leastOfWeek: 1,
   });
 }
 
 const isBrought = ({ delivery, previsaoEntrega }: PedidoJson): boolean =>
   Boolean(delivery?.address?.address || previsaoEntrega);
+
+/** Whether the customer's own address says nothing, because he comes for the goods. Trucks could be loaded with them all the same. */
+const staysHere = (context: Context, order: PedidoJson): boolean =>
+  !order.delivery?.address?.address && isFetched(order) && !shipments(context).exists();
 
 /**
  * Whether goods that a customer has taken along are to be brought after all. Whoever writes that into somebody's purchase gets them
@@ -76,7 +84,7 @@ function isBroughtAfterwards(context: Context, order: PedidoJson, before: Pedido
   const hasTypedAddress = Boolean(now?.endEndereco && !was?.endEndereco && now.id === was?.id);
   return (
     before.situacao === "FECHADO" &&
-    (isAwaitedAgain || isNewlyBrought || hasTypedAddress) &&
+    (isAwaitedAgain || ((isNewlyBrought || hasTypedAddress) && !staysHere(context, order))) &&
     !trucksOf(context, [order.id!]).length
   );
 }
@@ -107,6 +115,7 @@ joinSales("deliveryChanges", {
     }
     // Nor does another customer's name send it anywhere. A typed time of delivery proves nothing.
     if (order.pessoa?.id !== before.pessoa?.id && !isBrought(order) && !isBrought(before)) return order;
+    if (staysHere(context, order) && staysHere(context, before)) return order;
     const [place, was] = [order, before].map((one) => placeIn(factsNow(context, one)));
     if (!was || place === was) return order;
     // Whoever has paid a part hears of the other name, and a name that was typed by mistake is nobody's purchase.
@@ -139,7 +148,7 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
     const [was, place] = [factsOf(order), factsNow(context, order)].map(placeIn);
     const isExpected = order.previsaoEntrega || (was && (isLoadedLater || order.delivery?.deliveryMethod));
     const isMoved = place !== was && !order.delivery?.address?.address && order.pagamentos?.some(isEffective);
-    return isExpected && isMoved ? [{ order, place: place! }] : [];
+    return isExpected && isMoved && !staysHere(context, order) ? [{ order, place: place! }] : [];
   });
   for (const [place, own] of Map.groupBy(moved, (one) => one.place)) {
     const what = `O que ainda não foi entregue de ${someOf(own.map(({ order }) => documentLabel(order)))}`;

@@ -40,6 +40,7 @@ import {
   factsNow,
   factsOf,
   intoRoad,
+  isFetched,
   isWithoutAddressee,
   shipments,
   storeShipment,
@@ -688,13 +689,8 @@ const isNewsToCustomer = (order: PedidoJson, before: PedidoJson): boolean =>
   keptOf(order) === keptOf(before) &&
   !beingRecorded.has(order.id!);
 
-/** Whether the goods go to an address: one of the order, or the customer's own. Glasses and repaired things are fetched. */
-function isBroughtHome(order: PedidoJson): boolean {
-  const { tipo, otica, consumptionControl, delivery = {} } = order;
-  if (delivery.pickupLocationName || delivery.deliveryMethod === "DELIVERY_METHOD_PICKUP") return false;
-  const isFetched = tipo !== "ped" || otica || consumptionControl?.number;
-  return Boolean(delivery.address?.address || (!isFetched && factsOf(order).address));
-}
+/** Whether the goods go to an address: one of the order, or the customer's own. */
+const isBroughtHome = (order: PedidoJson): boolean => !isFetched(order) && Boolean(factsOf(order).address);
 
 const keptOf = ({ produtos = [], valorDevolvido }: PedidoJson) =>
   JSON.stringify([produtos.map(({ id, quantidade }) => [id, quantidade]), valorDevolvido]);

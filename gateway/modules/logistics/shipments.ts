@@ -115,6 +115,12 @@ export function factsOf(order: PedidoJson): ShipmentOrderJson {
   };
 }
 
+/** Whether the customer comes for the goods, as for glasses and repaired things that no address was written for. */
+export function isFetched({ tipo, otica, consumptionControl, delivery = {} }: PedidoJson): boolean {
+  if (delivery.pickupLocationName || delivery.deliveryMethod === "DELIVERY_METHOD_PICKUP") return true;
+  return !delivery.address?.address && Boolean(tipo !== "ped" || otica || consumptionControl?.number);
+}
+
 /** Details of the event by which a sale at the counter got its customer afterwards. */
 export const soldUnnamed = { vendidoSemNome: true };
 

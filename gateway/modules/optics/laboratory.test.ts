@@ -5,12 +5,14 @@ import { AcompanhamentoSchema } from "#schema/acompanhamento/acompanhamento_pb.j
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { OticaJson } from "#schema/pedido/optics_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { UserGroupSchema } from "#schema/user_group/user_group_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { memberOf } from "../../core/access/companies.ts";
 import type { Context } from "../../core/context.ts";
 import { inboxOf } from "../../core/notifications.ts";
+import { mailsTo } from "../../core/outbox.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { defaultPipelines } from "../orders/shared/defaultPipelines.ts";
 
@@ -134,6 +136,20 @@ it("glasses leave once they are paid, also as a card of the board, and have no r
   });
   await move(id, "ENTREGUE");
   expect((await read(id)).acompanhamento).toMatchObject({ id: "lab-entregue", code: "ENTREGUE" });
+});
+
+it("whoever has paid for his glasses hears of no other address when their day is promised", async () => {
+  const email = "dora@x.example";
+  const { id: buyer, name: nome } = ana.records(PersonSchema).create({ name: "Dora", contacts: [{ id: "1", email }] });
+  const produtos = [{ id: "p", nome: "Óculos", quantidade: 1, valorUnitario: 480 }];
+  const pessoa = { id: buyer, nome, endEndereco: "Rua D" };
+  const { id } = await call(ana, "POST", "", { pedido: { tipo: "ped", otica: glasses, pessoa, produtos } });
+  const payments = [{ id: "1", formaPagamentoId: "cash", valorPago: 480 }];
+  await shop.call(ana, "POST", `/pedidos/${id}/payments`, { payments });
+  const previsaoEntrega = new Date(Date.now() + 7 * 86_400_000).toISOString();
+  const promised = { pedido: { previsaoEntrega }, updateMask: { paths: ["previsaoEntrega"] } };
+  expect((await call(ana, "PUT", `/${id}`, promised)).previsaoEntrega).toBe(previsaoEntrega);
+  expect(mailsTo(shop.store, email)).toEqual([]);
 });
 
 it("a prescription that is corrected too late is told, and the lenses have to be checked again", async () => {

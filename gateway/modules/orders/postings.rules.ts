@@ -6,6 +6,8 @@ import { ConvenioSchema } from "#schema/convenio/convenio_pb.js";
 import type { PaymentMethodJson } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
+import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { exchange, isForeign } from "../../../src/core/money/currencies.ts";
 import { formataDinheiro, quantityText } from "../../../src/core/format/numbers.ts";
 import { dayOf, startOf, today } from "../../../src/core/money/days.ts";
@@ -43,6 +45,7 @@ import {
 } from "../titles/shared/titles.ts";
 import { AT_ONCE, hasJustReceived } from "./releases.ts";
 import { joinSales } from "./shared/joining.ts";
+import { typedInStore } from "./shared/newsOf.ts";
 import { enteredAt, orders, personOf } from "./shared/orders.ts";
 import { SALE, titleKey } from "./shared/saleTitles.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
@@ -337,7 +340,8 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
   if (!user || !payments.length) return;
   const isRecent = (moment = "") => Date.now() - Date.parse(moment) <= AT_ONCE;
   const isSlip = payments.every(({ userId, createdAt }) => userId === user.id && isRecent(createdAt));
-  const hasOtherName = before.pessoa!.id !== order.pessoa?.id && !(isSlip && hasJustNamed(context, before));
+  const hasOtherName =
+    Boolean(before.pessoa?.id) && before.pessoa!.id !== order.pessoa?.id && !(isSlip && hasJustNamed(context, before));
   const paidAt = payments.map(({ createdAt }) => createdAt!).toSorted();
   const isPaid = ({ id }: SoldLine) => {
     const since = enteredAt(before, id);
@@ -350,13 +354,13 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
   if (!hasOtherName && !gone.length) return;
   const amount = payments.reduce((sum, payment) => sum + keptCents(before, payment), 0);
   const label = documentLabel(order);
-  // A typed name could be any sentence.
-  const items = gone.map(({ nome, quantidade }) => `${quantityText(quantidade)} × ${briefName(nome)}`).join(", ");
+  const items = gone.map((line) => `${quantityText(line.quantidade)} × ${knownName(context, line)}`).join(", ");
   const news = hasOtherName ? "agora está em nome de outra pessoa" : `não tem mais: ${items}`;
-  const isTold = tellCustomer(context, before.pessoa!.id, (company) => ({
+  const newsOf = (company: string) => ({
     subject: `Seu pedido em ${company} mudou`,
     text: `${label}, de que você já pagou ${formataDinheiro(fromCents(amount))}, ${news}.`,
-  }));
+  });
+  const isTold = tellCustomer(context, before.pessoa?.id, newsOf, { guestMail: typedInStore(context, before).email });
   const isReleased = before.situacao === "FECHADO" && !hasJustReceived(context, before);
   if (isReleased || (isTold && !hasOtherName)) return;
   const change = hasOtherName ? `passou a ${order.pessoa?.nome || "ninguém"}` : `não paga mais ${items}`;
@@ -369,7 +373,11 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
 }
 
 const MOST_LETTERS = 30;
-const briefName = (typed?: string): string => calledName(typed).slice(0, MOST_LETTERS) || "item";
+/** An item's name in the register. A typed one could be any sentence. */
+function knownName(context: Context, { produtoId = "", nome, isService }: SoldLine): string {
+  const item = context.records(isService ? ServicoSchema : ProdutoSchema).find(produtoId);
+  return item?.nome || calledName(nome).slice(0, MOST_LETTERS) || "item";
+}
 
 /** Two payments with one id: only one of them would be booked. */
 const hasTwins = ({ pagamentos = [] }: PedidoJson): boolean =>
@@ -382,7 +390,8 @@ joinSales("payments", {
     if (before?.pessoa?.id && before.pessoa.id !== order.pessoa?.id) demandCustomersOwn(context, order, before);
   },
   stored: (context, order, before) => {
-    if (before?.pessoa?.id) tellPayer(context, order, before);
+    // Guests of the online store are in no register before they have paid all.
+    if (before && (before.pessoa?.id || typedInStore(context, before).email)) tellPayer(context, order, before);
   },
   paid: (context, order, payment, was) => {
     const method = methodAt(context, payment.formaPagamentoId, payment.createdAt);

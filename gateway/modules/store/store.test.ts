@@ -725,6 +725,30 @@ it("takes an order that is paid at the pickup once, and leaves the money to the 
   });
 });
 
+it("tells a guest what is taken off the order that he pays a part of, and nothing of a delivery when he fetches it", async () => {
+  const email = "olga@x.example";
+  const { id: cartId = "" } = await add("mel", {}, (await add("vinho")).id);
+  await pay(cartId, "/progress", { step: 1, ...pickup, pessoa: { ...rita, nome: "Olga Reis", email } });
+  const { order: made } = await staff<{ order: PedidoJson }>("POST", "/cart/convert-to-order", { cartId });
+  const receive = (valorPago: number) =>
+    staff("POST", `/pedidos/${made.id}/payments`, { payments: [{ formaPagamentoId: "till", valorPago }] });
+  const till = { nome: "Débito", tipoPagamento: "CARTAO DEBITO", disponivelVenda: true } as const;
+  ana.records(PaymentMethodSchema).create(till, "till");
+  await receive(20);
+  vi.useFakeTimers({ now: Date.now() + 3_600_000, toFake: ["Date"] });
+  const honey = (await order(made.id!)).produtos!.find(({ produtoId }) => produtoId === "mel")!;
+  await staff("DELETE", `/pedidos/${made.id}/produtos/${honey.id}`);
+  await receive(38);
+  const { pessoa, situacao } = await order(made.id!);
+  expect(situacao).toBe("FECHADO");
+  const moved = { pedido: { pessoa: { ...pessoa, endEndereco: "Rua Nova" } }, updateMask: { paths: ["pessoa"] } };
+  await staff("PUT", `/pedidos/${made.id}`, moved);
+  vi.useRealTimers();
+  expect(
+    mailsTo(shop.store, email).flatMap(({ text }) => /não tem mais: .*?\.|outro endereço/.exec(text) ?? []),
+  ).toEqual(["não tem mais: 1 × Mel."]);
+});
+
 it("lets one network address hold few goods without paying, and calls nobody by a link", async () => {
   const stranger = new Context(shop.store, { ip: "10.9.9.9" });
   const [first, second, third, fourth] = await Promise.all(Array.from({ length: 4 }, () => add("mel")));

@@ -13,6 +13,9 @@ const marketplaces: Record<string, { cnpj: string; channel: string }> = {
   "MERCADO LIVRE": { cnpj: "03007331000141", channel: "mercadolivre" },
 };
 
+/** Whether the order was brought in from a marketplace, and not typed by somebody. */
+export const isFromMarketplace = ({ origem = "", userId }: PedidoJson): boolean => !userId && origem in marketplaces;
+
 export function presenceOf(
   context: Context,
   { origem = "", deviceInfo }: PedidoJson,
