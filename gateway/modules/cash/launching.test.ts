@@ -166,6 +166,8 @@ it("a sale or debt of just this amount is asked about whoever has paid it, and p
 it("asks nothing about what is new, though somebody else got as much on that day", async () => {
   const bank = makeBank();
   for (const name of ["Wilma Costa", "Walter Nunes"]) ana.records(PersonSchema).create({ name });
+  // Somebody else's bill is overdue, and is none of it.
+  owe("pag", "Torrefação Mata", 109, { vencimento: startOf(ago(9)) });
   await bank.says([0, 113, "PIX RECEBIDO WILMA COSTA"], [0, -113, "PIX ENVIADO WALTER NUNES"], [0, -9.9, "TARIFA"]);
   for (const valor of [113, -113, -9.9]) expect(await launched(bank, valor)).toBe("done");
 });

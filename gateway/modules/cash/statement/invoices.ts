@@ -13,6 +13,7 @@ import type { Context } from "../../../core/context.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
+import { knownPeople } from "./knownPeople.ts";
 import { fullyNamedIn, isNamedIn, namesOf, sendersOf } from "./names.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
 
@@ -115,7 +116,7 @@ export function lateBill(
   line: ExtratoLancamentoJson,
   named: readonly Invoice[],
 ): Invoice | undefined {
-  const { caixaId, valor = 0, data = "" } = line;
+  const { caixaId, valor = 0, data = "", descricao = "" } = line;
   const paid = -toCents(valor);
   if (paid <= 0) return undefined;
   const overdue = () =>
@@ -126,7 +127,9 @@ export function lateBill(
       })
       .filter(({ faturaId }) => !faturaId)
       .map((title) => invoiceOf(title, dayOf(data)));
-  const [bill, other] = (named.length ? named : overdue()).filter(
+  // Who is named, and is owed nothing, was not paid for somebody else's bill.
+  const isAnybodys = () => !fullyNamedIn([descricao], knownPeople(context, [descricao]))[0]!.length;
+  const [bill, other] = (named.length || !isAnybodys() ? named : overdue()).filter(
     ({ owed }) => paid > owed && paid - owed <= percentOf(owed, MOST_INTEREST),
   );
   return named.length || !other ? bill : undefined;

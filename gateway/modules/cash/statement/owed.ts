@@ -69,8 +69,8 @@ export const ownSum: Recogniser = (asked) => {
 
 /** A bill that was paid late, with a fine and interest. */
 export const billWithInterest: Recogniser = (asked) => {
-  const { context, line, invoices, paid } = asked;
-  const bill = lateBill(context, line, invoices);
+  const { context, line, sender, invoices, paid } = asked;
+  const bill = lateBill(context, { ...line, descricao: sender }, invoices);
   return (
     bill && {
       question:
