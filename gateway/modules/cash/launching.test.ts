@@ -78,12 +78,14 @@ it.each([
 it("what goes to an account that the line names is there, though its own statement comes later or never", async () => {
   const [bank, savings] = [makeBank(), makeBank()];
   const { nome = "" } = accountOf(ana, savings.caixaId);
-  await bank.says([1, -1507, `TRANSF PARA ${nome.toUpperCase()}`]);
+  await bank.says([2, -1507, `TRANSF PARA ${nome.toUpperCase()}`]);
   expect(await launched(bank, -1507)).toContain(`ir para "${nome}"`);
   expect(await launched(bank, -1507, "SIM")).toBe("done");
   await savings.says([1, 1507, "TRANSF RECEBIDA"]);
   await savings.matches(await savings.suggests());
   expect([bank.balance(), savings.balance(), await savings.lines("PENDENTE")]).toEqual([-1507_00, 1507_00, []]);
+  // It was there before the first line of its statement, and is there once.
+  expect(await savings.call("resumo", { caixaId: savings.caixaId })).toMatchObject({ saldoBanco: 1507, diferenca: 0 });
 });
 
 it("boletos that the bank credits in one sum pay their debts, also without a wallet here", async () => {

@@ -10,7 +10,7 @@ import {
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { decodeText } from "../../../src/core/format/encoding.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { noteRest } from "../../core/once.ts";
@@ -29,7 +29,7 @@ import { change, ignore, match, nameOf, together } from "./statement/matching.ts
 import { payersOf } from "./statement/people.ts";
 import { namesOf, sendersOf } from "./statement/names.ts";
 import { candidatesFor } from "./statement/proposals.ts";
-import { WIDE } from "./statement/reach.ts";
+import { around, WIDE } from "./statement/reach.ts";
 import { sameMoney } from "./statement/sameMoney.ts";
 import { readStatements } from "./statement/statementFile.ts";
 import { proposalsFor } from "./statement/suggestions.ts";
@@ -264,8 +264,20 @@ function reckonedBalance(context: Context, caixaId: string, until?: string): Cen
   const first = lines(context).first({ match: { caixaId }, orderBy: [{ fieldName: "data" }] });
   if (!first) return balanceOf(context, caixaId, until);
   const conditions = until ? bounded("data", ["LTE", until]) : [];
+  const { start } = daySpan(dayOf(first.data!))!;
+  // What was booked some days before its line is in both.
+  const matched = lines(context)
+    .list({
+      match: { caixaId, situacao: "CONCILIADO" },
+      conditions: [...conditions, ...around([first.data!], 0, WIDE.movement, "data")],
+    })
+    .flatMap(movementsOfLine);
+  const early = [...new Set(matched)]
+    .map((id) => context.records(MovimentoCaixaSchema).get(id))
+    .filter(({ createdAt }) => Date.parse(createdAt!) < start);
   return (
-    balanceOf(context, caixaId, new Date(daySpan(dayOf(first.data!))!.start - 1)) +
+    balanceOf(context, caixaId, new Date(start - 1)) -
+    toCents(sum(early.map(({ valor }) => valor))) +
     toCents(lines(context).sum("valor", { match: { caixaId }, conditions }))
   );
 }
