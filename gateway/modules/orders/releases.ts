@@ -258,11 +258,12 @@ function demandRefund(context: Context, order: PedidoJson, before: PedidoJson): 
   );
   const refunds = (before.pagamentos ?? []).filter((payment) => isEffective(payment) && cancelled.has(payment.id));
   demandRefundOf(context, before, refunds, cancelled.get(refunds[0]?.id)?.motivoCancelamento);
-  // Without a release nobody knows whether the customer got his cash back, or whether the slip of his card pays another sale.
+  // Without a release nobody knows whether the customer got his cash back, or whether the slip of his card pays another sale. What
+  // was paid online surely goes back, but who has his goods may have kept them.
   const isUnproven = (payment: PedidoPagamentoJson) =>
     isCash(payment) ||
     (order.situacao === "CANCELADO" &&
-      !payment.pagamentoOnlineId &&
+      (!payment.pagamentoOnlineId || Boolean(before.dataHoraEntrega)) &&
       ["PIX", ...cardTypes].includes(payment.tipoPagamento ?? ""));
   if (!salesSettings(context).estornoPagamentoExigeLiberacao)
     tellTakenBack(context, {

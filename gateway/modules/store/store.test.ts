@@ -30,9 +30,11 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { makeLink } from "../../core/access/links.ts";
+import { memberOf } from "../../core/access/companies.ts";
 import { openCustomerSession, readCustomerSession } from "../../core/access/customers.ts";
 import { Context } from "../../core/context.ts";
 import { switchCounterpart } from "../../core/counterparts.ts";
+import { inboxOf } from "../../core/notifications.ts";
 import { mailsTo } from "../../core/outbox.ts";
 import { startClock } from "../../core/starting.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -747,6 +749,24 @@ it("tells a guest what is taken off the order that he pays a part of, and nothin
   expect(
     mailsTo(shop.store, email).flatMap(({ text }) => /não tem mais: .*?\.|outro endereço/.exec(text) ?? []),
   ).toEqual(["não tem mais: 1 × Mel."]);
+});
+
+it("tells the owner who has cancelled an order that its buyer had got already, though his money surely went back", async () => {
+  const member = { defaultOrgId: "loja", orgs: { loja: memberOf("loja", "cashier") } };
+  shop.system.users.create({ name: "Caio", email: "caio@x.example", username: "caio", ...member }, "caio");
+  const { id = "" } = await add("vinho");
+  const { transactionId } = await pay(id, "/pix", { ...pickup, formaPagamentoId: "pix" });
+  await shop.call(visitor, "POST", "/public/banco-pix", { id: transactionId, action: "pay" });
+  const path = `/pedidos/${(await look(id)).pedido!.id}`;
+  const delivered = {
+    pedido: { dataHoraEntrega: new Date().toISOString() },
+    updateMask: { paths: ["dataHoraEntrega"] },
+  };
+  await staff("PUT", path, delivered);
+  await shop.call(shop.as("caio"), "POST", `${path}/cancel`, { reason: "Desistiu" });
+  expect(inboxOf(ana, "loja.admin").map(({ title }) => title)).toContainEqual(
+    expect.stringMatching(/^Caio: R\$\s55,10/),
+  );
 });
 
 it("lets one network address hold few goods without paying, and calls nobody by a link", async () => {
