@@ -102,6 +102,17 @@ it("boletos that the bank credits in one sum pay their debts, also without a wal
   expect([isPaid(one), isPaid(two), isPaid(open), bank.balance()]).toEqual([true, true, false, 964_00]);
 });
 
+it("a line that somebody else has matched meanwhile takes no other line with it", async () => {
+  const bank = makeBank();
+  owe("rec", "Olavo Pinho", 127.3);
+  await bank.says([1, 127.3, "PIX RECEBIDO OLAVO PINHO"]);
+  const [line] = await bank.lines("PENDENTE");
+  await bank.launches(line!.id, "SIM");
+  await bank.says([0, -127.3, "PIX ENVIADO OLAVO PINHO"]);
+  expect(await bank.launches(line!.id, "SIM")).toContain("já está conciliada");
+  expect(await bank.lines("PENDENTE")).toHaveLength(1);
+});
+
 it("what a customer gets back is no expense, and his sale or letter is no longer paid", async () => {
   const bank = makeBank();
   const sale = sell(bank, "Gustavo Moura", 106.1);

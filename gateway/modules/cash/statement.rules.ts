@@ -25,7 +25,7 @@ import { lines, matchedTogether, movementsOfLine } from "./shared/statementLines
 import { counterparts } from "./statement/counterparts.ts";
 import { keepBalance, newLines, noon, ownStatement } from "./statement/importing.ts";
 import { launch } from "./statement/launching.ts";
-import { change, ignore, match, nameOf, together } from "./statement/matching.ts";
+import { change, demandOpen, ignore, match, nameOf, together } from "./statement/matching.ts";
 import { payersOf } from "./statement/people.ts";
 import { namesOf, sendersOf } from "./statement/names.ts";
 import { candidatesFor } from "./statement/proposals.ts";
@@ -232,6 +232,7 @@ rule(
     context.transaction(() => {
       demandPostable(context, planoContaId);
       const line = lines(context).get(lancamentoId);
+      demandOpen(line);
       const said = {
         descricao: descricao.trim(),
         ...(planoContaId && { planoContaId, planoContaNome }),

@@ -36,11 +36,15 @@ export function match(context: Context, ...items: ConciliarItemJson[]): void {
   });
 }
 
+export function demandOpen({ situacao }: ExtratoLancamentoJson): void {
+  if (situacao !== "PENDENTE")
+    throw invalid(situacao === "CONCILIADO" ? "A linha já está conciliada." : "A linha está entre os ignorados.");
+}
+
 /** A line with its movements, of which the payment of its title may be booked now. */
 function pairOf(context: Context, item: ConciliarItemJson): Pair {
   const line = lines(context).get(item.lancamentoId ?? "");
-  if (line.situacao !== "PENDENTE")
-    throw invalid(line.situacao === "CONCILIADO" ? "A linha já está conciliada." : "A linha está entre os ignorados.");
+  demandOpen(line);
   const { contaId = "", formaPagamentoId } = item;
   const ids = movementsOfLine(item);
   if (!ids.length && !contaId) throw invalid("Escolha o movimento ou a conta que corresponde à linha.");
