@@ -246,7 +246,7 @@ rule(
       if (same && mesmoDinheiro !== "SIM")
         throw same.isSecond
           ? new Refusal(409, "PAGO_DE_NOVO", `${same.question} O dinheiro fica como crédito do cliente?`)
-          : new Refusal(409, "MESMO_DINHEIRO", `${same.question} É o mesmo dinheiro?`);
+          : new Refusal(409, "MESMO_DINHEIRO", `${same.question} É isso?`);
       if (same) {
         same.agree(said);
         return { movimentoCaixaId: movementsOfLine(lines(context).get(lancamentoId))[0] };

@@ -209,7 +209,7 @@ it.each([
   await bank.says([1, valor, "PIX RECEBIDO FORJA"]);
   const [line] = await bank.lines("PENDENTE");
   const asked = await bank.launches(line.id);
-  expect(asked.replaceAll("\u00a0", " ")).toContain(`, de Forja Ltda${rest} É o mesmo dinheiro?`);
+  expect(asked.replaceAll("\u00a0", " ")).toContain(`, de Forja Ltda${rest} É isso?`);
   expect(await bank.launches(line.id, "SIM")).toBe("done");
   expect(orders(ana).get(id)).toMatchObject({ situacao: "FECHADO", valorTotalPago: valor });
   expect([bank.balance(), (await bank.lines("CONCILIADO")).length]).toEqual([toCents(valor), 1]);
@@ -271,7 +271,7 @@ it("money of a customer is for his own contract, and not for the debt of a names
   ]);
   await bank.says([1, 89.9, "PIX RECEBIDO GISELE ABREU"]);
   const [line] = await bank.lines("PENDENTE");
-  expect(await bank.launches(line!.id)).toContain("de Gisele Abreu. É o mesmo dinheiro?");
+  expect(await bank.launches(line!.id)).toContain("de Gisele Abreu. É isso?");
 
   // Her price has risen, and another namesake owes just what she sends.
   const third = ana.records(PersonSchema).create({ name: "Gisele Costa" });
@@ -376,7 +376,7 @@ it("what was given back to a customer is not booked again, though the bank has n
   reverseMovement(ana, paid.id!, "Cliente desistiu");
   await bank.says([0, -100, "PIX ENVIADO RITA PRADO"]);
   const [back] = await bank.lines("PENDENTE");
-  expect(await bank.launches(back!.id)).toMatch(/já estão em .+ É o mesmo dinheiro/);
+  expect(await bank.launches(back!.id)).toMatch(/já estão em .+ É isso/);
   expect(await bank.launches(back!.id, "SIM")).toBe("done");
   await bank.says([1, 100, "PIX RECEBIDO RITA PRADO"]);
   await bank.matches(await bank.suggests());
