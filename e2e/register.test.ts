@@ -18,6 +18,17 @@ const option = async (page: Page, name: string) => {
 const hasRecord = (page: Page) =>
   page.waitForFunction(() => [...document.querySelectorAll("input")].some(({ value }) => value === "ATACADO"));
 
+/** Another way to show records draws the list anew: between two clicks, each of them would only choose the row. */
+const openRow = async (row: Locator, name: Locator) => {
+  await row.dblclick();
+  const isOpen = await name.waitFor({ timeout: 10_000 }).then(
+    () => true,
+    () => false,
+  );
+  if (!isOpen) await row.dblclick();
+  await name.waitFor();
+};
+
 describe("any register", () => {
   it("shows its records over the list, in a window, in a tab or beside the list", async () => {
     const page = await system.signIn({ viewport: { width: 1920, height: 1080 }, path: "/tags" });
@@ -31,8 +42,7 @@ describe("any register", () => {
       ["Sobre a lista", false],
     ] as const) {
       await option(page, way);
-      await row.dblclick();
-      await name.waitFor();
+      await openRow(row, name);
       await hasRecord(page);
       assert.equal(await name.inputValue(), "ATACADO", way);
       assert.equal(await row.isVisible(), listStays, way);
