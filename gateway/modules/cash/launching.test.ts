@@ -51,8 +51,7 @@ it("money that went from one account of the company to another is neither expens
   expect([await launched(to, 1041, "SIM"), await launched(other, 77, "SIM")]).toEqual(["done", "done"]);
   expect([from.balance(), to.balance(), other.balance()]).toEqual([-1118_00, 1041_00, 77_00]);
   const [line] = await to.lines("CONCILIADO");
-  await to.call("desconciliar", { lancamentoIds: [line!.id] });
-  await to.call("ignorar", { lancamentoIds: [line!.id] });
+  await to.drops(line!);
   expect([from.balance(), to.balance(), (await from.lines("PENDENTE")).length]).toEqual([-77_00, 0, 1]);
 });
 
@@ -70,8 +69,7 @@ it.each([
   expect(await launched(bank, paid, "SIM")).toBe("done");
   expect([isPaid(debt), isPaid(others), bank.balance()]).toEqual([true, false, Math.round(paid * 100)]);
   const [line] = await bank.lines("CONCILIADO");
-  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
-  await bank.call("ignorar", { lancamentoIds: [line!.id] });
+  await bank.drops(line!);
   expect([isPaid(debt), bank.balance()]).toEqual([false, 0]);
 });
 
@@ -197,8 +195,7 @@ it("cash that is carried to the bank or fetched there changes its place, and is 
     inTill,
     840_00,
   ]);
-  await bank.call("desconciliar", { lancamentoIds: [carried!.id] });
-  await bank.call("ignorar", { lancamentoIds: [carried!.id] });
+  await bank.drops(carried!);
   expect(bank.balance()).toBe(0);
 
   const cofre = ana.records(CaixaSchema).create({ nome: "Cofre", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" }).id!;
@@ -208,8 +205,7 @@ it("cash that is carried to the bank or fetched there changes its place, and is 
   expect(await bank.launches(line!.id)).toMatch(/R\$.500,00 foram depositados, e "Cofre" tem R\$.840,00/);
   expect(await bank.launches(line!.id, "SIM")).toBe("done");
   expect([balanceOf(ana, cofre), bank.balance()]).toEqual([340_00, 500_00]);
-  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
-  await bank.call("ignorar", { lancamentoIds: [line!.id] });
+  await bank.drops(line!);
   expect([balanceOf(ana, cofre), bank.balance()]).toEqual([840_00, 0]);
   await bank.says([0, -300, "SAQUE 24H"]);
   const [fetched] = await bank.lines("PENDENTE");
@@ -231,8 +227,7 @@ it("cash that a drawer has given for the bank leaves it once, also where nobody 
   expect(await bank.launches(line!.id)).toMatch(/610,00 saíram do caixa em .+: Sangria de caixa: Depósito/);
   expect(await bank.launches(line!.id, "SIM")).toBe("done");
   expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, 610_00]);
-  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
-  await bank.call("ignorar", { lancamentoIds: [line!.id] });
+  await bank.drops(line!);
   expect([balanceOf(ana, till), bank.balance()]).toEqual([inTill, 0]);
 });
 
@@ -248,8 +243,7 @@ it("what a customer sends beyond his debts stays his, and is no income beside th
   expect(await bank.launches(line!.id, "SIM")).toBe("done");
   const letter = () => ana.records(CartaCreditoSchema).first({ match: { "pessoa.id": pessoa.id } });
   expect([titles(ana).get(debt!.id!).situacao, letter()?.saldo, bank.balance()]).toEqual(["QUITADO", 24.9, 149_40]);
-  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
-  await bank.call("ignorar", { lancamentoIds: [line!.id] });
+  await bank.drops(line!);
   const owed = titles(ana).list({ match: { pessoaId: pessoa.id, situacao: "PENDENTE" } });
   expect([owed.map(({ divida }) => divida), letter()?.situacao, bank.balance()]).toEqual([[124.5], "CANCELADA", 0]);
 });

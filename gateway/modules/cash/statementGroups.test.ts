@@ -167,8 +167,7 @@ it("one transfer pays several invoices of whom it names, the earliest first, and
   expect(await bank.launches(line!.id)).toMatch(/Mercearia Flor Ltda tem R\$.2\.760,00 em aberto em 3 contas/);
   expect(await bank.launches(line!.id, "SIM")).toBe("done");
   expect([bank.balance(), left()]).toEqual([2704_80, [55.2, 0, 0]]);
-  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
-  await bank.call("ignorar", { lancamentoIds: [line!.id] });
+  await bank.drops(line!);
   expect([bank.balance(), left()]).toEqual([0, [960, 1200, 600]]);
 
   // All of it may belong where a part of it was.
@@ -546,8 +545,7 @@ it("a card company that keeps more than the register says has still paid the sal
     /Stone tem R\$.233,53 em aberto.*R\$.2,33 a menos, que ficam como taxa/,
   );
   expect([await bank.launches(line!.id, "SIM"), left(), bank.balance()]).toEqual(["done", [0, 0], 231_20]);
-  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
-  await bank.call("ignorar", { lancamentoIds: [line!.id] });
+  await bank.drops(line!);
   expect([left(), bank.balance()]).toEqual([[173.53, 60], 0]);
 
   // The rent of its machine is missing, too.

@@ -68,6 +68,11 @@ export function testBank(shop: TestCompanies, ana: Context) {
     },
     launches: (lancamentoId = "", mesmoDinheiro = "") =>
       outcome(call("lancar", { lancamentoId, descricao: "Depósito", mesmoDinheiro })),
+    /** Unmatches a line and ignores it, so that nothing is left of what it has booked. */
+    async drops({ id = "" }: ExtratoLancamentoJson) {
+      await call("desconciliar", { lancamentoIds: [id] });
+      await call("ignorar", { lancamentoIds: [id] });
+    },
     balance: () => balanceOf(ana, caixaId),
   };
 }

@@ -10,7 +10,7 @@ import { fold } from "../../../core/filter.ts";
 import { daySpan } from "../../../core/zone.ts";
 import { bounded } from "../shared/balances.ts";
 import { lines } from "../shared/statementLines.ts";
-import type { Statement, StatementLine } from "./statementFile.ts";
+import { digits, type Statement, type StatementLine } from "./statementFile.ts";
 
 export const noon = (day: string) => new Date(`${day}T12:00:00`).toISOString();
 
@@ -115,8 +115,7 @@ export function newLines(context: Context, caixaId: string, { lines: read, balan
     });
 }
 
-/** The digits of the account number. */
-const numberOf = ({ bankAccount }: CaixaJson) => (bankAccount?.account ?? "").replace(/\D/g, "").replace(/^0+/, "");
+const numberOf = ({ bankAccount }: CaixaJson) => digits(bankAccount?.account);
 
 /** A file may have the branch before the number, and the file or the register may leave out its check digit. */
 const isNumber = (own: string, told: string) =>

@@ -13,7 +13,7 @@ import type { Context } from "../../../core/context.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
-import { knownPeople } from "./knownPeople.ts";
+import { knownIn } from "./knownPeople.ts";
 import { fullyNamedIn, isNamedIn, namesOf, sendersOf } from "./names.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
 
@@ -128,7 +128,7 @@ export function lateBill(
       .filter(({ faturaId }) => !faturaId)
       .map((title) => invoiceOf(title, dayOf(data)));
   // Who is named, and is owed nothing, was not paid for somebody else's bill.
-  const isAnybodys = () => !fullyNamedIn([descricao], knownPeople(context, [descricao]))[0]!.length;
+  const isAnybodys = () => !knownIn(context, [descricao])[0]!.length;
   const [bill, other] = (named.length || !isAnybodys() ? named : overdue()).filter(
     ({ owed }) => paid > owed && paid - owed <= percentOf(owed, MOST_INTEREST),
   );

@@ -5,7 +5,7 @@ import { followRecords } from "../../../core/records.ts";
 import { whileRunning } from "../../../core/starting.ts";
 import type { Store } from "../../../core/store.ts";
 import { titles } from "../../titles/shared/titles.ts";
-import { startsOf } from "./names.ts";
+import { fullyNamedIn, startsOf } from "./names.ts";
 
 /** Names by how their words begin. One that was changed since stays, and does no harm. */
 type Names = Map<string, Set<string>>;
@@ -47,3 +47,7 @@ export function knownPeople(context: Context, texts: readonly string[]): string[
       .keys(),
   ];
 }
+
+/** For each text the known people whom it names fully. */
+export const knownIn = (context: Context, texts: readonly string[]): string[][] =>
+  fullyNamedIn(texts, knownPeople(context, texts));

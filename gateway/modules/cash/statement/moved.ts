@@ -15,9 +15,8 @@ import { transferPlace } from "../shared/drawer.ts";
 import { postMovement, staysOutside, transferMoney, type Transfer } from "../shared/movements.ts";
 import { GROUP_DAYS, lines, movementsOfLine } from "../shared/statementLines.ts";
 import { onDay, type Recogniser } from "./asked.ts";
-import { knownPeople } from "./knownPeople.ts";
+import { knownIn } from "./knownPeople.ts";
 import { change, match } from "./matching.ts";
-import { fullyNamedIn } from "./names.ts";
 import { around, TWIN_DAYS } from "./reach.ts";
 import { MOVED } from "./takingBack.ts";
 
@@ -85,7 +84,7 @@ function otherSideOf(
   if (!found.length) return undefined;
   // What names a customer or supplier is his.
   const texts = [descricao, ...found.map((one) => one.descricao ?? "")];
-  const [own, ...others] = fullyNamedIn(texts, knownPeople(context, texts));
+  const [own, ...others] = knownIn(context, texts);
   return own!.length ? undefined : found.find((_, place) => !others[place]!.length);
 }
 
@@ -182,7 +181,7 @@ export const withNamedAccount: Recogniser = (asked) => {
         ` ${text} `.includes(` ${foldWords(nome)} `),
     );
   // What names a customer or supplier is his.
-  if (!other || fullyNamedIn([text], knownPeople(context, [text]))[0]!.length) return undefined;
+  if (!other || knownIn(context, [text])[0]!.length) return undefined;
   return {
     question: `${asked.money()} parecem ${isIncome ? "vir de" : "ir para"} "${other.nome}", outra conta da empresa.`,
     agree() {

@@ -4,8 +4,8 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { orders } from "../../orders/shared/orders.ts";
-import { knownPeople } from "./knownPeople.ts";
-import { fullyNamedIn, isNamedIn, namesOf, sendersOf } from "./names.ts";
+import { knownIn, knownPeople } from "./knownPeople.ts";
+import { isNamedIn, namesOf, sendersOf } from "./names.ts";
 import { around, NEAR } from "./reach.ts";
 
 /** Amounts for which movements are read at a time, since a large company has thousands a day. */
@@ -33,7 +33,7 @@ export function payersOf(context: Context, open: readonly ExtratoLancamentoJson[
   }
   // Whoever is known pays several debts at once, a part, or once more, and not what somebody else owes.
   const texts = open.map(({ descricao = "" }) => descricao);
-  const senders = fullyNamedIn(texts, knownPeople(context, texts));
+  const senders = knownIn(context, texts);
   open.forEach(({ valor }, place) => senders[place]!.forEach((person) => note(toCents(valor), person)));
   return people;
 }
@@ -54,6 +54,6 @@ export function ofSender<One>(
 
 /** Whether two texts may be about the same money: they don't name two people. */
 export function isAboutSame(context: Context, texts: [string, string]): boolean {
-  const [one, other] = fullyNamedIn(texts, knownPeople(context, texts));
+  const [one, other] = knownIn(context, texts);
   return !one!.length || !other!.length || one!.some((name) => other!.includes(name));
 }

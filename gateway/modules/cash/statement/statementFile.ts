@@ -1,6 +1,7 @@
 /** Reads the statement files of banks: OFX, CNAB 240, and tables with date, text and amount. */
 import type { ImportErrorJson, OrigemJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { readNumber } from "../../../../src/core/format/numbers.ts";
+import { fold } from "../../../../src/core/format/text.ts";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { invalid } from "../../../core/errors.ts";
 
@@ -29,7 +30,8 @@ export interface Statement {
   balance?: { amount: Cents; day: string };
 }
 
-const digits = (text = "") => text.replace(/\D/g, "").replace(/^0+/, "");
+/** The digits of an account number. */
+export const digits = (text = "") => text.replace(/\D/g, "").replace(/^0+/, "");
 /** The date, if it exists in the calendar. */
 function dayFrom(year = "", month = "", day = ""): string {
   const date = new Date(Date.UTC(Number(year), Number(month) - 1, Number(day)));
@@ -180,12 +182,7 @@ const named = {
   entry: /^(creditos?|entradas?|recebimentos?|depositos?)\b/,
   exit: /^(debitos?|saidas?|pagamentos?|retiradas?)\b/,
 };
-const folded = (text: string) =>
-  text
-    .normalize("NFD")
-    .replace(/[\u0300-\u036f]/g, "")
-    .toLowerCase()
-    .trim();
+const folded = (text: string) => fold(text).trim();
 
 /** Reads the headings of a table; nothing if the line is no heading. */
 function columnsOf(cells: readonly string[]): Columns | undefined {
