@@ -352,6 +352,9 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
   const goesOn = order.situacao === "PENDENTE" || order.situacao === "FECHADO";
   const gone = goesOn ? itemsGone(order, before, paidAt.at(-1)!).filter(isPaid) : [];
   if (!hasOtherName && !gone.length) return;
+  // Guests of the online store are in no register before they have paid all.
+  const guestMail = typedInStore(context, before).email;
+  if (!before.pessoa?.id && !guestMail) return;
   const amount = payments.reduce((sum, payment) => sum + keptCents(before, payment), 0);
   const label = documentLabel(order);
   const items = gone.map((line) => `${quantityText(line.quantidade)} × ${knownName(context, line)}`).join(", ");
@@ -360,7 +363,7 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
     subject: `Seu pedido em ${company} mudou`,
     text: `${label}, de que você já pagou ${formataDinheiro(fromCents(amount))}, ${news}.`,
   });
-  const isTold = tellCustomer(context, before.pessoa?.id, newsOf, { guestMail: typedInStore(context, before).email });
+  const isTold = tellCustomer(context, before.pessoa?.id, newsOf, { guestMail });
   const isReleased = before.situacao === "FECHADO" && !hasJustReceived(context, before);
   if (isReleased || (isTold && !hasOtherName)) return;
   const change = hasOtherName ? `passou a ${order.pessoa?.nome || "ninguém"}` : `não paga mais ${items}`;
@@ -390,8 +393,7 @@ joinSales("payments", {
     if (before?.pessoa?.id && before.pessoa.id !== order.pessoa?.id) demandCustomersOwn(context, order, before);
   },
   stored: (context, order, before) => {
-    // Guests of the online store are in no register before they have paid all.
-    if (before && (before.pessoa?.id || typedInStore(context, before).email)) tellPayer(context, order, before);
+    if (before) tellPayer(context, order, before);
   },
   paid: (context, order, payment, was) => {
     const method = methodAt(context, payment.formaPagamentoId, payment.createdAt);

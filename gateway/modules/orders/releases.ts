@@ -4,6 +4,7 @@ import { ApprovalSchema, type ApprovalJson } from "#schema/approval/approval_pb.
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type LiberacaoJson, type LinhaLiberadaJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ShipmentSchema } from "#schema/shipment/shipment_pb.js";
+import type { UserJson } from "#schema/user/user_pb.js";
 import { formataDinheiro, unitPriceText } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
@@ -473,6 +474,7 @@ export function joined(known: LiberacaoJson, more: LiberacaoJson): LiberacaoJson
 }
 
 type By = Pick<LiberacaoJson, "approvalId" | "userId" | "userName" | "liberadoEm">;
+const byNow = ({ id, name }: UserJson): By => ({ userId: id, userName: name, liberadoEm: new Date().toISOString() });
 
 /** The document with the terms to which somebody has agreed. */
 const releasedTo = (order: PedidoJson, terms: LiberacaoJson, percent: number, by: By): PedidoJson => ({
@@ -498,10 +500,11 @@ function withOwnRelease(context: Context, order: PedidoJson, before: PedidoJson 
   const isMade = !before && (order.limites ?? order.liberacao);
   if (!user || isMade || !context.can(DISCOUNT_RIGHT)) return order;
   const { linhas = [], ...general } = termsOf(order);
-  const [now, was] = [linhas, offersOf(before ?? {})].map((offers) => new Map(offers.map((one) => [one.id, one])));
+  const known = termsOf(before ?? {});
+  const [now, was] = [linhas, known.linhas!].map((offers) => new Map(offers.map((one) => [one.id, one])));
   const isOwn = ({ id }: LinhaLiberadaJson) => isRewritten(now!.get(id), was!.get(id));
   const own = linhas.filter(isOwn);
-  const isOwnTotal = general.geralValor !== termsOf(before ?? {}).geralValor;
+  const isOwnTotal = general.geralValor !== known.geralValor;
   const left: PedidoJson = {
     ...order,
     liberacao: order.liberacao && {
@@ -510,10 +513,11 @@ function withOwnRelease(context: Context, order: PedidoJson, before: PedidoJson 
       ...(isOwnTotal && { geralValor: 0, geralPercentual: 0 }),
     },
   };
+  if (!own.length && !isOwnTotal) return left;
   const { excess } = judged(context, left, before);
-  if (!exceeds(excess) || (!own.length && !isOwnTotal)) return left;
-  const by = { userId: user.id, userName: user.name, liberadoEm: new Date().toISOString() };
-  return releasedTo(left, { linhas: own, ...(isOwnTotal && general) }, excess.desconto, by);
+  return exceeds(excess)
+    ? releasedTo(left, { linhas: own, ...(isOwnTotal && general) }, excess.desconto, byNow(user))
+    : left;
 }
 
 /**
@@ -524,7 +528,7 @@ export function agreeByCharge(context: Context, order: PedidoJson): void {
   const { user } = context.caller;
   const { excess } = judged(context, order, order);
   if (!user || !exceeds(excess) || !context.can(DISCOUNT_RIGHT)) return;
-  const by = { userId: user.id, userName: user.name, liberadoEm: new Date().toISOString() };
+  const by = byNow(user);
   changeOrder(context, order.id!, (stored) => releasedTo(stored, termsOf(order), excess.desconto, by), { right: null });
 }
 

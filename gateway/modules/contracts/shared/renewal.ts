@@ -129,20 +129,22 @@ function isReseller(context: Context, { vendedor }: PedidoJson): boolean {
 }
 
 /** Sellers who have left earn nothing by what comes. */
-const soldNow = (context: Context, order: PedidoJson): PedidoJson => ({
-  ...byThoseHere(context, order),
-  ...(isReseller(context, order) && { vendedor: order.vendedor }),
-});
+function soldNow(context: Context, order: PedidoJson): PedidoJson {
+  const next = byThoseHere(context, order);
+  const hasLeft = next.vendedor !== order.vendedor;
+  return hasLeft && isReseller(context, order) ? { ...next, vendedor: order.vendedor } : next;
+}
 
 /** Cycles are made two weeks before they begin: who has left meanwhile earns nothing by them either. */
 export async function passOverLeavers(context: Context): Promise<void> {
   const left = context.records(PersonSchema).parts(["id"], { match: { status: "PERSON_STATUS_INACTIVE" } });
   const gone = new Set([...left].map(({ id }) => id));
+  if (!gone.size) return;
   const coming = orders(context).list({
     match: { tipo: CONTRACT, situacao: "PENDENTE" },
     conditions: [{ fieldName: "contract.previousDueDate", operator: "GTE", value: startOf(today()) }],
   });
-  await inPortions(gone.size ? coming : [], (order) => {
+  await inPortions(coming, (order) => {
     const { id = "", vendedor, produtos = [], servicos = [] } = order;
     const named = [vendedor?.id, ...produtos.map((line) => line.vendedorId)];
     const found = [...named, ...servicos.flatMap((line) => [line.vendedorId, line.tecnicoId])].filter(
