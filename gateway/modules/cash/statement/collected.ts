@@ -3,7 +3,6 @@ import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
-import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { passedOnTypes } from "../../../../src/modules/titles/shared/paymentTypes.ts";
@@ -12,12 +11,11 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
-import { lowerPayable, ownDebt, titles } from "../../titles/shared/titles.ts";
-import { accountOf } from "../shared/accounts.ts";
+import { lowerPayable, ownDebt } from "../../titles/shared/titles.ts";
 import { GROUP_DAYS, isCollected } from "../shared/statementLines.ts";
 import { type Asked, openIn, type Recogniser } from "./asked.ts";
 import { comingTo } from "./groups.ts";
-import { invoiceOf, owedIn, owedOf, type Invoice } from "./invoices.ts";
+import { invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { payTogether } from "./paying.ts";
 import { isNamedIn } from "./names.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
@@ -37,18 +35,11 @@ export const MOST_KEPT = 8;
 
 /** What card companies owe around the line's day, the earliest due first; only that of whom it names, if it does. */
 function owedByCards(context: Context, line: ExtratoLancamentoJson): Invoice[] {
-  const { caixaId, data = "" } = line;
-  const owed = titles(context)
-    .list({
-      match: {
-        ...{ tipo: "rec", situacao: "PENDENTE", tipoPagamento: passedOnTypes },
-        tipoMoeda: storedAs(accountOf(context, caixaId).tipoMoeda),
-      },
-      conditions: around([data], NEAR.title, GROUP_DAYS, "vencimento"),
-      orderBy: [{ fieldName: "vencimento" }],
-    })
-    .filter((title) => isOperators(title) && !title.faturaId)
-    .map((title) => invoiceOf(title, dayOf(data)));
+  const owed = openInvoices(context, line, {
+    match: { tipo: "rec", tipoPagamento: passedOnTypes },
+    conditions: around([line.data!], NEAR.title, GROUP_DAYS, "vencimento"),
+    orderBy: [{ fieldName: "vencimento" }],
+  }).filter(({ title }) => isOperators(title!));
   const named = owed.filter(({ name }) => isNamedIn(line.descricao, name));
   return named.length ? named : owed;
 }
@@ -104,20 +95,13 @@ export const ofBoletos: Recogniser = (asked) => {
 };
 
 /** Debts by boleto, those due nearest to the line's day first, that come to the line. */
-function boletosIn({ context, line, account, paid }: Asked): readonly Invoice[] {
+function boletosIn({ context, line, paid }: Asked): readonly Invoice[] {
   const { data = "" } = line;
   const apart = ({ due }: Invoice) => Math.abs(dayNumber(due) - dayNumber(data));
-  const open = titles(context)
-    .list({
-      match: {
-        ...{ tipo: "rec", situacao: "PENDENTE", tipoPagamento: "BOLETO" },
-        tipoMoeda: storedAs(account.tipoMoeda),
-      },
-      conditions: [ownDebt, ...around([data], NEAR.title, NEAR.title, "vencimento")],
-    })
-    .filter(({ faturaId }) => !faturaId)
-    .map((title) => invoiceOf(title, dayOf(data)))
-    .toSorted((one, other) => apart(one) - apart(other));
+  const open = openInvoices(context, line, {
+    match: { tipo: "rec", tipoPagamento: "BOLETO" },
+    conditions: [ownDebt, ...around([data], NEAR.title, NEAR.title, "vencimento")],
+  }).toSorted((one, other) => apart(one) - apart(other));
   return comingTo(paid, open, owedOf) ?? [];
 }
 

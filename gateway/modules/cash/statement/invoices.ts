@@ -10,6 +10,7 @@ import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { openCharges, owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
+import type { Query } from "../../../core/filter.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
@@ -33,6 +34,20 @@ export function invoiceOf(title: ContasJson, day: Day): Invoice {
   const { numero, pessoaId: person, pessoaNome: name, vencimento: due } = title;
   return { title, label: `conta nº ${numero}`, person, name, due, owed: toPay(title, day) };
 }
+
+/** Open titles in the currency of the line's account, with what was owed for them on its day. */
+export const openInvoices = (
+  context: Context,
+  { caixaId, data = "" }: ExtratoLancamentoJson,
+  { match, ...query }: Query<ContasJson>,
+): Invoice[] =>
+  titles(context)
+    .list({
+      ...query,
+      match: { ...match, situacao: "PENDENTE", tipoMoeda: storedAs(accountOf(context, caixaId).tipoMoeda) },
+    })
+    .filter(({ faturaId }) => !faturaId)
+    .map((title) => invoiceOf(title, dayOf(data)));
 
 /** Who pays early may leave his discount where it is. */
 export const inFull = (one: Invoice): Invoice =>
@@ -90,10 +105,7 @@ export function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoa
   if (!pessoaId && named.length !== 1) return [];
   const whose = pessoaId ? { pessoaId } : { pessoaNome: named };
   const buyer = pessoaId ? { "pessoa.id": pessoaId } : { "pessoa.nome": named };
-  const debts = titles(context)
-    .list({ ...ofTitles, match: { ...ofTitles.match, ...whose } })
-    .filter(({ faturaId }) => !faturaId)
-    .map((title) => invoiceOf(title, dayOf(data)));
+  const debts = openInvoices(context, line, { ...ofTitles, match: { ...ofTitles.match, ...whose } });
   const sales = (valor > 0 ? orders(context).list({ match: { ...ofSales.match, ...buyer }, limit: 100 }) : [])
     .filter(({ tipo, pessoa }) => pessoa?.id && !documentType(tipo).isOffer)
     .map((sale) => invoiceOfSale(sale, dayOf(data)));
@@ -116,17 +128,14 @@ export function lateBill(
   line: ExtratoLancamentoJson,
   named: readonly Invoice[],
 ): Invoice | undefined {
-  const { caixaId, valor = 0, data = "", descricao = "" } = line;
+  const { valor = 0, data = "", descricao = "" } = line;
   const paid = -toCents(valor);
   if (paid <= 0) return undefined;
   const overdue = () =>
-    titles(context)
-      .list({
-        match: { tipo: "pag", situacao: "PENDENTE", tipoMoeda: storedAs(accountOf(context, caixaId).tipoMoeda) },
-        conditions: [ownDebt, ...around([data], 90, -1, "vencimento")],
-      })
-      .filter(({ faturaId }) => !faturaId)
-      .map((title) => invoiceOf(title, dayOf(data)));
+    openInvoices(context, line, {
+      match: { tipo: "pag" },
+      conditions: [ownDebt, ...around([data], 90, -1, "vencimento")],
+    });
   // Who is named, and is owed nothing, was not paid for somebody else's bill.
   const isAnybodys = () => !knownIn(context, [descricao])[0]!.length;
   const [bill, other] = (named.length || !isAnybodys() ? named : overdue()).filter(
