@@ -1,6 +1,7 @@
 /** Converts imported texts into clauses, paragraphs, items and tables. */
 import type { LegalBlockJson } from "#schema/legaldocs/text_pb.js";
 import { withoutCode } from "../../../src/core/format/markup.ts";
+import { accented } from "../../core/accents.ts";
 import { newId } from "../../core/records.ts";
 import { plain } from "./texts.ts";
 
@@ -41,19 +42,11 @@ const named: Record<string, string> = {
   sup2: "²",
   sup3: "³",
 };
-const accents: Record<string, string> = {
-  acute: "\u0301",
-  grave: "\u0300",
-  circ: "\u0302",
-  tilde: "\u0303",
-  uml: "\u0308",
-  cedil: "\u0327",
-};
 const withCharacters = (text: string): string =>
   text.replace(
     /&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z])(acute|grave|circ|tilde|uml|cedil)|([a-z]+\d?));/gi,
     (token, decimal?: string, hex?: string, letter?: string, accent?: string, name?: string) => {
-      if (letter) return `${letter}${accents[accent!.toLowerCase()]}`.normalize("NFC");
+      if (letter) return accented(letter, accent!);
       if (name) return named[name] ?? token;
       const code = decimal ? Number(decimal) : Number.parseInt(hex!, 16);
       return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : "";

@@ -3,6 +3,7 @@ import type { ImportErrorJson, OrigemJson } from "#schema/conciliacao/conciliaca
 import { readNumber } from "../../../../src/core/format/numbers.ts";
 import { fold } from "../../../../src/core/format/text.ts";
 import { toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { accented } from "../../../core/accents.ts";
 import { invalid } from "../../../core/errors.ts";
 
 export interface StatementLine {
@@ -40,18 +41,10 @@ function dayFrom(year = "", month = "", day = ""): string {
 }
 
 const entities: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
-const accents: Record<string, string> = {
-  acute: "\u0301",
-  grave: "\u0300",
-  circ: "\u0302",
-  tilde: "\u0303",
-  uml: "\u0308",
-  cedil: "\u0327",
-};
 const plain = (text: string) =>
   text
     .replace(/&([a-z])(acute|grave|circ|tilde|uml|cedil);/gi, (_, letter: string, accent: string) =>
-      (letter + accents[accent.toLowerCase()]).normalize("NFC"),
+      accented(letter, accent),
     )
     .replace(/&(\w+);/g, (whole, name: string) => entities[name] ?? whole)
     .replace(/\s+/g, " ")
