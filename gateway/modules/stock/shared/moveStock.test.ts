@@ -2,7 +2,7 @@ import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoqu
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
-import { afterAll, beforeEach, describe, expect, it } from "vitest";
+import { afterAll, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import type { Context } from "../../../core/context.ts";
 import { findRoute } from "../../../core/routes.ts";
 import { makeTestCompanies } from "../../../core/testCompanies.ts";
@@ -103,6 +103,9 @@ it.each([
 ])(
   "an entry at %i that is taken back after a sale leaves the goods at what they cost, and nothing changes if it is made again",
   (first, second, sold, average) => {
+    // On a quick machine all of it happens in one millisecond.
+    vi.useFakeTimers({ toFake: ["Date"] });
+    onTestFinished(() => void vi.useRealTimers());
     const id = products.create({ nome: "Café" }).id!;
     moveStock(context, entry(`${id} a`), [line(id, 10, { custoUnitario: first })]);
     moveStock(context, entry(`${id} b`), [line(id, 10, { custoUnitario: second })]);

@@ -666,7 +666,8 @@ function averageAnew(
     const rest = movements
       .list({ match: { [field]: id }, orderBy: [{ fieldName: "createdAt" }], limit: 0 })
       .filter(({ estornadoPorId, estornoDeId }) => !estornadoPorId && !estornoDeId)
-      .toSorted((a, b) => cameAt(a).localeCompare(cameAt(b)));
+      // Made again, it stands behind what left in the same millisecond.
+      .toSorted((a, b) => cameAt(a).localeCompare(cameAt(b)) || Number(b.id === entryId) - Number(a.id === entryId));
     let product: ProdutoJson = { custoMedio: rest[0]?.custoMedioAnterior ?? 0, quantidadeEstoqueTotal: 0 };
     for (const movement of rest) {
       const quantidade = sizeOf(movement);
