@@ -1,8 +1,8 @@
 /** Updates glasses whenever they change their stage, by a button of the sale or on the board. */
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import { formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { toCents, type Cents } from "../../../src/core/money/money.ts";
+import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
+import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { LENTE_CONTATO, paresComTrocas } from "../../../src/modules/optics/shared/block.ts";
 import { resultadoConferencia } from "../../../src/modules/optics/shared/formula.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -10,12 +10,13 @@ import { soldLines } from "../../../src/modules/orders/shared/limits.ts";
 import { mergedParts } from "../../../src/modules/orders/shared/merge.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { countOfDay } from "../../core/dayNotices.ts";
 import { closeMember } from "../../core/guards.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { describedAs, listPrice } from "../orders/shared/lines.ts";
 import { withEvent } from "../orders/shared/orders.ts";
-import { isOver, makeStages } from "../orders/shared/stages.ts";
+import { isOver, makeStages, storedStage } from "../orders/shared/stages.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { ensureLaboratory, laboratoryCodes } from "./pipeline.ts";
 import { laboratoryOrder } from "./shared/print.ts";
@@ -167,6 +168,11 @@ function unsoldPieces(context: Context, order: PedidoJson): Cents {
   const { acompanhamento, otica } = order;
   const lines = soldLines(order);
   if (!laboratoryCodes.includes(acompanhamento?.code ?? "")) return 0;
+  const dearest = Math.max(0, ...lines.map(({ valorUnitario }) => toCents(valorUnitario)));
+  if (otica?.receita?.tipo === LENTE_CONTATO) {
+    const boxes = lines.reduce((sum, { quantidade }) => sum + Number(quantidade ?? 0), 0);
+    return lineTotal(fromCents(dearest), Math.max(0, Number(otica.lenteContato?.caixas ?? 0) - boxes));
+  }
   const sold = new Map<string, number>();
   for (const { produtoId = "", quantidade } of lines)
     sold.set(produtoId, (sold.get(produtoId) ?? 0) + Number(quantidade ?? 0));
@@ -185,7 +191,6 @@ function unsoldPieces(context: Context, order: PedidoJson): Cents {
   const unsold = pieces.filter(({ id }) => id && !take(id));
   // What was only described may be any of the goods that are left.
   const others = pieces.filter(({ id }) => !id && ![...sold].some(([soldId, rest]) => rest > 0 && take(soldId)));
-  const dearest = Math.max(0, ...lines.map(({ valorUnitario }) => toCents(valorUnitario)));
   return unsold.reduce((cents, { id = "" }) => {
     const product = context.records(ProdutoSchema).find(id);
     return cents + (product ? toCents(listPrice(context, order, product)) : 0);
@@ -196,20 +201,49 @@ function unsoldPieces(context: Context, order: PedidoJson): Cents {
 function tellUnsold(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const amount = unsoldPieces(context, order) - (before ? unsoldPieces(context, before) : 0);
   const what = `${documentLabel(order)}: lentes ou armações que ele não cobra`;
-  tellTakenBack(context, { what, amount, actionUrl: documentPath(order) });
+  // Some sell contact lenses by the pair, and order them by the box.
+  const isUsual = order.otica?.receita?.tipo === LENTE_CONTATO;
+  tellTakenBack(context, { what, amount, actionUrl: documentPath(order), isUsual });
 }
 
 /** So long after their delivery glasses are made again for nothing, and so often. */
 const [GUARANTEE, REWORKS] = [90 * 86_400_000, 2];
-const isMade = ({ acompanhamento }: PedidoJson): boolean =>
-  laboratoryCodes.includes(acompanhamento?.code ?? "") && !ready.includes(acompanhamento!.code!);
+const isMade = (code = ""): boolean => laboratoryCodes.includes(code) && !ready.includes(code);
+
+/** How often finished glasses have gone back to be made again, whatever somebody has noted about it. */
+function countReworks(context: Context, { events = [] }: PedidoJson): number {
+  const stages = events
+    .map(({ details }) => (JSON.parse(details || "{}") as { etapa?: string }).etapa)
+    .flatMap((etapa) => storedStage(context, etapa)?.code ?? [])
+    .filter((code) => laboratoryCodes.includes(code));
+  return stages.filter((code, place) => isMade(code) && ready.includes(stages[place - 1] ?? "")).length;
+}
+
+const remade = defineEvent({
+  key: "vendas.otica.refeitos",
+  name: "Óculos feitos de novo",
+  description: "Quantos óculos prontos cada colega mandou fazer de novo: no resumo da semana",
+  group: "vendas",
+  permission: "vendas.pedido.estorno",
+});
 
 /** New lenses for a friend could be called a rework of his old ones. */
-function tellLateRework(context: Context, order: PedidoJson, before: PedidoJson): void {
-  const { otica: { pares = [], ocorrencias = [] } = {}, primeiraEntrega, dataHoraFechamento } = order;
+function tellRework(context: Context, order: PedidoJson, before: PedidoJson): void {
+  const { otica: { pares = [] } = {}, primeiraEntrega, dataHoraFechamento } = order;
+  if (!isMade(order.acompanhamento?.code) || isMade(before.acompanhamento?.code)) return;
+  const [count, { user }] = [countReworks(context, order), context.caller];
+  if (count && user && !context.can("vendas.pedido.estorno"))
+    countOfDay(context, remade, {
+      about: "",
+      names: [documentLabel(order)],
+      titleOf: (times) =>
+        `${user.name} mandou fazer de novo ${countText(times, "par de óculos", "pares de óculos")} hoje`,
+      isUsual: true,
+      callsFrom: Infinity,
+      leastOfWeek: 1,
+    });
   const since = primeiraEntrega ?? dataHoraFechamento;
-  if (!since || !isMade(order) || isMade(before)) return;
-  if (Date.now() - Date.parse(since) < GUARANTEE && ocorrencias.length <= REWORKS) return;
+  if (!since || (Date.now() - Date.parse(since) < GUARANTEE && count <= REWORKS)) return;
   const ids = new Set(pares.map(({ lenteProdutoId }) => lenteProdutoId));
   const lines = soldLines(order);
   const lenses = lines.filter(({ produtoId }) => produtoId && ids.has(produtoId));
@@ -239,7 +273,7 @@ joinSales("laboratory", {
   },
   stored: (context, order, before) => {
     tellUnsold(context, order, before);
-    if (before) tellLateRework(context, order, before);
+    if (before) tellRework(context, order, before);
     if (before && areBack(order) && !areBack(before)) tellAbandoned(context, before);
   },
   // Merged documents go on by themselves when the one that they had become ends.

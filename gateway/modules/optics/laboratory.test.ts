@@ -353,8 +353,36 @@ it("glasses that are made again long after their delivery stand there as well", 
     for (const code of ["ENTREGUE", "NO_LABORATORIO"])
       await shop.call(dulce, "POST", `/pedidos/${id}/acompanhamento`, { code });
     vi.useRealTimers();
-    return inboxOf(ana, "otica.admin").flatMap(({ title }) => (title!.startsWith("Dulce") ? title! : []));
+    return inboxOf(ana, "otica.admin").flatMap(({ title }) => (title!.startsWith("Dulce:") ? title! : []));
   };
   expect([await toldAfter(0), await toldAfter(60)]).toEqual([[], []]);
   expect(await toldAfter(365)).toEqual(["Dulce: R$ 480,00 em devoluções, descontos e retiradas hoje"]);
+});
+
+it("glasses that are made again for others, and boxes of contact lenses that nobody has sold, are told whatever is noted of them", async () => {
+  const user = { name: "Enzo", email: "enzo@x.example", username: "enzo", defaultOrgId: "otica" };
+  shop.system.users.create({ ...user, orgs: { otica: memberOf("otica", "sales") } }, "enzo");
+  const enzo = shop.as("enzo");
+  const told = () => inboxOf(ana, "otica.admin").flatMap(({ title }) => (title!.startsWith("Enzo") ? title! : []));
+  const id = await sale({ ...glasses, ocorrencias: [] });
+  const step = (of: string, code: string) => shop.call(enzo, "POST", `/pedidos/${of}/acompanhamento`, { code });
+  await shop.call(ana, "POST", `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 480 }] });
+  await step(id, "NO_LABORATORIO");
+  await step(id, "ENTREGUE");
+  expect(told()).toEqual([]);
+  await step(id, "NO_LABORATORIO");
+  const again = "Enzo mandou fazer de novo 1 par de óculos hoje";
+  expect(told()).toEqual([again]);
+  for (const _ of [1, 2]) for (const code of ["ENTREGUE", "MONTAGEM"]) await step(id, code);
+  const remade = again.replace("1 par", "3 pares");
+  expect(told()).toEqual([remade, "Enzo: R$ 480,00 em devoluções, descontos e retiradas hoje"]);
+
+  const lenses = { receita: { tipo: "LENTE_CONTATO" }, lenteContato: { caixas: 2 } };
+  const produtos = [{ nome: "Caixa de lentes", quantidade: 2, valorUnitario: 190 }];
+  const { id: boxes = "" } = await call(ana, "POST", "", { pedido: { tipo: "ped", otica: lenses, produtos } });
+  await step(boxes, "NO_LABORATORIO");
+  expect(told()).toHaveLength(2);
+  const body = { pedido: { otica: { ...lenses, lenteContato: { caixas: 12 } } }, updateMask: { paths: ["otica"] } };
+  await call(enzo, "PUT", `/${boxes}`, body);
+  expect(told()).toContain("Enzo: R$ 2.380,00 em devoluções, descontos e retiradas hoje");
 });

@@ -9,6 +9,7 @@ import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { lineTotal, percentOf, round, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { hasCustody } from "../../../src/modules/orders/shared/lent.ts";
+import { isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import {
   limitsOfOrder,
   releasedLines,
@@ -95,14 +96,16 @@ function isOldIn(order: PedidoJson): (entered: PedidoAlteracaoJson) => boolean {
 
 /**
  * How much less price tables ask for than anybody pays who is not known. A customer's own table counts as well, since anybody can
- * write a name on a sale, and so do prices of old orders that have gone up since.
+ * write a name on a sale, and so do prices of old orders that have gone up since, and those of the online store, where anybody can
+ * order what a stranger pays at the counter.
  */
 function cheaperTables(context: Context, order: PedidoJson, withCustomers: boolean): Cents {
   const { pessoa, tabelaPreco } = order;
-  const usual = { ...order, tabelaPreco: "", pessoa: undefined };
+  const isOnline = withCustomers && isFromStore(order);
+  const usual = { ...order, tabelaPreco: "", pessoa: undefined, ...(isOnline && { deviceInfo: undefined }) };
   const old = new Set(withCustomers ? order.alteracoes?.filter(isOldIn(order)).map(({ id }) => id) : []);
   const isOwn = (line: PedidoProdutoJson) =>
-    (withCustomers && pessoa?.id) || old.has(line.id) || tabelaPreco || line.tabelaPreco;
+    isOnline || (withCustomers && pessoa?.id) || old.has(line.id) || tabelaPreco || line.tabelaPreco;
   return missingToGoods(context, order, (line, product) => {
     if (!isOwn(line)) return 0;
     const price = listPrice(context, usual, product) + Number(line.valorPartes ?? 0);

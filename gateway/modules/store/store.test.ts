@@ -27,6 +27,7 @@ import { PortalUserSchema } from "#schema/portal/users_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { ReviewSchema, type ReviewJson } from "#schema/review/review_pb.js";
 import { ServicoSchema } from "#schema/servico/servico_pb.js";
+import { TabelaPrecoSchema } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { today } from "../../../src/core/money/days.ts";
 import { toCents } from "../../../src/core/money/money.ts";
 import { makeLink } from "../../core/access/links.ts";
@@ -725,6 +726,34 @@ it("takes an order that is paid at the pickup once, and leaves the money to the 
     description: expect.stringContaining("Pedido confirmado"),
     waits: false,
   });
+});
+
+it("what an order of the store costs less than at the counter is told of whoever receives it in cash", async () => {
+  const user = { name: "Caio", email: "caio@x.example", username: "caio", defaultOrgId: "loja" };
+  shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "cashier") } }, "caio");
+  const caio = shop.as("caio");
+  const cash = ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true });
+  const told = () => inboxOf(ana, "loja.admin").flatMap(({ title }) => (title!.startsWith("Caio") ? title! : []));
+  const buy = async (itemId: string, quantity: number) => {
+    const { id } = await add(itemId, { quantity });
+    const pessoa = { ...rita, email: `caio-${itemId}@x.example` };
+    await pay(id!, "/offline", { ...pickup, pessoa, formaPagamentoId: "offline" });
+    const [mail] = mailsTo(shop.store, pessoa.email);
+    await pay(id!, "/confirm", { token: new URL(mail!.action!.path, "http://x").searchParams.get("confirma") });
+    const { pedido: sold } = await look(id!);
+    const payments = [{ formaPagamentoId: cash.id, valorPago: sold!.valorTotal }];
+    await shop.call(caio, "POST", `/pedidos/${sold!.id}/payments`, { payments });
+  };
+  await buy("vinho", 1);
+  expect(told()).toEqual([]);
+  const table = { nome: "Loja virtual", aplicacao: "APLICACAO_AUTOMATICA", canal: "CANAL_LOJA_VIRTUAL" } as const;
+  const tables = ana.records(TabelaPrecoSchema);
+  const { id } = tables.create({ ...table, itens: [{ produtoId: "cachaca", preco: 39 }] });
+  await buy("cachaca", 5);
+  tables.delete(id!);
+  expect(told()).toEqual([expect.stringMatching(/^Caio: R\$\s30,00 em devoluções/)]);
 });
 
 it("tells a guest what is taken off the order that he pays a part of, and nothing of a delivery when he fetches it", async () => {
