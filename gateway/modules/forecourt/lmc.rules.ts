@@ -8,7 +8,7 @@ import { TanqueSchema } from "#schema/tanque/tanque_pb.js";
 import { formataNumero } from "../../../src/core/format/numbers.ts";
 import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays, type Day } from "../../../src/core/money/dueDates.ts";
-import { motivoSemEstoque } from "../../../src/modules/nfe/shared/codes.ts";
+import { itemSemEstoque } from "../../../src/modules/nfe/shared/codes.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
 import { lossWarnings } from "../../../src/modules/forecourt/shared/losses.ts";
 import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
@@ -53,7 +53,7 @@ function receiptsOf(
   });
   return [...notes].flatMap((note) => {
     const items = (note.produtos ?? []).filter(
-      (item) => item.produtoId === produtoId && !motivoSemEstoque(item.naturezaOperacao || note.naturezaOperacao),
+      (item) => item.produtoId === produtoId && !itemSemEstoque(item, note.naturezaOperacao),
     );
     // What was billed and never came goes back by a note.
     const left = leftOf(context, note);

@@ -6,7 +6,7 @@ import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
 import { fromCents, round, scalePrice, toCents } from "@/core/money/money";
 import { precoPeloCusto, variacao } from "@/modules/products/shared/costs";
-import { lowersDebt, motivoSemEstoque, SALE_RETURN } from "@/modules/nfe/shared/codes";
+import { isBilledBefore, lowersDebt, motivoSemEstoque, SALE_RETURN } from "@/modules/nfe/shared/codes";
 import { isOtherUnit } from "@/modules/nfe/shared/stockUnits";
 import { stockQuantity, unitCost } from "@/modules/nfe/shared/unitCost";
 import { itemEhSemEstoque } from "./itemCells";
@@ -247,7 +247,8 @@ function instalmentsStep(note: NfeJson, { naturezaOperacao, ignorarDivergenciaDu
   const isIgnored = difference !== 0 && ignorarDivergenciaDuplicatas;
   const away = formataDinheiro(Math.abs(difference));
   const isReturn = naturezaOperacao === SALE_RETURN || lowersDebt(naturezaOperacao);
-  const inOrder = isReturn || (!hasEmpty && !hasUndated && (difference === 0 || isIgnored));
+  const isBilled = isBilledBefore(note) && !note.duplicatas?.length;
+  const inOrder = isReturn || isBilled || (!hasEmpty && !hasUndated && (difference === 0 || isIgnored));
   const match = difference === 0 ? " — confere com a nota" : ` — difere da nota em ${away}`;
   const parcels = countText(note.duplicatas?.length ?? 0, "parcela", "parcelas");
   return {
@@ -256,7 +257,9 @@ function instalmentsStep(note: NfeJson, { naturezaOperacao, ignorarDivergenciaDu
     atencao: isIgnored,
     detalhe: isReturn
       ? `${naturezaOperacao}: nada a pagar`
-      : `${parcels} · soma ${formataDinheiro(sum)}${match}${isIgnored ? ", divergência ignorada" : ""}`,
+      : isBilled
+        ? "Entrega do que já foi faturado: nada a pagar"
+        : `${parcels} · soma ${formataDinheiro(sum)}${match}${isIgnored ? ", divergência ignorada" : ""}`,
     dica:
       hasEmpty && !isReturn
         ? "Há parcela sem valor. Informe o valor de cada parcela ou remova a que estiver sobrando."

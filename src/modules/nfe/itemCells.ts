@@ -2,10 +2,10 @@
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { escapeHtml } from "@/core/format/html";
 import { unitPriceText } from "@/core/format/numbers";
-import { motivoSemEstoque } from "@/modules/nfe/shared/codes";
+import { itemSemEstoque } from "@/modules/nfe/shared/codes";
 
 export const itemEhSemEstoque = (item: NfeProdutoJson, naturezaDaNota = ""): boolean =>
-  Boolean(motivoSemEstoque(item.naturezaOperacao || naturezaDaNota));
+  Boolean(itemSemEstoque(item, naturezaDaNota));
 
 const small = (html: string, color = "text-muted") =>
   `<small class="note-item-line" style="color:var(--${color})">${html}</small>`;
@@ -23,7 +23,7 @@ export function styleCell(column: string, item: NfeProdutoJson, isEntrada = fals
       const linkedBy = item.entradaVinculadoPor ? small(escapeHtml(item.entradaVinculadoPor)) : "";
       return `${top(name)}${small(`Sistema: ${escapeHtml(item.produtoNome)} ${signs}`)}${linkedBy}`;
     }
-    const reason = motivoSemEstoque(item.naturezaOperacao || natureza);
+    const reason = itemSemEstoque(item, natureza);
     if (reason)
       return `${top(name)}${small(`<i class="ri-alert-line"></i> ${reason}: não entra no estoque`, "warning")}`;
     return `<span style="color:var(--danger)"><i class="ri-forbid-line"></i> ${name}</span>`;

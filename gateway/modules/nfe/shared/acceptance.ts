@@ -14,6 +14,7 @@ import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts"
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import {
+  itemSemEstoque,
   lowersDebt,
   motivoSemEstoque,
   paperNature,
@@ -48,8 +49,7 @@ import {
 } from "./supplierCredits.ts";
 import { readXmlFile } from "./xmlFiles.ts";
 
-const staysOut = (item: NfeProdutoJson, natureza: string) =>
-  Boolean(motivoSemEstoque(item.naturezaOperacao || natureza));
+const staysOut = (item: NfeProdutoJson, natureza: string) => Boolean(itemSemEstoque(item, natureza));
 
 const marginOf = (context: Context, item: NfeProdutoJson, product: ProdutoJson, usual: number): number => {
   const category = item.categoriaId || product.categoriaId;
@@ -409,10 +409,10 @@ const isMaterial = (context: Context, { produtoId = "", naturezaOperacao }: NfeP
  * share besides.
  */
 function accountsOf(context: Context, note: NfeJson): ContasJson {
-  const entering = new Set(stockLines(note).map(({ lineId }) => lineId));
-  if (!entering.size) return {};
+  const isForUse = (item: NfeProdutoJson) => Boolean(motivoSemEstoque(item.naturezaOperacao || note.naturezaOperacao));
+  if ((note.produtos ?? []).every(isForUse)) return {};
   const kindOf = (item: NfeProdutoJson) =>
-    !entering.has(item.id!) ? "own" : isMaterial(context, item, note.naturezaOperacao) ? "material" : "goods";
+    isForUse(item) ? "own" : isMaterial(context, item, note.naturezaOperacao) ? "material" : "goods";
   const byKind = Object.groupBy(note.produtos ?? [], kindOf);
   const costOf = (items: readonly NfeProdutoJson[] = []) =>
     items.reduce((cents, item) => cents + lineTotal(unitCost(item), stockQuantity(item)), 0);

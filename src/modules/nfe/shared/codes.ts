@@ -78,6 +78,14 @@ const withoutStock: [name: string, pattern: RegExp][] = [
 export const motivoSemEstoque = (natureza = ""): string =>
   isPaper(natureza) ? natureza : (withoutStock.find(([, pattern]) => pattern.test(natureza))?.[0] ?? "");
 
+/** Why the goods of an item don't enter stock. What was billed ahead comes later, each time with a note of its own. */
+export const itemSemEstoque = (item: { cfop?: string; naturezaOperacao?: string }, natureza = ""): string =>
+  motivoSemEstoque(item.naturezaOperacao || natureza) || (/^[1-7]922$/.test(item.cfop ?? "") ? "Entrega futura" : "");
+
+/** Whether the note brings nothing but goods that an earlier one has billed. */
+export const isBilledBefore = ({ produtos = [] }: { produtos?: readonly { cfop?: string }[] }): boolean =>
+  produtos.length > 0 && produtos.every(({ cfop = "" }) => /^[1-7]11[67]$/.test(cfop));
+
 export const isStockLoss = (note: { finalidadeEmissao?: string; tipoNotaDebito?: string }): boolean =>
   note.finalidadeEmissao === "deb" && note.tipoNotaDebito === "07";
 
