@@ -505,6 +505,29 @@ it("matches one receipt with the lines in which it came, all of them or none", a
   await bank.matches(await bank.suggests());
 });
 
+it("who sends a little less than his notes leaves the boleto alone that he will pay at his bank", async () => {
+  const bank = makeBank();
+  const post = <T>(path: string, body: object) => shop.call<T>(ana, "POST", path, body);
+  const wallet = { nome: "Cobrança 2", banco: "341", agencia: "1", conta: "2", numero: "109" };
+  const { carteira } = await post<{ carteira: CarteiraJson }>("/carteiras", {
+    carteira: { ...wallet, contaCaixaId: bank.caixaId },
+  });
+  const { id: pessoaId, name: pessoaNome } = ana
+    .records(PersonSchema)
+    .create({ name: "Mercado Flor da Serra Ltda", cpfCnpj: "52998224725" });
+  const debts = [800, 1011.5, 800].map((valor, place) => ({
+    ...{ key: newId(), descricao: "Venda", valor, vencimento: startOf(ago(-place)), pessoaId, pessoaNome },
+    pessoaCpfCnpj: "52998224725",
+  }));
+  const made = makeTitles(ana, { tipo: "rec", origem: "NFE", origemId: newId() }, debts);
+  await post("/boletos/gerar", { carteiraId: carteira.id, contaIds: [made[1]!.id] });
+  await bank.says([0, 1596.5, "TED MERCADO FLOR DA SERRA LTDA"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toContain("fora dos boletos a vencer");
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect(made.map(({ id }) => titles(ana).get(id!).divida ?? 0)).toEqual([0, 1011.5, 3.5]);
+});
+
 it("asks whether a line pays an open debt of this amount before it books new money", async () => {
   const bank = makeBank();
   const [title] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: newId() }, [

@@ -1,16 +1,28 @@
 /** Debts that a bank line may have paid. */
+import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
+import { openStates } from "../../billing/shared/validity.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { type Asked, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { owedByNamedCards } from "./collected.ts";
 import { dueFirst } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
-import { earliestOf, inFull, invoiceOf, lateBill, openSaleOf, owedIn, owedOf, salesOf } from "./invoices.ts";
+import {
+  earliestOf,
+  inFull,
+  type Invoice,
+  invoiceOf,
+  lateBill,
+  openSaleOf,
+  owedIn,
+  owedOf,
+  salesOf,
+} from "./invoices.ts";
 import { letterFor, payTogether, receiveFor } from "./paying.ts";
 import { isNamedIn, namesOf, sendersOf } from "./names.ts";
 import type { Counterpart } from "./proposals.ts";
@@ -81,6 +93,19 @@ export const billWithInterest: Recogniser = (asked) => {
   );
 };
 
+/** These debts, those last that wait for a boleto: until its day, people pay it at their bank, and not by a transfer. */
+function boletosLast({ context, line, isIncome }: Asked, invoices: readonly Invoice[]): readonly Invoice[] {
+  const titleIds = isIncome ? invoices.flatMap(({ title }) => title?.id ?? []) : [];
+  const slips = titleIds.length
+    ? context.records(BoletoSchema).list({ match: { contaId: titleIds, situacao: openStates } })
+    : [];
+  const awaited = new Set(
+    slips.filter(({ vencimento }) => dayOf(vencimento!) >= dayOf(line.data!)).map(({ contaId }) => contaId),
+  );
+  const isAwaited = ({ title }: Invoice) => awaited.has(title?.id);
+  return [...invoices.filter((one) => !isAwaited(one)), ...invoices.filter(isAwaited)];
+}
+
 /** Less than the line's sender owes, or more. */
 export const otherAmount: Recogniser = (asked) => {
   const { context, line, isIncome, invoices, paid } = asked;
@@ -89,11 +114,14 @@ export const otherAmount: Recogniser = (asked) => {
   if (!first) return undefined;
   const more = paid - owedIn(owing);
   const open = openIn(asked, owing);
-  if (more <= 0)
+  if (more <= 0) {
+    const inOrder = boletosLast(asked, owing);
+    const aside = inOrder.every((one, place) => one === owing[place]) ? "" : " fora dos boletos a vencer";
     return {
-      question: `${open} ${asked.money()} pagam ${more ? "o que vence primeiro, e o resto continua em aberto" : "tudo"}.`,
-      agree: () => payTogether(context, line, owing),
+      question: `${open} ${asked.money()} pagam ${more ? `o que vence primeiro${aside}, e o resto continua em aberto` : "tudo"}.`,
+      agree: () => payTogether(context, line, inOrder),
     };
+  }
   const { person, title } = first;
   if (!isIncome || !person || (title && isOperators(title)))
     return {

@@ -148,6 +148,7 @@ const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
   "address[*].city": { aliases: ["Município"] },
   "address[*].state": { aliases: ["Estado"] },
   grupoNome: {},
+  resale: { aliases: ["Revenda", "Revendedor"] },
   "cliente.vendedorNome": {},
   "cliente.limiteCredito": {
     aliases: ["Limite", "Limite fiado", "Limite de fiado", "Fiado"],

@@ -173,6 +173,7 @@ describe("a line of a file", () => {
     const person: PersonJson = {
       name: "A Ltda",
       cpfCnpj: "11222333000181",
+      resale: true,
       identFree: true,
       status: "PERSON_STATUS_INACTIVE",
       tags: joinTags(["customer"], [{ value: "VIP", color: "" }]),
