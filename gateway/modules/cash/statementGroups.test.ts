@@ -401,13 +401,17 @@ it("money of a cancelled sale goes back by one line or several, also in another 
   expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, 0]);
 });
 
-it.each([50, 130])("of a payment that was entered again with %j, the bank tells the difference", async (amount) => {
+it.each([
+  [50, "sale"],
+  [130, "sale"],
+  [30, "fee for its cancellation"],
+])("of a payment in whose place %j was entered for the %s, the bank tells the difference", async (amount, what) => {
   const bank = makeBank();
   const sale = { source: "PEDIDO", sourceId: newId(), tipoPagamento: "PIX", pessoaId: "karen" } as const;
   const paid = bank.books(6, 100, sale);
   await bank.says([6, 100, "PIX KAREN LOPES"]);
   reverseMovement(ana, paid.id!, "O preço mudou");
-  bank.books(0, amount, sale);
+  bank.books(0, amount, what === "sale" ? sale : { ...sale, sourceId: newId() });
   await bank.says([0, amount - 100, "PIX KAREN LOPES"]);
   for (const { id } of await bank.lines("PENDENTE")) {
     expect(await bank.launches(id)).toMatch(/já estão em/);

@@ -213,15 +213,19 @@ class FreeLines {
     return whole ? [[whole, own]] : [];
   }
 
-  /** How the bank has told of these pieces. Where another amount was entered instead of what went back, it tells only the difference. */
-  toldOf(side: readonly Piece[], instead: readonly Piece[]): Told[] {
+  /** How the bank has told of these pieces. Where something else was entered instead of what went back, it tells only the difference. */
+  toldOf(side: readonly Piece[], instead: readonly (readonly Piece[])[]): Told[] {
     for (const way of waysToTell(side)) {
       const found = this.linesFor(way);
       if (found.length) return found;
     }
-    const changed = [...side, ...instead];
-    const line = instead.length && side.every(({ isBack }) => isBack) ? this.lineFor(changed) : undefined;
-    return line ? [[line, changed]] : [];
+    if (!side.every(({ isBack }) => isBack)) return [];
+    for (const others of instead) {
+      const changed = [...side, ...others];
+      const line = others.length ? this.lineFor(changed) : undefined;
+      if (line) return [[line, changed]];
+    }
+    return [];
   }
 
   take(line: OpenLine): void {
@@ -258,8 +262,9 @@ function bothWays(lines: readonly OpenLine[], pieces: readonly Piece[]): Sugesta
     const back = own.flatMap(({ counter = "" }) => byId.get(counter) ?? []);
     const all = [...own, ...back];
     if (all.some((piece) => done.has(piece))) return [];
-    const instead = pieces.filter(
-      (piece) => !piece.counter && !done.has(piece) && piece.origin && piece.origin === own[0]!.origin,
+    // Another amount for the same document, or what the customer owes in another one, such as the fee for a cancelled booking.
+    const instead = (["origin", "person"] as const).map((key) =>
+      pieces.filter((piece) => !piece.counter && !done.has(piece) && piece[key] && piece[key] === own[0]![key]),
     );
     const ways = [own, back].map((side) => free.toldOf(side, instead));
     if (ways.some((way) => !way.length)) return [];
