@@ -30,6 +30,7 @@ import {
   storeOrder,
   tellPages,
   withEvent,
+  withOwnSellers,
 } from "./shared/orders.ts";
 import { demandNoPendingRelease, joined } from "./releases.ts";
 import { earliestStage, firstStage, storedStage } from "./shared/stages.ts";
@@ -108,15 +109,7 @@ function withOwnWarranties(sources: readonly PedidoJson[]): readonly PedidoJson[
   });
 }
 
-/** Services name only their technician: those of another seller stay his. */
-function withOwnSellers(sources: readonly PedidoJson[]): readonly PedidoJson[] {
-  const first = sources.find(({ vendedor }) => !isEmpty(vendedor))?.vendedor?.id;
-  return sources.map((order) => {
-    const { id: vendedorId, nome: vendedorNome } = order.vendedor ?? {};
-    if (!vendedorId || vendedorId === first) return order;
-    return { ...order, servicos: order.servicos?.map((line) => ({ ...line, vendedorId, vendedorNome })) };
-  });
-}
+const sellerOf = (sources: readonly PedidoJson[]) => sources.find(({ vendedor }) => !isEmpty(vendedor))?.vendedor?.id;
 
 /** Header of the merged document: that of the first one, completed from the others. */
 function headerOf(sources: readonly PedidoJson[]): PedidoJson {
@@ -306,7 +299,7 @@ rule(PedidoToolsService.method.mescla, ({ tipo = "", ids = [], pessoaId = "" }, 
     const lines = joinLines(stored);
     // Each table's fee is on what it has had itself, and not on the other documents.
     const withFees = lines.sources.map((source) => withDueFee(context, source));
-    const sources = withMachines(withOwnWarranties(withOwnSellers(withFees)));
+    const sources = withMachines(withOwnWarranties(withOwnSellers(withFees, sellerOf(withFees))));
     const id = newId();
     const contract = tipo === "TIPO_CONTRACT" ? joinedTerms(context, sources) : undefined;
     // Return the goods to stock first, so that the last piece is available for the new document.

@@ -138,6 +138,30 @@ it("pays each seller for what he has sold of a merged sale", async () => {
   ]);
 });
 
+it("nobody earns with what nobody has sold of a merged sale, and a table's services stay with its waiter", async () => {
+  const at = (number: number): PedidoJson => ({ consumptionControl: { type: "table", number }, servicos: [work(100)] });
+  const stay = await enter("lia", [], { servicos: [work(200)] });
+  const bar = await enter("", goods(100), { servicos: [work(100), work(100, "tiao")] });
+  await pay((await post<{ pedido: PedidoJson }>("/pedidos/mescla", { tipo: "ped", ids: [bar.id, stay.id] })).pedido);
+  expect([owed("lia"), owed("tiao")]).toEqual([
+    [6, 0],
+    [10, 0],
+  ]);
+
+  const tables = [
+    await enter("bruna", goods(100), at(1)),
+    await enter("otto", goods(100), at(2)),
+    await enter("", goods(100), at(3)),
+  ];
+  const sources = tables.map(({ id: orderId }, index) => ({ orderId, number: index + 1 }));
+  await post("/mesas/merge", { sources, targetNumber: 1 });
+  await pay(tables[0]!);
+  expect([owed("bruna"), owed("otto")]).toEqual([
+    [4, 0],
+    [8, 0],
+  ]);
+});
+
 it("leaves each line of joined orders with its seller", async () => {
   const ids = [(await enter("lia", goods(100))).id, (await enter("bruna", goods(200))).id];
   const { pedido } = await post<{ pedido: PedidoJson }>("/pedidos/mescla", { ids, tipo: "ped" });

@@ -11,7 +11,7 @@ import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { isServiceProduct } from "../nfe/shared/services.ts";
 import { joinedDiscounts, withDiscounts } from "../orders/shared/discounts.ts";
-import { changeOrder, orders, readOrder, withEvent } from "../orders/shared/orders.ts";
+import { changeOrder, orders, readOrder, withEvent, withOwnSellers } from "../orders/shared/orders.ts";
 import { salesSettings } from "../orders/shared/settings.ts";
 import { joinSales, stepsOf } from "../orders/shared/joining.ts";
 import { withCustomersPrices } from "../orders/shared/lines.ts";
@@ -328,7 +328,7 @@ rule(MesasService.method.merge, ({ sources = [], targetNumber = 0, targetSector 
     // Use the prices of the common customer for all lines.
     const customer = [target, ...others].find(({ pessoa }) => pessoa?.id)?.pessoa ?? target.pessoa;
     const priced = (order: PedidoJson) => withCustomersPrices(context, { ...order, pessoa: customer }, order);
-    const joined = joinLines(others.map(priced), target);
+    const joined = joinLines(withOwnSellers(others.map(priced), target.vendedor?.id), target);
     const discounts = joinedDiscounts([target, ...joined.sources]);
     for (const follow of stepsOf("merged", target)) follow(context, others, target, joined);
     const taken = (stored: PedidoJson): PedidoJson => {

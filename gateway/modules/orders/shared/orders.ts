@@ -145,6 +145,20 @@ function withSellersLines(order: PedidoJson, before: PedidoJson | undefined): Pe
   return { ...order, produtos };
 }
 
+/** Before documents are joined under one seller: the lines of others stay theirs, and what nobody has sold earns nothing. */
+export function withOwnSellers(sources: readonly PedidoJson[], seller = ""): PedidoJson[] {
+  return sources.map((order) => {
+    const { id: vendedorId = "", nome: vendedorNome } = order.vendedor ?? {};
+    if (vendedorId === seller) return order;
+    const own = vendedorId
+      ? { vendedorId, vendedorNome }
+      : { comissaoManual: true, comissaoPercentual: 0, comissaoValor: 0 };
+    const kept = <Line extends PedidoProdutoJson | PedidoServicoJson>(lines?: readonly Line[]) =>
+      lines?.map((line) => (line.vendedorId || (!vendedorId && ownEarner(line)) ? line : { ...line, ...own }));
+    return { ...order, produtos: kept(order.produtos), servicos: kept(order.servicos) };
+  });
+}
+
 export const earnerOf = (order: PedidoJson, line: PedidoProdutoJson | PedidoServicoJson): string =>
   ownEarner(line) || (order.vendedor?.id ?? "");
 
