@@ -408,9 +408,9 @@ it("and so does the service fee of a table that nobody has added before its gues
   const configs = boss.records(ConfigSchema);
   const config = configs.get("loja");
   configs.update("loja", { ...config, vendas: { ...config.vendas, consumo } });
-  const eat = async (number: number, change?: PedidoJson) => {
+  const eat = async (number: number, change?: PedidoJson, semTaxa = false) => {
     const produtos = [{ produtoId: "grinder", quantidade: 1 }];
-    const pedido = { consumptionControl: { type: "table", number }, produtos };
+    const pedido = { consumptionControl: { type: "table", number, semTaxa }, produtos };
     const { id = "" } = (await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido })).pedido;
     await post(boss, "/mesas/closing", { orderId: id, requested: true });
     const updateMask = { paths: Object.keys(change ?? {}) };
@@ -424,6 +424,9 @@ it("and so does the service fee of a table that nobody has added before its gues
   expect(toldOf("Rosa")).toEqual([expect.stringMatching("R\\$\\s68,90")]);
   await eat(3, { consumptionControl: { type: "table", number: 3, semTaxa: true } });
   expect(toldOf("Rosa")).toEqual([expect.stringMatching("R\\$\\s137,80")]);
+  // Refused before the guests sat down.
+  await eat(4, undefined, true);
+  expect(toldOf("Rosa")).toEqual([expect.stringMatching("R\\$\\s206,70")]);
   configs.update("loja", config);
 });
 

@@ -11,6 +11,7 @@ import { TanqueSchema } from "#schema/tanque/tanque_pb.js";
 import { formataNumero, unitPriceText } from "../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, toCents } from "../../../src/core/money/money.ts";
 import { litres3 } from "../../../src/modules/forecourt/shared/fuel.ts";
+import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isPumped } from "../../../src/modules/orders/shared/pumped.ts";
 import { Context } from "../../core/context.ts";
 import { invalid, notFound, Refusal } from "../../core/errors.ts";
@@ -128,6 +129,17 @@ function joinDirectSale(context: Context, fillUp: AbastecimentoJson): void {
         }),
         { right: null },
       );
+      // An open sale is looked at when it is paid.
+      const asked = lineTotal(line.valorUnitarioOriginal, line.quantidade) + toCents(order.totalVisto?.contado);
+      const missing = toCents(fillUp.valorTotal) - asked;
+      if (order.situacao === "FECHADO" && missing > SOME_CENTS)
+        tellTakenBack(context, {
+          what: `${documentLabel(order)}: menos do que a bomba ${fillUp.numBomba ?? ""} mostrou`,
+          amount: missing,
+          actionUrl: documentPath(order),
+          isUsual: true,
+          by: context.users.find(line.userId || order.userId || ""),
+        });
       return;
     }
 }

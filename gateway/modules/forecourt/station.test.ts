@@ -1201,3 +1201,24 @@ it("what somebody reports with the agent's token, to pay less, takes the place o
     expect.arrayContaining([0.5, 294.95]),
   );
 });
+
+it("what was typed by hand for less than the pump shows is told, whether the sale is paid before its report or after", async () => {
+  const user = { name: "Ciro", email: "ciro@x.example", username: "ciro", defaultOrgId: "posto" };
+  station.system.users.create({ ...user, orgs: { posto: memberOf("posto", "cashier") } }, "ciro");
+  const ciro = station.as("ciro", "posto");
+  const { id: money } = ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Gaveta", tipoPagamento: "DINHEIRO", disponivelVenda: true });
+  const fuels = ana.records(ProdutoSchema);
+  fuels.update(diesel, { ...fuels.get(diesel), valorUnitario: 5.799, precoVendaAtacado: 5.2 });
+  const told = () => inboxOf(ana, "posto.admin").flatMap(({ title }) => (title!.startsWith("Ciro") ? title! : []));
+  const sell = (quantidade: number, tabelaPreco = "") =>
+    sale(ciro, { tabelaPreco, produtos: [{ produtoId: diesel, quantidade, postoNumBico: "1" }] });
+  const cheap = await sell(100, "atacado");
+  await pump(1, 100, 5.799, 579.9);
+  await pay(ciro, cheap, 520, money);
+  expect(told()).toEqual(["Ciro: R$ 59,90 em devoluções, descontos e retiradas hoje"]);
+  await pay(ciro, await sell(200), 1159.8, money);
+  await pump(1, 200, 5.899, 1179.8);
+  expect(told()).toEqual(["Ciro: R$ 79,90 em devoluções, descontos e retiradas hoje"]);
+});

@@ -2,6 +2,7 @@
  * How much less a sale brings than a stranger would have paid. Each way to a lower price has a measure of its own, and `offPrices`
  * says which of them count.
  */
+import { AbastecimentoSchema } from "#schema/abastecimento/abastecimento_pb.js";
 import { PartnershipContactSchema } from "#schema/partnershipcontact/partnershipcontact_pb.js";
 import type { ItemComposicaoJson, PedidoPagamentoJson, PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoAlteracaoJson, PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -27,7 +28,7 @@ import { unpunctuated } from "../../core/filter.ts";
 import { methodOf } from "../titles/shared/titles.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { listPrice, usualParts } from "./shared/lines.ts";
-import { ENTERED } from "./shared/orders.ts";
+import { ENTERED, orders } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { isUnusual } from "./unusualPurchases.ts";
 
@@ -133,6 +134,19 @@ export function belowTerms(context: Context, order: PedidoJson): { userId?: stri
   return { userId: payment.userId, cents };
 }
 
+/** Pumps and tills round on their own. */
+const SOME_CENTS = 10;
+
+/** What fuel that was sold by hand brings less than its pump has shown since. What was typed off its price counts by itself. */
+const belowPump = (context: Context, order: PedidoJson): Cents =>
+  missingIn(order.produtos, (line) => {
+    const fillUps = context.records(AbastecimentoSchema);
+    const ids = line.postoAbastecimentoIds ?? [];
+    const shown = ids.reduce((all, id) => all + toCents(fillUps.find(id)?.valorTotal), 0);
+    const missing = shown - lineTotal(line.valorUnitarioOriginal, line.quantidade);
+    return missing > SOME_CENTS * ids.length ? missing : 0;
+  });
+
 /** What goods without a price in the register bring less than they cost. */
 const belowCost = (context: Context, order: PedidoJson): Cents =>
   missingToGoods(context, order, (line, product) =>
@@ -182,9 +196,12 @@ function underOthersNames(context: Context, order: PedidoJson): Cents {
   });
 }
 
-/** Coupons that were typed at the till. Those of the online store came with its cart. */
-const typedCoupon = ({ cupomAplicado, convertidoDeId }: PedidoJson): Cents =>
-  convertidoDeId ? 0 : toCents(cupomAplicado?.valor);
+/** Coupons that were typed at the till. One of the online store came with its cart, for what it gave there. */
+function typedCoupon(context: Context, { cupomAplicado, convertidoDeId = "" }: PedidoJson): Cents {
+  const ofCart = cupomAplicado && convertidoDeId ? orders(context).find(convertidoDeId)?.cupomAplicado : undefined;
+  const brought = ofCart?.cupomId === cupomAplicado?.cupomId ? toCents(ofCart?.valor) : 0;
+  return Math.max(0, toCents(cupomAplicado?.valor) - brought);
+}
 
 const ruled = ({ descontoAplicado, cupomAplicado }: PedidoJson): Cents =>
   toCents(descontoAplicado?.valor) + toCents(cupomAplicado?.valor);
@@ -301,7 +318,8 @@ export function offLines(context: Context, order: PedidoJson, userId?: string): 
   const isMeant = (line: { userId?: string }) => userId === undefined || line.userId === userId;
   const { produtos, servicos } = order;
   const own = { ...order, produtos: produtos?.filter(isMeant), servicos: servicos?.filter(isMeant) };
-  return cutPieces(context, own) + dearParts(context, own) + belowCost(context, own) + underOthersNames(context, own);
+  const goods = belowCost(context, own) + belowPump(context, own);
+  return cutPieces(context, own) + dearParts(context, own) + goods + underOthersNames(context, own);
 }
 
 /**
@@ -310,7 +328,7 @@ export function offLines(context: Context, order: PedidoJson, userId?: string): 
  */
 export function offPrices(context: Context, order: PedidoJson): Cents {
   const isInCash = Boolean(order.pagamentos?.some(isCash));
-  const forAnybody = cheaperTables(context, order, false) + typedCoupon(order);
+  const forAnybody = cheaperTables(context, order, false) + typedCoupon(context, order);
   const forHim = cheaperTables(context, order, true) + byConditions(context, order);
   const isSuspect = isInCash || (forHim > forAnybody && isUnusual(context, order));
   const others =

@@ -32,30 +32,50 @@ function isServed(context: Context, order: PedidoJson, line: SoldLine = {}): boo
   return Boolean(consumptionControl?.closingRequestedAt) || Date.now() - entered > NOTHING_SERVED;
 }
 
+const FEE = "taxa de serviço";
+
 /** What the customer no longer pays of freight or service fee, although he has had the same. */
 function feesOff(context: Context, order: PedidoJson, before: PedidoJson): { name: string; amount: number }[] {
   if (toCents(order.valorSubtotal) !== toCents(before.valorSubtotal) || !isServed(context, before)) return [];
   return (["valorFrete", "acrescimoValor"] as const).flatMap((member) => {
     const amount = toCents(before[member]) - toCents(order[member]);
-    const name = member === "valorFrete" ? "frete" : isAtTable(before) ? "taxa de serviço" : "acréscimo";
+    const name = member === "valorFrete" ? "frete" : isAtTable(before) ? FEE : "acréscimo";
     return amount > 0 ? [{ name, amount }] : [];
   });
 }
 
-/** The service fee that the guests were told, and that nobody has added before they paid, or refused it. */
+/**
+ * The service fee that the guests were told, and that nobody has added before they paid, or refused it. It may have been refused
+ * before they sat down, so in the end it is measured against what such a table pays.
+ */
 function feeLeftOut(context: Context, order: PedidoJson, before: PedidoJson): Cents {
-  if (order.situacao === "CANCELADO" || toCents(order.valorSubtotal) !== toCents(before.valorSubtotal)) return 0;
-  if (order.situacao !== "FECHADO" && !isServed(context, before)) return 0;
-  const [now, then] = [order, before].map((one) => toCents(withDueFee(context, one).acrescimoValor));
-  const added = toCents(before.acrescimoValor);
-  return Math.max(0, then! - Math.max(now!, added));
+  const feeOf = (one: PedidoJson) => toCents(withDueFee(context, one).acrescimoValor);
+  if (order.situacao === "FECHADO") {
+    const { consumptionControl, totalVisto } = order;
+    const table = { ...consumptionControl, semTaxa: false };
+    const usual = feeOf({ ...order, situacao: "PENDENTE", acrescimoPercentual: 0, consumptionControl: table });
+    const charged = Math.max(toCents(order.acrescimoValor), toCents(before.acrescimoValor));
+    return Math.max(0, usual - charged - toCents(totalVisto?.taxa));
+  }
+  const isSame = toCents(order.valorSubtotal) === toCents(before.valorSubtotal);
+  if (order.situacao === "CANCELADO" || !isSame || !isServed(context, before)) return 0;
+  return Math.max(0, feeOf(before) - Math.max(feeOf(order), toCents(before.acrescimoValor)));
 }
 
-/** Tells what leaves the bill, and answers how much less it asks for. */
-function tellTaken(context: Context, order: PedidoJson, before: PedidoJson | undefined): Cents {
-  if (!context.caller.user || before?.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM") return 0;
+interface Told {
+  /** How much less the bill asks for. */
+  less: Cents;
+  /** The service fee in it, or beside it if the bill never had one. */
+  fee: Cents;
+}
+const nothing: Told = { less: 0, fee: 0 };
+
+/** Tells what leaves the bill. */
+function tellTaken(context: Context, order: PedidoJson, before: PedidoJson | undefined): Told {
+  if (!context.caller.user || before?.situacao !== "PENDENTE" || order.situacao === "USADO EM MESCLAGEM")
+    return nothing;
   const isBill = isAtTable(before) || Boolean(before.primeiraEntrega);
-  if (!isBill && !soldLines(before).some((line) => isCooked(context, line))) return 0;
+  if (!isBill && !soldLines(before).some((line) => isCooked(context, line))) return nothing;
   const isLeft = order.situacao !== "CANCELADO" && isAtTable(order) === isAtTable(before);
   const left = new Map((isLeft ? soldLines(order) : []).map((line) => [line.id, line]));
   // Less of it, a smaller size or without its extras: what a line asks for less is what counts.
@@ -68,11 +88,8 @@ function tellTaken(context: Context, order: PedidoJson, before: PedidoJson | und
     return amount > 0 && (isBill ? isServed(context, before, line) : isCooked(context, line)) ? [{ name, amount }] : [];
   });
   const leftOut = isBill ? feeLeftOut(context, order, before) : 0;
-  const taken = [
-    ...items,
-    ...(isBill ? feesOff(context, order, before) : []),
-    ...(leftOut ? [{ name: "taxa de serviço", amount: leftOut }] : []),
-  ];
+  const fees = isBill ? feesOff(context, order, before) : [];
+  const taken = [...items, ...fees, ...(leftOut ? [{ name: FEE, amount: leftOut }] : [])];
   const [first, ...others] = taken.map(({ name }) => name);
   const amount = taken.reduce((sum, one) => sum + one.amount, 0);
   tellTakenBack(context, {
@@ -82,7 +99,8 @@ function tellTaken(context: Context, order: PedidoJson, before: PedidoJson | und
     // Guests refuse a dish or the fee every evening.
     isUsual: true,
   });
-  return amount - leftOut;
+  const fee = taken.reduce((sum, one) => sum + (one.name === FEE ? one.amount : 0), 0);
+  return { less: amount - leftOut, fee };
 }
 
 joinSales("takenItems", {
@@ -95,13 +113,14 @@ joinSales("takenItems", {
       before?.primeiraEntrega ?? order.primeiraEntrega ?? (brought && brought > now ? now : brought);
     const [control, known] = [order, before].map((one) => one?.consumptionControl);
     const closingRequestedAt = control?.closingRequestedAt ?? known?.closingRequestedAt;
-    const told = tellTaken(context, order, before);
-    const contado = fromCents(toCents(order.totalVisto?.contado) + told);
+    const { less, fee } = tellTaken(context, order, before);
+    const contado = fromCents(toCents(order.totalVisto?.contado) + less);
+    const taxa = fromCents(toCents(order.totalVisto?.taxa) + fee);
     return {
       ...order,
       ...(primeiraEntrega && { primeiraEntrega }),
       ...(control && closingRequestedAt && { consumptionControl: { ...control, closingRequestedAt } }),
-      ...(told && { totalVisto: { ...order.totalVisto, contado } }),
+      ...((less || fee) && { totalVisto: { ...order.totalVisto, contado, taxa } }),
     };
   },
 });

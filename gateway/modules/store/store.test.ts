@@ -728,34 +728,6 @@ it("takes an order that is paid at the pickup once, and leaves the money to the 
   });
 });
 
-it("what an order of the store costs less than at the counter is told of whoever receives it in cash", async () => {
-  const user = { name: "Caio", email: "caio@x.example", username: "caio", defaultOrgId: "loja" };
-  shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "cashier") } }, "caio");
-  const caio = shop.as("caio");
-  const cash = ana
-    .records(PaymentMethodSchema)
-    .create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true });
-  const told = () => inboxOf(ana, "loja.admin").flatMap(({ title }) => (title!.startsWith("Caio") ? title! : []));
-  const buy = async (itemId: string, quantity: number) => {
-    const { id } = await add(itemId, { quantity });
-    const pessoa = { ...rita, email: `caio-${itemId}@x.example` };
-    await pay(id!, "/offline", { ...pickup, pessoa, formaPagamentoId: "offline" });
-    const [mail] = mailsTo(shop.store, pessoa.email);
-    await pay(id!, "/confirm", { token: new URL(mail!.action!.path, "http://x").searchParams.get("confirma") });
-    const { pedido: sold } = await look(id!);
-    const payments = [{ formaPagamentoId: cash.id, valorPago: sold!.valorTotal }];
-    await shop.call(caio, "POST", `/pedidos/${sold!.id}/payments`, { payments });
-  };
-  await buy("vinho", 1);
-  expect(told()).toEqual([]);
-  const table = { nome: "Loja virtual", aplicacao: "APLICACAO_AUTOMATICA", canal: "CANAL_LOJA_VIRTUAL" } as const;
-  const tables = ana.records(TabelaPrecoSchema);
-  const { id } = tables.create({ ...table, itens: [{ produtoId: "cachaca", preco: 39 }] });
-  await buy("cachaca", 5);
-  tables.delete(id!);
-  expect(told()).toEqual([expect.stringMatching(/^Caio: R\$\s30,00 em devoluções/)]);
-});
-
 it("tells a guest what is taken off the order that he pays a part of, and nothing of a delivery when he fetches it", async () => {
   const email = "olga@x.example";
   const { id: cartId = "" } = await add("mel", {}, (await add("vinho")).id);
@@ -1182,4 +1154,43 @@ it("who waits for an item hears of it once, when the store sells it again", asyn
   arrive("2");
   arrive("3");
   expect(mailsTo(shop.store, "espera@exemplo.com")).toMatchObject([{ subject: "Geleia está de volta" }]);
+});
+
+it("what an order of the store costs less than at the counter is told of whoever receives it in cash", async () => {
+  const user = { name: "Nilo", email: "nilo@x.example", username: "nilo", defaultOrgId: "loja" };
+  shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "cashier") } }, "nilo");
+  const nilo = shop.as("nilo");
+  product("licor", "Licor de jabuticaba", 58, 5);
+  product("rum", "Rum", 45, 9);
+  const cash = ana
+    .records(PaymentMethodSchema)
+    .create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true });
+  const told = () => inboxOf(ana, "loja.admin").flatMap(({ title }) => (title!.startsWith("Nilo") ? title! : []));
+  const buy = async (itemId: string, quantity: number, cupomCodigo = "") => {
+    const buyer = new Context(shop.store, { ip: `10.0.7.${itemId.length + cupomCodigo.length}` });
+    const wanted = { itemId, itemType: "product", quantity, deviceId: DEVICE };
+    const { id } = (await shop.call<{ cart: CartJson }>(buyer, "POST", "/public/loja/emporio/cart/add", wanted)).cart;
+    const pessoa = { ...rita, email: `nilo-${itemId}${cupomCodigo}@x.example` };
+    const request = { deviceId: DEVICE, ...pickup, pessoa, formaPagamentoId: "offline" };
+    await shop.call(buyer, "POST", `/public/checkout/loja/${id}/offline`, request);
+    const [mail] = mailsTo(shop.store, pessoa.email);
+    await pay(id!, "/confirm", { token: new URL(mail!.action!.path, "http://x").searchParams.get("confirma") });
+    const placed = (await look(id!)).pedido!.id!;
+    const coupon = { pedido: { cupomCodigo }, updateMask: { paths: ["cupomCodigo"] } };
+    if (cupomCodigo) await shop.call(nilo, "PUT", `/pedidos/${placed}`, coupon);
+    const sold = await order(placed);
+    const payments = [{ formaPagamentoId: cash.id, valorPago: sold.valorTotal }];
+    await shop.call(nilo, "POST", `/pedidos/${placed}/payments`, { payments });
+  };
+  await buy("licor", 1);
+  expect(told()).toEqual([]);
+  const table = { nome: "Loja virtual", aplicacao: "APLICACAO_AUTOMATICA", canal: "CANAL_LOJA_VIRTUAL" } as const;
+  const tables = ana.records(TabelaPrecoSchema);
+  const { id } = tables.create({ ...table, itens: [{ produtoId: "rum", preco: 39 }] });
+  await buy("rum", 5);
+  tables.delete(id!);
+  expect(told()).toEqual([expect.stringMatching(/^Nilo: R\$\s30,00 em devoluções/)]);
+  // Nor is a coupon the buyer's that somebody types into it afterwards.
+  await buy("licor", 1, "DEZ");
+  expect(told()).toEqual([expect.stringMatching(/^Nilo: R\$\s35,80 em devoluções/)]);
 });

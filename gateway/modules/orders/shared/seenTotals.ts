@@ -61,5 +61,6 @@ export function reductionsBy(order: PedidoJson, before: PedidoJson, userId: stri
 export const seenTogether = (context: Context, parts: readonly PedidoJson[]): PedidoJson["totalVisto"] => ({
   pediu: fromCents(parts.reduce((total, part) => total + mostSeen(part, context.caller.user?.id ?? ""), 0)),
   reducoes: together(parts, "reducoes"),
+  taxa: sum(parts.map(({ totalVisto }) => totalVisto?.taxa)),
   ...fromOthers(context, parts),
 });

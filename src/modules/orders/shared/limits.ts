@@ -6,7 +6,7 @@ import type { VendedorJson } from "#schema/person/person_pb.js";
 import { fromCents, lineTotal, round, toCents, type Cents } from "../../../core/money/money.ts";
 import { productIdOf } from "../../products/shared/productIdOf.ts";
 import { isLent } from "./lent.ts";
-import { isPumped } from "./pumped.ts";
+import { hasPumpsPrice } from "./pumped.ts";
 import { sellersDiscount } from "./totals.ts";
 
 /** Who may sell for another price than that of the register. */
@@ -142,7 +142,7 @@ function stacked(discount: Cents, below: Cents, subtotal: Cents, { desconto, aba
 }
 
 function excessOfLine(line: SoldLine, order: WithShares, limits: PriceLimits): Excess {
-  if (isPumped(line)) return none;
+  if (hasPumpsPrice(line)) return none;
   const deviation = desvioDePreco(line, limits);
   return {
     desconto:
@@ -163,7 +163,7 @@ const general = (order: PedidoJson) => ({
 function together(order: PedidoJson, lines: readonly SoldLine[], limits: PriceLimits): number {
   const { cents } = general(order);
   if (!cents) return 0;
-  const own = lines.filter((line) => !isPumped(line));
+  const own = lines.filter((line) => !hasPumpsPrice(line));
   const inAll = (of: (line: SoldLine) => Cents) => own.reduce((all, line) => all + of(line), 0);
   const given = cents + inAll((line) => ownDiscount(line, order));
   const subtotal = toCents(order.valorSubtotal);
