@@ -26,6 +26,7 @@ import { earnings } from "./modules/cash/earnings.ts";
 import { isCustomersMoney } from "./modules/cash/letterEntries.ts";
 import { notedCents } from "./modules/orders/shared/notedSales.ts";
 import { COMMISSION, commissionsOf, earnsIn, givenWith, payablesOf } from "./modules/orders/shared/commissions.ts";
+import { isStanding } from "./modules/cash/shared/movements.ts";
 import { movementsOfLine } from "./modules/cash/shared/statementLines.ts";
 import { unsettledBy } from "./modules/nfe/shared/noteDebts.ts";
 import { isBooked, isReturn, settled } from "./modules/titles/shared/debt.ts";
@@ -57,8 +58,7 @@ export function moneyFaults(context: Context): string[] {
       .map((title) => [title.id!, title]),
   );
   const byOrigin = Map.groupBy(movements.values(), ({ source, sourceId }) => `${source}:${sourceId}`);
-  const standing = (movement?: MovimentoCaixaJson) =>
-    Boolean(movement && !movement.reversedById && !movement.reversesId);
+  const standing = (movement?: MovimentoCaixaJson) => Boolean(movement && isStanding(movement));
 
   for (const { id, valor, reversesId, reversedById, operacao, descricao } of movements.values()) {
     const name = `Movement ${id} (${descricao})`;

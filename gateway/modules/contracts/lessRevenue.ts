@@ -4,7 +4,7 @@ import { ServicoSchema } from "#schema/servico/servico_pb.js";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { addDays, daysBetween } from "../../../src/core/money/dueDates.ts";
 import { lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { CONTRACT, POST_PAID } from "../../../src/modules/contracts/shared/cycles.ts";
+import { becomesCourtesy, CONTRACT, POST_PAID } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { orders } from "../orders/shared/orders.ts";
@@ -26,8 +26,7 @@ export const tellLess = (context: Context, order: PedidoJson, how: string, amoun
 /** A contract free of charge needs a release only where the company limits discounts. */
 export function tellCourtesy(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
   const { contract = {}, valorTotal } = order;
-  const isNew = contract.courtesy && !(before ? before.contract?.courtesy : contract.renewalNumber);
-  if (!isNew || !context.caller.user) return;
+  if (!becomesCourtesy(order, before) || !context.caller.user) return;
   tellLess(
     context,
     order,

@@ -8,6 +8,7 @@ import type { UserJson } from "#schema/user/user_pb.js";
 import { formataDinheiro, unitPriceText } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, percentOf, toCents } from "../../../src/core/money/money.ts";
+import { becomesCourtesy } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
 import {
   COMMISSION_RIGHT,
@@ -298,10 +299,12 @@ const isEmpty = ({ produtos, servicos }: PedidoJson) => !produtos?.length && !se
 
 /** Requires approval of contracts free of charge: they are the largest discount, but have no payment at which it would be requested. */
 function demandCourtesy(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
-  const { courtesy, renewalNumber } = order.contract ?? {};
-  // A renewed contract keeps its approval.
-  const isNew = courtesy && !(before ? before.contract?.courtesy : renewalNumber);
-  if (!isNew || !context.caller.user || context.can(DISCOUNT_RIGHT) || !limitsFor(context, order, before).desconto)
+  if (
+    !becomesCourtesy(order, before) ||
+    !context.caller.user ||
+    context.can(DISCOUNT_RIGHT) ||
+    !limitsFor(context, order, before).desconto
+  )
     return;
   throw forbidden("Só quem pode liberar descontos fora do limite dá um contrato de cortesia.");
 }

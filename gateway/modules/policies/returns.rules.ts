@@ -27,7 +27,7 @@ import { changed } from "../../core/registers.ts";
 import { beforeRestoring } from "../../core/restoring.ts";
 import { rule } from "../../core/rules.ts";
 import { agreedOf, defineApproval, demandApproval } from "../approvals/shared/approvals.ts";
-import { postMovement, reverseMovement } from "../cash/shared/movements.ts";
+import { isStanding, postMovement, reverseMovement } from "../cash/shared/movements.ts";
 import { usualPlaces } from "../cash/shared/usualPlaces.ts";
 import { takeCustomersNotes } from "../nfe/shared/acceptance.ts";
 import { beforeCancellingNote } from "../nfe/shared/cancellation.ts";
@@ -817,8 +817,7 @@ function takeMoneyBack(context: Context, record: DevolucaoJson, reason: string):
       `O dinheiro da devolução nº ${record.numero} já voltou ao cliente pelo cartão ou pela cobrança online. Se ele fica com a mercadoria, faça uma nova venda.`,
     );
   const moved = context.records(MovimentoCaixaSchema).list({ match: { source: ORIGIN, sourceId: record.id } });
-  for (const { id = "", reversedById, reversesId } of moved)
-    if (!reversedById && !reversesId) reverseMovement(context, id, reason);
+  for (const one of moved.filter(isStanding)) reverseMovement(context, one.id!, reason);
 }
 
 /** Answers what the customer's titles are worth now, as sentences. */

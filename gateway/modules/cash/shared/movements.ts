@@ -283,6 +283,9 @@ function placeBack(context: Context, movement: MovimentoCaixaJson): Place | unde
   return drawerPlace(context, able === gaveta ? gaveta : SOME_DRAWER);
 }
 
+/** Whether money has moved by it: it neither takes another movement back, nor was it taken back. */
+export const isStanding = ({ reversedById, reversesId }: MovimentoCaixaJson): boolean => !reversedById && !reversesId;
+
 /**
  * Reverses a movement, once; both stay in the books. `turnoId` as in a posting. `competence` is given for what never
  * happened: then it has not been earned in its month either.

@@ -8,7 +8,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { accountOf } from "../shared/accounts.ts";
-import { transferMoney } from "../shared/movements.ts";
+import { isStanding, transferMoney } from "../shared/movements.ts";
 import { BANK_FEES } from "../shared/standardChart.ts";
 import { lines, linesOf } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
@@ -106,7 +106,7 @@ function bookedAround(context: Context, line: ExtratoLancamentoJson): MovimentoC
         { fieldName: "valor", operator: valor < 0 ? "LT" : "GT", value: "0" },
       ],
     })
-    .filter(({ reversedById, reversesId, sourceKey }) => !reversedById && !reversesId && !sourceKey?.includes(id));
+    .filter((one) => isStanding(one) && !one.sourceKey?.includes(id));
   const isEqual = (one: MovimentoCaixaJson) => one.valor === valor;
   const [near, far] = [true, false].map((isNear) =>
     booked.filter(({ createdAt }) => Math.abs(dayNumber(createdAt) - dayNumber(data)) <= NEAR.movement === isNear),

@@ -12,7 +12,7 @@ import { invalid } from "../../../core/errors.ts";
 import { debtOn } from "../../titles/shared/debt.ts";
 import { bookPayment, cancelPayment, methodOf, titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
-import { FEE, reverseMovement } from "../shared/movements.ts";
+import { FEE, isStanding, reverseMovement } from "../shared/movements.ts";
 import { lines, linesOf, movementsOfLine } from "../shared/statementLines.ts";
 import { mayStand } from "./counterparts.ts";
 import { takeBackFormer } from "./takingBack.ts";
@@ -56,7 +56,7 @@ function pairOf(context: Context, item: ConciliarItemJson): Pair {
 function join(context: Context, pairs: readonly Pair[], all: ReadonlySet<string>): void {
   const movements = pairs[0]!.ids.map((id) => context.records(MovimentoCaixaSchema).get(id));
   // Of a transfer for several receipts, some may have been given back since.
-  const hasCome = movements.some(({ reversedById, reversesId }) => !reversedById && !reversesId);
+  const hasCome = movements.some(isStanding);
   for (const movement of movements) demandMatchable(context, movement, pairs[0]!.line, hasCome ? undefined : all);
   demandEqual(
     pairs.map(({ line }) => line),

@@ -8,7 +8,7 @@ import { changeOrder } from "../../orders/shared/orders.ts";
 import { giveBackPayment } from "../../orders/shared/receiving.ts";
 import { takeBackFound } from "../../titles/shared/soldLetters.ts";
 import { cancelPayment, raisePayable, titles } from "../../titles/shared/titles.ts";
-import { reverseMovement } from "../shared/movements.ts";
+import { isStanding, reverseMovement } from "../shared/movements.ts";
 import { movementsOfLine } from "../shared/statementLines.ts";
 
 /** The key of a movement in its document, such as the payment's id. */
@@ -63,7 +63,5 @@ export const MOVED = "TRANSFERENCIA";
 export function movedHere(context: Context, twinId: string): MovimentoCaixaJson[] {
   const movements = context.records(MovimentoCaixaSchema);
   if (!twinId.startsWith("extrato-") && !movements.find(twinId)) return [];
-  return movements
-    .list({ match: { source: MOVED, sourceId: twinId } })
-    .filter(({ reversedById, reversesId }) => !reversedById && !reversesId);
+  return movements.list({ match: { source: MOVED, sourceId: twinId } }).filter(isStanding);
 }

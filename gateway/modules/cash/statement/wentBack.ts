@@ -18,6 +18,7 @@ import { isNamedIn, namesOf, sendersOf } from "./names.ts";
 import { AGAIN_DAYS, around, dayNumber, TWIN_DAYS } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { takeBack } from "./takingBack.ts";
+import { isStanding } from "../shared/movements.ts";
 
 /** What the line's sender has paid already, if he has sent as much a second time. */
 function paidBefore(
@@ -54,7 +55,7 @@ function paidInVain(context: Context, line: ExtratoLancamentoJson): MovimentoCai
       },
       conditions: around([data], AGAIN_DAYS, 1),
     })
-    .filter(({ reversedById, reversesId }) => !reversedById && !reversesId);
+    .filter(isStanding);
   const named = found.filter(({ pessoaNome }) => isNamedIn(line.descricao, pessoaNome));
   return named.length ? named : found;
 }
@@ -69,7 +70,7 @@ function sentBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCai
       conditions: around([data], AGAIN_DAYS, 0),
       orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     })
-    .filter(({ reversedById, reversesId }) => !reversedById && !reversesId);
+    .filter(isStanding);
   // What a letter has cost goes back with the letter.
   const isOfLetter = ({ source, sourceId = "" }: MovimentoCaixaJson) =>
     source === "TITULO" && titles(context).find(sourceId)?.origem === SOLD;

@@ -13,7 +13,7 @@ import type { Context } from "../../../core/context.ts";
 import type { JsonObject } from "../../../core/protoJson.ts";
 import { newId } from "../../../core/records.ts";
 import { currentTurn, stillOpen, turnIds } from "../../cash/shared/turns.ts";
-import { findMovement, postMovement, reverseMovement, type Posting } from "../../cash/shared/movements.ts";
+import { findMovement, isStanding, postMovement, reverseMovement, type Posting } from "../../cash/shared/movements.ts";
 import { CARD_FEES } from "../../cash/shared/standardChart.ts";
 import { accountCalled, placesOf, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { principalLeft, principalOf } from "./debt.ts";
@@ -160,9 +160,9 @@ function settleRest(context: Context, title: ContasJson, isSettled: boolean): vo
   if (!sale || sale.reversedById) return;
   if (!isSettled) {
     const kept = context.records(MovimentoCaixaSchema).list({ match: { source: FEE, sourceId: title.id } });
-    for (const { id = "", sourceKey, reversedById, reversesId } of kept)
-      if (!reversedById && !reversesId && sourceKey?.includes(REST))
-        reverseMovement(context, id, "A conta está em aberto de novo", "");
+    for (const one of kept)
+      if (isStanding(one) && one.sourceKey?.includes(REST))
+        reverseMovement(context, one.id!, "A conta está em aberto de novo", "");
     return;
   }
   const rest = grossOf(context, title, sold) - released(context, title, [SOURCE, FEE]);

@@ -117,3 +117,7 @@ export function firstCycle({ contract = {}, createdAt }: Pick<PedidoJson, "contr
     dueDate: terms.dueDate ?? startOf(dueDayOf(terms, start, until)),
   };
 }
+
+/** Whether a contract becomes free of charge with this change. A renewed one keeps what was approved. */
+export const becomesCourtesy = ({ contract }: PedidoJson, before: PedidoJson | undefined): boolean =>
+  Boolean(contract?.courtesy && !(before ? before.contract?.courtesy : contract.renewalNumber));
