@@ -597,6 +597,17 @@ it.each(["PAGTO COPASA SANEAMENTO", "PAGTO DE TITULO"])(
   },
 );
 
+it("takes no fee of the bank for a seller's commission with interest", async () => {
+  const bank = makeBank();
+  const [commission] = makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, [
+    { key: "1", descricao: "Comissão", valor: 34.4, vencimento: startOf(ago(6)), pessoaNome: "Beto Balcão" },
+  ]);
+  await bank.says([0, -35, "TARIFA PACOTE SERVICOS"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toBe("done");
+  titles(ana).remove(commission!.id!);
+});
+
 it("takes back what was launched for a line that is ignored, in the month in which it stood", async () => {
   const bank = makeBank();
   await bank.says([40, -7.9, "TARIFA"]);

@@ -11,6 +11,7 @@ import { documentLabel, documentType } from "../../../../src/modules/orders/shar
 import { openCharges, owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import type { Query } from "../../../core/filter.ts";
+import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
@@ -118,6 +119,8 @@ export function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoa
 
 /** Who pays his bills late pays so much more at most, in percent. */
 const MOST_INTEREST = 10;
+/** Nobody charges interest for a commission. */
+const isBill = { fieldName: "origem", value: COMMISSION, not: true };
 
 /**
  * The bill that was paid with a fine and interest, which only its issuer has calculated: one of whom the line names, else the only overdue one that
@@ -134,7 +137,7 @@ export function lateBill(
   const overdue = () =>
     openInvoices(context, line, {
       match: { tipo: "pag" },
-      conditions: [ownDebt, ...around([data], 90, -1, "vencimento")],
+      conditions: [ownDebt, isBill, ...around([data], 90, -1, "vencimento")],
     });
   // Who is named, and is owed nothing, was not paid for somebody else's bill.
   const isAnybodys = () => !knownIn(context, [descricao])[0]!.length;
