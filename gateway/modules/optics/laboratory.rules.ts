@@ -1,19 +1,24 @@
 /** Updates glasses whenever they change their stage, by a button of the sale or on the board. */
+import type { OticaJson, OticaLenteContatoJson } from "#schema/pedido/optics_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { LENTE_CONTATO, paresComTrocas } from "../../../src/modules/optics/shared/block.ts";
 import { resultadoConferencia } from "../../../src/modules/optics/shared/formula.ts";
-import { documentLabel, documentPath } from "../../../src/modules/orders/shared/documentTypes.ts";
-import { soldLines } from "../../../src/modules/orders/shared/limits.ts";
+import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { soldLines, type SoldLine } from "../../../src/modules/orders/shared/limits.ts";
 import { mergedParts } from "../../../src/modules/orders/shared/merge.ts";
+import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { closeMember } from "../../core/guards.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
+import { pick } from "../../core/pick.ts";
+import type { JsonObject } from "../../core/protoJson.ts";
 import { joinSales } from "../orders/shared/joining.ts";
+import { pricesNamedIn } from "../orders/shared/namedGoods.ts";
 import { describedAs, listPrice } from "../orders/shared/lines.ts";
 import { withEvent } from "../orders/shared/orders.ts";
 import { isOver, makeStages, storedStage } from "../orders/shared/stages.ts";
@@ -163,20 +168,41 @@ interface Piece {
   description?: string;
 }
 
-/** What lenses and frames cost that are made or mounted, and that nobody has sold. */
-function unsoldPieces(context: Context, order: PedidoJson): Cents {
-  const { acompanhamento, otica } = order;
-  const lines = soldLines(order);
-  if (!laboratoryCodes.includes(acompanhamento?.code ?? "")) return 0;
-  const dearest = Math.max(0, ...lines.map(({ valorUnitario }) => toCents(valorUnitario)));
-  if (otica?.receita?.tipo === LENTE_CONTATO) {
-    const boxes = lines.reduce((sum, { quantidade }) => sum + Number(quantidade ?? 0), 0);
-    return lineTotal(fromCents(dearest), Math.max(0, Number(otica.lenteContato?.caixas ?? 0) - boxes));
-  }
+/** Contact lenses by their fiscal class; without any, whatever costs about as much as the dearest item may be a box of them. */
+function boxesIn(context: Context, lines: readonly SoldLine[], dearest: Cents): SoldLine[] {
+  const isLens = (line: SoldLine) =>
+    /^90013/.test((context.records(ProdutoSchema).find(productIdOf(line))?.ncm ?? "").replace(/\D/g, ""));
+  const lenses = lines.filter(isLens);
+  return lenses.length ? lenses : lines.filter(({ valorUnitario }) => toCents(valorUnitario) * 2 >= dearest);
+}
+
+/** What contact lenses cost that nobody has sold: boxes beyond those of the sale, and dearer ones that are named in their place. */
+function unsoldBoxes(context: Context, lines: readonly SoldLine[], { od, oe, caixas }: OticaLenteContatoJson): Cents {
+  const dearestOf = (some: readonly SoldLine[]) =>
+    Math.max(
+      0,
+      ...some.map(({ valorUnitario, valorUnitarioOriginal }) =>
+        Math.max(toCents(valorUnitario), toCents(valorUnitarioOriginal)),
+      ),
+    );
+  const boxes = boxesIn(context, lines, dearestOf(lines));
+  const price = dearestOf(boxes);
+  const models = [od?.marcaModelo, oe?.marcaModelo].filter(Boolean).join("; ");
+  const named = toCents(pricesNamedIn(context, [models])(models));
+  const [count, sold] = [Number(caixas ?? 0) || 1, boxes.reduce((sum, line) => sum + Number(line.quantidade ?? 0), 0)];
+  return (
+    lineTotal(fromCents(Math.max(price, named)), Math.max(0, count - sold)) +
+    lineTotal(fromCents(Math.max(0, named - price)), Math.min(count, sold))
+  );
+}
+
+/** What lenses and frames cost that somebody is to make or mount, beyond the sold ones. */
+function unsoldIn(context: Context, order: PedidoJson, otica: OticaJson, lines: readonly SoldLine[]): Cents {
+  if (otica.receita?.tipo === LENTE_CONTATO) return unsoldBoxes(context, lines, otica.lenteContato ?? {});
   const sold = new Map<string, number>();
   for (const { produtoId = "", quantidade } of lines)
     sold.set(produtoId, (sold.get(produtoId) ?? 0) + Number(quantidade ?? 0));
-  const pieces = (otica?.pares ?? [])
+  const pieces = (otica.pares ?? [])
     .flatMap((par): Piece[] => [
       { id: par.lenteProdutoId, description: par.lenteDescricao },
       { id: par.armacaoProdutoId, description: par.armacaoPropria ? "" : par.armacaoDescricao },
@@ -191,19 +217,58 @@ function unsoldPieces(context: Context, order: PedidoJson): Cents {
   const unsold = pieces.filter(({ id }) => id && !take(id));
   // What was only described may be any of the goods that are left.
   const others = pieces.filter(({ id }) => !id && ![...sold].some(([soldId, rest]) => rest > 0 && take(soldId)));
-  return unsold.reduce((cents, { id = "" }) => {
-    const product = context.records(ProdutoSchema).find(id);
-    return cents + (product ? toCents(listPrice(context, order, product)) : 0);
-  }, others.length * dearest);
+  return unsold.reduce(
+    (cents, { id = "" }) => {
+      const product = context.records(ProdutoSchema).find(id);
+      return cents + (product ? toCents(listPrice(context, order, product)) : 0);
+    },
+    others.length * Math.max(0, ...lines.map(({ valorUnitario }) => toCents(valorUnitario))),
+  );
+}
+
+const PAPER = "gateway.LaboratoryPaper";
+const paperOf = ({ store, orgId }: Context, { id = "" }: PedidoJson) =>
+  store.get(PAPER, orgId, id)?.data.otica as OticaJson | undefined;
+
+/**
+ * What is made or mounted, and nobody has sold. The laboratory works by its paper, so what was printed counts as well, whatever
+ * stands in the order by now.
+ */
+function unsoldPieces(context: Context, order: PedidoJson, paper = paperOf(context, order)): Cents {
+  const { situacao, acompanhamento, otica } = order;
+  if (!otica?.receita?.tipo) return 0;
+  const isThere = laboratoryCodes.includes(acompanhamento?.code ?? "");
+  const ordered = [...(isThere ? [otica] : []), ...(paper && (isThere || situacao === "FECHADO") ? [paper] : [])];
+  return Math.max(0, ...ordered.map((one) => unsoldIn(context, order, one, soldLines(order))));
 }
 
 /** Lenses are ordered one by one, so no count of the stock would miss them. */
-function tellUnsold(context: Context, order: PedidoJson, before: PedidoJson | undefined): void {
-  const amount = unsoldPieces(context, order) - (before ? unsoldPieces(context, before) : 0);
+function tellUnsold(context: Context, order: PedidoJson, amount: Cents): void {
   const what = `${documentLabel(order)}: lentes ou armações que ele não cobra`;
-  // Some sell contact lenses by the pair, and order them by the box.
-  const isUsual = order.otica?.receita?.tipo === LENTE_CONTATO;
+  // Some sell contact lenses by the pair, and order them by the box. A paper may be printed anew after a correction.
+  const isUsual = order.otica?.receita?.tipo === LENTE_CONTATO || Boolean(paperOf(context, order));
   tellTakenBack(context, { what, amount, actionUrl: documentPath(order), isUsual });
+}
+
+/** Keeps the dearest glasses that were printed for the laboratory. */
+function keepPaper(context: Context, order: PedidoJson): void {
+  const { store, orgId } = context;
+  const { id = "", otica } = order;
+  if (!otica?.receita?.tipo) return;
+  if (documentType(order.tipo).isOffer)
+    throw invalid("Um orçamento ainda não vai ao laboratório. Gere o pedido e imprima a OS dele.");
+  const known = paperOf(context, order);
+  const worthOf = (one: OticaJson) => unsoldIn(context, order, one, []);
+  if (known && worthOf(known) > worthOf(otica)) return;
+  const pares = otica.pares?.map((par) =>
+    pick(par, ["lenteProdutoId", "lenteDescricao", "armacaoProdutoId", "armacaoDescricao", "armacaoPropria"]),
+  );
+  const paper = { receita: { tipo: otica.receita.tipo }, pares, lenteContato: otica.lenteContato };
+  const more = unsoldPieces(context, order, paper) - unsoldPieces(context, order);
+  context.transaction(() => {
+    store.put(PAPER, orgId, { id, data: { otica: paper } as JsonObject });
+    tellUnsold(context, order, more);
+  });
 }
 
 /** So long after their delivery glasses are made again for nothing, and so often. */
@@ -256,6 +321,7 @@ function tellRework(context: Context, order: PedidoJson, before: PedidoJson): vo
 }
 
 joinSales("laboratory", {
+  prescribed: keepPaper,
   check(context, order, before) {
     const { receita, pares = [] } = order.otica ?? {};
     if (!receita?.tipo) return;
@@ -272,7 +338,7 @@ joinSales("laboratory", {
     return isNowReady(own, before) ? withReworkDone(own) : own;
   },
   stored: (context, order, before) => {
-    tellUnsold(context, order, before);
+    tellUnsold(context, order, unsoldPieces(context, order) - (before ? unsoldPieces(context, before) : 0));
     if (before) tellRework(context, order, before);
     if (before && areBack(order) && !areBack(before)) tellAbandoned(context, before);
   },

@@ -386,3 +386,35 @@ it("glasses that are made again for others, and boxes of contact lenses that nob
   await call(enzo, "PUT", `/${boxes}`, body);
   expect(told()).toContain("Enzo: R$ 2.380,00 em devoluções, descontos e retiradas hoje");
 });
+
+it("the laboratory works by its paper: what was printed has to be sold, whatever stands in the order later", async () => {
+  const user = { name: "Ugo", email: "ugo@x.example", username: "ugo", defaultOrgId: "otica" };
+  shop.system.users.create({ ...user, orgs: { otica: memberOf("otica", "sales") } }, "ugo");
+  const ugo = shop.as("ugo");
+  const goods = (nome: string, valorUnitario: number) =>
+    ana.records(ProdutoSchema).create({ nome, valorUnitario, situacao: "ATIVO" }).id!;
+  const [simple, dear, monthly] = [goods("Simples", 150), goods("Premium", 1200), goods("Lente mensal", 190)];
+  goods("Tórica diária", 690);
+  const told = () => inboxOf(ana, "otica.admin").flatMap(({ title }) => (title!.startsWith("Ugo:") ? title! : []));
+  const withLens = (lenteProdutoId: string): OticaJson => ({ ...glasses, pares: [{ id: "a", lenteProdutoId }] });
+  const write = async (tipo: string, otica: OticaJson, produtoId: string) =>
+    (await call(ugo, "POST", "", { pedido: { tipo, otica, produtos: [{ id: "l", produtoId, quantidade: 1 }] } })).id!;
+  const change = (id: string, pedido: PedidoJson) =>
+    call(ugo, "PUT", `/${id}`, { pedido, updateMask: { paths: Object.keys(pedido) } });
+  const print = (id: string) => shop.call(ugo, "POST", "/pedidos/print", { ids: [id], modelo: "OticaOsLaboratorio" });
+  const pay = (id: string, valorPago: number) =>
+    shop.call(ana, "POST", `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
+  expect(await outcome(print(await write("orc", withLens(dear), dear)))).toMatch("ainda não vai ao laboratório");
+  const honest = await write("ped", withLens(simple), simple);
+  await print(honest);
+  await pay(honest, 150);
+  expect(told()).toEqual([]);
+  await change(honest, { otica: withLens(dear) });
+  await print(honest);
+  await change(honest, { otica: withLens(simple) });
+  expect(told()).toEqual(["Ugo: R$ 1.200,00 em devoluções, descontos e retiradas hoje"]);
+  const lenses = { receita: { tipo: "LENTE_CONTATO" }, lenteContato: { od: { marcaModelo: "Tórica diária" } } };
+  const boxes = await write("ped", lenses, monthly);
+  await shop.call(ugo, "POST", `/pedidos/${boxes}/acompanhamento`, { code: "NO_LABORATORIO" });
+  expect(told()).toEqual(["Ugo: R$ 1.700,00 em devoluções, descontos e retiradas hoje"]);
+});

@@ -24,10 +24,10 @@ import { isCounted, isMeasured } from "../../../src/modules/products/shared/coun
 import { costOfPiece } from "../../../src/modules/products/shared/costs.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
-import { unpunctuated } from "../../core/filter.ts";
 import { methodOf } from "../titles/shared/titles.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { listPrice, usualParts } from "./shared/lines.ts";
+import { pricesNamedIn } from "./shared/namedGoods.ts";
 import { ENTERED, orders } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { isUnusual } from "./unusualPurchases.ts";
@@ -155,17 +155,6 @@ const belowCost = (context: Context, order: PedidoJson): Cents =>
       : lineTotal(costOfPiece(product), line.quantidade) - toCents(line.valorTotal),
   );
 
-/** So many words of a sale are read for names, each of which has at most so many. */
-const [MOST_WORDS, LONGEST_NAME] = [300, 10];
-
-/** Every run of words in which a name can stand. */
-function runsIn(text: string): string[] {
-  const words = [...text.matchAll(/[\p{L}\d]+/gu)].slice(0, MOST_WORDS);
-  return words.flatMap(({ index }, from) =>
-    words.slice(from, from + LONGEST_NAME).map((last) => text.slice(index, last.index + last[0].length)),
-  );
-}
-
 /** What somebody has written beside the name that an item has in the register: behind it, and in the line's other texts. */
 function writtenIn(context: Context, line: SoldLine): { name: string; all: string } {
   const { nome = "", produtoId = "", isService, color, size, obs, observacao } = line;
@@ -182,17 +171,12 @@ function writtenIn(context: Context, line: SoldLine): { name: string; all: strin
  */
 function underOthersNames(context: Context, order: PedidoJson): Cents {
   const lines = soldLines(order).map((line) => ({ line, text: writtenIn(context, line) }));
-  const nome = [...new Set(runsIn(lines.flatMap(({ text }) => text.all || []).join("; ")))];
-  if (!nome.length) return 0;
-  const named = [
-    ...context.records(ProdutoSchema).list({ match: { situacao: "ATIVO", nome } }),
-    ...(lines.some(({ text }) => text.name) ? context.records(ServicoSchema).list() : []),
-  ];
+  const texts = lines.map(({ text }) => text.all);
+  const hasNames = lines.some(({ text }) => text.name);
+  const priceIn = pricesNamedIn(context, texts, hasNames);
   return missingIn(lines, ({ line: { quantidade, valorUnitario, valorUnitarioOriginal }, text }) => {
-    const runs = new Set(runsIn(text.all).map(unpunctuated));
-    const prices = named.flatMap((item) => (runs.has(unpunctuated(item.nome)) ? Number(item.valorUnitario) : []));
     const asked = Math.max(Number(valorUnitario ?? 0), Number(valorUnitarioOriginal ?? 0));
-    return lineTotal(Math.max(0, ...prices), quantidade) - lineTotal(asked, quantidade);
+    return lineTotal(priceIn(text.all), quantidade) - lineTotal(asked, quantidade);
   });
 }
 

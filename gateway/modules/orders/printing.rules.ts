@@ -20,6 +20,7 @@ import { glassesUnderWarranty, laboratoryOrder } from "../optics/shared/print.ts
 import { reportAnswer } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { documentLink } from "./sending.rules.ts";
+import { stepsOf } from "./shared/joining.ts";
 import { readOrder } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { materialsOf } from "./shared/stock.ts";
@@ -215,6 +216,7 @@ rule(
     const isForGoods = modulo!.startsWith("pedido_impressao");
     const data = await mapInPortions(ids.entries(), ([index, id]) => {
       const order = readOrder(context, id);
+      if (prescription) for (const step of stepsOf("prescribed", order)) step(context, order);
       return { ...printData(context, order, parts, index), copia: isForGoods ? copyText(context, order) : "" };
     });
     // Each page has its document's name as the title; other layouts have their own, such as "Termo de garantia".

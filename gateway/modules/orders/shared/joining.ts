@@ -54,6 +54,9 @@ interface SalesSteps {
   /** The document was created, in which case `before` is missing, or its situation has changed. */
   changed: Change<void>;
 
+  /** The laboratory's paper is about to be printed; an error prevents it. */
+  prescribed: (context: Context, order: PedidoJson) => void;
+
   // --- Ending a document
 
   /** Documents were merged. `sources` are as they were before; `lines` maps the ids of their lines to the new ones. */
