@@ -485,6 +485,23 @@ it("raw material is booked on its own account, beside goods for sale of the same
   for (const id of accounts) plan.remove(id);
 });
 
+it("goods on consignment enter stock when they are lent, and are owed once they are billed", async () => {
+  const receive = async (cfop: string, quantidade: number, instalments: number[]) => {
+    const goods = [{ codigo: "AR1", produtoNomeNfe: "Armação", un: "UN", quantidade, valorUnitario: 10, cfop }];
+    const { chave } = await sendNote(goods, instalments);
+    const { nfe } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+    const terms = { id: nfe.id, naturezaOperacao: "Compra para revenda", cadastraNaoVinculados: true };
+    await ask("shop", "POST", "/nfe-entrada/aceitar", terms);
+    const [product] = companies
+      .as("shop.admin")
+      .records(ProdutoSchema)
+      .list({ match: { nome: "Armação" } });
+    return [product!.quantidadeEstoqueTotal, payablesOf(nfe.id).map(({ valor }) => valor)];
+  };
+  expect(await receive("5917", 10, [])).toEqual([10, []]);
+  expect(await receive("5114", 3, [30])).toEqual([10, [30]]);
+});
+
 it("a note with goods for sale and for own use is one payable for each instalment, on both accounts", async () => {
   const shop = companies.as("shop.admin");
   const plan = shop.records(PlanoContaSchema);

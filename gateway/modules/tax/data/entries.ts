@@ -10,6 +10,12 @@ const rows = `
 106;Venda de mercadoria que não transita pelo emitente;102;556;00;102
 107;Venda de produção própria a não contribuinte;102;556;00;102
 108;Venda de mercadoria de terceiros a não contribuinte;102;556;00;102
+111;Venda de produção remetida antes em consignação industrial;113;556;00;102
+112;Venda de mercadoria de terceiros remetida antes em consignação industrial;113;556;00;102
+113;Venda de produção remetida antes em consignação;113;556;00;102
+114;Venda de mercadoria de terceiros remetida antes em consignação;113;556;00;102
+115;Venda de mercadoria recebida antes em consignação;102;556;00;102
+116;Venda de produção originada de encomenda para entrega futura;117;556;00;102
 117;Venda originada de encomenda para entrega futura;117;556;00;102
 119;Venda à ordem, entregue por conta do adquirente;118;556;00;102
 120;Venda à ordem, entregue pelo vendedor remetente;121;556;00;102

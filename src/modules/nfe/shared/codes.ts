@@ -78,9 +78,16 @@ const withoutStock: [name: string, pattern: RegExp][] = [
 export const motivoSemEstoque = (natureza = ""): string =>
   isPaper(natureza) ? natureza : (withoutStock.find(([, pattern]) => pattern.test(natureza))?.[0] ?? "");
 
-/** Why the goods of an item don't enter stock. What was billed ahead comes later, each time with a note of its own. */
+/** Goods that a note charges without bringing them: those billed ahead come later with their own notes, those lent by the supplier came before. */
+const chargedApart: [name: string, cfop: RegExp][] = [
+  ["Entrega futura", /^[1-7]922$/],
+  ["Consignação já recebida", /^[1-7]11[1-4]$/],
+];
+
+/** Why the goods of an item don't enter stock. */
 export const itemSemEstoque = (item: { cfop?: string; naturezaOperacao?: string }, natureza = ""): string =>
-  motivoSemEstoque(item.naturezaOperacao || natureza) || (/^[1-7]922$/.test(item.cfop ?? "") ? "Entrega futura" : "");
+  motivoSemEstoque(item.naturezaOperacao || natureza) ||
+  (chargedApart.find(([, pattern]) => pattern.test(item.cfop ?? ""))?.[0] ?? "");
 
 /** Whether the note brings nothing but goods that an earlier one has billed. */
 export const isBilledBefore = ({ produtos = [] }: { produtos?: readonly { cfop?: string }[] }): boolean =>
