@@ -23,6 +23,7 @@ import { demandPostable } from "./shared/chart.ts";
 import { findMovement } from "./shared/movements.ts";
 import { lines, matchedTogether, movementsOfLine } from "./shared/statementLines.ts";
 import { counterparts } from "./statement/counterparts.ts";
+import { matchEnteredLater } from "./statement/enteredLater.ts";
 import { keepBalance, newLines, noon, ownStatement } from "./statement/importing.ts";
 import { launch } from "./statement/launching.ts";
 import { change, demandOpen, ignore, match, nameOf, together } from "./statement/matching.ts";
@@ -153,6 +154,11 @@ rule(method.importarExtrato, ({ caixaId = "", arquivo = "", arquivoNome }, conte
         )
       : [];
     for (const { lancamentoId, movimentoCaixaId } of sure) match(context, { lancamentoId, movimentoCaixaId });
+    const last = stored
+      .map(({ data = "" }) => data)
+      .toSorted()
+      .at(-1);
+    const twice = last ? matchEnteredLater(context, caixaId, last) : [];
     return {
       importados: String(stored.length),
       duplicados: String(statement.lines.length - stored.length),
@@ -160,7 +166,7 @@ rule(method.importarExtrato, ({ caixaId = "", arquivo = "", arquivoNome }, conte
       origem: statement.origin,
       erros: statement.errors,
       conciliados: String(sure.length),
-      avisos,
+      avisos: [...avisos, ...twice],
     };
   });
 });
