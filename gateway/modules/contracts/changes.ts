@@ -68,7 +68,9 @@ export function adjustDueDate(context: Context, id: string, dueDate = ""): Pedid
     if (Math.abs(shift) > MOST_DAYS) throw invalid("O vencimento muda no máximo um ano.", "dueDate");
     if (daysBetween(period.start, period.end) + shift < 1)
       throw invalid(`O ciclo começa em ${dayText(period.start)}: o vencimento não pode ser tão cedo.`, "dueDate");
-    const paid = followingCycles(context, target).find(({ situacao }) => situacao === "FECHADO");
+    const later = followingCycles(context, target);
+    later.forEach(demandNoNote);
+    const paid = later.find(({ situacao }) => situacao === "FECHADO");
     if (paid) throw invalid(`${documentLabel(paid)}, que vem depois, já foi pago: mude o vencimento a partir dele.`);
     const own = ({ orderId }: Cycle) => orderId === target.id;
     settleContract(context, target, (contract) => withDueDate(contract.facts, contract.cycles.find(own)!, day), {

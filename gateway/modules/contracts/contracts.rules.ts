@@ -305,15 +305,16 @@ function takeBackComing(context: Context, cycles: readonly PedidoJson[], status:
       ({ situacao, contract }) => contract?.recurrenceCreatedId === cycle.id && situacao !== "USADO EM MESCLAGEM",
     );
     cancelOrder(context, cycle.id!, `Contrato ${words[status]}: ${why}`);
-    // Without an earlier cycle, this document represents the contract.
-    const own: ContractJson = before ? { takenBack: true } : { comesBack: true };
+    // Without an earlier cycle, this document represents the contract. One that others follow keeps its place among them.
+    const isTakenBack = before && isLatest(orders(context).get(cycle.id!));
+    const own: ContractJson = isTakenBack ? { takenBack: true } : { comesBack: true };
     changeOrder(
       context,
       cycle.id!,
       (stored) => ({ ...stored, contract: { ...stored.contract, ...own, status, statusReason: why } }),
       { right: null },
     );
-    if (before) changeOrder(context, before.id!, withoutNext, { right: null });
+    if (isTakenBack) changeOrder(context, before.id!, withoutNext, { right: null });
   }
   return coming;
 }
@@ -335,6 +336,7 @@ function mark(
       cycle.id === id ||
       cycle.situacao === "PENDENTE" ||
       cycle.id === last.id ||
+      cycle.contract?.comesBack ||
       taken.has(cycle.contract?.recurrenceCreatedId);
     if (taken.has(cycle.id) || !isShown || cycle.contract?.takenBack) continue;
     changeOrder(context, cycle.id!, (stored) => {

@@ -395,6 +395,24 @@ it("cancelling a cycle is not cancelling the contract, which takes back what has
   expect(days(orders(ana).get(now(june).contract!.recurrenceCreatedId!))).toEqual(["2033-07-20", "2033-08-20"]);
 });
 
+it("taken up again, a contract has each month once, also where somebody had cancelled or paid a later one", async () => {
+  for (const [year, end] of [
+    [2041, (cycle: PedidoJson) => post(cycle, "cancel", { reason: "Férias" })],
+    [2042, pay],
+  ] as const) {
+    at(`${year}-02-01`);
+    const february = await make({ startDate: startOf(`${year}-02-01`) });
+    await end(await renew(await renew(february)));
+    await post(february, "contract-status", { status: "CONTRACT_STATUS_SUSPENDED", reason: "Reforma" });
+    at(`${year}-02-06`);
+    await post(february, "contract-status", { status: "CONTRACT_STATUS_ACTIVE" });
+    await renewContracts(clock, `${year}-05-20`);
+    const cycles = orders(ana).list({ match: { "contract.firstId": february.id } });
+    expect(cycles.map(({ contract }) => contract!.renewalNumber ?? 0).sort()).toEqual([0, 1, 2, 3, 4]);
+    expect(cycles.filter(({ situacao }) => situacao === "PENDENTE").length).toBe(4);
+  }
+});
+
 it("taken up again, a contract costs what had been agreed on, and a date that moves back leaves no cent behind", async () => {
   at("2036-03-10");
   const march = await make(
@@ -1008,6 +1026,17 @@ it("takes a credit off what the customer still owes, and gives nothing back of w
   ]);
   for (const { id } of [owing, paid]) await shop.call(ana, "POST", `/pedidos/${id}/cancel`, { reason: "Engano" });
   expect(open()).toEqual([]);
+});
+
+it("what was paid of a month that becomes a courtesy is a credit", async () => {
+  at("2027-03-10");
+  const march = await make({}, { servicos: [line(310)] });
+  await shop.call(ana, "POST", `/pedidos/${march.id}/payments`, {
+    payments: [{ formaPagamentoId: "pix", valorPago: 100 }],
+  });
+  const body = { pedido: { contract: { courtesy: true } }, updateMask: { paths: ["contract.courtesy"] } };
+  await shop.call(ana, "PUT", `/pedidos/${march.id}`, body);
+  expect(now(march).contract!.balance).toBe(-100);
 });
 
 it("a credit stays with whoever has paid, also if the contract goes on in another name", async () => {

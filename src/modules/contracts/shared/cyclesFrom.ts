@@ -285,7 +285,7 @@ export function cyclesFrom(facts: ContractFactsJson, orders: readonly PedidoJson
     const owed = (isFree ? 0 : own) + left;
     const openTotal = isFree ? own : Math.max(0, owed, order ? paidOfTotal(order) : 0);
     const total = state === "cancelled" ? 0 : state === "stands" ? toCents(order!.valorTotal) : openTotal;
-    left = isFree || state === "cancelled" ? owed : owed - total;
+    left = state === "cancelled" ? owed : owed - (isFree ? paidOfTotal(order!) : total);
     // A merged order is settled in the contract into which this one was merged.
     if (order?.situacao === MERGED) left = 0;
     // Beyond the last document nothing is settled yet.
