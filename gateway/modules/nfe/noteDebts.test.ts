@@ -315,6 +315,15 @@ it("what the first half's note withholds comes off the half that was put on cred
   expect(moneyFaults(ana)).toEqual([]);
 });
 
+it("a replaced note takes nothing more off what was charged without its taxes", async () => {
+  const buyer = new Buyer();
+  await buyer.buys({}, 800);
+  const { id } = buyer.served(80);
+  await buyer.pays(360, "fleet");
+  buyer.served(80, id);
+  expect(buyer.now()).toEqual([720, [360], 0]);
+});
+
 it("after a note was replaced because of a wrong customer, the sale can follow it, and no other", async () => {
   const buyer = new Buyer();
   await buyer.buys({}, 300);

@@ -435,7 +435,11 @@ function lowerSold(context: Context, order: PedidoJson, note: NfseJson, amount: 
  * What a note withholds from the part of an open sale that is charged already, such as the first half of a job. What was charged first is for its
  * goods, and then for the services in the order of their notes.
  */
-function withheldFromCharged(context: Context, order: PedidoJson, note: NfseJson): Cents {
+function withheldFromCharged(context: Context, order: PedidoJson, note: NfseJson, back: Cents): Cents {
+  const former = serviceNotes(context).find(note.notaSubstituta?.nfseIdSubstituida ?? "");
+  const withheldBefore = former ? withheldFrom(context, former, order.id!) : 0;
+  // What was charged after the former note was charged without its taxes.
+  if (withheldBefore) return proportion(withheldFrom(context, note, order.id!), back, withheldBefore);
   const others = validServiceNotes(context, order).filter(({ id }) => id !== note.id);
   const goods = toCents(order.valorTotal) - toCents(sum((order.servicos ?? []).map((line) => line.total)));
   const noted = total(others, (other) => toCents(servedOn(context, other, order.id!)));
@@ -530,9 +534,9 @@ function settleOpen(context: Context, order: PedidoJson, note?: Note): string[] 
   const held = toCents(livingLetter(context, id)?.saldo);
   const his = paid > 0 ? 0 : Math.max(0, least - wanted() + held);
   takeFromLetter(context, id, Math.max(0, held - his));
-  const { told } = raiseSold(context, order);
+  const { told, back } = raiseSold(context, order);
   if (isOfServices(note) && isAuthorised(note))
-    told.push(...lowerSold(context, order, note, withheldFromCharged(context, order, note)).told);
+    told.push(...lowerSold(context, order, note, withheldFromCharged(context, order, note, back)).told);
   if (his > held) told.push(...askLess(context, order, his - held, note));
   const valorNotas = Math.max(wanted(), least);
   const change = valorNotas - toCents(order.valorNotas);
