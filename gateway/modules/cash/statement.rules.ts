@@ -232,38 +232,42 @@ rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) => ({
   ignorados: ignore(context, lancamentoIds, motivo),
 }));
 
-rule(
-  method.lancar,
-  ({ lancamentoId = "", descricao = "", planoContaId, planoContaNome, pessoaId, pessoaNome, mesmoDinheiro }, context) =>
-    context.transaction(() => {
-      demandPostable(context, planoContaId);
-      const line = lines(context).get(lancamentoId);
-      demandOpen(line);
-      const said = {
-        descricao: descricao.trim(),
-        ...(planoContaId && { planoContaId, planoContaNome }),
-        pessoaId,
-        pessoaNome: pessoaId && pessoaNome,
-      };
-      let key = line.id!;
-      let known = findMovement(context, "EXTRATO", key);
-      while (known?.reversedById) known = findMovement(context, "EXTRATO", (key += "+"));
-      const same = known || mesmoDinheiro === "NAO" ? undefined : sameMoney(context, line, pessoaId);
-      if (same && mesmoDinheiro !== "SIM")
-        throw same.isSecond
-          ? new Refusal(409, "PAGO_DE_NOVO", `${same.question} O dinheiro fica como crédito do cliente?`)
-          : new Refusal(409, "MESMO_DINHEIRO", `${same.question} É isso?`);
-      if (same) {
-        same.agree(said);
-        return { movimentoCaixaId: movementsOfLine(lines(context).get(lancamentoId))[0] };
-      }
-      // If the line was launched before, update that movement instead of booking the money again.
-      const movement = known
-        ? context.records(MovimentoCaixaSchema).update(known.id!, { ...known, ...said })
-        : launch(context, line, said, { key });
-      match(context, { lancamentoId, movimentoCaixaId: movement.id });
-      return { movimentoCaixaId: movement.id };
-    }),
+rule(method.lancar, (request, context) =>
+  context.transaction(() => {
+    const { lancamentoId = "", descricao = "", planoContaId, planoContaNome, pessoaId, pessoaNome } = request;
+    const { mesmoDinheiro, pergunta } = request;
+    demandPostable(context, planoContaId);
+    const line = lines(context).get(lancamentoId);
+    demandOpen(line);
+    const said = {
+      descricao: descricao.trim(),
+      ...(planoContaId && { planoContaId, planoContaNome }),
+      pessoaId,
+      pessoaNome: pessoaId && pessoaNome,
+    };
+    let key = line.id!;
+    let known = findMovement(context, "EXTRATO", key);
+    while (known?.reversedById) known = findMovement(context, "EXTRATO", (key += "+"));
+    const same = known || mesmoDinheiro === "NAO" ? undefined : sameMoney(context, line, pessoaId);
+    const question = same && same.question + (same.isSecond ? " O dinheiro fica como crédito do cliente?" : " É isso?");
+    // Somebody else may have settled meanwhile what was asked about.
+    const isAgreed = mesmoDinheiro === "SIM" && (!pergunta || pergunta === question);
+    if (question && !isAgreed) throw new Refusal(409, same.isSecond ? "PAGO_DE_NOVO" : "MESMO_DINHEIRO", question);
+    if (mesmoDinheiro === "SIM" && !isAgreed && !known)
+      throw invalid(
+        "Isso foi resolvido enquanto você respondia. Confira a linha, e lance de novo se for dinheiro novo.",
+      );
+    if (same) {
+      same.agree(said);
+      return { movimentoCaixaId: movementsOfLine(lines(context).get(lancamentoId))[0] };
+    }
+    // If the line was launched before, update that movement instead of booking the money again.
+    const movement = known
+      ? context.records(MovimentoCaixaSchema).update(known.id!, { ...known, ...said })
+      : launch(context, line, said, { key });
+    match(context, { lancamentoId, movimentoCaixaId: movement.id });
+    return { movimentoCaixaId: movement.id };
+  }),
 );
 
 /** The calculated balance for banks that report none: that before the first line, plus all lines since. */

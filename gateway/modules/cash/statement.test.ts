@@ -166,6 +166,31 @@ it("takes the same lines in another format once, and money that was typed into a
   expect(balance() - before).toBe(77_70 + 61_00);
 });
 
+it("agrees to nothing but what it has asked", async () => {
+  const vencimento = startOf(ago(2));
+  const [first] = ["Iara Couto", "Bento Sales"].map(
+    (pessoaNome) =>
+      makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: pessoaNome }, [
+        { key: "1", descricao: "Encomenda", valor: 88.8, vencimento, pessoaNome },
+      ])[0]!,
+  );
+  await send(
+    ofx([
+      [1, "88.80", "PIX IARA COUTO", "iara"],
+      [1, "88.80", "DEPOSITO", "other"],
+    ]),
+  );
+  const [line, other] = await list("PENDENTE");
+  const launch = (answer: object) => outcome(post("lancar", { lancamentoId: line.id, descricao: "Pix", ...answer }));
+  const pergunta = (await launch({})).replace("MESMO_DINHEIRO: ", "");
+  await post("conciliar", { itens: [{ lancamentoId: other.id, contaId: first!.id }] });
+  const answer = { mesmoDinheiro: "SIM", pergunta };
+  expect(await launch(answer)).toContain("Bento Sales");
+  for (const { id } of titles(ana).list({ match: { pessoaNome: "Bento Sales" } })) titles(ana).remove(id!);
+  expect(await launch(answer)).toContain("Isso foi resolvido enquanto você respondia");
+  await post("ignorar", { lancamentoIds: [line.id] });
+});
+
 it("lets go of money that was brought from another account, when it turns out to be other money", async () => {
   const other = ana.records(CaixaSchema).create({ nome: "Poupança", tipoMoeda: "BRL" }).id!;
   await shop.call(ana, "POST", "/movimento-caixa", {
