@@ -121,6 +121,19 @@ export function visitorFor(
   return visitor;
 }
 
+/** Whether only somebody of the staff says that an address is this contact's: it may be a colleague's second phone. */
+export function isClaimed(context: Context, visitor: VisitorJson, channel: ChannelJson, address: string): boolean {
+  const key = addressKey(address);
+  const own = visitor.channelIdentities?.find(
+    (one) => one.channel === kindOf(channel) && addressKey(one.externalId ?? "") === key,
+  );
+  if (own && !own.verified) return true;
+  const person = context.records(PersonSchema).find(visitor.personId ?? "");
+  if (!person) return false;
+  if (isEmailAddress(key)) return !isProvenBy(context, person, "email", (email) => addressKey(email) === key);
+  return isPhoneNumber(key) && !isProvenBy(context, person, "phone", (phone) => addressKey(phone) === key);
+}
+
 /** The contact who calls from this number, also if he is known by WhatsApp. */
 export const callerOf = (context: Context, number: string, name?: string): VisitorJson =>
   findVisitor(context, "CHANNEL_PHONE", number) ??

@@ -32,7 +32,7 @@ import {
   storeFiles,
   usableChannel,
 } from "./cases.ts";
-import { copiesOf, findVisitor, kindOf, ownerOf, visitorFor } from "./contacts.ts";
+import { copiesOf, findVisitor, isClaimed, kindOf, ownerOf, visitorFor } from "./contacts.ts";
 import { numberedAnswer } from "./numberedAnswers.ts";
 import { consoles } from "./presence.ts";
 import { BY_ITSELF } from "./ownWords.ts";
@@ -310,6 +310,31 @@ function suspicion(visitor: VisitorJson, content = "", files: readonly CaseAttac
     : "";
 }
 
+/** Says in the conversation that it was the staff who took this address for the contact's, when the first message comes from there. */
+function withClaim(
+  context: Context,
+  item: CaseJson,
+  visitor: VisitorJson,
+  channel: SupportChannelJson | undefined,
+  address = "",
+): CaseJson {
+  if (!address || !channel || !isClaimed(context, visitor, channel.type!, address)) return item;
+  const hasWritten = messagesOf(context)
+    .list({ match: { caseId: item.id } })
+    .some(
+      ({ channelMetadata, authorType }) =>
+        authorType === "CASE_AUTHOR_TYPE_VISITOR" && channelMetadata?.[ADDRESS] === address,
+    );
+  const name = visitor.personName || visitor.name || "este contato";
+  return hasWritten
+    ? item
+    : addLine(
+        context,
+        item,
+        `Quem escreve usa ${address}, que ainda não foi confirmado: foi a equipe que o ligou a ${name}`,
+      );
+}
+
 export function putInto(context: Context, letter: Letter): ReceiveCaseMessageResponseJson {
   const { visitor, channel, content, files = [], facts = {}, at, externalId, replyToInteractionId } = letter;
   const { item: chosen, writerId = visitor.id! } = letter;
@@ -323,11 +348,12 @@ export function putInto(context: Context, letter: Letter): ReceiveCaseMessageRes
   const isBack = isOver && !isByItself;
   const suspectReason =
     isNew && !casesOf(context).exists({ match: { visitorId: visitor.id } }) ? suspicion(visitor, content, files) : "";
-  const item = isNew
+  const opened = isNew
     ? newCase(context, visitor, channel, suspectReason ? { suspect: true, suspectReason } : {})
     : isBack
       ? reopen(context, found)
       : found;
+  const item = withClaim(context, opened, visitor, channel, facts[ADDRESS]);
   const quoted = replyToInteractionId ? messagesOf(context).find(replyToInteractionId) : undefined;
   const message: CaseInteractionJson = {
     content: content?.trim(),

@@ -210,6 +210,23 @@ it("takes nobody for a customer whose number a colleague has changed to his own,
   expect(rita("Mudei de número").case!.personId).toBe(id);
 });
 
+it("says in the conversation that only the staff takes a number for the customer's", async () => {
+  const told = async (id = "") =>
+    (await messages(id)).filter(({ content }) => content?.includes("foi a equipe que o ligou"));
+  const own = rita("Bom dia").case!;
+  const { id: personId } = system.records(PersonSchema).create({ name: "Ivo", contacts: [{ phone: "31991110002" }] });
+  const phone = { channel: "CHANNEL_WHATSAPP", externalId: "31991110003" };
+  const path = `/supportcenter/visitors/${own.visitorId}/identities`;
+  await companies.call(bruno, "POST", path, { visitorId: own.visitorId, identity: phone });
+  expect(await told(own.id)).toEqual([]);
+  for (const content of ["Mudei de endereço", "Rua do Amigo, 7"]) rita(content, { address: "31991110003" });
+  expect(await told(own.id)).toHaveLength(1);
+  const body = { channelId: "zap", recipient: "31991110004", name: "Ivo", personId, content: "Oi" };
+  const { case: other } = await companies.call<{ case: CaseJson }>(bruno, "POST", "/supportcenter/cases", body);
+  rita("Mudei de endereço", { address: "31991110004" });
+  expect(await told(other.id)).toHaveLength(1);
+});
+
 it("takes the word with which people leave mailings, whatever way the last one took", () => {
   const contacts = [{ email: "rita@x.example", phone: "31991110001" }, { email: "financeiro@x.example" }];
   system.records(PersonSchema).create({ name: "Rita", contacts });
