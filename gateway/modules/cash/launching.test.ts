@@ -73,6 +73,30 @@ it.each([
   expect([isPaid(debt), bank.balance()]).toEqual([false, 0]);
 });
 
+it.each([
+  [
+    "rec" as const,
+    "pag" as const,
+    "Agência Ondina",
+    4095,
+    /4\.550,00 em aberto.*455,00 que não vieram são o que tem a receber/,
+  ],
+  ["pag" as const, "rec" as const, "Gráfica Marola", -4095, /455,00 que não vieram são o que deve/],
+])("who sends a bill less what he is owed has settled both: %s", async (bill, commission, name, paid, asked) => {
+  const bank = makeBank();
+  const debt = owe(bill, name, 4550);
+  const { pessoaId } = titles(ana).get(debt);
+  const others = [260, 195, 80].map((valor) => owe(commission, name, valor, { pessoaId }));
+  await bank.says([0, paid, `TRANSF ${name}`]);
+  expect([await launched(bank, paid), await launched(bank, paid, "SIM")]).toEqual([
+    expect.stringMatching(asked),
+    "done",
+  ]);
+  expect([[debt, ...others].map(isPaid), bank.balance()]).toEqual([[true, true, true, false], paid * 100]);
+  await bank.drops((await bank.lines("CONCILIADO"))[0]!);
+  expect([[debt, ...others].map(isPaid), bank.balance()]).toEqual([[false, false, false, false], 0]);
+});
+
 it("what goes to an account that the line names is there, though its own statement comes later or never", async () => {
   const [bank, savings] = [makeBank(), makeBank()];
   const { nome = "" } = accountOf(ana, savings.caixaId);

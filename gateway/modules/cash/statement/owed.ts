@@ -17,13 +17,14 @@ import {
   inFull,
   type Invoice,
   invoiceOf,
+  invoicesOf,
   lateBill,
   openSaleOf,
   owedIn,
   owedOf,
   salesOf,
 } from "./invoices.ts";
-import { letterFor, payTogether, receiveFor } from "./paying.ts";
+import { letterFor, payNet, payTogether, receiveFor } from "./paying.ts";
 import { isNamedIn, namesOf, sendersOf } from "./names.ts";
 import type { Counterpart } from "./proposals.ts";
 import { WIDE } from "./reach.ts";
@@ -77,6 +78,25 @@ export const ownSum: Recogniser = (asked) => {
       agree: () => payTogether(asked.context, asked.line, whole),
     }
   );
+};
+
+/** The sender has kept what is owed to him, such as an agency its commission. */
+export const lessOtherWay: Recogniser = (asked) => {
+  const { context, line, isIncome, invoices, paid } = asked;
+  const person = invoices[0]?.person;
+  const otherWay = person ? invoicesOf(context, { ...line, valor: -line.valor! }, person) : [];
+  for (const place of otherWay.length ? invoices.keys() : []) {
+    const owing = invoices.slice(0, place + 1);
+    const kept = owedIn(owing) - paid;
+    const settled = kept > 0 && comingTo(kept, otherWay, owedOf);
+    if (!settled) continue;
+    const labels = new Intl.ListFormat("pt-BR").format(settled.map(({ label }) => label));
+    return {
+      question: `${openIn(asked, owing)} Os ${asked.money(kept)} que não vieram são o que ${isIncome ? "tem a receber" : "deve"}: ${labels}.`,
+      agree: () => payNet(context, line, owing, settled),
+    };
+  }
+  return undefined;
 };
 
 /** A bill that was paid late, with a fine and interest. */

@@ -17,7 +17,7 @@ import { receivePayments } from "../../orders/shared/receiving.ts";
 import { priceOfFound } from "../../titles/shared/soldLetters.ts";
 import { bookPayment, toPay } from "../../titles/shared/titles.ts";
 import { findMovement } from "../shared/movements.ts";
-import type { Invoice } from "./invoices.ts";
+import { owedIn, type Invoice } from "./invoices.ts";
 import { launchRest, type Said } from "./launching.ts";
 import { match } from "./matching.ts";
 
@@ -31,6 +31,17 @@ export function payTogether(
   const { ids, left } = payInvoices(context, line, invoices, toCents(line.valor));
   const rest = said && left ? [launchRest(context, line, said, left)] : [];
   match(context, { lancamentoId: line.id, movimentoCaixaIds: [...ids, ...rest] });
+}
+
+/** Pays these invoices with the line's money and with what was owed the other way, which is settled by that. */
+export function payNet(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  invoices: readonly Invoice[],
+  otherWay: readonly Invoice[],
+): void {
+  const movimentoCaixaIds = [invoices, otherWay].flatMap((own) => payInvoices(context, line, own, owedIn(own)).ids);
+  match(context, { lancamentoId: line.id, movimentoCaixaIds });
 }
 
 /** Matches the line with a movement. What is left of it pays these invoices, and then is booked as said. */

@@ -5,7 +5,16 @@ import { Asked, type Recogniser, type SameMoney } from "./asked.ts";
 import { inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
 import { ofBankBoletos, ofBoletos, ofCards } from "./collected.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, withNamedAccount } from "./moved.ts";
-import { anybodysSale, anybodysTitle, billWithInterest, otherAmount, ownSale, ownSum, ownTitle } from "./owed.ts";
+import {
+  anybodysSale,
+  anybodysTitle,
+  billWithInterest,
+  lessOtherWay,
+  otherAmount,
+  ownSale,
+  ownSum,
+  ownTitle,
+} from "./owed.ts";
 import { inVain, ofLetter, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
 /** What a line may be, the likeliest first: the first that recognises it asks. */
@@ -25,6 +34,7 @@ const recognisers: readonly Recogniser[] = [
   ofBoletos,
   ofBankBoletos,
   ofCards,
+  lessOtherWay,
   otherAmount,
   paidTwice,
   ofLetter,
