@@ -428,12 +428,22 @@ it("what the company uses itself leaves stock as little with its return as it ha
   expect(products.get(produtoId).quantidadeEstoqueTotal ?? 0).toBe(0);
 });
 
-it("goods that are billed ahead enter stock with their deliveries, and are owed once", async () => {
-  const shop = companies.as("shop.admin");
+it("goods that are billed ahead move with their deliveries, on both sides, and are owed once", async () => {
+  const [maker, shop] = [companies.as("maker.admin"), companies.as("shop.admin")];
+  const made = maker.records(ProdutoSchema).create({ nome: "Cimento", un: "SC", situacao: "ATIVO" }).id!;
+  const left = () => maker.records(ProdutoSchema).get(made).quantidadeEstoqueTotal ?? 0;
   const produtoId = shop.records(ProdutoSchema).create({ nome: "Cimento", un: "SC", situacao: "ATIVO" }).id!;
   const account = shop.records(PlanoContaSchema).create({ nome: "Compra para revenda", codigo: "3.1", tipo: "D" }).id!;
   const receive = async (cfop: string, quantidade: number, instalments: number[]) => {
-    const goods = { codigo: "CP", produtoNomeNfe: "Cimento", un: "SC", quantidade, valorUnitario: 30, cfop };
+    const goods = {
+      produtoId: made,
+      codigo: "CP",
+      produtoNomeNfe: "Cimento",
+      un: "SC",
+      quantidade,
+      valorUnitario: 30,
+      cfop,
+    };
     const { chave } = await sendNote([goods], instalments);
     const {
       nfe: { id, produtos: [item] = [] },
@@ -442,10 +452,10 @@ it("goods that are billed ahead enter stock with their deliveries, and are owed 
     await ask("shop", "PUT", `/nfe-entrada/produtos/${item!.id}`, { nfeId: id, id: item!.id, produto });
     await ask("shop", "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" });
     const { quantidadeEstoqueTotal = 0 } = shop.records(ProdutoSchema).get(produtoId);
-    return [quantidadeEstoqueTotal, payablesOf(id).map(({ valor, planoContaId }) => [valor, planoContaId])];
+    return [left(), quantidadeEstoqueTotal, payablesOf(id).map(({ valor, planoContaId }) => [valor, planoContaId])];
   };
-  expect(await receive("5922", 280, [8400])).toEqual([0, [[8400, account]]]);
-  expect(await receive("5117", 100, [])).toEqual([100, []]);
+  expect(await receive("5922", 280, [8400])).toEqual([0, 0, [[8400, account]]]);
+  expect(await receive("5117", 100, [])).toEqual([-100, 100, []]);
   shop.records(PlanoContaSchema).remove(account);
 });
 

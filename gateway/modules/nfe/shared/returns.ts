@@ -5,7 +5,7 @@ import type { GerarDevolucaoNfeRequestJson, ItemDevolucaoJson, TributacaoItensJs
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { itemSemEstoque } from "../../../../src/modules/nfe/shared/codes.ts";
+import { isChargedApart, itemSemEstoque } from "../../../../src/modules/nfe/shared/codes.ts";
 import { leftToReturn } from "../../../../src/modules/nfe/shared/leftToReturn.ts";
 import { isTakenAlong } from "../../../../src/modules/nfe/shared/redoneItems.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
@@ -329,7 +329,7 @@ function itemBack(
     // Goods that never left stock are not returned to it, and those that never entered do not leave it.
     skipStockDecrease: isIncoming(note)
       ? Boolean(itemSemEstoque(source, note.naturezaOperacao))
-      : source.skipStockDecrease && !ordersOf(note).length,
+      : (source.skipStockDecrease || isChargedApart(source)) && !ordersOf(note).length,
     cprodAnvisa: source.cprodAnvisa,
     motivoIsencaoAnvisa: source.motivoIsencaoAnvisa,
     vpmc: source.vpmc,

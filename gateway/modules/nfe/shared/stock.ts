@@ -6,6 +6,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { round } from "../../../../src/core/money/money.ts";
+import { isChargedApart } from "../../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { stockQuantity, unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
@@ -82,7 +83,7 @@ export function stockFaults(context: Context, note: NfeJson): string[] {
   if (isOnPaperOnly(note)) return [];
   return (note.produtos ?? []).flatMap((item, index) => {
     const { produtoId, variationProductId, skipStockDecrease, produtoNomeNfe } = item;
-    if (!produtoId || skipStockDecrease) return [];
+    if (!produtoId || skipStockDecrease || isChargedApart(item)) return [];
     const product = variationProductId ? undefined : context.records(ProdutoSchema).find(produtoId);
     const fault = note.tipoOperacao === "e" ? "" : unitFault(context, item, stockQuantity(item));
     return [
@@ -129,7 +130,7 @@ export function moveStock(context: Context, note: NfeJson): void {
   const sign = note.tipoOperacao === "e" ? 1 : -1;
   const sources = returnedBy(context, note);
   const lines = (note.produtos ?? []).flatMap((item): StockLine[] => {
-    if (!item.produtoId || item.skipStockDecrease) return [];
+    if (!item.produtoId || item.skipStockDecrease || isChargedApart(item)) return [];
     const quantidade = sign * stockQuantity(item);
     const { produtoId, variationProductId, valorUnitario, cfop } = item;
     return [

@@ -78,11 +78,15 @@ const withoutStock: [name: string, pattern: RegExp][] = [
 export const motivoSemEstoque = (natureza = ""): string =>
   isPaper(natureza) ? natureza : (withoutStock.find(([, pattern]) => pattern.test(natureza))?.[0] ?? "");
 
-/** Goods that a note charges without bringing them: those billed ahead come later with their own notes, those lent by the supplier came before. */
+/**
+ * Goods that a note charges without moving them: those billed ahead leave later with their own notes, those on consignment have left before.
+ */
 const chargedApart: [name: string, cfop: RegExp][] = [
   ["Entrega futura", /^[1-7]922$/],
   ["Consignação já recebida", /^[1-7]11[1-4]$/],
 ];
+export const isChargedApart = ({ cfop = "" }: { cfop?: string }): boolean =>
+  chargedApart.some(([, pattern]) => pattern.test(cfop));
 
 /** Why the goods of an item don't enter stock. */
 export const itemSemEstoque = (item: { cfop?: string; naturezaOperacao?: string }, natureza = ""): string =>
