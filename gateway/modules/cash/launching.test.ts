@@ -198,6 +198,20 @@ it("a sale or debt of just this amount is asked about whoever has paid it, and p
   expect([orders(ana).get(sale).situacao, isPaid(debt), bank.balance()]).toEqual(["FECHADO", true, 212_11]);
 });
 
+it("who pays for a relative or a friend pays no part of his own debts, and no money comes twice", async () => {
+  const bank = makeBank();
+  const own = owe("rec", "Neusa Prado", 400);
+  const husbands = owe("rec", "Davi Prado", 261.5);
+  bank.books(0, 203.7, { tipoPagamento: "PIX", pessoaNome: "Saulo Reis" });
+  await bank.says([0, 261.5, "PIX RECEBIDO NEUSA PRADO"], [0, 203.7, "PIX RECEBIDO NEUSA PRADO"]);
+  expect([await launched(bank, 261.5), await launched(bank, 203.7)]).toEqual([
+    expect.stringContaining("(Davi Prado)"),
+    expect.stringMatching(/203,70 já estão em .+Saulo Reis/),
+  ]);
+  expect([await launched(bank, 261.5, "SIM"), await launched(bank, 203.7, "SIM")]).toEqual(["done", "done"]);
+  expect([isPaid(husbands), titles(ana).get(own).totalPago ?? 0, bank.balance()]).toEqual([true, 0, 465_20]);
+});
+
 it("asks nothing about what is new, though somebody else got as much on that day", async () => {
   const bank = makeBank();
   for (const name of ["Wilma Costa", "Walter Nunes"]) ana.records(PersonSchema).create({ name });

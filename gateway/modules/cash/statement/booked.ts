@@ -180,6 +180,25 @@ export const waitingForLine: Recogniser = (asked) => {
   return there > paid ? sentLess(asked, known, there) : sentMore(asked, known, booked);
 };
 
+/** Money of just this amount that was booked for somebody else, if it alone waits for a line: relatives pay for each other. */
+export const bookedForOther: Recogniser = (asked) => {
+  const { context, line, account } = asked;
+  const { id = "", caixaId, valor, data = "" } = line;
+  const [booked, ...others] = context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { caixa: caixaId, valor }, conditions: around([data], TWIN_DAYS) })
+    .filter((one) => isStanding(one) && !one.sourceKey?.includes(id) && !linesOf(context, one).length);
+  const isAlone = !others.length && lines(context).count({ match: { caixaId, valor, situacao: "PENDENTE" } }) < 2;
+  return booked && isAlone
+    ? {
+        question:
+          `${asked.money()} já estão em "${account.nome}": ${booked.descricao}` +
+          ` (${[booked.pessoaNome, onDay(booked.createdAt)].filter(Boolean).join(", ")}).`,
+        agree: () => asked.match({ movimentoCaixaId: booked.id }),
+      }
+    : undefined;
+};
+
 const sentLess = (asked: Asked, known: string, there: Cents): SameMoney => ({
   question: `${known} Esta linha tem ${asked.money(there - asked.paid)} a menos.`,
   agree() {

@@ -74,6 +74,15 @@ export function fullyNamedIn(texts: readonly string[], people: Iterable<string>)
   });
 }
 
+/** What follows a family name. */
+const AFTER_FAMILY = [...FORMS, "filho", "junior", "neto", "sobrinho"];
+
+/** Whether the text names somebody of the person's family. */
+export function isFamilyNamedIn(text = "", person = ""): boolean {
+  const family = wordsOf(person).filter((word) => !AFTER_FAMILY.includes(word));
+  return family.length > 1 && wordsOf(text).includes(family.at(-1)!);
+}
+
 /** Banks shorten names, so the first word has to do. */
 export function isNamedIn(text = "", person = ""): boolean {
   const [name = ""] = fold(person).split(" ");

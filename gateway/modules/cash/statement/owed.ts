@@ -25,7 +25,7 @@ import {
   salesOf,
 } from "./invoices.ts";
 import { letterFor, payNet, payTogether, receiveFor } from "./paying.ts";
-import { isNamedIn, namesOf, sendersOf } from "./names.ts";
+import { isFamilyNamedIn, isNamedIn, namesOf, sendersOf } from "./names.ts";
 import type { Counterpart } from "./proposals.ts";
 import { WIDE } from "./reach.ts";
 
@@ -155,6 +155,12 @@ export const otherAmount: Recogniser = (asked) => {
       payTogether(context, line, [...owing, invoiceOf(letter, dayOf(line.data!))]);
     },
   };
+};
+
+/** A debt of just this amount in the sender's family: that is likelier than a part of what he owes himself. */
+export const familysTitle: Recogniser = (asked) => {
+  const [title, ...others] = asked.due.filter(({ person }) => isFamilyNamedIn(asked.sender, person));
+  return title && paysTitle(asked, title.proposal, others.length);
 };
 
 /** A debt of just this amount, whosever it is: families pay for each other, and many lines name nobody. */

@@ -2,7 +2,7 @@
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { Asked, type Recogniser, type SameMoney } from "./asked.ts";
-import { inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
+import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
 import { ofBankBoletos, ofBoletos, ofCards } from "./collected.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, withNamedAccount } from "./moved.ts";
 import {
@@ -10,6 +10,7 @@ import {
   anybodysTitle,
   billWithInterest,
   lessOtherWay,
+  familysTitle,
   otherAmount,
   ownSale,
   ownSum,
@@ -35,6 +36,8 @@ const recognisers: readonly Recogniser[] = [
   ofBankBoletos,
   ofCards,
   lessOtherWay,
+  bookedForOther,
+  familysTitle,
   otherAmount,
   paidTwice,
   ofLetter,
