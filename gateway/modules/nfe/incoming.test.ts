@@ -510,6 +510,13 @@ it("goods on consignment enter stock when they are lent, and are owed once they 
   };
   expect(await receive("5917", 10, [])).toEqual([10, []]);
   expect(await receive("5114", 3, [30])).toEqual([10, [30]]);
+  const [lent] = companies
+    .as("shop.admin")
+    .records(NfeSchema)
+    .list({ match: { "produtos[*].cfop": "1917" } });
+  const itensADevolver = [{ id: lent!.produtos![0]!.id, un: "UN", quantidadeDevolver: 4 }];
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [lent!.id], itensADevolver });
+  expect(nfe.produtos).toMatchObject([{ cfop: "5918" }]);
 });
 
 it("a note with goods for sale and for own use is one payable for each instalment, on both accounts", async () => {

@@ -209,6 +209,19 @@ describe("at the city hall", () => {
     expect((await emit(id)).situacao).toBe("SITUACAO_AUTORIZADA");
   });
 
+  it("a note whose service code stood for several services goes out once the service's record names one", async () => {
+    const services = companies.as("oficina.admin").records(ServicoSchema);
+    const tributacao = { tributacaoId: "oficina-servicos", codigoServicoCodigo: "0401" };
+    const { id: servicoId = "" } = services.create({ nome: "Exame de vista", valorUnitario: 120, tributacao });
+    const id = await typed([{ servicoId, quantidade: 1, valorUnitario: 120 }]);
+    expect(await outcome(emit(id))).toContain("falta o código de serviço");
+    services.update(servicoId, {
+      ...services.get(servicoId),
+      tributacao: { ...tributacao, codigoServicoCodigo: "0413", codigoNbs: "123019900" },
+    });
+    expect((await emit(id)).situacao).toBe("SITUACAO_AUTORIZADA");
+  });
+
   it("a waiting note goes to where its customer has moved", async () => {
     const people = companies.as("oficina.admin").records(PersonSchema);
     const home = { address: "Rua da Bahia", number: "10", city: "Belo Horizonte", cityCode: "3106200", state: "MG" };

@@ -166,8 +166,8 @@ export function returnFaults(context: Context, note: NfeJson): string[] {
 /** Whether the goods came in with the note, so that a return sends them out. */
 const cameIn = (note: NfeJson): boolean => isIncoming(note) || note.tipoOperacao === "e";
 
-/** Goods for the company itself have CFOPs of their own, also on their way back to the supplier. */
-const ownUseBack: Record<string, string> = { "551": "553", "556": "556", "406": "412", "407": "413" };
+/** Goods for the company itself, and those on consignment, have CFOPs of their own, also on their way back to the supplier. */
+const ownBack: Record<string, string> = { "551": "553", "556": "556", "406": "412", "407": "413", "917": "918" };
 
 /** CFOP of a return, in the opposite direction of the original. */
 function returnCfop(cfop = "", isLeaving: boolean): string {
@@ -183,8 +183,8 @@ function returnCfop(cfop = "", isLeaving: boolean): string {
   if (fuel) return `${first}66${(Number(fuel) - 1) % 3}`;
   // Returnable bottles are no goods that are bought or sold.
   if (/^.92[01]$/.test(cfop)) return `${first}921`;
-  const ownUse = isLeaving ? ownUseBack[cfop.slice(1)] : undefined;
-  if (ownUse) return `${first}${ownUse}`;
+  const own = isLeaving ? ownBack[cfop.slice(1)] : undefined;
+  if (own) return `${first}${own}`;
   if (isSubstituted) return `${first}${isIndustry ? "410" : "411"}`;
   return `${first}${isIndustry ? "201" : "202"}`;
 }

@@ -67,12 +67,9 @@ export function completed(context: Context, item: ServicoItemJson): ServicoItemJ
   const service = item.servicoId ? context.records(ServicoSchema).find(item.servicoId) : undefined;
   const usual = issuerOf(context).config.dfe?.nfseConfig?.servicoPadrao;
   const own = service?.tributacao;
-  const source =
-    item.codigoServico || item.codigoTributacaoNacional
-      ? undefined
-      : !own?.codigoServicoCodigo && usual?.codigoServicoCodigo
-        ? usual
-        : own;
+  // A code that names no service may have been corrected in the register since.
+  const isCoded = Boolean(coded(context, item).codigoTributacaoNacional);
+  const source = isCoded ? undefined : !own?.codigoServicoCodigo && usual?.codigoServicoCodigo ? usual : own;
   const isOfCode = (code?: string) => !code || digits(code) === digits(item.codigoServico);
   const known = [own, usual].find((one) => one?.codigoNbs && isOfCode(one.codigoServicoCodigo));
   return coded(context, {
