@@ -88,11 +88,12 @@ it.each([
   const { pessoaId } = titles(ana).get(debt);
   const others = [260, 195, 80].map((valor) => owe(commission, name, valor, { pessoaId }));
   await bank.says([0, paid, `TRANSF ${name}`]);
-  expect([await launched(bank, paid), await launched(bank, paid, "SIM")]).toEqual([
-    expect.stringMatching(asked),
-    "done",
-  ]);
-  expect([[debt, ...others].map(isPaid), bank.balance()]).toEqual([[true, true, true, false], paid * 100]);
+  for (const isAgain of [false, true]) {
+    if (isAgain) await bank.call("desconciliar", { lancamentoIds: [(await bank.lines("CONCILIADO"))[0]!.id] });
+    expect(await launched(bank, paid)).toMatch(asked);
+    expect(await launched(bank, paid, "SIM")).toBe("done");
+    expect([[debt, ...others].map(isPaid), bank.balance()]).toEqual([[true, true, true, false], paid * 100]);
+  }
   await bank.drops((await bank.lines("CONCILIADO"))[0]!);
   expect([[debt, ...others].map(isPaid), bank.balance()]).toEqual([[false, false, false, false], 0]);
 });
