@@ -11,7 +11,8 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
@@ -665,6 +666,28 @@ it("asks for a paid sofa whose truck is late, also where sales have no stages", 
   await ask("/pedidos", { ajusteId, pedidos: [pedido.id] });
   await ask("/finaliza", { ajusteId });
   expect(stock("sofa")).toBe(4);
+});
+
+it("asks for what was sold on credit days ago, and waits for its truck", async () => {
+  product("sal-grosso", 200);
+  const send = <T>(path: string, body: object = {}) => shop.call<T>(ana, "POST", path, body);
+  const { id = "", name } = ana.records(PersonSchema).create({ name: "Mercado Bom Preço Ltda" });
+  const sale = { pessoa: { id, nome: name }, produtos: [{ produtoId: "sal-grosso", quantidade: 30, valorUnitario: 15 }] };
+  const { pedido } = await send<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", ...sale } });
+  await send(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 450 }] });
+  const closed = new Date(Date.now() - 4 * 86_400_000).toISOString();
+  const sales = ana.records(PedidoSchema);
+  sales.update(pedido.id!, { ...sales.get(pedido.id!), dataHoraFechamento: closed });
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  const open = async (quantidade: number) => {
+    await ask("/produto", { ajusteId, produto: { produtoId: "sal-grosso", quantidade } });
+    return (await send<PedidosEmAbertoResponseJson>("/ajuste-estoque/pedidos-em-aberto", { ajusteId })).pedidos ?? [];
+  };
+  expect(await open(169)).toEqual([]);
+  expect(await open(29)).toMatchObject([{ id: pedido.id, noLocal: true }]);
+  await ask("/pedidos", { ajusteId, pedidos: [pedido.id] });
+  await ask("/finaliza", { ajusteId });
+  expect(stock("sal-grosso")).toBe(168);
 });
 
 it("what lay in the shop again when it was counted is not in stock twice once its sale is cancelled", async () => {

@@ -23,6 +23,8 @@ import { bookedOf } from "./shared/openCounts.ts";
 import { onTrucks, trucksOf } from "./shared/whereabouts.ts";
 
 const RECENTLY = 90 * 86_400_000;
+/** So long, goods of a closed sale may wait for their truck, though nobody has said when they leave. */
+const UNTIL_LOADED = 7 * 86_400_000;
 /** Stages of glasses that lie in the shop, often paid long before. */
 const IN_THE_SHOP = ["MONTAGEM", "PRONTO_RETIRADA"];
 
@@ -30,12 +32,18 @@ const momentOf = ({ contadoEm }: LineJson) => contadoEm ?? new Date().toISOStrin
 
 const isPromised = ({ previsaoEntrega, delivery }: PedidoJson) => Boolean(previsaoEntrega || delivery?.deliveryMethod);
 
+/** Somebody's goods that were not taken along from the till, where they get the note of consumers. */
+const isSentLater = ({ pessoa, nfceId }: PedidoJson) => Boolean(pessoa?.id && !nfceId);
+
+const delivers = (context: Context): boolean => context.records(ShipmentSchema).exists({});
+
 /**
  * When the goods of a sale went to the customer. Who delivers by truck says so of each delivery: what was promised may be late, and wait until then.
  */
 function handedOver(context: Context): (order: PedidoJson) => string | undefined {
-  const byTruck = context.records(ShipmentSchema).exists({});
-  return (order) => (byTruck && !order.dataHoraEntrega && isPromised(order) ? undefined : handedOverAt(order));
+  const byTruck = delivers(context);
+  const waits = (order: PedidoJson) => byTruck && !order.dataHoraEntrega && (isPromised(order) || isSentLater(order));
+  return (order) => (waits(order) ? undefined : handedOverAt(order));
 }
 
 /** What the order had taken from the location by then, as its movements say. */
@@ -180,6 +188,21 @@ function* mayBeThere(
     }
 }
 
+/**
+ * Closed sales that a truck may still have to fetch: who sells on credit closes them with their boletos, and loads them on another day. Most are gone,
+ * so only those count that explain what was found too much.
+ */
+function* mayWaitForTruck(context: Context, since: string, found: ReadonlySet<string>): Generator<PedidoJson> {
+  if (!found.size || !delivers(context)) return;
+  const from = new Date(Date.parse(since) - UNTIL_LOADED).toISOString();
+  const closed = [
+    { fieldName: "dataHoraFechamento", operator: "GTE" as const, value: from },
+    { fieldName: "dataHoraFechamento", operator: "LT" as const, value: since },
+  ];
+  for (const order of context.records(PedidoSchema).iterate({ match: { situacao: "FECHADO" }, conditions: closed }))
+    if (isSentLater(order) && order.produtos?.some((line) => found.has(productIdOf(line)))) yield order;
+}
+
 /** The orders whose goods may have been counted, those first that explain what was found too much. */
 export function openOrdersOf(
   context: Context,
@@ -195,7 +218,11 @@ export function openOrdersOf(
   const found: PedidoEmAbertoJson[] = [];
   // What the store has sold may wait for its buyer, or be with the post: whoever counts sees which.
   const promisedBy = ["previsaoEntrega", "delivery.deliveryMethod"];
-  for (const order of mayBeThere(context, since, new Date().toISOString(), promisedBy)) {
+  const told = [...mayBeThere(context, since, new Date().toISOString(), promisedBy)];
+  const known = new Set(told.map(({ id }) => id));
+  const tooMany = new Set([...surplus].flatMap(([line, more]) => (more > 0 ? productIdOf(line) : [])));
+  const others = [...mayWaitForTruck(context, since, tooMany)].filter(({ id }) => !known.has(id));
+  for (const order of [...told, ...others]) {
     const movements = movementsOf(context, estoqueId, order);
     const own = new Set(movements.map(({ produtoId = "" }) => produtoId));
     const goods = [...own].flatMap((id) =>
@@ -207,7 +234,7 @@ export function openOrdersOf(
     if (!goods.length) continue;
     const isFound = goods.every(({ line, quantidade }) => surplus.get(line)! >= quantidade / 2);
     // Many a promised sale was fetched long ago without a word.
-    if (!isFound && (handedOverAt(order) ?? since) < since) continue;
+    if (!isFound && (!known.has(order.id) || (handedOverAt(order) ?? since) < since)) continue;
     if (isFound) for (const { line, quantidade } of goods) surplus.set(line, surplus.get(line)! - quantidade);
     found.push({
       id: order.id,
