@@ -189,8 +189,8 @@ function* mayBeThere(
 }
 
 /**
- * Closed sales that a truck may still have to fetch: who sells on credit closes them with their boletos, and loads them on another day. Most are gone,
- * so only those count that explain what was found too much.
+ * Closed sales that a truck may still have to fetch: who sells on credit closes them with their boletos, and loads them on another
+ * day. Most are gone, so only those count that explain what was found too much.
  */
 function* mayWaitForTruck(context: Context, since: string, found: ReadonlySet<string>): Generator<PedidoJson> {
   if (!found.size || !delivers(context)) return;
