@@ -96,6 +96,10 @@ export interface ReturnLine {
   day: Day;
   paid: Cents;
   reason: string;
+  /** What the boleto itself says: the debt's document, when it was due, and how much it asked for. */
+  document?: string;
+  due?: Day;
+  value?: Cents;
 }
 
 export const returned = (bank: string, lines: readonly ReturnLine[], day: Day): string[] => [
@@ -116,6 +120,9 @@ export const returned = (bank: string, lines: readonly ReturnLine[], day: Day): 
       [71, 12, Number(entry.nossoNumero)],
       [109, 2, Number(entry.occurrence)],
       [111, 6, shortDay(entry.day)],
+      [117, 10, entry.document ?? ""],
+      [147, 6, entry.due ? shortDay(entry.due) : 0],
+      [153, 13, entry.value ?? 0],
       [254, 13, entry.paid],
       [319, 40, entry.reason],
       [395, 6, index + 2],
@@ -145,6 +152,9 @@ export function readReturn(content: string): { bank: string; lines: ReturnLine[]
       day: readDay(text.slice(110, 116)),
       paid: Number(text.slice(253, 266)) || 0,
       reason: text.slice(318, 358).trim(),
+      document: text.slice(116, 126).trim(),
+      due: readDay(text.slice(146, 152)),
+      value: Number(text.slice(152, 165)) || 0,
     }));
   return { bank: lines[0].slice(76, 79), lines: entries };
 }

@@ -405,6 +405,27 @@ it("books all that the bank says was paid: at a notary's office, in part, twice,
   expect(ana.records(BoletoSchema).get(boletoList[2]!.id!).valorPago).toBe(200);
 });
 
+it("a boleto of the system that the company has left pays the debt that was brought along", async () => {
+  const due = addDays(today(), -9);
+  const brought = ["1470", "1471"].map((numDocumento) => {
+    const made = title(`from-file-${numDocumento}`, 612.4);
+    return keepTitle(ana, { ...made, numDocumento, importadaEm: startOf(due), vencimento: startOf(due) }, made);
+  });
+  const entry = (document: string, nossoNumero: string) => ({
+    ...{ boletoId: document, nossoNumero, occurrence: "06", day: addDays(today(), -1), paid: 626_10, reason: "" },
+    ...{ document, due, value: 612_40 },
+  });
+  const lines = [entry("001470/1", "88001"), entry("2099", "88002")];
+  const read = () =>
+    post<LerRetornoResponseJson>("/boletos/retorno", {
+      ...{ nome: "x.ret", conteudo: written(returned("341", lines, today())) },
+    });
+  // Another debt has the second one's amount and day, but not its document.
+  expect(await read()).toMatchObject({ pagos: 1, problemas: [expect.stringMatching(/626,10 .*documento 2099/)] });
+  expect(await read()).toMatchObject({ pagos: 0, repetidos: 1 });
+  expect(brought.map(({ id }) => titles(ana).get(id!).situacao)).toEqual(["QUITADO", "PENDENTE"]);
+});
+
 it("who pays the boleto that he had before his order grew owes the rest", async () => {
   const terms = {
     lancarContasReceber: true,

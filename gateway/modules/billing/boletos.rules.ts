@@ -600,6 +600,47 @@ interface Taken {
 /** Money has come: as usual, in part, at a notary's office, or after the bank had ended the boleto. */
 const PAID = ["06", "07", "08", "15", "17"];
 
+/** The number of a document, without the instalment that may follow it: "1470/1", "001470". */
+const documentNumber = (text = ""): string => (/[1-9]\d*/.exec(text) ?? [""])[0];
+
+/**
+ * A boleto that another system has issued before the company brought its debts here. It pays the one of this amount, day and document.
+ * Where that stays in doubt, people hear what has come.
+ */
+function takeForeign(context: Context, bank: string, entry: ReturnLine): Taken {
+  const { nossoNumero, day, paid, document, due, value = 0 } = entry;
+  if (!PAID.includes(entry.occurrence) || !paid)
+    return { problem: `O banco fala do boleto ${nossoNumero}, que não existe aqui.` };
+  const id = `retorno-${Number(bank)}-${Number(nossoNumero)}-${day}`;
+  const brought = value ? titles(context).list({ match: { tipo: "rec", valor: fromCents(value) } }) : [];
+  const fitting = brought.filter(({ importadaEm, vencimento }) => importadaEm && dayOf(vencimento!) === due);
+  if (fitting.some(({ pagamentos = [] }) => pagamentos.some((one) => one.id === id && isBooked(one))))
+    return { was: "repetidos" };
+  if (isOnStatement(context, fitting, day, paid)) return { was: "pagos" };
+  const isNamed = ({ numDocumento }: ContasJson) =>
+    !document || !numDocumento || documentNumber(numDocumento) === documentNumber(document);
+  const [title, other] = fitting.filter((one) => one.situacao === "PENDENTE" && !one.faturaId && isNamed(one));
+  if (!title || other) {
+    const of = [document && `documento ${document}`, value && due && `com vencimento em ${dayText(due)}`].filter(
+      Boolean,
+    );
+    return {
+      problem:
+        `${formataDinheiro(fromCents(paid))} foram pagos em ${dayText(day)} pelo boleto ${nossoNumero}, que não existe aqui` +
+        `${of.length ? ` (${of.join(", ")})` : ""}. Se foi emitido em outro sistema, receba a conta do cliente.`,
+    };
+  }
+  const own = wallets(context).list({ match: { banco: bank } });
+  const wallet = own.find(({ padrao }) => padrao) ?? own[0];
+  bookPayment(context, title.id!, {
+    ...{ id, situacao: "EFETIVADO", tipoPagamento: "BOLETO", formaPagamentoNome: "Boleto" },
+    ...{ caixaId: wallet?.contaCaixaId, dataHora: `${day}T12:00:00-03:00`, valor: fromCents(paid) },
+    // The other system knows which fine it has asked for.
+    isWhole: paid >= value,
+  });
+  return { was: "pagos" };
+}
+
 /** Takes over what the bank says of a boleto. `times`: the file names so many payments of it on that day, up to this one. */
 function takeEntry(context: Context, bank: string, entry: ReturnLine, times: number): Taken {
   const boleto = boletos(context).list({ match: { nossoNumero: entry.nossoNumero } })[0];
@@ -608,7 +649,7 @@ function takeEntry(context: Context, bank: string, entry: ReturnLine, times: num
     boleto &&
     Number(boleto.banco) === Number(bank) &&
     (!entry.boletoId || entry.boletoId.toUpperCase() === boleto.id!.toUpperCase());
-  if (!isOurs) return { problem: `O banco fala do boleto ${entry.nossoNumero}, que não existe aqui.` };
+  if (!isOurs) return takeForeign(context, bank, entry);
   const { situacao } = boleto;
   const waits = situacao === "EMITIDO" || situacao === "REMESSA_GERADA";
   if (entry.occurrence === "02" && waits) {

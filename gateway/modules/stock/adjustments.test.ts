@@ -672,7 +672,10 @@ it("asks for what was sold on credit days ago, and waits for its truck", async (
   product("sal-grosso", 200);
   const send = <T>(path: string, body: object = {}) => shop.call<T>(ana, "POST", path, body);
   const { id = "", name } = ana.records(PersonSchema).create({ name: "Mercado Bom Preço Ltda" });
-  const sale = { pessoa: { id, nome: name }, produtos: [{ produtoId: "sal-grosso", quantidade: 30, valorUnitario: 15 }] };
+  const sale = {
+    pessoa: { id, nome: name },
+    produtos: [{ produtoId: "sal-grosso", quantidade: 30, valorUnitario: 15 }],
+  };
   const { pedido } = await send<{ pedido: PedidoJson }>("/pedidos", { pedido: { tipo: "ped", ...sale } });
   await send(`/pedidos/${pedido.id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago: 450 }] });
   const closed = new Date(Date.now() - 4 * 86_400_000).toISOString();

@@ -11,7 +11,7 @@ import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
-import { lowerPayable, ownDebt } from "../../titles/shared/titles.ts";
+import { lowerPayable, ownDebt, titles } from "../../titles/shared/titles.ts";
 import { GROUP_DAYS, isCollected } from "../shared/statementLines.ts";
 import { type Asked, openIn, type Recogniser } from "./asked.ts";
 import { comingTo } from "./groups.ts";
@@ -27,7 +27,16 @@ function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJs
   const open = context.records(BoletoSchema).parts(["valor", "descontoValor"], {
     match: { carteiraId: wallets.map(({ id }) => id!), situacao: ["REMESSA_GERADA", "REGISTRADO"] },
   });
-  return [...open].filter((one) => toCents(one.valor) - toCents(one.descontoValor) <= toCents(valor)).length;
+  const own = [...open].filter((one) => toCents(one.valor) - toCents(one.descontoValor) <= toCents(valor));
+  // Debts that came from another system may have boletos of that one, which the bank's file names too.
+  const brought = titles(context).count({
+    match: { tipo: "rec", situacao: "PENDENTE" },
+    conditions: [
+      { fieldName: "importadaEm", operator: "NOT_NULL" },
+      { fieldName: "valor", operator: "LTE", value: String(valor) },
+    ],
+  });
+  return own.length + brought;
 }
 
 /** Card companies keep so much more than is known here, in percent: fees differ by card and contract, and few shops enter them all. */
