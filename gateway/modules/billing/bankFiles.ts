@@ -153,7 +153,7 @@ export function readReturn(content: string): { bank: string; lines: ReturnLine[]
       paid: Number(text.slice(253, 266)) || 0,
       reason: text.slice(318, 358).trim(),
       document: text.slice(116, 126).trim(),
-      due: readDay(text.slice(146, 152)),
+      due: /[1-9]/.test(text.slice(146, 152)) ? readDay(text.slice(146, 152)) : undefined,
       value: Number(text.slice(152, 165)) || 0,
     }));
   return { bank: lines[0].slice(76, 79), lines: entries };
