@@ -29,9 +29,10 @@ beforeAll(async () => {
   const keys = ["vendas.pedido", "vendas.orcamento", "vendas.transacao", "cadastros.pessoa"].flatMap((prefix) =>
     ["consulta", "cria", "altera"].map((action) => `${prefix}.${action}`),
   );
-  const group = ana
-    .records(UserGroupSchema)
-    .create({ name: "Vendas", permissions: Object.fromEntries(keys.map((key) => [key, {}])) });
+  const group = ana.records(UserGroupSchema).create({
+    name: "Vendas",
+    permissions: Object.fromEntries([...keys, "fiscal.nfe.cria", "fiscal.nfe.emite"].map((key) => [key, {}])),
+  });
   const join = (name: string) => {
     const id = name.toLowerCase();
     shop.system.users.create(
@@ -268,6 +269,9 @@ it("where the payment asks, the stored document says what for", async () => {
   expect(orders(ana).get(id).liberacaoNecessaria ?? false).toBe(false);
   expect(await add(bruno, id, { id: "2", produtoId: "cabinet", descontoValor: 1000 })).toBe("done");
   expect(orders(ana).get(id).liberacaoNecessaria).toBe(true);
+  // A note would bind the company to the price.
+  const issue = shop.call(bruno, "POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" });
+  expect(await outcome(issue)).toMatch("ainda precisa de liberação");
   expect(await pay(bruno, id, 8000)).toMatch("APPROVAL_REQUIRED");
 });
 

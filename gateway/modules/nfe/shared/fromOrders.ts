@@ -16,6 +16,7 @@ import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { unitsText } from "../../../../src/modules/nfe/shared/units.ts";
 import { documentLabel, documentType, referenceTo } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { DISCOUNT_RIGHT } from "../../../../src/modules/orders/shared/limits.ts";
 import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { byCustomer, noteOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { asCharged, isEffective, proportionalOf } from "../../../../src/modules/orders/shared/totals.ts";
@@ -431,6 +432,9 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
     for (const order of sales) {
       if (order.situacao === "CANCELADO" || documentType(order.tipo).isOffer)
         throw invalid(`${documentLabel(order)} não pode gerar uma nota.`, "ids");
+      const isAwaited = order.liberacaoNecessaria || order.liberacaoPendente;
+      if (isAwaited && context.caller.user && !context.can(DISCOUNT_RIGHT))
+        throw invalid(`${documentLabel(order)} tem desconto ou preço que ainda precisa de liberação.`, "ids");
     }
     if (!pessoaId) demandOneCustomer(sales);
     const content = contentOf(context, sales, tipo);
