@@ -248,6 +248,8 @@ rule(method.lancar, (request, context) =>
     let key = line.id!;
     let known = findMovement(context, "EXTRATO", key);
     while (known?.reversedById) known = findMovement(context, "EXTRATO", (key += "+"));
+    // What an earlier match has paid is open again, unless nobody agrees and all stays as it is.
+    if (!known) takeBackFormer(context, line);
     const same = known || mesmoDinheiro === "NAO" ? undefined : sameMoney(context, line, pessoaId);
     const question = same && same.question + (same.isSecond ? " O dinheiro fica como crédito do cliente?" : " É isso?");
     // Somebody else may have settled meanwhile what was asked about.
