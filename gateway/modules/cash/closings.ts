@@ -216,23 +216,24 @@ const DAY = 86_400_000;
 const cashFound = ({ apuracoes = [] }: FechamentoCaixaJson): Cents =>
   correctionsOf(apuracoes).find(({ modalidade }) => modalidade === "DINHEIRO")?.rest ?? 0;
 
-/** The accepted closing of another drawer, counted about then, in which just the opposite was found: that cash was handed over. */
+/**
+ * The accepted closing in which just the opposite was found: of the same drawer the last one, which had counted wrongly, else of another drawer about
+ * then, to which that cash was handed over.
+ */
 function counterpartOf(context: Context, closing: FechamentoCaixaJson): FechamentoCaixaJson | undefined {
   const found = cashFound(closing);
   if (!found) return undefined;
   const [at, drawer] = [Date.parse(closing.dataHoraFinal!), drawerOf(turns(context).get(closing.turnoId!))];
+  const isOpposite = (other: FechamentoCaixaJson) => cashFound(other) === -found && !other.explicacoes?.length;
+  const last = lastCount(context, drawer, closing.id);
+  if (last?.situacao === "ACEITO" && isOpposite(last)) return last;
   const near = [
     { fieldName: "dataHoraFinal", operator: "GTE", value: new Date(at - DAY).toISOString() },
     { fieldName: "dataHoraFinal", operator: "LTE", value: new Date(at + DAY).toISOString() },
   ] as const;
   return closings(context)
     .list({ match: { situacao: "ACEITO" }, conditions: [...near] })
-    .find(
-      (other) =>
-        cashFound(other) === -found &&
-        !other.explicacoes?.length &&
-        drawerOf(turns(context).get(other.turnoId!)) !== drawer,
-    );
+    .find((other) => isOpposite(other) && drawerOf(turns(context).get(other.turnoId!)) !== drawer);
 }
 
 /** Turns of other drawers that were opened meanwhile with just the cash that this count lacks, one of them or all of a day: it was their change. */
@@ -305,8 +306,9 @@ export function acceptClosing(
       ...(one.explicacoes ?? []),
       { modalidade: "DINHEIRO", valor: fromCents(cashFound(one)), descricao },
     ];
+    const isSame = other && drawerOf(turns(context).get(other.turnoId!)) === drawer;
     const passed = (by: FechamentoCaixaJson) =>
-      `passados de um caixa a outro (fechamento nº ${by.numero}, ${by.operadorNome})`;
+      `${isSame ? "contados a mais num fechamento e a menos no outro" : "passados de um caixa a outro"} (fechamento nº ${by.numero}, ${by.operadorNome})`;
     for (const turn of opened) turns(context).update(turn.id!, { ...turn, trocoNovo: 0 });
     if (opened.length)
       postMovement(context, {
@@ -320,7 +322,12 @@ export function acceptClosing(
       });
     if (other) {
       // The surplus is no income, and the missing cash needs no explanation any more.
-      correct(UNEXPLAINED, -Math.abs(cashFound(closing)), "Dinheiro de outro caixa", `${OTHER_KIND}:passado`);
+      correct(
+        UNEXPLAINED,
+        -Math.abs(cashFound(closing)),
+        isSame ? "Dinheiro contado errado" : "Dinheiro de outro caixa",
+        `${OTHER_KIND}:passado`,
+      );
       const lost = findMovement(context, "ACERTO", `${other.id}:DINHEIRO`);
       const wasLost = toCents(lost?.valor) < 0;
       // Nor is it a loss, if somebody has booked it as one.
@@ -334,7 +341,7 @@ export function acceptClosing(
           turnoId: "",
           tipoPagamento: UNEXPLAINED,
           competence: lost!.competence || lost!.createdAt,
-          descricao: `Dinheiro que estava em outro caixa, e não faltou no fechamento nº ${other.numero}`,
+          descricao: `Dinheiro que ${isSame ? "foi contado errado" : "estava em outro caixa"}, e não faltou no fechamento nº ${other.numero}`,
         });
       closings(context).update(other.id!, {
         ...other,

@@ -189,6 +189,22 @@ const own: Example[] = [
     },
     stands: [140, 0, 0, 0, [-60, 0, 60, 0]],
   })),
+  ...([false, true] as const).map((lancaFalta): Example => ({
+    name: `makes no income of cash that the count before had missed, ${lancaFalta ? "as a loss" : "to be explained"}`,
+    steps: async ({ people, sell, count, accept, inSales }) => {
+      sell("lia", 245);
+      // She types today's cash alone.
+      await accept(await count("lia", 120), "stays", { lancaFalta });
+      sell("lia", 30);
+      await accept(await count("lia", 275), "stays");
+      const earned = people.ana.records(MovimentoCaixaSchema).sum("valor", {
+        match: { source: "ACERTO" },
+        conditions: [{ fieldName: "planoContaId", operator: "NOT_NULL" }],
+      });
+      return [inSales(), inSales("OUTROS"), earned];
+    },
+    stands: [275, 0, 0],
+  })),
   {
     name: "misses nothing in drawers whose cash was carried away together",
     steps: async ({ sell, open, count, accept, transfer, inSafe, inSales }) => {
