@@ -611,6 +611,23 @@ it.each(["PAGTO COPASA SANEAMENTO", "PAGTO DE TITULO"])(
   },
 );
 
+it.each([100, 98.5])("finds the sales of which a card company has taken a refund, as %d", async (taken) => {
+  const bank = makeBank();
+  const card = { tipoPagamento: "CARTAO DEBITO", pessoaNome: "Cielo", vencimento: startOf(ago(1)) };
+  const sales = [424.44, 1971.58].map((valor) => ({ ...card, key: newId(), descricao: "Venda", valor }));
+  const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
+  bank.books(3, -100, { descricao: "Devolução nº 1", tipoPagamento: "CARTAO DEBITO" });
+  await bank.says([1, 2396.02 - taken, "CIELO DEBITO"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/2\.396,02 em aberto em 2 contas.*foram descontados.*Devolução nº 1/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect([bank.balance(), ...made.map(({ id }) => titles(ana).get(id!).situacao)]).toEqual([
+    toCents(2396.02 - taken),
+    "QUITADO",
+    "QUITADO",
+  ]);
+});
+
 it("takes no fee of the bank for a seller's commission with interest", async () => {
   const bank = makeBank();
   const [commission] = makeTitles(ana, { tipo: "pag", origem: "COMISSAO", origemId: newId() }, [

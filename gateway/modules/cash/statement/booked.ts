@@ -174,7 +174,7 @@ export const waitingForLine: Recogniser = (asked) => {
     const fee = { descricao: `Tarifa: ${booked.descricao}`.slice(0, 200), ...accountCalled(context, BANK_FEES) };
     return {
       question: known + (kept ? ` A diferença de ${asked.money(kept)} fica como tarifa do banco.` : ""),
-      agree: () => matchWithRest(context, line, booked, [], fee),
+      agree: () => matchWithRest(context, line, [booked], [], fee),
     };
   }
   return there > paid ? sentLess(asked, known, there) : sentMore(asked, known, booked);
@@ -218,6 +218,6 @@ function sentMore(asked: Asked, known: string, booked: MovimentoCaixaJson): Same
     left > 0 ? `${first ? ", e" : " Os outros"} ${asked.money(left)} são lançados como você descreveu.` : ".";
   return {
     question: known + paying + rest,
-    agree: (said) => matchWithRest(context, line, booked, invoices, said),
+    agree: (said) => matchWithRest(context, line, [booked], invoices, said),
   };
 }

@@ -2,6 +2,7 @@
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
@@ -12,13 +13,16 @@ import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
 import { lowerPayable, ownDebt, titles } from "../../titles/shared/titles.ts";
-import { GROUP_DAYS, isCollected } from "../shared/statementLines.ts";
+import { isStanding } from "../shared/movements.ts";
+import { CARD_FEES } from "../shared/standardChart.ts";
+import { GROUP_DAYS, isCollected, linesOf } from "../shared/statementLines.ts";
+import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, openIn, type Recogniser } from "./asked.ts";
 import { comingTo } from "./groups.ts";
 import { invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
-import { payTogether } from "./paying.ts";
+import { matchWithRest, payTogether } from "./paying.ts";
 import { isNamedIn } from "./names.ts";
-import { around, dayNumber, NEAR } from "./reach.ts";
+import { around, dayNumber, NEAR, WIDE } from "./reach.ts";
 
 /** How many boletos the line may have paid: the bank credits those of a day in one sum, and names them in a file of its own. */
 function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJson): number {
@@ -56,20 +60,26 @@ function owedByCards(context: Context, line: ExtratoLancamentoJson): Invoice[] {
 /** As banks call the money of card companies. */
 const CARDS = /\b(cartao|cartoes|visa|master|mastercard|elo|cielo|rede|stone|getnet)\b/;
 
-/** The sales that card companies pay in one line: those due on its day, or all that one of them owes by now. */
-function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] {
-  const { valor = 0, descricao = "" } = line;
+/** What card companies may pay in one line: the sales due on a day, or all that one of them owes by now. */
+function payouts(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
   const open = owedByCards(context, line);
   const keys: ((one: Invoice) => string)[] = [
     ({ due, name }) => `${dayOf(due!)} ${name}`,
     ({ due }) => dayOf(due!),
     ({ name = "" }) => name,
   ];
-  const sums = keys.flatMap((key) => [...Map.groupBy(open, key).values()]);
+  return keys.flatMap((key) => [...Map.groupBy(open, key).values()]);
+}
+
+/** Who sends money himself is no card company. */
+const isSent = ({ descricao = "" }: ExtratoLancamentoJson) => /\b(pix|ted|doc|tev|transf|dep)/.test(fold(descricao));
+
+function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] {
+  const { valor = 0 } = line;
+  const sums = payouts(context, line);
   const kept = (own: readonly Invoice[]) => owedIn(own) - toCents(valor);
   const exact = sums.find((own) => own.length > 1 && !kept(own));
-  // Who sends money himself is no card company.
-  if (exact || valor <= 0 || /\b(pix|ted|doc|tev|transf|dep)/.test(fold(descricao))) return exact ?? [];
+  if (exact || valor <= 0 || isSent(line)) return exact ?? [];
   const near = sums.filter((own) => kept(own) > 0 && kept(own) <= percentOf(owedIn(own), MOST_KEPT));
   return near.toSorted((one, other) => kept(one) - kept(other))[0] ?? [];
 }
@@ -124,6 +134,41 @@ export const ofBankBoletos: Recogniser = (asked) => {
     question: `${asked.money()} faltam em ${new Intl.ListFormat("pt-BR").format(whose)}.`,
     agree: () => payTogether(context, line, paid),
   };
+};
+
+/** Money that customers got back on their cards, and that no line stands for yet. */
+const refundsByCard = (context: Context, { caixaId, data = "" }: ExtratoLancamentoJson): MovimentoCaixaJson[] =>
+  context
+    .records(MovimentoCaixaSchema)
+    .list({
+      match: { caixa: caixaId, tipoPagamento: passedOnTypes },
+      conditions: [...around([data], WIDE.movement, 1), { fieldName: "valor", operator: "LT", value: "0" }],
+    })
+    .filter((one) => isStanding(one) && !linesOf(context, one).length);
+
+/** Sales of which a card company has taken what it gave back to others, with its fee or without. */
+export const ofCardsLessRefunds: Recogniser = (asked) => {
+  const { context, line } = asked;
+  const refunds = isSent(line) ? [] : refundsByCard(context, line);
+  if (!refunds.length) return undefined;
+  const givenBack = ({ valor }: MovimentoCaixaJson) => -toCents(valor);
+  const total = (own: readonly MovimentoCaixaJson[]) => own.reduce((cents, one) => cents + givenBack(one), 0);
+  const isLessFee = (own: readonly MovimentoCaixaJson[], taken: Cents) =>
+    total(own) >= taken && total(own) - taken <= percentOf(total(own), MOST_KEPT);
+  for (const payout of payouts(context, line)) {
+    const taken = owedIn(payout) - toCents(line.valor);
+    const own =
+      taken > 0 &&
+      (comingTo(taken, refunds, givenBack) ??
+        [refunds, ...refunds.map((one) => [one])].find((some) => isLessFee(some, taken)));
+    if (!own) continue;
+    const fee = { descricao: "Taxa de vendas devolvidas", ...accountCalled(context, CARD_FEES) };
+    return {
+      question: `${openIn(asked, payout)} ${asked.money(taken)} foram descontados pelo que voltou a clientes: ${own.map(({ descricao }) => descricao).join("; ")}.`,
+      agree: () => matchWithRest(context, line, own, payout, fee),
+    };
+  }
+  return undefined;
 };
 
 /** Sales that a card company pays in one line. */

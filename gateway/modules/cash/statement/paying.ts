@@ -5,7 +5,7 @@ import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective } from "../../../../src/modules/orders/shared/totals.ts";
 import { isCard } from "../../../../src/modules/titles/shared/paymentTypes.ts";
@@ -44,17 +44,22 @@ export function payNet(
   match(context, { lancamentoId: line.id, movimentoCaixaIds });
 }
 
-/** Matches the line with a movement. What is left of it pays these invoices, and then is booked as said. */
+/** Matches the line with movements. What is left of it pays these invoices, and then is booked as said. */
 export function matchWithRest(
   context: Context,
   line: ExtratoLancamentoJson,
-  { id = "", valor }: MovimentoCaixaJson,
+  movements: readonly MovimentoCaixaJson[],
   invoices: readonly Invoice[],
   said: Said,
 ): void {
-  const { ids, left } = payInvoices(context, line, invoices, toCents(line.valor) - toCents(valor));
+  const { ids, left } = payInvoices(
+    context,
+    line,
+    invoices,
+    toCents(line.valor) - toCents(sum(movements.map(({ valor }) => valor))),
+  );
   const rest = left ? [launchRest(context, line, said, left)] : [];
-  match(context, { lancamentoId: line.id, movimentoCaixaIds: [id, ...ids, ...rest] });
+  match(context, { lancamentoId: line.id, movimentoCaixaIds: [...movements.map(({ id }) => id!), ...ids, ...rest] });
 }
 
 /** Pays these invoices with so much of the line; answers the movements, and what is left. */
