@@ -273,6 +273,10 @@ it("where the payment asks, the stored document says what for", async () => {
   const issue = shop.call(bruno, "POST", "/pedidos/gera-nf", { ids: [id], tipo: "nfe" });
   expect(await outcome(issue)).toMatch("ainda precisa de liberação");
   expect(await pay(bruno, id, 8000)).toMatch("APPROVAL_REQUIRED");
+  // Otherwise no truck would take what the owner has sold himself.
+  expect(await pay(ana, id, 8000)).toBe("done");
+  const { situacao, liberacaoNecessaria = false } = orders(ana).get(id);
+  expect([situacao, liberacaoNecessaria]).toEqual(["FECHADO", false]);
 });
 
 it("a part that was paid first closes no sale that is made cheaper afterwards", async () => {

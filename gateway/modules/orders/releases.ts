@@ -496,7 +496,10 @@ function isRewritten(now: LinhaLiberadaJson | undefined, was: LinhaLiberadaJson 
   return !isSame || (now.valorUnitario !== was.valorUnitario && variacaoDePreco(now) !== variacaoDePreco(was));
 }
 
-/** Who may agree to a price does so by writing it himself, in place of what was agreed on before: anybody then receives the money. */
+/**
+ * Who may agree to a price does so by writing it himself, in place of what was agreed on before: anybody then receives the money. By
+ * receiving it himself he agrees to all prices of the sale.
+ */
 function withOwnRelease(context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson {
   const { user } = context.caller;
   // What a document is made of has its prices, and what was agreed on, from others.
@@ -505,9 +508,10 @@ function withOwnRelease(context: Context, order: PedidoJson, before: PedidoJson 
   const { linhas = [], ...general } = termsOf(order);
   const known = termsOf(before ?? {});
   const [now, was] = [linhas, known.linhas!].map((offers) => new Map(offers.map((one) => [one.id, one])));
-  const isOwn = ({ id }: LinhaLiberadaJson) => isRewritten(now!.get(id), was!.get(id));
+  const isReceived = before && Number(order.pagamentos?.length ?? 0) > Number(before.pagamentos?.length ?? 0);
+  const isOwn = ({ id }: LinhaLiberadaJson) => isReceived || isRewritten(now!.get(id), was!.get(id));
   const own = linhas.filter(isOwn);
-  const isOwnTotal = general.geralValor !== known.geralValor;
+  const isOwnTotal = isReceived || general.geralValor !== known.geralValor;
   const left: PedidoJson = {
     ...order,
     liberacao: order.liberacao && {
