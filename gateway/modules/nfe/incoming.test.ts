@@ -428,7 +428,7 @@ it("what the company uses itself leaves stock as little with its return as it ha
   expect(products.get(produtoId).quantidadeEstoqueTotal ?? 0).toBe(0);
 });
 
-it("goods that are billed ahead move with their deliveries, on both sides, and are owed once", async () => {
+it("goods of two notes, billed ahead or delivered by others, move once on both sides, and are owed once", async () => {
   const [maker, shop] = [companies.as("maker.admin"), companies.as("shop.admin")];
   const made = maker.records(ProdutoSchema).create({ nome: "Cimento", un: "SC", situacao: "ATIVO" }).id!;
   const left = () => maker.records(ProdutoSchema).get(made).quantidadeEstoqueTotal ?? 0;
@@ -456,6 +456,9 @@ it("goods that are billed ahead move with their deliveries, on both sides, and a
   };
   expect(await receive("5922", 280, [8400])).toEqual([0, 0, [[8400, account]]]);
   expect(await receive("5117", 100, [])).toEqual([-100, 100, []]);
+  // The factory delivers what a dealer sells: his note brings the goods.
+  expect(await receive("5923", 50, [])).toEqual([-100, 100, []]);
+  expect(await receive("5120", 50, [1500])).toEqual([-150, 150, [[1500, account]]]);
   shop.records(PlanoContaSchema).remove(account);
 });
 

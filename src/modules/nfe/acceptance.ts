@@ -258,7 +258,7 @@ function instalmentsStep(note: NfeJson, { naturezaOperacao, ignorarDivergenciaDu
     detalhe: isReturn
       ? `${naturezaOperacao}: nada a pagar`
       : isBilled
-        ? "Entrega do que já foi faturado: nada a pagar"
+        ? "Entrega do que outra nota cobra: nada a pagar"
         : `${parcels} · soma ${formataDinheiro(sum)}${match}${isIgnored ? ", divergência ignorada" : ""}`,
     dica:
       hasEmpty && !isReturn

@@ -79,11 +79,13 @@ export const motivoSemEstoque = (natureza = ""): string =>
   isPaper(natureza) ? natureza : (withoutStock.find(([, pattern]) => pattern.test(natureza))?.[0] ?? "");
 
 /**
- * Goods that a note charges without moving them: those billed ahead leave later with their own notes, those on consignment have left before.
+ * Goods for which there are two notes, and that the other one moves: those billed ahead leave later, those on consignment have left before, and those
+ * that somebody else delivers for the seller stand in the seller's note.
  */
 const chargedApart: [name: string, cfop: RegExp][] = [
   ["Entrega futura", /^[1-7]922$/],
   ["Consignação já recebida", /^[1-7]11[1-4]$/],
+  ["Entrega por conta de quem vendeu", /^[1-7]923$/],
 ];
 export const isChargedApart = ({ cfop = "" }: { cfop?: string }): boolean =>
   chargedApart.some(([, pattern]) => pattern.test(cfop));
@@ -93,9 +95,9 @@ export const itemSemEstoque = (item: { cfop?: string; naturezaOperacao?: string 
   motivoSemEstoque(item.naturezaOperacao || natureza) ||
   (chargedApart.find(([, pattern]) => pattern.test(item.cfop ?? ""))?.[0] ?? "");
 
-/** Whether the note brings nothing but goods that an earlier one has billed. */
+/** Whether the note brings nothing but goods that another one bills. */
 export const isBilledBefore = ({ produtos = [] }: { produtos?: readonly { cfop?: string }[] }): boolean =>
-  produtos.length > 0 && produtos.every(({ cfop = "" }) => /^[1-7]11[67]$/.test(cfop));
+  produtos.length > 0 && produtos.every(({ cfop = "" }) => /^[1-7](11[67]|923)$/.test(cfop));
 
 export const isStockLoss = (note: { finalidadeEmissao?: string; tipoNotaDebito?: string }): boolean =>
   note.finalidadeEmissao === "deb" && note.tipoNotaDebito === "07";
