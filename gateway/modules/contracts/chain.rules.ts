@@ -1,7 +1,8 @@
 /** Deleting and restoring single cycles of a contract: the cycle before a deleted one becomes the latest again, and is renewed. */
+import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
+import { CONTRACT, isHalted } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
@@ -15,7 +16,13 @@ import { settleContract } from "./shared/contract.ts";
 import { cyclesOf } from "./shared/cycles.ts";
 import { renewedTypes } from "./shared/renewal.ts";
 
-const link = (context: Context, { id = "" }: PedidoJson, next?: PedidoJson): void =>
+/** Whether the contract was stopped, as its latest cycle says. */
+function stopOf({ contract = {} }: PedidoJson): ContractJson {
+  const { status, statusReason, statusChangedAt } = contract;
+  return isHalted(contract) ? { status, statusReason, statusChangedAt } : {};
+}
+
+const link = (context: Context, { id = "" }: PedidoJson, next?: PedidoJson, stop: ContractJson = {}): void =>
   void changeOrder(
     context,
     id,
@@ -23,6 +30,7 @@ const link = (context: Context, { id = "" }: PedidoJson, next?: PedidoJson): voi
       ...stored,
       contract: {
         ...stored.contract,
+        ...stop,
         recurrenceCreatedId: next?.id ?? "",
         recurrenceCreatedNumber: next ? String(next.numero) : "",
       },
@@ -63,6 +71,7 @@ function comeBack(context: Context, order: PedidoJson): void {
       );
     link(context, cycle, order);
   }
+  if (before && !next) link(context, order, undefined, stopOf(before));
   if (tipo === CONTRACT && contract.dueDate)
     settleContract(context, order, ({ facts, cycles }) => {
       const own = cycles.find(({ orderId }) => orderId === id);
@@ -77,7 +86,8 @@ followRecords((store, { typeName }, { org, id, action }) => {
   const context = new Context(store, { orgId: org });
   if (action === "RESTORE") return comeBack(context, order);
   const before = orders(context).list({ match: { tipo: order.tipo, "contract.recurrenceCreatedId": id } });
-  for (const cycle of before) link(context, cycle, heirOf(context, id));
+  const heir = heirOf(context, id);
+  for (const cycle of before) link(context, cycle, heir, heir ? {} : stopOf(order));
   const [other] = order.tipo === CONTRACT ? cyclesOf(context, order) : [];
   // The replacing cycle has the usual due date.
   if (other) settleContract(context, other, ({ facts }) => withoutDueDate(facts, order.contract?.renewalNumber ?? 0));

@@ -395,6 +395,26 @@ it("cancelling a cycle is not cancelling the contract, which takes back what has
   expect(days(orders(ana).get(now(june).contract!.recurrenceCreatedId!))).toEqual(["2033-07-20", "2033-08-20"]);
 });
 
+it("who has left is charged no more, also once his last month was deleted, or restored", async () => {
+  at("2040-03-10");
+  const march = await make({ startDate: startOf("2040-03-10") });
+  await pay(march);
+  const april = await renew(march);
+  const payments = [{ formaPagamentoId: "pix", valorPago: 10 }];
+  await shop.call(ana, "POST", `/pedidos/${april.id}/payments`, { payments });
+  await post(march, "contract-status", { status: "CONTRACT_STATUS_CANCELED", reason: "Mudou de cidade" });
+  await post(april, `payments/${now(april).pagamentos![0]!.id}/cancel`, { reason: "Devolvido" });
+  await shop.call(ana, "DELETE", `/pedidos/${april.id}`);
+  await renewContracts(clock, "2040-06-20");
+  expect([now(march).contract!.status, now(march).contract!.recurrenceCreatedId]).toEqual([
+    "CONTRACT_STATUS_CANCELED",
+    undefined,
+  ]);
+  orders(ana).restore(april.id!);
+  await renewContracts(clock, "2040-06-20");
+  expect(now(april).contract!.recurrenceCreatedId).toBeUndefined();
+});
+
 it("taken up again, a contract has each month once, also where somebody had cancelled or paid a later one", async () => {
   for (const [year, end] of [
     [2041, (cycle: PedidoJson) => post(cycle, "cancel", { reason: "Férias" })],
