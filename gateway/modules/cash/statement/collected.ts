@@ -93,7 +93,7 @@ function lessKept(
 ): Invoice[] {
   const parts = share(kept, payout.map(owedOf));
   return payout.map((one, place) => {
-    const off = { id: `extrato-${id}-taxa-${newId()}`, amount: parts[place]!, reason: "Taxa retida a mais" };
+    const off = { id: `extrato-${id}-taxa-${newId()}`, amount: parts[place]!, reason: "Taxa retida a mais", at: data };
     return off.amount ? invoiceOf(lowerPayable(context, one.title!.id!, off), dayOf(data)) : one;
   });
 }

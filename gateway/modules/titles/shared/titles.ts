@@ -627,12 +627,18 @@ function oweByAcquirer(context: Context, title: ContasJson, payment: PagamentoJs
 
 /**
  * Lowers a payable without a payment, such as for returned goods. `id` is the idempotency key, and `amount` is in reais, whatever the title's
- * currency. `debts` are all titles of the sale that it is for, and those that have taken their place.
+ * currency. `debts` are all titles of the sale that it is for, and those that have taken their place. `at`: when it happened, if not now.
  */
 export function lowerPayable(
   context: Context,
   titleId: string,
-  { id, amount, reason, debts }: { id: string; amount: Cents; reason: string; debts?: readonly ContasJson[] },
+  {
+    id,
+    amount,
+    reason,
+    debts,
+    at,
+  }: { id: string; amount: Cents; reason: string; debts?: readonly ContasJson[]; at?: string },
 ): ContasJson {
   return context.transaction(() => {
     const title = titles(context).get(titleId);
@@ -650,7 +656,7 @@ export function lowerPayable(
       ...(rate && { cotacaoMoeda: rate }),
       formaPagamentoNome: reason,
       ...(titleSourceFacts(title.origem).gathers && { contaIds: debts?.map((debt) => debt.id!) }),
-      dataHora: now,
+      dataHora: at || now,
       createdAt: now,
       userId: user?.id,
       userName: user?.name,
