@@ -17,6 +17,8 @@ import { dayOf, today } from "../../../src/core/money/days.ts";
 import { fromCents, proportion, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { lineNamed } from "../../../src/modules/orders/shared/lineKeys.ts";
+import { isValidAccessKey } from "../../../src/core/brazil/accessKey.ts";
+import { cleanKey, parseChaveAcesso } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { serviceNotesOn } from "../../../src/modules/orders/shared/notes.ts";
 import { demandOwnWork } from "../../core/colleagues.ts";
 import { Context } from "../../core/context.ts";
@@ -281,15 +283,24 @@ rule(DevolucaoService.method.reembolso, ({ devolucaoId = "" }, context) => {
   };
 });
 
+/** Whether the goods left with a note that the company has issued in another system: their sale is not here. */
+function wasSoldElsewhere(context: Context, { chaveNfeOrigem }: DevolucaoJson): boolean {
+  const chave = cleanKey(chaveNfeOrigem);
+  const isOwn = isValidAccessKey(chave) && parseChaveAcesso(chave)?.cpfCnpj === issuerOf(context).cnpj;
+  return isOwn && !notes(context).exists({ match: { chave } });
+}
+
 /** Refuses a return without its sale if the customer has bought the item: it would be refunded at today's price, and could be returned again. */
-function demandSale(context: Context, { vendaId, pessoa, produtos }: DevolucaoJson): void {
-  const found = vendaId ? undefined : purchaseOf(context, pessoa?.id, produtos);
+function demandSale(context: Context, record: DevolucaoJson): void {
+  const { vendaId, pessoa, produtos } = record;
+  const found = vendaId || wasSoldElsewhere(context, record) ? undefined : purchaseOf(context, pessoa?.id, produtos);
   if (!found) return;
   const { order, line, price } = found;
   throw new Refusal(
     409,
     "DEVOLUCAO_COM_VENDA",
-    `${pessoa?.nome || "O cliente"} comprou "${line.nome}" por ${formataDinheiro(price)}: ${documentLabel(order)}. Escolha-o em "Pedido da venda", e volta o valor que foi pago.`,
+    `${pessoa?.nome || "O cliente"} comprou "${line.nome}" por ${formataDinheiro(price)}: ${documentLabel(order)}. Escolha-o em "Pedido da venda", e volta o valor que foi pago.` +
+      " Se a mercadoria saiu com uma nota de outro sistema, informe a chave dela.",
   );
 }
 

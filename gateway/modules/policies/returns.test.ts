@@ -23,6 +23,7 @@ import type { DashboardVendasResponseJson, SalesAttributionResponseJson } from "
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema } from "#schema/serial/serial_pb.js";
+import { makeAccessKey } from "../../../src/core/brazil/accessKey.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import { round, sum } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
@@ -33,6 +34,7 @@ import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/test
 import { EVENT, sefaz } from "../nfe/shared/authority.ts";
 import { cancelNote } from "../nfe/shared/cancellation.ts";
 import { keptOf } from "../nfe/shared/kept.ts";
+import { issuerOf } from "../nfe/shared/issuer.ts";
 import { notes } from "../nfe/shared/notes.ts";
 import { settleNoteDebts } from "../nfe/shared/noteDebts.ts";
 import { orders } from "../orders/shared/orders.ts";
@@ -47,7 +49,7 @@ let shop: TestCompanies;
 let ana: Context;
 
 beforeAll(async () => {
-  shop = await makeWholeCompanies([{ id: "loja", name: "Loja" }]);
+  shop = await makeWholeCompanies([{ id: "loja", name: "Loja", cpfCnpj: "11222333000181" }]);
   ana = shop.as("loja.admin");
   const products = ana.records(ProdutoSchema);
   products.create({ nome: "Café", un: "UN", valorUnitario: 18.9, situacao: "ATIVO" }, "cafe");
@@ -307,6 +309,12 @@ it("goods of a known sale come back by that sale, at what was paid and once", as
   const loose = await back("", { devolucao: { pessoa, produtos } });
   const finish = (devolucaoId = "") => outcome(back(`/${devolucaoId}/finaliza`, { devolverDinheiro: true }));
   expect(await finish(loose.id)).toMatch(/DEVOLUCAO_COM_VENDA.*R\$\s7,50/s);
+  // Another cup left with a note of the system that the company had before.
+  const parts = { ufCode: "31", issuedAt: "2026-12-20", model: "55", series: 1, number: 1512, code: "12345678" };
+  const chaveNfeOrigem = makeAccessKey({ ...parts, issuer: issuerOf(ana).cnpj });
+  const older = await back("", { devolucao: { pessoa, produtos, chaveNfeOrigem } });
+  expect([older.total, await finish(older.id)]).toEqual([10, "done"]);
+  await back(`/${older.id}/cancela`, { motivo: "Engano" });
   const linked = await shop.call<{ devolucao: DevolucaoJson }>(ana, "PUT", `/devolucao/${loose.id}`, {
     devolucao: { ...loose, vendaId: id, produtos },
   });
