@@ -211,6 +211,12 @@ it("who pays for a relative or a friend pays no part of his own debts, and no mo
   ]);
   expect([await launched(bank, 261.5, "SIM"), await launched(bank, 203.7, "SIM")]).toEqual(["done", "done"]);
   expect([isPaid(husbands), titles(ana).get(own).totalPago ?? 0, bank.balance()]).toEqual([true, 0, 465_20]);
+
+  // Or for both at once.
+  const next = owe("rec", "Davi Prado", 141.5);
+  await bank.says([0, 541.5, "PIX RECEBIDO NEUSA PRADO"]);
+  expect(await launched(bank, 541.5)).toMatch(/541,50 faltam em .+\(Davi Prado\) e .+\(Neusa Prado\)/);
+  expect([await launched(bank, 541.5, "SIM"), isPaid(next), isPaid(own)]).toEqual(["done", true, true]);
 });
 
 it("asks nothing about what is new, though somebody else got as much on that day", async () => {

@@ -75,12 +75,12 @@ export function fullyNamedIn(texts: readonly string[], people: Iterable<string>)
 }
 
 /** What follows a family name. */
-const AFTER_FAMILY = [...FORMS, "filho", "junior", "neto", "sobrinho"];
+const AFTER_FAMILY = ["filho", "junior", "neto", "sobrinho"];
 
-/** Whether the text names somebody of the person's family. */
+/** Whether the text names somebody of the person's family. Companies have none. */
 export function isFamilyNamedIn(text = "", person = ""): boolean {
-  const family = wordsOf(person).filter((word) => !AFTER_FAMILY.includes(word));
-  return family.length > 1 && wordsOf(text).includes(family.at(-1)!);
+  const words = wordsOf(person).filter((word) => !AFTER_FAMILY.includes(word));
+  return words.length > 1 && !words.some((word) => FORMS.includes(word)) && wordsOf(text).includes(words.at(-1)!);
 }
 
 /** Banks shorten names, so the first word has to do. */

@@ -7,7 +7,7 @@ import { documentLabel } from "../../../../src/modules/orders/shared/documentTyp
 import { owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
-import { titles } from "../../titles/shared/titles.ts";
+import { ownDebt, titles } from "../../titles/shared/titles.ts";
 import { type Asked, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { owedByNamedCards } from "./collected.ts";
 import { dueFirst } from "./counterparts.ts";
@@ -19,6 +19,7 @@ import {
   invoiceOf,
   invoicesOf,
   lateBill,
+  openInvoices,
   openSaleOf,
   owedIn,
   owedOf,
@@ -26,8 +27,9 @@ import {
 } from "./invoices.ts";
 import { letterFor, payNet, payTogether, receiveFor } from "./paying.ts";
 import { isFamilyNamedIn, isNamedIn, namesOf, sendersOf } from "./names.ts";
+import { knownPeople } from "./knownPeople.ts";
 import type { Counterpart } from "./proposals.ts";
-import { WIDE } from "./reach.ts";
+import { around, NEAR, WIDE } from "./reach.ts";
 
 const andMore = (others: number): string => (others > 0 ? `, e há mais ${others} com este valor` : "");
 
@@ -161,6 +163,33 @@ export const otherAmount: Recogniser = (asked) => {
 export const familysTitle: Recogniser = (asked) => {
   const [title, ...others] = asked.due.filter(({ person }) => isFamilyNamedIn(asked.sender, person));
   return title && paysTitle(asked, title.proposal, others.length);
+};
+
+/** Of more people than these a common name tells nothing. */
+const MOST_RELATIVES = 5;
+
+/** Several debts of one of the sender's family, or of both, that come to this amount. */
+export const familysSum: Recogniser = (asked) => {
+  const { context, line, sender, isIncome, invoices, paid } = asked;
+  if (!isIncome) return undefined;
+  const relatives = knownPeople(context, [sender]).filter(
+    (name) => isFamilyNamedIn(sender, name) && !isNamedIn(sender, name),
+  );
+  if (!relatives.length || relatives.length > MOST_RELATIVES) return undefined;
+  const due = openInvoices(context, line, {
+    match: { tipo: "rec", pessoaNome: relatives },
+    conditions: [ownDebt, ...around([line.data!], WIDE.title, NEAR.title, "vencimento")],
+    orderBy: [{ fieldName: "vencimento" }],
+  });
+  const [whole] = [...Map.groupBy(due, ({ name }) => name).values()]
+    .flatMap((theirs) => [comingTo(paid, [...theirs, ...invoices], owedOf) ?? []])
+    .filter((found) => found.length > 1);
+  return (
+    whole && {
+      question: `${asked.money()} faltam em ${new Intl.ListFormat("pt-BR").format(whole.map(({ label, name }) => `${label} (${name})`))}.`,
+      agree: () => payTogether(context, line, whole),
+    }
+  );
 };
 
 /** A debt of just this amount, whosever it is: families pay for each other, and many lines name nobody. */
