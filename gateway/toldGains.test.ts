@@ -540,7 +540,30 @@ it("an order of last week's promotion, or at last week's price, that is paid in 
   vi.useFakeTimers({ now: Date.now() + 7 * 86_400_000, toFake: ["Date"] });
   for (const sale of [cheap, usual]) await pay(shop.as("mara"), sale);
   vi.useRealTimers();
-  expect(toldOf("Mara").at(-1)).toMatch(/^Mara: R\$\s110,00 em devoluções, descontos/);
+  expect(toldOf("Mara")).toContainEqual(expect.stringMatching(/^Mara: R\$\s110,00 em devoluções, descontos/));
+});
+
+it("what somebody without a name has taken along, and a later customer's cash pays, stands in the word of the week", async () => {
+  const leda = hire("Leda", "cashier");
+  const write = async (pedido: PedidoJson = {}) =>
+    (
+      await post<{ pedido: PedidoJson }>(leda, "/pedidos", {
+        pedido: { tipo: "ped", produtos: [{ produtoId: "grinder", quantidade: 1 }], ...pedido },
+      })
+    ).pedido.id!;
+  const known = boss.records(PersonSchema).create({ name: "Freguesa" }).id;
+  const ids = [await write(), await write({ pessoa: { id: known } })];
+  await sell(leda);
+  vi.useFakeTimers({ now: Date.now() + 6 * 86_400_000, toFake: ["Date"] });
+  for (const id of ids)
+    await post(shop.as("leda"), `/pedidos/${id}/payments`, {
+      payments: [{ formaPagamentoId: "cash", valorPago: 689 }],
+    });
+  const notices = inboxOf(boss, "loja.admin").filter(({ title }) => title!.startsWith("Leda"));
+  vi.useRealTimers();
+  expect(notices.map(({ title, read }) => [title, read])).toEqual([
+    ["Leda: R$ 689,00 em dinheiro, por vendas de dias anteriores hoje", true],
+  ]);
 });
 
 it("who sells to new customers far more often than colleagues do is told of, since anybody is new by another number", async () => {

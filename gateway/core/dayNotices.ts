@@ -45,6 +45,8 @@ export interface DayEntry {
   actionUrl: string;
   /** Honest people do it all day, as with small discounts. */
   isUsual?: boolean;
+  /** It stands in the word of the week alone, however much it is. */
+  callsNobody?: boolean;
   /** Who has done it, if not who makes the call. */
   by?: UserJson;
 }
@@ -112,7 +114,7 @@ export function tellOfDay(
   context: Context,
   event: string,
   of: string,
-  { what, amount, actionUrl, isUsual, by: user = context.caller.user }: DayEntry,
+  { what, amount, actionUrl, isUsual, callsNobody, by: user = context.caller.user }: DayEntry,
 ): void {
   const definition = events.get(event)!;
   if (!user || amount <= 0 || mayHear(context, definition.permission, user)) return;
@@ -120,7 +122,7 @@ export function tellOfDay(
     const cents = amount + Number(known.cents ?? 0);
     // What calls each time hides nothing of what adds up.
     const [quiet, told] = [(isUsual ? amount : 0) + Number(known.quiet ?? 0), Number(known.told ?? 0)];
-    const isMuch = isUsual && quiet >= Math.max(WORTH_A_LOOK, 2 * told);
+    const isMuch = isUsual && !callsNobody && quiet >= Math.max(WORTH_A_LOOK, 2 * told);
     const ordinary = isMuch ? Number(known.ordinary ?? usual()) : known.ordinary;
     const hasAddedUp = isMuch && quiet >= 2 * Number(ordinary);
     return {

@@ -51,6 +51,8 @@ export interface Notice extends Pick<NotificationJson, "title" | "body" | "prior
   isQuiet?: boolean;
   /** The right to what this notice tells, where it is not the same for all of the event, such as that of a document's type. */
   permission?: string;
+  /** For what strangers can set off: several that a user has not read become one, so that they cover no others. */
+  together?: { count: number; titleOf: (count: number) => string; actionUrl: string };
 }
 
 const SETTINGS = "notification.Settings";
@@ -195,7 +197,25 @@ export function saveNotice({ store, orgId }: Context, notice: NotificationJson):
   store.put(NotificationSchema.typeName, orgId, { id: notice.id!, data: notice as JsonObject });
 }
 
-function deliver(context: Context, event: EventDefinition, notice: Notice, userId: string): string {
+/** So many of a kind stand by themselves while they wait to be read. */
+const MOST_ALONE = 4;
+
+/** The notice, or one for it and all like it that wait to be read. */
+function gathered(context: Context, { together, ...notice }: Notice, userId: string): Notice {
+  if (!together) return notice;
+  const unread = context
+    .records(NotificationSchema)
+    .list({ match: { userId, read: false, archived: false } })
+    .filter(({ data }) => data?.gathers === notice.event);
+  const { count, titleOf, actionUrl } = together;
+  const all = unread.reduce((sum, { data }) => sum + Number(data!.count), count);
+  if (all <= MOST_ALONE) return { ...notice, data: { ...notice.data, gathers: notice.event, count } };
+  for (const one of unread) saveNotice(context, { ...one, archived: true });
+  return { ...notice, title: titleOf(all), actionUrl, data: { gathers: notice.event, count: all } };
+}
+
+function deliver(context: Context, event: EventDefinition, sent: Notice, userId: string): string {
+  const notice = gathered(context, sent, userId);
   const { title = "", body = "", priority = "PRIORITY_NORMAL", actionUrl = "", scope = "", data = {} } = notice;
   const id = newId();
   const content = { title, body, priority, category: event.group };

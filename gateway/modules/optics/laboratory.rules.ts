@@ -12,6 +12,7 @@ import { mergedParts } from "../../../src/modules/orders/shared/merge.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
+import { digest } from "../../core/digest.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { closeMember } from "../../core/guards.ts";
 import { defineEvent, notify } from "../../core/notifications.ts";
@@ -226,51 +227,6 @@ function unsoldIn(context: Context, order: PedidoJson, otica: OticaJson, lines: 
   );
 }
 
-const PAPER = "gateway.LaboratoryPaper";
-const paperOf = ({ store, orgId }: Context, { id = "" }: PedidoJson) =>
-  store.get(PAPER, orgId, id)?.data.otica as OticaJson | undefined;
-
-/**
- * What is made or mounted, and nobody has sold. The laboratory works by its paper, so what was printed counts as well, whatever
- * stands in the order by now.
- */
-function unsoldPieces(context: Context, order: PedidoJson, paper = paperOf(context, order)): Cents {
-  const { situacao, acompanhamento, otica } = order;
-  if (!otica?.receita?.tipo) return 0;
-  const isThere = laboratoryCodes.includes(acompanhamento?.code ?? "");
-  const ordered = [...(isThere ? [otica] : []), ...(paper && (isThere || situacao === "FECHADO") ? [paper] : [])];
-  return Math.max(0, ...ordered.map((one) => unsoldIn(context, order, one, soldLines(order))));
-}
-
-/** Lenses are ordered one by one, so no count of the stock would miss them. */
-function tellUnsold(context: Context, order: PedidoJson, amount: Cents): void {
-  const what = `${documentLabel(order)}: lentes ou armações que ele não cobra`;
-  // Some sell contact lenses by the pair, and order them by the box. A paper may be printed anew after a correction.
-  const isUsual = order.otica?.receita?.tipo === LENTE_CONTATO || Boolean(paperOf(context, order));
-  tellTakenBack(context, { what, amount, actionUrl: documentPath(order), isUsual });
-}
-
-/** Keeps the dearest glasses that were printed for the laboratory. */
-function keepPaper(context: Context, order: PedidoJson): void {
-  const { store, orgId } = context;
-  const { id = "", otica } = order;
-  if (!otica?.receita?.tipo) return;
-  if (documentType(order.tipo).isOffer)
-    throw invalid("Um orçamento ainda não vai ao laboratório. Gere o pedido e imprima a OS dele.");
-  const known = paperOf(context, order);
-  const worthOf = (one: OticaJson) => unsoldIn(context, order, one, []);
-  if (known && worthOf(known) > worthOf(otica)) return;
-  const pares = otica.pares?.map((par) =>
-    pick(par, ["lenteProdutoId", "lenteDescricao", "armacaoProdutoId", "armacaoDescricao", "armacaoPropria"]),
-  );
-  const paper = { receita: { tipo: otica.receita.tipo }, pares, lenteContato: otica.lenteContato };
-  const more = unsoldPieces(context, order, paper) - unsoldPieces(context, order);
-  context.transaction(() => {
-    store.put(PAPER, orgId, { id, data: { otica: paper } as JsonObject });
-    tellUnsold(context, order, more);
-  });
-}
-
 /** So long after their delivery glasses are made again for nothing, and so often. */
 const [GUARANTEE, REWORKS] = [90 * 86_400_000, 2];
 const isMade = (code = ""): boolean => laboratoryCodes.includes(code) && !ready.includes(code);
@@ -292,11 +248,10 @@ const remade = defineEvent({
   permission: "vendas.pedido.estorno",
 });
 
-/** New lenses for a friend could be called a rework of his old ones. */
-function tellRework(context: Context, order: PedidoJson, before: PedidoJson): void {
+/** New lenses for a friend could be called a rework of his old ones. `count`: how often these were made again. */
+function tellRework(context: Context, order: PedidoJson, count: number): void {
   const { otica: { pares = [] } = {}, primeiraEntrega, dataHoraFechamento } = order;
-  if (!isMade(order.acompanhamento?.code) || isMade(before.acompanhamento?.code)) return;
-  const [count, { user }] = [countReworks(context, order), context.caller];
+  const { user } = context.caller;
   if (count && user && !context.can("vendas.pedido.estorno"))
     countOfDay(context, remade, {
       about: "",
@@ -320,6 +275,62 @@ function tellRework(context: Context, order: PedidoJson, before: PedidoJson): vo
   });
 }
 
+const PAPER = "gateway.LaboratoryPaper";
+interface Paper {
+  /** The dearest glasses that were printed. */
+  otica: OticaJson;
+  /** Digest of what was to be made when it was printed last, and how often that was something else than before. */
+  lenses: string;
+  others: number;
+}
+const paperOf = ({ store, orgId }: Context, { id = "" }: PedidoJson) =>
+  store.get(PAPER, orgId, id)?.data as unknown as Paper | undefined;
+
+/**
+ * What is made or mounted, and nobody has sold. The laboratory works by its paper, so what was printed counts as well, whatever
+ * stands in the order by now.
+ */
+function unsoldPieces(context: Context, order: PedidoJson, paper = paperOf(context, order)?.otica): Cents {
+  const { situacao, acompanhamento, otica } = order;
+  if (!otica?.receita?.tipo) return 0;
+  const isThere = laboratoryCodes.includes(acompanhamento?.code ?? "");
+  const ordered = [...(isThere ? [otica] : []), ...(paper && (isThere || situacao === "FECHADO") ? [paper] : [])];
+  return Math.max(0, ...ordered.map((one) => unsoldIn(context, order, one, soldLines(order))));
+}
+
+/** Lenses are ordered one by one, so no count of the stock would miss them. */
+function tellUnsold(context: Context, order: PedidoJson, amount: Cents): void {
+  const what = `${documentLabel(order)}: lentes ou armações que ele não cobra`;
+  // Some sell contact lenses by the pair, and order them by the box. A paper may be printed anew after a correction.
+  const isUsual = order.otica?.receita?.tipo === LENTE_CONTATO || Boolean(paperOf(context, order));
+  tellTakenBack(context, { what, amount, actionUrl: documentPath(order), isUsual });
+}
+
+/** Keeps what was printed for the laboratory. Another prescription makes another pair, but for a first correction of glasses that nobody has yet. */
+function keepPaper(context: Context, order: PedidoJson): void {
+  const { store, orgId } = context;
+  const { id = "", otica, acompanhamento } = order;
+  if (!otica?.receita?.tipo) return;
+  if (documentType(order.tipo).isOffer)
+    throw invalid("Um orçamento ainda não vai ao laboratório. Gere o pedido e imprima a OS dele.");
+  const pares = otica.pares?.map((par) =>
+    pick(par, ["lenteProdutoId", "lenteDescricao", "armacaoProdutoId", "armacaoDescricao", "armacaoPropria"]),
+  );
+  const printed = { receita: { tipo: otica.receita.tipo }, pares, lenteContato: otica.lenteContato };
+  const lenses = digest(lensesOf(order));
+  const known = paperOf(context, order);
+  const others = known ? known.others + (known.lenses === lenses ? 0 : 1) : 0;
+  const worthOf = (one: OticaJson) => unsoldIn(context, order, one, []);
+  const dearest = known && worthOf(known.otica) > worthOf(printed) ? known.otica : printed;
+  const more = unsoldPieces(context, order, dearest) - unsoldPieces(context, order);
+  context.transaction(() => {
+    store.put(PAPER, orgId, { id, data: { otica: dearest, lenses, others } as unknown as JsonObject });
+    tellUnsold(context, order, more);
+    if (others > (known?.others ?? 0) && (others > 1 || ready.includes(acompanhamento?.code ?? "")))
+      tellRework(context, order, others);
+  });
+}
+
 joinSales("laboratory", {
   prescribed: keepPaper,
   check(context, order, before) {
@@ -339,7 +350,8 @@ joinSales("laboratory", {
   },
   stored: (context, order, before) => {
     tellUnsold(context, order, unsoldPieces(context, order) - (before ? unsoldPieces(context, before) : 0));
-    if (before) tellRework(context, order, before);
+    if (before && isMade(order.acompanhamento?.code) && !isMade(before.acompanhamento?.code))
+      tellRework(context, order, countReworks(context, order));
     if (before && areBack(order) && !areBack(before)) tellAbandoned(context, before);
   },
   // Merged documents go on by themselves when the one that they had become ends.

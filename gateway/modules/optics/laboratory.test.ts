@@ -413,6 +413,18 @@ it("the laboratory works by its paper: what was printed has to be sold, whatever
   await print(honest);
   await change(honest, { otica: withLens(simple) });
   expect(told()).toEqual(["Ugo: R$ 1.200,00 em devoluções, descontos e retiradas hoje"]);
+  // The same paper twice is a copy; one with other powers makes another pair.
+  const again = () =>
+    inboxOf(ana, "otica.admin").flatMap(({ title }) => (title!.startsWith("Ugo mandou") ? title! : []));
+  const marta = await write("ped", withLens(simple), simple);
+  await pay(marta, 150);
+  await print(marta);
+  await shop.call(ana, "POST", `/pedidos/${marta}/acompanhamento`, { code: "ENTREGUE" });
+  await print(marta);
+  expect(again()).toEqual([]);
+  await change(marta, { otica: { ...withLens(simple), od: { esferico: -4, dnp: 30 } } });
+  await print(marta);
+  expect(again()).toEqual(["Ugo mandou fazer de novo 1 par de óculos hoje"]);
   const lenses = { receita: { tipo: "LENTE_CONTATO" }, lenteContato: { od: { marcaModelo: "Tórica diária" } } };
   const boxes = await write("ped", lenses, monthly);
   await shop.call(ugo, "POST", `/pedidos/${boxes}/acompanhamento`, { code: "NO_LABORATORIO" });

@@ -1194,3 +1194,43 @@ it("what an order of the store costs less than at the counter is told of whoever
   await buy("licor", 1, "DEZ");
   expect(told()).toEqual([expect.stringMatching(/^Nilo: R\$\s35,80 em devoluções/)]);
 });
+
+it("sends few links for one cart to addresses that somebody types, and lets no page write where an order came from", async () => {
+  const buyer = new Context(shop.store, { ip: "10.0.8.1" });
+  const wanted = { itemId: "mel", itemType: "product", quantity: 1, deviceId: DEVICE };
+  const { id } = (await shop.call<{ cart: CartJson }>(buyer, "POST", "/public/loja/emporio/cart/add", wanted)).cart;
+  const ask = (email: string) =>
+    shop.call(buyer, "POST", `/public/checkout/loja/${id}/offline`, {
+      deviceId: DEVICE,
+      ...pickup,
+      pessoa: { ...rita, email },
+      formaPagamentoId: "offline",
+    });
+  const answers = [];
+  for (let number = 0; number < 12; number++) answers.push(await outcome(ask(`alheio${number}@x.example`)));
+  expect(answers.filter((answer) => answer === "done")).toHaveLength(10);
+  expect(answers.at(-1)).toMatch("Muitos e-mails");
+  const { order: sold } = await staff<{ order: PedidoJson }>("POST", "/cart/convert-to-order", { cartId: id });
+  const pedido = { origem: "MERCADO LIVRE", deviceInfo: { appType: "APP_TYPE_PDV" } };
+  await staff("PUT", `/pedidos/${sold.id}`, { pedido, updateMask: { paths: ["origem", "deviceInfo"] } });
+  expect(await order(sold.id!)).toMatchObject({ origem: "carrinho", deviceInfo: { appType: "APP_TYPE_STORE" } });
+});
+
+it("a delivery for cash without the fee of its zone stands in the word of the week, where others charge for theirs", async () => {
+  const user = { name: "Otto", email: "otto@x.example", username: "otto", defaultOrgId: "loja" };
+  shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "cashier") } }, "otto");
+  const methods = ana.records(PaymentMethodSchema);
+  const { id: cash } = methods.create({ nome: "Gaveta", tipoPagamento: "DINHEIRO", disponivelVenda: true });
+  const bring = async (valorFrete: number) => {
+    const delivery = { address: { zipCode: "30112010", address: "Rua A", number: "1" } };
+    const pedido = { tipo: "ped", valorFrete, delivery, produtos: [{ produtoId: "mel", quantidade: 1 }] };
+    const { pedido: sold } = await shop.call<{ pedido: PedidoJson }>(shop.as("otto"), "POST", "/pedidos", { pedido });
+    const payments = [{ formaPagamentoId: cash, valorPago: sold.valorTotal }];
+    await shop.call(shop.as("otto"), "POST", `/pedidos/${sold.id}/payments`, { payments });
+  };
+  await bring(12);
+  await bring(0);
+  expect(
+    inboxOf(ana, "loja.admin").flatMap(({ title, read }) => (title!.startsWith("Otto") ? [title, read] : [])),
+  ).toEqual(["Otto: R$ 12,00 em taxas de entrega que ficaram fora de vendas em dinheiro hoje", true]);
+});

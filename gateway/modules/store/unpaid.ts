@@ -5,6 +5,7 @@
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { isEmail } from "../../../src/core/format/text.ts";
+import { demandPace } from "../../core/access/attempts.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -21,6 +22,8 @@ const MOST = 3;
 const HOUR = 3_600_000;
 /** Hours for which the confirmation link is valid. Meanwhile the cart can still be paid in another way. */
 const HOURS = 24;
+/** Confirmation links a day for one cart, and for one network address. */
+const MOST_MAILS = 10;
 
 /** Number of unpaid orders from the visitor's network address. */
 function unpaidFrom(context: Context, exceptId: string): number {
@@ -74,6 +77,12 @@ export function askBuyer(context: Context, { storeInfo, storeSlug }: EcommerceJs
   const message = waitingText(address);
   // The link was sent already: a double click, or a retry after a lost answer.
   if (visitOf(context, id).waitsFor === address) return message;
+  // Whoever mistypes his address tries a few; strangers who never asked for them would get the others.
+  for (const sender of [id, context.caller.ip])
+    demandPace(`order mails ${context.orgId} ${sender}`, MOST_MAILS, {
+      minutes: HOURS * 60,
+      text: "Muitos e-mails em um dia. Pague este pedido agora, ou fale com a loja.",
+    });
   keepVisit(context, id, { offline: message, waitsFor: address });
   const token = makeLink(context, PURPOSE, { id }, { days: HOURS / 24, same: id, to: address });
   const name = storeInfo?.storeName ?? "Loja";

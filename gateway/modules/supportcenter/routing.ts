@@ -251,15 +251,17 @@ function tellWaits(context: Context, waits: readonly { item: CaseJson; userIds: 
     const [{ item, userIds }] = group;
     const isOne = group.length === 1;
     const name = item.visitorName || item.title || "Um cliente";
+    const titleOf = (count: number) => `${count} clientes esperam atendimento`;
     notifyKeeper(
       context,
       {
         event: ringing,
-        title: isOne ? `${name} espera atendimento` : `${group.length} clientes esperam atendimento`,
+        title: isOne ? `${name} espera atendimento` : titleOf(group.length),
         body: isOne ? item.lastMessagePreview : group.map((one) => one.item.visitorName || "Cliente").join(", "),
         actionUrl: isOne ? `/atendimentos/${item.number}` : "/atendimentos",
         scope: "supportcenter",
         ...(isOne && { data: { caseId: item.id! }, tag: `supportcenter-${item.id}` }),
+        together: { count: group.length, titleOf, actionUrl: "/atendimentos" },
       },
       userIds,
     );

@@ -157,6 +157,13 @@ it("tells operators who are at no console that a customer waits, once, and at ni
   expect(heard(camila)).toEqual(["Rita espera atendimento", "2 clientes esperam atendimento"]);
 });
 
+it("gathers the customers who wait in one notice once there are many, so that they cover no others", () => {
+  for (const number of [1, 2, 3, 4, 5, 6])
+    receive(system, { channelId: "zap", address: `3199111000${number}`, name: `Cliente ${number}`, content: "Oi" });
+  const waiting = inboxOf(system, "camila").filter(({ archived }) => !archived);
+  expect(waiting.map(({ title }) => title)).toEqual(["6 clientes esperam atendimento"]);
+});
+
 it("tells colleagues of a customer whose operator has not come for an hour", async () => {
   const id = rita("A festa é hoje").case!.id!;
   await act(camila, id, "assign", { operatorId: "camila" });

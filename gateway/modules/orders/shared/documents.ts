@@ -13,6 +13,7 @@ import { PartGone, withParts } from "../../../../src/modules/orders/shared/parts
 import { isStanding } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
+import { pick } from "../../../core/pick.ts";
 import { newId } from "../../../core/records.ts";
 import { changed } from "../../../core/registers.ts";
 import { localDay } from "../../../core/zone.ts";
@@ -83,8 +84,8 @@ export function headerChanges(stored: PedidoJson, sent: PedidoJson, paths: reado
   return {
     ...own,
     ...(own.delivery && { delivery: { ...own.delivery, statusHistory } }),
-    // Only what was bought in the store is from there.
-    ...(stored.id && own.deviceInfo?.appType === "APP_TYPE_STORE" && { deviceInfo: stored.deviceInfo }),
+    // Where a document has come from, no page can change.
+    ...(stored.id && pick(stored, ["deviceInfo", "origem", "origemId"])),
     ...(own.transactionsOnline && { transactionsOnline: withOwnPages(own, stored) }),
   };
 }

@@ -1,0 +1,63 @@
+/**
+ * Whoever takes a day's cash home, and pays its sales with that of a later one, has a right drawer each night, and no sale is ever
+ * open for long: what is paid in cash long after it was taken along stands in the word of the week.
+ */
+import { AbastecimentoSchema } from "#schema/abastecimento/abastecimento_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { sum, toCents } from "../../../src/core/money/money.ts";
+import { documentLabel, documentPath, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { soldLines, type SoldLine } from "../../../src/modules/orders/shared/limits.ts";
+import { isCash, keptCents } from "../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../core/context.ts";
+import { tellOfDay } from "../../core/dayNotices.ts";
+import { defineEvent } from "../../core/notifications.ts";
+import { joinSales } from "./shared/joining.ts";
+import { enteredAt } from "./shared/orders.ts";
+
+const event = defineEvent({
+  key: "vendas.dinheiro_tardio",
+  name: "Vendas de dias anteriores, recebidas em dinheiro",
+  description:
+    "Quanto cada colega recebeu em dinheiro pelo que clientes sem cadastro já tinham levado: no resumo da semana",
+  group: "vendas",
+  permission: "vendas.pedido.estorno",
+});
+
+/** Who is nobody of the register pays before he goes, and guests when their evening ends. */
+const LATE = 12 * 3_600_000;
+
+/** Whether the customer may still have to come: somebody of the register, or a day for which the goods were promised. */
+const isAwaited = (order: PedidoJson): boolean =>
+  order.tipo !== "ped" || isFromStore(order) || Boolean(order.pessoa?.id || order.previsaoEntrega || !order.userId);
+
+/** When a line was taken along: fuel is in the car before anybody writes its sale. */
+function takenAt(context: Context, order: PedidoJson, { id, postoAbastecimentoIds = [] }: SoldLine): string {
+  const fillUps = context.records(AbastecimentoSchema);
+  const [first] = postoAbastecimentoIds.flatMap((one) => fillUps.find(one)?.dataHora ?? []).toSorted();
+  return first ?? (isAwaited(order) ? "" : enteredAt(order, id));
+}
+
+joinSales("lateCash", {
+  changed: (context, order) => {
+    const { user } = context.caller;
+    if (!user || order.situacao !== "FECHADO" || order.importado) return;
+    const since = new Date(Date.now() - LATE).toISOString();
+    const cash = (order.pagamentos ?? []).filter(
+      (payment) => isCash(payment) && payment.userId === user.id && (payment.createdAt ?? "") > since,
+    );
+    if (!cash.length) return;
+    const late = soldLines(order).filter((line) => {
+      const at = takenAt(context, order, line);
+      return at && at < since;
+    });
+    const worth = toCents(sum(late.map(({ valorTotal }) => valorTotal)));
+    const kept = cash.reduce((all, payment) => all + keptCents(order, payment), 0);
+    tellOfDay(context, event, "em dinheiro, por vendas de dias anteriores", {
+      what: documentLabel(order),
+      amount: Math.min(worth, kept),
+      actionUrl: documentPath(order),
+      isUsual: true,
+      callsNobody: true,
+    });
+  },
+});

@@ -1,0 +1,61 @@
+/** The courier brings back what the customer was told. What the sale leaves out of it in cash stands in the word of the week. */
+import { EcommerceSchema } from "#schema/ecommerce/ecommerce_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { toCents, type Cents } from "../../../src/core/money/money.ts";
+import { documentLabel, documentPath, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { isCash } from "../../../src/modules/orders/shared/totals.ts";
+import type { Context } from "../../core/context.ts";
+import { tellOfDay } from "../../core/dayNotices.ts";
+import { defineEvent } from "../../core/notifications.ts";
+import { joinSales } from "../orders/shared/joining.ts";
+import { orders } from "../orders/shared/orders.ts";
+import { delivers, shippingOptions } from "./shipping.ts";
+
+const event = defineEvent({
+  key: "vendas.frete_menor",
+  name: "Entregas sem a taxa da região",
+  description: "Quanto faltou às taxas de entrega das regiões em vendas recebidas em dinheiro: no resumo da semana",
+  group: "vendas",
+  permission: "vendas.pedido.estorno",
+});
+
+const MONTH = 30 * 86_400_000;
+/** So many deliveries of colleagues show whether the company charges for those that are ordered by phone. */
+const [FEW, MANY] = [5, 50];
+
+function chargesFreight(context: Context, userId: string): boolean {
+  const conditions = [
+    { fieldName: "createdAt", operator: "GTE", value: new Date(Date.now() - MONTH).toISOString() },
+    { fieldName: "delivery.address.zipCode", operator: "NOT_NULL" },
+  ] as const;
+  const match = { tipo: "ped", situacao: "FECHADO" } as const;
+  const others = orders(context)
+    .list({ match, conditions: [...conditions], limit: MANY, orderBy: [{ fieldName: "createdAt", direction: "DESC" }] })
+    .filter((order) => order.userId !== userId && !isFromStore(order));
+  return others.length < FEW || others.filter(({ valorFrete }) => toCents(valorFrete) > 0).length * 2 >= others.length;
+}
+
+/** What the cheapest delivery to this address costs more, in the store that asks least for it. */
+function missingFreight(context: Context, order: PedidoJson): Cents {
+  const cep = order.delivery?.address?.zipCode ?? "";
+  const fees = context
+    .records(EcommerceSchema)
+    .list({ match: { enabled: true } })
+    .filter(delivers)
+    .flatMap((store) => shippingOptions(store, order, cep).map(({ fee }) => toCents(fee)));
+  return fees.length ? Math.min(...fees) - toCents(order.valorFrete) : 0;
+}
+
+joinSales("freight", {
+  of: ["ped"],
+  changed: (context, order) => {
+    const { user } = context.caller;
+    const isBrought = order.situacao === "FECHADO" && order.delivery?.address?.zipCode && !order.importado;
+    if (!user || !isBrought || isFromStore(order) || !order.pagamentos?.some(isCash)) return;
+    const amount = missingFreight(context, order);
+    if (amount <= 0 || !chargesFreight(context, user.id!)) return;
+    const what = `${documentLabel(order)}: taxa de entrega`;
+    const notice = { what, amount, actionUrl: documentPath(order), isUsual: true, callsNobody: true };
+    tellOfDay(context, event, "em taxas de entrega que ficaram fora de vendas em dinheiro", notice);
+  },
+});
