@@ -345,7 +345,9 @@ function stockOf(context: Context, record: DevolucaoJson): StockLine[] {
   const order = record.vendaId ? orders(context).get(record.vendaId) : undefined;
   return (record.produtos ?? []).flatMap((item): StockLine[] => {
     const line = order?.produtos?.find(({ id }) => id === item.vendaItemId);
-    if (!order || !line) {
+    // What another system had sold was gone before the stock was entered here: it comes in like goods without a sale.
+    const wasGone = order?.importado && line?.skipStockDecrease;
+    if (!order || !line || wasGone) {
       const { id = "", produtoId, variationProductId, quantidade } = item;
       return produtoId
         ? inParts(context, documentOf(record), {

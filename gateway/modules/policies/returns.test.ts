@@ -329,6 +329,22 @@ it("goods of a known sale come back by that sale, at what was paid and once", as
   await back(`/${other.id}/cancela`, { motivo: "Engano" });
 });
 
+it("what another system had sold comes into stock when it comes back", async () => {
+  const lines = ["Produto;Caneca;3;10;30", "Pagamento;Dinheiro;;;30"].map(
+    (line) => `7512;Fechado;20/12/2026;20/12/2026;Rita Prado;${line}`,
+  );
+  const data = ["Número;Situação;Emissão;Fechamento;Cliente;Linha;Item;Quantidade;Valor unitário;Total", ...lines];
+  const before = stockOf("caneca");
+  await post("/pedidos/importa", { tipo: "ped", importPedido: true, data: data.join("\n") });
+  const { id: pedidoId = "", produtos = [] } = orders(ana).first({ match: { numero: 7512 } })!;
+  const itens = [{ vendaItemId: produtos[0]!.id, quantidade: 2 }];
+  const { id } = await back("/gera-from-pedido", { pedidoId, itens });
+  await back(`/${id}/finaliza`, { gerarCartaCredito: true });
+  expect(stockOf("caneca") - before).toBe(2);
+  await back(`/${id}/cancela`, { motivo: "Engano" });
+  expect(stockOf("caneca")).toBe(before);
+});
+
 it("a bag that comes back without its receipt can be sold loose again", async () => {
   const products = ana.records(ProdutoSchema);
   products.create({ nome: "Ração a granel", un: "KG" }, "loose");
