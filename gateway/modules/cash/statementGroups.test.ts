@@ -619,13 +619,24 @@ it.each([100, 98.5])("finds the sales of which a card company has taken a refund
   bank.books(3, -100, { descricao: "Devolução nº 1", tipoPagamento: "CARTAO DEBITO" });
   await bank.says([1, 2396.02 - taken, "CIELO DEBITO"]);
   const [line] = await bank.lines("PENDENTE");
-  expect(await bank.launches(line!.id)).toMatch(/2\.396,02 em aberto em 2 contas.*foram descontados.*Devolução nº 1/);
+  expect(await bank.launches(line!.id)).toMatch(
+    /2\.396,02 em aberto em 2 contas. Faltam os R\$.* que voltaram a clientes: Devolução nº 1/,
+  );
   expect(await bank.launches(line!.id, "SIM")).toBe("done");
   expect([bank.balance(), ...made.map(({ id }) => titles(ana).get(id!).situacao)]).toEqual([
     toCents(2396.02 - taken),
     "QUITADO",
     "QUITADO",
   ]);
+});
+
+it("finds what went back to a card without its fee, which the card company gives back", async () => {
+  const bank = makeBank();
+  bank.books(3, -500.4, { descricao: "Devolução nº 2", tipoPagamento: "CARTAO DEBITO" });
+  await bank.says([1, -492.89, "CIELO CANCELAMENTO"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/492,89 que voltaram a clientes: Devolução nº 2/);
+  expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", -492_89]);
 });
 
 it("takes no fee of the bank for a seller's commission with interest", async () => {

@@ -146,7 +146,10 @@ const refundsByCard = (context: Context, { caixaId, data = "" }: ExtratoLancamen
     })
     .filter((one) => isStanding(one) && !linesOf(context, one).length);
 
-/** Sales of which a card company has taken what it gave back to others, with its fee or without. */
+/** As card companies call money that they take back. */
+const BACK = /\b(cancel|estorn|devol|chargeback)/;
+
+/** Sales of which a card company has taken what it gave back to others, with its fee or without; or what it has taken from the account instead. */
 export const ofCardsLessRefunds: Recogniser = (asked) => {
   const { context, line } = asked;
   const refunds = isSent(line) ? [] : refundsByCard(context, line);
@@ -155,7 +158,9 @@ export const ofCardsLessRefunds: Recogniser = (asked) => {
   const total = (own: readonly MovimentoCaixaJson[]) => own.reduce((cents, one) => cents + givenBack(one), 0);
   const isLessFee = (own: readonly MovimentoCaixaJson[], taken: Cents) =>
     total(own) >= taken && total(own) - taken <= percentOf(total(own), MOST_KEPT);
-  for (const payout of payouts(context, line)) {
+  const text = fold(line.descricao ?? "");
+  const isAlone = !asked.isIncome && (CARDS.test(text) || BACK.test(text));
+  for (const payout of [...(isAlone ? [[] as Invoice[]] : []), ...payouts(context, line)]) {
     const taken = owedIn(payout) - toCents(line.valor);
     const own =
       taken > 0 &&
@@ -164,7 +169,9 @@ export const ofCardsLessRefunds: Recogniser = (asked) => {
     if (!own) continue;
     const fee = { descricao: "Taxa de vendas devolvidas", ...accountCalled(context, CARD_FEES) };
     return {
-      question: `${openIn(asked, payout)} ${asked.money(taken)} foram descontados pelo que voltou a clientes: ${own.map(({ descricao }) => descricao).join("; ")}.`,
+      question:
+        (payout.length ? `${openIn(asked, payout)} Faltam os ` : "São os ") +
+        `${asked.money(taken)} que voltaram a clientes: ${own.map(({ descricao }) => descricao).join("; ")}.`,
       agree: () => matchWithRest(context, line, own, payout, fee),
     };
   }
