@@ -9,7 +9,7 @@ import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { isForeign } from "../../../src/core/money/currencies.ts";
 import { addCents, fromCents, proportion, share, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
-import { givesChange, isCard, isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
+import { givesChange, isCard, isOnCredit, isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../core/context.ts";
 import { findMovement, postMovement } from "../cash/shared/movements.ts";
 import { stillOpen } from "../cash/shared/turns.ts";
@@ -142,7 +142,8 @@ export function wayText(way: Way): string {
   if (way.chargeId) return `${isCard(way.tipoPagamento) ? "No cartão" : `Por ${way.name}`} voltam ${amount}.`;
   if (isPaidInCash(way)) return `Em dinheiro, entregue ${amount}.`;
   if (isCard(way.tipoPagamento)) return `Estorne ${amount} na maquininha.`;
-  return `Devolva ${amount} por ${way.tipoPagamento === "BOLETO" ? "Pix ou transferência" : way.name}.`;
+  // A debt that was paid by a transfer bears the name of the credit, or none.
+  return `Devolva ${amount} por ${way.name && !isOnCredit(way.tipoPagamento) ? way.name : "Pix ou transferência"}.`;
 }
 
 /** Lowers what the acquirer owes, with his fee in proportion. Answers how much of the sale he had paid already. */
