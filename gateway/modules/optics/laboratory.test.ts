@@ -188,6 +188,25 @@ it("a frame that is sold in place of another one stands in its pair, and the lab
   expect(events.filter(({ description }) => description?.startsWith("A armação mudou"))).toHaveLength(1);
 });
 
+it("of two pairs, the one whose lens was exchanged gets the new one, also if both had the same", async () => {
+  const [simple, dear] = [240, 900].map(
+    (valorUnitario) =>
+      ana
+        .records(ProdutoSchema)
+        .create({ nome: `Lente de ${valorUnitario}`, valorUnitario, ncm: "90015000", situacao: "ATIVO" }).id!,
+  );
+  const pares = ["a", "b"].map((id) => ({ id, uso: "LONGE", lenteProdutoId: simple }));
+  const produtos = ["1", "2"].map((id) => ({ id, produtoId: simple, quantidade: 1 }));
+  const { id = "" } = await call(ana, "POST", "", { pedido: { tipo: "ped", otica: { ...glasses, pares }, produtos } });
+  const lensesWith = async (line: string) => {
+    const product = { id: line, produtoId: dear, quantidade: 1 };
+    await call(ana, "PUT", `/${id}/produtos/${line}`, { product });
+    return (await read(id)).otica!.pares!.map(({ lenteProdutoId }) => lenteProdutoId);
+  };
+  expect(await lensesWith("1")).toEqual([dear, simple]);
+  expect(await lensesWith("2")).toEqual([dear, dear]);
+});
+
 it("who looks after glasses hears when their sale ends while they are being made", async () => {
   const told = () =>
     inboxOf(ana, ana.caller.user!.id!).filter(({ title = "" }) => title.includes("acabou com os óculos")).length;

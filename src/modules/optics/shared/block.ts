@@ -46,13 +46,25 @@ export const tituloPar = ({ uso }: OticaParJson, index: number): string => {
   return `Par ${index + 1}${text ? ` (${text.toLowerCase()})` : ""}`;
 };
 
+type Piece = "lenteProdutoId" | "armacaoProdutoId";
+
+/** How many pieces of each product are sold. */
+function soldPieces({ produtos = [] }: PedidoJson): Map<string, number> {
+  const sold = new Map<string, number>();
+  for (const { produtoId, quantidade } of produtos)
+    if (produtoId) sold.set(produtoId, (sold.get(produtoId) ?? 0) + Number(quantidade ?? 1));
+  return sold;
+}
+
 /** Lens and frame that are sold and stand in no pair yet. Their fiscal classes tell them from cases and sprays. */
-export function pecasVendidas({ produtos = [], otica }: PedidoJson): OticaParJson {
-  const used = new Set(
-    otica?.pares?.flatMap(({ lenteProdutoId, armacaoProdutoId }) => [lenteProdutoId, armacaoProdutoId]),
-  );
+export function pecasVendidas(order: PedidoJson): OticaParJson {
+  const free = soldPieces(order);
+  for (const id of order.otica?.pares?.flatMap((par) => [par.lenteProdutoId, par.armacaoProdutoId]) ?? [])
+    if (id) free.set(id, (free.get(id) ?? 0) - 1);
   const find = (classes: RegExp) =>
-    produtos.find(({ ncm = "", produtoId }) => classes.test(ncm.replace(/\D/g, "")) && !used.has(produtoId));
+    order.produtos?.find(
+      ({ ncm = "", produtoId = "" }) => classes.test(ncm.replace(/\D/g, "")) && free.get(produtoId)! > 0,
+    );
   const [lens, frame] = [find(/^9001[45]/), find(/^9003/)];
   return {
     ...(lens && { lenteProdutoId: lens.produtoId, lenteDescricao: lens.nome }),
@@ -62,18 +74,27 @@ export function pecasVendidas({ produtos = [], otica }: PedidoJson): OticaParJso
 
 /** The pairs of a changed sale: what was sold in place of another lens or frame stands in the pair of that one. */
 export function paresComTrocas(order: PedidoJson, before: PedidoJson): OticaParJson[] {
-  const sold = ({ produtos = [] }: PedidoJson) => new Set(produtos.map(({ produtoId }) => produtoId));
-  const [now, then] = [sold(order), sold(before)];
-  const isExchanged = (id?: string, next?: string) => Boolean(id && next) && !now.has(id) && !then.has(next);
+  const [now, then] = [soldPieces(order), soldPieces(before)];
   const pares = [...(order.otica?.pares ?? [])];
-  for (const [index, par] of pares.entries()) {
-    const { lenteProdutoId, lenteDescricao, ...frame } = pecasVendidas({ ...order, otica: { pares } });
-    pares[index] = {
-      ...par,
-      ...(isExchanged(par.lenteProdutoId, lenteProdutoId) && { lenteProdutoId, lenteDescricao }),
-      ...(isExchanged(par.armacaoProdutoId, frame.armacaoProdutoId) && frame),
-    };
-  }
+  const isMore = (id = "") => (now.get(id) ?? 0) > (then.get(id) ?? 0);
+  /** Of several pairs with the same piece, the one that stands where its line stood. */
+  const placeOf = (piece: Piece, id: string) => {
+    const own = pares.flatMap((par, place) => (par[piece] === id ? place : []));
+    const lines = before.produtos?.filter(({ produtoId }) => produtoId === id) ?? [];
+    const changed = lines.findIndex(
+      (line) => !order.produtos?.some((one) => one.id === line.id && one.produtoId === id),
+    );
+    return own.length > (now.get(id) ?? 0) ? (own[changed] ?? own.at(-1)) : undefined;
+  };
+  const exchange = (piece: Piece, partOf: (free: OticaParJson) => OticaParJson) => {
+    for (const id of new Set(pares.flatMap((par) => par[piece] || []))) {
+      const place = placeOf(piece, id);
+      const free = pecasVendidas({ ...order, otica: { pares } });
+      if (place !== undefined && isMore(free[piece])) pares[place] = { ...pares[place], ...partOf(free) };
+    }
+  };
+  exchange("lenteProdutoId", ({ lenteProdutoId, lenteDescricao }) => ({ lenteProdutoId, lenteDescricao }));
+  exchange("armacaoProdutoId", ({ armacaoProdutoId, armacaoDescricao }) => ({ armacaoProdutoId, armacaoDescricao }));
   return pares;
 }
 
