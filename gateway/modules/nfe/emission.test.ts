@@ -521,6 +521,14 @@ describe("consumer notes", () => {
     const cancel = () => ask("POST", `/nfce/${id}/cancelar`, { motivoCancelamento: "Cliente desistiu da compra" });
     expect(await outcome(cancel())).toContain("Exclua-a antes");
     await ask("DELETE", `/nfe/${full.id}`);
+    // The company has left the Simples Nacional since: it still has charged no ICMS for these goods.
+    const configs = admin().records(ConfigSchema);
+    const config = configs.get("shop");
+    configs.update("shop", { ...config, dfe: { ...config.dfe, regimeTributario: "NORMAL" } });
+    const { nfe: later } = await replace();
+    configs.update("shop", config);
+    expect([later.produtos![0]!.impostos!.icms!.cst, later.valorIcms ?? 0, later.valorCbs ?? 0]).toEqual(["90", 0, 0]);
+    await ask("DELETE", `/nfe/${later.id}`);
     expect((await cancel()).nfe.situacao).toBe("CANCELADA");
   });
 

@@ -14,9 +14,10 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { goodsBack } from "./shared/bearing.ts";
 import { beforeCancellingNote, demandNoCancellation } from "./shared/cancellation.ts";
+import { issuerOf } from "./shared/issuer.ts";
 import { labelOf, makeNote, noteOf, notes, wayOut } from "./shared/notes.ts";
 import { REPLACEMENT_CFOP } from "./shared/replacement.ts";
-import { leftOf, returnByNotes } from "./shared/returns.ts";
+import { leftOf, returnByNotes, situationBack } from "./shared/returns.ts";
 
 for (const { method } of [NfeService, NfceService, NfeEntradaService]) {
   rule(method.gerarDevolucao, (request, context) => ({ nfe: returnByNotes(context, request) }));
@@ -56,19 +57,25 @@ beforeCancellingNote((context, note) => {
 });
 
 /** The item at the price that was paid: its share of the consumer note's discount and surcharges becomes its own. */
-const asPaid = (item: NfeProdutoJson): NfeProdutoJson => ({
-  ...item,
-  id: newId(),
-  // Links both items, so that returns of either are counted once.
-  referenciaId: item.id,
-  vendaItemId: "",
-  cfop: REPLACEMENT_CFOP,
-  descontoValor: item.descontoRateado,
-  descontoPercentual: 0,
-  freteManual: true,
-  seguroManual: true,
-  outrasDespesasManual: true,
-});
+function asPaid(item: NfeProdutoJson, isSimples: boolean): NfeProdutoJson {
+  const { icms = {}, ibsCbs = {}, ...impostos } = item.impostos ?? {};
+  const cst = situationBack(icms.cst, isSimples);
+  return {
+    ...item,
+    id: newId(),
+    // Links both items, so that returns of either are counted once.
+    referenciaId: item.id,
+    vendaItemId: "",
+    cfop: REPLACEMENT_CFOP,
+    descontoValor: item.descontoRateado,
+    descontoPercentual: 0,
+    freteManual: true,
+    seguroManual: true,
+    outrasDespesasManual: true,
+    // What was sold under another regime states the taxes of that time.
+    ...(icms.cst && icms.cst !== cst && { impostos: { ...impostos, manual: true, icms: { ...icms, cst }, ibsCbs } }),
+  };
+}
 
 rule(NfceService.method.gerarReimpressao, ({ ids = [], pessoaCpfCnpj }, context) =>
   context.transaction(() => {
@@ -87,12 +94,13 @@ rule(NfceService.method.gerarReimpressao, ({ ids = [], pessoaCpfCnpj }, context)
       if (back) throw invalid(back, "ids");
     }
     const person = buyerOf(context, buyer, sources);
+    const isSimples = issuerOf(context).regime !== "NORMAL";
     const nfe = makeNote(context, "nfe", {
       reimpressao: true,
       presenca: "1",
       naturezaOperacao: "LANÇAMENTO RELATIVO A CUPOM FISCAL",
       pessoa: person,
-      produtos: sources.flatMap(({ produtos = [] }) => produtos.map((item) => asPaid(item))),
+      produtos: sources.flatMap(({ produtos = [] }) => produtos.map((item) => asPaid(item, isSimples))),
       referencias: sources.map(({ chave }) => ({ id: newId(), chave, createdAt: new Date().toISOString() })),
     });
     const paid = sum(sources.map(({ total }) => total));
