@@ -262,6 +262,24 @@ it("goods that were entered by hand come in no second time with their note, nor 
   expect([stock("mel"), payables(id).length, entered()]).toEqual([before, owed, 18.5]);
 });
 
+it("goods that lay in the stock with which the company began come in no second time with their older note", async () => {
+  const fileString = "Código;Nome;Un.;Estoque\n8801;Açúcar mascavo;UN;120";
+  await shop.call(ana, "POST", "/produtos/import", { fileString, fileName: "estoque.csv" });
+  const { id: produtoId = "" } = ana.records(ProdutoSchema).first({ match: { codigoProduto: "8801" } })!;
+  const note = (numero: number, days: number) =>
+    ana.records(NfeSchema).create({
+      ...{ tipo: "nfeentrada", situacao: "PENDENTE", numero, pessoa: { id: "p8", nome: "Usina" } },
+      dataHoraEmissao: new Date(Date.now() - days * 86_400_000).toISOString(),
+      produtos: [{ id: "1", produtoId, produtoNomeNfe: "ACUCAR", quantidade: 50, valorUnitario: 8, total: 400 }],
+    }).id;
+  const accept = (id?: string, more = {}) =>
+    outcome(shop.call(ana, "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda", ...more }));
+  const older = note(81, 9);
+  expect(await accept(older)).toContain("Estas mercadorias já estavam no estoque inicial de");
+  expect([await accept(older, { mesmaEntrega: "SIM" }), stock(produtoId)]).toEqual(["done", 120]);
+  expect([await accept(note(82, 0)), stock(produtoId)]).toEqual(["done", 170]);
+});
+
 it("goods of two notes that were entered by hand at once come in no second time with either", async () => {
   const pessoa = { id: "p3", nome: "Torrefação" };
   const goods = [
