@@ -6,6 +6,7 @@ import {
   type UserJson,
 } from "#schema/user/user_pb.js";
 import { isEmail } from "../../../src/core/format/text.ts";
+import { demandPace } from "../../core/access/attempts.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
@@ -43,6 +44,8 @@ rule(UserService.method.requestEmailChange, ({ newEmail, confirmNewEmail }, cont
   const { store, user } = context;
   const address = normal(newEmail);
   checkAddress(context, address, normal(confirmNewEmail));
+  const text = "Muitos pedidos de troca em uma hora. Tente de novo mais tarde.";
+  demandPace(`email change ${user.id}`, 5, { minutes: 60, text });
   const expiresAt = new Date(Date.now() + MINUTES * 60_000).toISOString();
   const change = {
     id: user.id,

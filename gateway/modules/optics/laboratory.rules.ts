@@ -15,7 +15,7 @@ import { invalid, Refusal } from "../../core/errors.ts";
 import { digest } from "../../core/digest.ts";
 import { countOfDay } from "../../core/dayNotices.ts";
 import { closeMember } from "../../core/guards.ts";
-import { defineEvent, notify } from "../../core/notifications.ts";
+import { defineEvent, mayHear, notify } from "../../core/notifications.ts";
 import { pick } from "../../core/pick.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { joinSales } from "../orders/shared/joining.ts";
@@ -277,33 +277,46 @@ function tellRework(context: Context, order: PedidoJson, count: number): void {
 
 const PAPER = "gateway.LaboratoryPaper";
 interface Paper {
-  /** The dearest glasses that were printed. */
+  /** The dearest glasses that were printed, and who did it. */
   otica: OticaJson;
+  by: string;
   /** Digest of what was to be made when it was printed last, and how often that was something else than before. */
   lenses: string;
   others: number;
 }
-const paperOf = ({ store, orgId }: Context, { id = "" }: PedidoJson) =>
+const paperOf = ({ store, orgId }: Context, id = "") =>
   store.get(PAPER, orgId, id)?.data as unknown as Paper | undefined;
+
+/** What was printed of the sale, and of those that were merged into it. */
+const papersOf = (context: Context, order: PedidoJson): Paper[] =>
+  [order, ...mergedParts(order)].flatMap(({ id }) => paperOf(context, id) ?? []);
 
 /**
  * What is made or mounted, and nobody has sold. The laboratory works by its paper, so what was printed counts as well, whatever
  * stands in the order by now.
  */
-function unsoldPieces(context: Context, order: PedidoJson, paper = paperOf(context, order)?.otica): Cents {
+function unsoldPieces(context: Context, order: PedidoJson, papers = papersOf(context, order)): Cents {
   const { situacao, acompanhamento, otica } = order;
-  if (!otica?.receita?.tipo) return 0;
   const isThere = laboratoryCodes.includes(acompanhamento?.code ?? "");
-  const ordered = [...(isThere ? [otica] : []), ...(paper && (isThere || situacao === "FECHADO") ? [paper] : [])];
-  return Math.max(0, ...ordered.map((one) => unsoldIn(context, order, one, soldLines(order))));
+  const isCancelled = situacao === "CANCELADO";
+  // The parts of a merged sale go on when it ends.
+  if (isCancelled && mergedParts(order).length) return 0;
+  const printed = isThere || isCancelled || situacao === "FECHADO" ? papers.map((paper) => paper.otica) : [];
+  const ordered = [...(isThere && otica?.receita?.tipo && !isCancelled ? [otica] : []), ...printed];
+  const lines = isCancelled ? [] : soldLines(order);
+  return Math.max(0, ...ordered.map((one) => unsoldIn(context, order, one, lines)));
 }
 
-/** Lenses are ordered one by one, so no count of the stock would miss them. */
+/** Lenses are ordered one by one, so no count of the stock would miss them. What was printed is told of whoever has printed it. */
 function tellUnsold(context: Context, order: PedidoJson, amount: Cents): void {
+  if (amount <= 0) return;
   const what = `${documentLabel(order)}: lentes ou armações que ele não cobra`;
+  const [paper] = papersOf(context, order);
+  const printer = context.users.find(paper?.by ?? "");
+  const by = printer && !mayHear(context, "vendas.pedido.estorno", printer) ? printer : undefined;
   // Some sell contact lenses by the pair, and order them by the box. A paper may be printed anew after a correction.
-  const isUsual = order.otica?.receita?.tipo === LENTE_CONTATO || Boolean(paperOf(context, order));
-  tellTakenBack(context, { what, amount, actionUrl: documentPath(order), isUsual });
+  const isUsual = order.otica?.receita?.tipo === LENTE_CONTATO || Boolean(paper);
+  tellTakenBack(context, { what, amount, actionUrl: documentPath(order), isUsual, by });
 }
 
 /** Keeps what was printed for the laboratory. Another prescription makes another pair, but for a first correction of glasses that nobody has yet. */
@@ -318,13 +331,15 @@ function keepPaper(context: Context, order: PedidoJson): void {
   );
   const printed = { receita: { tipo: otica.receita.tipo }, pares, lenteContato: otica.lenteContato };
   const lenses = digest(lensesOf(order));
-  const known = paperOf(context, order);
+  const known = paperOf(context, id);
   const others = known ? known.others + (known.lenses === lenses ? 0 : 1) : 0;
   const worthOf = (one: OticaJson) => unsoldIn(context, order, one, []);
-  const dearest = known && worthOf(known.otica) > worthOf(printed) ? known.otica : printed;
-  const more = unsoldPieces(context, order, dearest) - unsoldPieces(context, order);
+  const own = { otica: printed, by: context.caller.user?.id ?? "" };
+  const dearest = known && worthOf(known.otica) > worthOf(printed) ? known : own;
+  const paper: Paper = { otica: dearest.otica, by: dearest.by, lenses, others };
+  const more = unsoldPieces(context, order, [paper]) - unsoldPieces(context, order);
   context.transaction(() => {
-    store.put(PAPER, orgId, { id, data: { otica: dearest, lenses, others } as unknown as JsonObject });
+    store.put(PAPER, orgId, { id, data: paper as unknown as JsonObject });
     tellUnsold(context, order, more);
     if (others > (known?.others ?? 0) && (others > 1 || ready.includes(acompanhamento?.code ?? "")))
       tellRework(context, order, others);
@@ -359,6 +374,8 @@ joinSales("laboratory", {
     if (before && order.situacao === "CANCELADO" && !mergedParts(order).length) tellAbandoned(context, before);
   },
   remove: (context, order) => {
-    if (!isOver(order) && !mergedParts(order).length) tellAbandoned(context, order);
+    if (isOver(order) || mergedParts(order).length) return;
+    tellAbandoned(context, order);
+    tellUnsold(context, order, unsoldPieces(context, { ...order, situacao: "CANCELADO" }));
   },
 });

@@ -432,6 +432,18 @@ it("the laboratory works by its paper: what was printed has to be sold, whatever
   await print(honest);
   await change(honest, { otica: withLens(simple) });
   expect(told()).toEqual(["Ugo: R$ 1.200,00 em devoluções, descontos e retiradas hoje"]);
+  for (const end of ["glasses", "sale"]) {
+    const id = await write("ped", withLens(dear), dear);
+    await print(id);
+    if (end === "sale") await shop.call(ugo, "POST", `/pedidos/${id}/cancel`, { reason: "Engano" });
+    else {
+      await shop.call(ugo, "POST", `/pedidos/${id}/produtos`, { product: { produtoId: simple, quantidade: 1 } });
+      await shop.call(ugo, "DELETE", `/pedidos/${id}/produtos/l`);
+      await call(ugo, "PUT", `/${id}`, { pedido: { otica: null }, updateMask: { paths: ["otica"] } });
+      await pay(id, 150);
+    }
+  }
+  expect(told()).toEqual(["Ugo: R$ 3.600,00 em devoluções, descontos e retiradas hoje"]);
   // The same paper twice is a copy; one with other powers makes another pair.
   const again = () =>
     inboxOf(ana, "otica.admin").flatMap(({ title }) => (title!.startsWith("Ugo mandou") ? title! : []));
@@ -447,5 +459,5 @@ it("the laboratory works by its paper: what was printed has to be sold, whatever
   const lenses = { receita: { tipo: "LENTE_CONTATO" }, lenteContato: { od: { marcaModelo: "Tórica diária" } } };
   const boxes = await write("ped", lenses, monthly);
   await shop.call(ugo, "POST", `/pedidos/${boxes}/acompanhamento`, { code: "NO_LABORATORIO" });
-  expect(told()).toEqual(["Ugo: R$ 1.700,00 em devoluções, descontos e retiradas hoje"]);
+  expect(told()).toEqual(["Ugo: R$ 4.100,00 em devoluções, descontos e retiradas hoje"]);
 });

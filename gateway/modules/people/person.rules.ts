@@ -16,6 +16,7 @@ import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { fromCents } from "../../../src/core/money/money.ts";
 import { hasRole } from "../../../src/modules/people/shared/roles.ts";
 import { besideColleagues, goneOf } from "../../core/colleagues.ts";
+import { demandPace } from "../../core/access/attempts.ts";
 import type { Context } from "../../core/context.ts";
 import { forbidden, invalid, Refusal } from "../../core/errors.ts";
 import { guardMoney } from "../../core/guards.ts";
@@ -312,12 +313,17 @@ rule(PersonService.method.sendContactVerification, ({ personId = "", contactId =
   const sentTo = isPhone ? formatPhone(contact.phone) : contact.email;
   if (!sentTo) throw invalid(`Este contato não tem ${chosen.name}.`, "channel");
   const company = companyName(context.orgs.get(context.orgId));
+  const subject = subjectOf(context, personId, contact, chosen);
+  // Codes cost money by SMS, and come in the company's name: a desk asks for one now and then, and not for hundreds.
+  const text = "Muitos códigos em uma hora. O último enviado a cada contato ainda vale.";
+  demandPace(`code ${subject}`, 5, { minutes: 60, text });
+  demandPace(`codes ${context.orgId} ${context.user.id}`, 40, { minutes: 60, text });
   sendMail(context, {
     ...(isPhone && { channel: "SMS" }),
     to: sentTo,
     subject: `Código de confirmação de ${company}`,
     text: `Diga este código a quem atende você em ${company}. Ele vale por ${CODE_MINUTES} minutos.\n\nSe você não pediu nada, ignore esta mensagem.`,
-    code: makeCode(context.store, CODE, subjectOf(context, personId, contact, chosen), CODE_MINUTES),
+    code: makeCode(context.store, CODE, subject, CODE_MINUTES),
   });
   return { msg: `Código enviado para ${sentTo}.`, sentTo };
 });
