@@ -81,7 +81,7 @@ it.each([
     4095,
     /4\.550,00 em aberto.*455,00 que não vieram são o que tem a receber/,
   ],
-  ["pag" as const, "rec" as const, "Gráfica Marola", -4095, /455,00 que não vieram são o que deve/],
+  ["pag" as const, "rec" as const, "Gráfica Marola", -4095, /455,00 que não saíram são o que deve/],
 ])("who sends a bill less what he is owed has settled both: %s", async (bill, commission, name, paid, asked) => {
   const bank = makeBank();
   const debt = owe(bill, name, 4550);

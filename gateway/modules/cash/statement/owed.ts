@@ -93,8 +93,9 @@ export const lessOtherWay: Recogniser = (asked) => {
     const settled = kept > 0 && comingTo(kept, otherWay, owedOf);
     if (!settled) continue;
     const labels = new Intl.ListFormat("pt-BR").format(settled.map(({ label }) => label));
+    const what = isIncome ? "não vieram são o que tem a receber" : "não saíram são o que deve";
     return {
-      question: `${openIn(asked, owing)} Os ${asked.money(kept)} que não vieram são o que ${isIncome ? "tem a receber" : "deve"}: ${labels}.`,
+      question: `${openIn(asked, owing)} Os ${asked.money(kept)} que ${what}: ${labels}.`,
       agree: () => payNet(context, line, owing, settled),
     };
   }
