@@ -72,10 +72,14 @@ function lostCredit(context: Context, competencia: string): string[] {
     ],
     limit: 1,
   });
-  const credit = sum([last?.saldoCredor, last?.saldoCredorIpi, ...Object.values(last?.saldosEstados ?? {})]);
-  if (!credit || last!.competencia === before) return [];
+  if (!last)
+    return [
+      `Este é o primeiro arquivo feito aqui: se ${dayText(before)} terminou com saldo credor em outro sistema, informe-o no programa validador.`,
+    ];
+  const credit = sum([last.saldoCredor, last.saldoCredorIpi, ...Object.values(last.saldosEstados ?? {})]);
+  if (!credit || last.competencia === before) return [];
   return [
-    `O saldo credor de ${formataDinheiro(credit)} de ${dayText(last!.competencia!)} não está neste arquivo, porque falta o de ${dayText(monthAfter(last!.competencia!))}. Gere os meses que faltam, em ordem, e depois este.`,
+    `O saldo credor de ${formataDinheiro(credit)} de ${dayText(last.competencia!)} não está neste arquivo, porque falta o de ${dayText(monthAfter(last.competencia!))}. Gere os meses que faltam, em ordem, e depois este.`,
   ];
 }
 

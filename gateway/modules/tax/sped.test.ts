@@ -573,6 +573,8 @@ it("sums the documents up", async () => {
 
 it("names a credit that does not pass on, because a month in between has no file", async () => {
   const months = context.records(SpedFiscalSchema);
+  const first = await generate(await create("2026-07"));
+  expect(first.avisos!.join()).toContain("se 06/2026 terminou com saldo credor em outro sistema");
   months.create({ competencia: "2026-08", geradoEm: "2026-09-01T12:00:00Z", saldoCredor: 1113.18 });
   const told = async (month: string) =>
     (await generate(await create(month))).avisos?.filter((text) => text.includes("saldo credor de R$"));
