@@ -14,9 +14,8 @@ interface Options {
   onRemoved: () => void;
 }
 
-/** How wide the totals of lines are on a phone: names get the room that sums below a thousand leave. */
-export const totalOnPhone = (totals: readonly unknown[]): number =>
-  totals.some((total) => Number(total) >= 1000) ? 106 : 92;
+/** How wide the totals of lines are on a phone: also the first one that somebody types may be above a thousand. */
+export const TOTAL_ON_PHONE = 106;
 
 /** Opening, changing, moving and taking out the lines of a document: products and services alike. */
 export function useOrderLines<Line extends PedidoProdutoJson | PedidoServicoJson>({
