@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { BoletoJson } from "#schema/boleto/boleto_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import type { CarteiraJson } from "#schema/carteira/carteira_pb.js";
 import type { ConciliarResponseJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
@@ -19,6 +20,7 @@ import { chargeLate } from "../contracts/late.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import { renewDebts } from "../titles/daily.rules.ts";
 import { keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
+import { balanceOf } from "./shared/balances.ts";
 import { findMovement, postFee, reverseMovement } from "./shared/movements.ts";
 import { groupsFor, type Piece } from "./statement/groups.ts";
 import { fullyNamedIn } from "./statement/names.ts";
@@ -637,6 +639,23 @@ it("finds what went back to a card without its fee, which the card company gives
   const [line] = await bank.lines("PENDENTE");
   expect(await bank.launches(line!.id)).toMatch(/492,89 que voltaram a clientes: Devolução nº 2/);
   expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", -492_89]);
+});
+
+it("keeps in the company what the bank invests by itself, with what that earns", async () => {
+  const bank = makeBank();
+  await bank.says([2, -5000, "APL APLIC AUT MAIS"]);
+  const [out] = await bank.lines("PENDENTE");
+  expect(await bank.launches(out!.id)).toMatch(/5\.000,00 parecem ir para uma aplicação.*não são despesa/);
+  expect(await bank.launches(out!.id, "SIM")).toBe("done");
+  const there = ana.records(CaixaSchema).first({ match: { nome: "Aplicações" } })!;
+  await bank.says([0, 5012.34, "RES APLIC AUT MAIS"]);
+  const [back] = await bank.lines("PENDENTE");
+  const before = balanceOf(ana, there.id!);
+  expect(await bank.launches(back!.id)).toMatch(/voltar de uma aplicação.*12,34 são o que ela rendeu/);
+  expect(await bank.launches(back!.id, "SIM")).toBe("done");
+  expect([before, balanceOf(ana, there.id!), bank.balance()]).toEqual([5000_00, 0, 12_34]);
+  await bank.drops(back!);
+  expect([balanceOf(ana, there.id!), bank.balance()]).toEqual([5000_00, -5000_00]);
 });
 
 it("takes no fee of the bank for a seller's commission with interest", async () => {

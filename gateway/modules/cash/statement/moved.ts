@@ -1,10 +1,10 @@
 /** Money that only changes its place in the company. */
-import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
+import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isSameCurrency, storedAs } from "../../../../src/core/money/currencies.ts";
 import { foldWords } from "../../../../src/core/format/text.ts";
-import { toCents } from "../../../../src/core/money/money.ts";
+import { fromCents, percentOf, toCents } from "../../../../src/core/money/money.ts";
 import type { MovementSource } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold } from "../../../core/filter.ts";
@@ -13,10 +13,13 @@ import { accountOf, cashAccounts } from "../shared/accounts.ts";
 import { balanceOf } from "../shared/balances.ts";
 import { transferPlace } from "../shared/drawer.ts";
 import { postMovement, staysOutside, transferMoney, type Transfer } from "../shared/movements.ts";
+import { INTEREST_RECEIVED } from "../shared/standardChart.ts";
 import { GROUP_DAYS, lines, movementsOfLine } from "../shared/statementLines.ts";
+import { accountCalled } from "../shared/usualPlaces.ts";
 import { onDay, type Recogniser } from "./asked.ts";
 import { knownIn } from "./knownPeople.ts";
 import { change, match } from "./matching.ts";
+import { matchWithRest } from "./paying.ts";
 import { around, TWIN_DAYS } from "./reach.ts";
 import { MOVED } from "./takingBack.ts";
 
@@ -187,6 +190,53 @@ export const withNamedAccount: Recogniser = (asked) => {
     agree() {
       const sides = moveFor(context, line, other.id!, { tipoPagamento: "TRANSFERENCIA BANCARIA", turnoId: "" });
       asked.match({ movimentoCaixaId: sides.get(line.caixaId) });
+    },
+  };
+};
+
+/** As banks call what they invest by themselves and give back when it is needed, but not what that earns or costs. */
+const INVESTS =
+  /^(?!.*\b(pix|tar|iof|juros|rend(?!e facil))).*\b(apl|aplic\w*|resg\w*|rende facil|invest facil|poupanca|cdb)\b/;
+
+/** The account for the company's investments, unless the line names another one. */
+const investmentsOf = (context: Context, { id: own, tipoMoeda }: CaixaJson): CaixaJson | undefined =>
+  context
+    .records(CaixaSchema)
+    .list({ match: { tipo: "TIPO_CAIXA_BANCO" } })
+    .find(
+      ({ id, nome = "", inativo, tipoMoeda: other }) =>
+        id !== own && !inativo && isSameCurrency(other, tipoMoeda) && /\b(aplic|invest|poup)/.test(fold(nome)),
+    );
+
+/** More than this part of an investment is no interest of it, in percent. */
+const MOST_EARNED = 10;
+
+/** Money that the bank has invested, or given back: it is the company's all the time. */
+export const invested: Recogniser = (asked) => {
+  const { context, line, account, isIncome, pessoaId, paid } = asked;
+  const text = foldWords(line.descricao);
+  if (pessoaId || !INVESTS.test(text) || knownIn(context, [text])[0]!.length) return undefined;
+  const named = withNamedAccount(asked);
+  if (named) return named;
+  const known = investmentsOf(context, account);
+  const holds = known ? balanceOf(context, known.id!) : 0;
+  const more = isIncome && holds > 0 ? Math.max(0, paid - holds) : 0;
+  const earned = more <= percentOf(holds, MOST_EARNED) ? more : 0;
+  return {
+    question:
+      `${asked.money()} parecem ${isIncome ? "voltar de" : "ir para"} uma aplicação da empresa: não são ${isIncome ? "receita" : "despesa"}.` +
+      (earned ? ` ${asked.money(earned)} são o que ela rendeu.` : ""),
+    agree() {
+      const { id = "" } =
+        known ??
+        context
+          .records(CaixaSchema)
+          .create({ nome: "Aplicações", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: account.tipoMoeda });
+      const moved = { ...line, valor: fromCents(toCents(line.valor) - earned) };
+      const sides = moveFor(context, moved, id, { tipoPagamento: "TRANSFERENCIA BANCARIA", turnoId: "" });
+      const arrived = context.records(MovimentoCaixaSchema).get(sides.get(line.caixaId)!);
+      const interest = { descricao: "Rendimento de aplicação", ...accountCalled(context, INTEREST_RECEIVED) };
+      matchWithRest(context, line, [arrived], [], interest);
     },
   };
 };

@@ -4,7 +4,7 @@ import type { Context } from "../../../core/context.ts";
 import { Asked, type Recogniser, type SameMoney } from "./asked.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
 import { ofBankBoletos, ofBoletos, ofCards, ofCardsLessRefunds } from "./collected.ts";
-import { betweenAccounts, cashOfDrawer, cashOfSafe, withNamedAccount } from "./moved.ts";
+import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, withNamedAccount } from "./moved.ts";
 import {
   anybodysSale,
   anybodysTitle,
@@ -25,6 +25,7 @@ const recognisers: readonly Recogniser[] = [
   inSum,
   takenBack,
   inVain,
+  invested,
   ownTitle,
   ownSale,
   ownSum,
