@@ -552,9 +552,12 @@ it("what somebody without a name has taken along, and a later customer's cash pa
       })
     ).pedido.id!;
   const known = boss.records(PersonSchema).create({ name: "Freguesa" }).id;
-  const ids = [await write(), await write({ pessoa: { id: known } })];
+  const ids = [await write({ previsaoEntrega: new Date().toISOString() }), await write({ pessoa: { id: known } })];
   await sell(leda);
   vi.useFakeTimers({ now: Date.now() + 6 * 86_400_000, toFake: ["Date"] });
+  const [line] = boss.records(PedidoSchema).get(ids[0]!).produtos!;
+  await post(shop.as("leda"), `/pedidos/${ids[0]}/produtos`, { product: { produtoId: "grinder", quantidade: 1 } });
+  await post(shop.as("leda"), `/pedidos/${ids[0]}/produtos/${line!.id}`, {}, "DELETE");
   for (const id of ids)
     await post(shop.as("leda"), `/pedidos/${id}/payments`, {
       payments: [{ formaPagamentoId: "cash", valorPago: 689 }],

@@ -248,16 +248,16 @@ const remade = defineEvent({
   permission: "vendas.pedido.estorno",
 });
 
-/** New lenses for a friend could be called a rework of his old ones. `count`: how often these were made again. */
-function tellRework(context: Context, order: PedidoJson, count: number): void {
+/** New lenses for a friend could be called a rework of his old ones, or a correction. `count`: how often that was so with these. */
+function tellRework(context: Context, order: PedidoJson, count: number, isPaper = false): void {
   const { otica: { pares = [] } = {}, primeiraEntrega, dataHoraFechamento } = order;
   const { user } = context.caller;
+  const done = isPaper ? "imprimiu outra receita para" : "mandou fazer de novo";
   if (count && user && !context.can("vendas.pedido.estorno"))
     countOfDay(context, remade, {
-      about: "",
+      about: done,
       names: [documentLabel(order)],
-      titleOf: (times) =>
-        `${user.name} mandou fazer de novo ${countText(times, "par de óculos", "pares de óculos")} hoje`,
+      titleOf: (times) => `${user.name} ${done} ${countText(times, "par de óculos", "pares de óculos")} hoje`,
       isUsual: true,
       callsFrom: Infinity,
       leastOfWeek: 1,
@@ -319,10 +319,10 @@ function tellUnsold(context: Context, order: PedidoJson, amount: Cents): void {
   tellTakenBack(context, { what, amount, actionUrl: documentPath(order), isUsual, by });
 }
 
-/** Keeps what was printed for the laboratory. Another prescription makes another pair, but for a first correction of glasses that nobody has yet. */
+/** Keeps what was printed for the laboratory. Another prescription may make another pair. */
 function keepPaper(context: Context, order: PedidoJson): void {
   const { store, orgId } = context;
-  const { id = "", otica, acompanhamento } = order;
+  const { id = "", otica } = order;
   if (!otica?.receita?.tipo) return;
   if (documentType(order.tipo).isOffer)
     throw invalid("Um orçamento ainda não vai ao laboratório. Gere o pedido e imprima a OS dele.");
@@ -341,8 +341,7 @@ function keepPaper(context: Context, order: PedidoJson): void {
   context.transaction(() => {
     store.put(PAPER, orgId, { id, data: paper as unknown as JsonObject });
     tellUnsold(context, order, more);
-    if (others > (known?.others ?? 0) && (others > 1 || ready.includes(acompanhamento?.code ?? "")))
-      tellRework(context, order, others);
+    if (others > (known?.others ?? 0)) tellRework(context, order, others, true);
   });
 }
 

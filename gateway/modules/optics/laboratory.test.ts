@@ -446,16 +446,16 @@ it("the laboratory works by its paper: what was printed has to be sold, whatever
   expect(told()).toEqual(["Ugo: R$ 3.600,00 em devoluções, descontos e retiradas hoje"]);
   // The same paper twice is a copy; one with other powers makes another pair.
   const again = () =>
-    inboxOf(ana, "otica.admin").flatMap(({ title }) => (title!.startsWith("Ugo mandou") ? title! : []));
+    inboxOf(ana, "otica.admin").flatMap(({ title }) => (title!.startsWith("Ugo imprimiu") ? title! : []));
   const marta = await write("ped", withLens(simple), simple);
   await pay(marta, 150);
   await print(marta);
   await shop.call(ana, "POST", `/pedidos/${marta}/acompanhamento`, { code: "ENTREGUE" });
   await print(marta);
-  expect(again()).toEqual([]);
+  expect(again()).toEqual(["Ugo imprimiu outra receita para 1 par de óculos hoje"]);
   await change(marta, { otica: { ...withLens(simple), od: { esferico: -4, dnp: 30 } } });
   await print(marta);
-  expect(again()).toEqual(["Ugo mandou fazer de novo 1 par de óculos hoje"]);
+  expect(again()).toEqual(["Ugo imprimiu outra receita para 2 pares de óculos hoje"]);
   const lenses = { receita: { tipo: "LENTE_CONTATO" }, lenteContato: { od: { marcaModelo: "Tórica diária" } } };
   const boxes = await write("ped", lenses, monthly);
   await shop.call(ugo, "POST", `/pedidos/${boxes}/acompanhamento`, { code: "NO_LABORATORIO" });

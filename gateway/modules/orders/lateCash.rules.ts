@@ -26,15 +26,21 @@ const event = defineEvent({
 /** Who is nobody of the register pays before he goes, and guests when their evening ends. */
 const LATE = 12 * 3_600_000;
 
-/** Whether the customer may still have to come: somebody of the register, or a day for which the goods were promised. */
+/** Whether the customer may still have had to come: somebody of the register, or whoever has ordered by name for a day. */
 const isAwaited = (order: PedidoJson): boolean =>
-  order.tipo !== "ped" || isFromStore(order) || Boolean(order.pessoa?.id || order.previsaoEntrega || !order.userId);
+  order.tipo !== "ped" ||
+  isFromStore(order) ||
+  Boolean(order.pessoa?.id || (order.pessoa?.nome && order.previsaoEntrega) || !order.userId);
 
-/** When a line was taken along: fuel is in the car before anybody writes its sale. */
+/** When a line was taken along: fuel is in the car before anybody writes its sale, and at the counter goods go with their sale. */
 function takenAt(context: Context, order: PedidoJson, { id, postoAbastecimentoIds = [] }: SoldLine): string {
   const fillUps = context.records(AbastecimentoSchema);
   const [first] = postoAbastecimentoIds.flatMap((one) => fillUps.find(one)?.dataHora ?? []).toSorted();
-  return first ?? (isAwaited(order) ? "" : enteredAt(order, id));
+  if (first || isAwaited(order)) return first ?? "";
+  const entered = enteredAt(order, id);
+  // The same goods may have been entered anew. Guests of a table order more.
+  const { createdAt = entered, consumptionControl } = order;
+  return consumptionControl?.number || entered < createdAt ? entered : createdAt;
 }
 
 joinSales("lateCash", {
