@@ -2,7 +2,7 @@
 import type { ContractJson } from "#schema/pedido/contract_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { CONTRACT, isHalted } from "../../../src/modules/contracts/shared/cycles.ts";
+import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { paidCents } from "../../../src/modules/orders/shared/totals.ts";
 import { Context } from "../../core/context.ts";
@@ -16,13 +16,14 @@ import { settleContract } from "./shared/contract.ts";
 import { cyclesOf } from "./shared/cycles.ts";
 import { renewedTypes } from "./shared/renewal.ts";
 
-/** Whether the contract was stopped, as its latest cycle says. */
-function stopOf({ contract = {} }: PedidoJson): ContractJson {
-  const { status, statusReason, statusChangedAt } = contract;
-  return isHalted(contract) ? { status, statusReason, statusChangedAt } : {};
-}
+/** Whether the contract goes on, as its latest cycle says. */
+const stateOf = ({ contract: { status, statusReason, statusChangedAt } = {} }: PedidoJson): ContractJson => ({
+  status,
+  statusReason,
+  statusChangedAt,
+});
 
-const link = (context: Context, { id = "" }: PedidoJson, next?: PedidoJson, stop: ContractJson = {}): void =>
+const link = (context: Context, { id = "" }: PedidoJson, next?: PedidoJson, state: ContractJson = {}): void =>
   void changeOrder(
     context,
     id,
@@ -30,7 +31,7 @@ const link = (context: Context, { id = "" }: PedidoJson, next?: PedidoJson, stop
       ...stored,
       contract: {
         ...stored.contract,
-        ...stop,
+        ...state,
         recurrenceCreatedId: next?.id ?? "",
         recurrenceCreatedNumber: next ? String(next.numero) : "",
       },
@@ -71,7 +72,7 @@ function comeBack(context: Context, order: PedidoJson): void {
       );
     link(context, cycle, order);
   }
-  if (before && !next) link(context, order, undefined, stopOf(before));
+  if (before && !next) link(context, order, undefined, stateOf(before));
   if (tipo === CONTRACT && contract.dueDate)
     settleContract(context, order, ({ facts, cycles }) => {
       const own = cycles.find(({ orderId }) => orderId === id);
@@ -87,7 +88,7 @@ followRecords((store, { typeName }, { org, id, action }) => {
   if (action === "RESTORE") return comeBack(context, order);
   const before = orders(context).list({ match: { tipo: order.tipo, "contract.recurrenceCreatedId": id } });
   const heir = heirOf(context, id);
-  for (const cycle of before) link(context, cycle, heir, heir ? {} : stopOf(order));
+  for (const cycle of before) link(context, cycle, heir, heir ? {} : stateOf(order));
   const [other] = order.tipo === CONTRACT ? cyclesOf(context, order) : [];
   // The replacing cycle has the usual due date.
   if (other) settleContract(context, other, ({ facts }) => withoutDueDate(facts, order.contract?.renewalNumber ?? 0));

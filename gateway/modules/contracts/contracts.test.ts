@@ -415,6 +415,19 @@ it("who has left is charged no more, also once his last month was deleted, or re
   expect(now(april).contract!.recurrenceCreatedId).toBeUndefined();
 });
 
+it("taken up again, a contract goes on, also once its last month was deleted", async () => {
+  at("2039-03-10");
+  const march = await make({ startDate: startOf("2039-03-10") });
+  at("2039-04-12");
+  const april = await renew(march);
+  await post(april, "contract-status", { status: "CONTRACT_STATUS_SUSPENDED", reason: "Obra" });
+  await pay(now(march));
+  await post(april, "contract-status", { status: "CONTRACT_STATUS_ACTIVE" });
+  await shop.call(ana, "DELETE", `/pedidos/${april.id}`);
+  await renewContracts(clock, "2039-04-12");
+  expect(now(march).contract!.recurrenceCreatedId).toBeDefined();
+});
+
 it("taken up again, a contract has each month once, also where somebody had cancelled or paid a later one", async () => {
   for (const [year, end] of [
     [2041, (cycle: PedidoJson) => post(cycle, "cancel", { reason: "Férias" })],
