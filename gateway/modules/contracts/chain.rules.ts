@@ -90,8 +90,11 @@ followRecords((store, { typeName }, { org, id, action }) => {
   const heir = heirOf(context, id);
   for (const cycle of before) link(context, cycle, heir, heir ? {} : stateOf(order));
   const [other] = order.tipo === CONTRACT ? cyclesOf(context, order) : [];
-  // The replacing cycle has the usual due date.
-  if (other) settleContract(context, other, ({ facts }) => withoutDueDate(facts, order.contract?.renewalNumber ?? 0));
+  // The replacing cycle has the usual due date. Between others there is none, and they keep their days.
+  if (other)
+    settleContract(context, other, ({ facts }) =>
+      heir ? facts : withoutDueDate(facts, order.contract?.renewalNumber ?? 0),
+    );
 });
 
 joinSales("contractCustomers", {

@@ -415,6 +415,23 @@ it("who has left is charged no more, also once his last month was deleted, or re
   expect(now(april).contract!.recurrenceCreatedId).toBeUndefined();
 });
 
+it("keeps a price that was agreed on in the first month, also when that one's payment and note are cancelled later", async () => {
+  at("2038-03-10");
+  const march = await make({ startDate: startOf("2038-03-10") }, { servicos: [line(310)] });
+  await pay(march);
+  const noted = (nfseSituacao: string) =>
+    changeOrder(ana, march.id!, (order) => ({ ...order, nfseId: "38", nfseNumero: "38", nfseSituacao }));
+  noted("AUTORIZADA");
+  at("2038-03-20");
+  await changeTo(march, line(155));
+  await post(march, "contract-status", { status: "CONTRACT_STATUS_SUSPENDED", reason: "Obra" });
+  at("2038-05-20");
+  await post(march, `payments/${now(march).pagamentos![0]!.id}/cancel`, { reason: "Engano" });
+  noted("CANCELADA");
+  await post(march, "contract-status", { status: "CONTRACT_STATUS_ACTIVE" });
+  expect((await renew(march)).valorTotal).toBe(155);
+});
+
 it("taken up again, a contract goes on, also once its last month was deleted", async () => {
   at("2039-03-10");
   const march = await make({ startDate: startOf("2039-03-10") });

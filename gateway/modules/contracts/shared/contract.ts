@@ -286,7 +286,9 @@ export function laidOut(context: Context, sent: PedidoJson, before: PedidoJson |
   const own = shown.find((cycle) => cycle.number === number)!;
 
   let next = facts;
-  if (stored ? isBeingMade(stored) : !number) {
+  // What was agreed on from a later day on stands in no line of a month that was charged before.
+  const isChanged = facts.lines?.some(({ from }) => from);
+  if (stored ? isBeingMade(stored) && !isChanged : !number) {
     const { rises, stops, settled, opening = order.contract!.proporcional } = facts;
     next = { ...begun(order), rises, stops, settled, opening };
   } else {
