@@ -212,6 +212,12 @@ it("who pays for a relative or a friend pays no part of his own debts, and no mo
   expect([await launched(bank, 261.5, "SIM"), await launched(bank, 203.7, "SIM")]).toEqual(["done", "done"]);
   expect([isPaid(husbands), titles(ana).get(own).totalPago ?? 0, bank.balance()]).toEqual([true, 0, 465_20]);
 
+  // Or the rest of what he has ordered.
+  const order = sell(bank, "Davi Prado", 187);
+  await bank.says([0, 187, "PIX RECEBIDO NEUSA PRADO"]);
+  expect(await launched(bank, 187)).toMatch(/187,00 faltam em .+, de Davi Prado/);
+  expect([await launched(bank, 187, "SIM"), orders(ana).get(order).situacao]).toEqual(["done", "FECHADO"]);
+
   // Or for both at once.
   const next = owe("rec", "Davi Prado", 141.5);
   await bank.says([0, 541.5, "PIX RECEBIDO NEUSA PRADO"]);

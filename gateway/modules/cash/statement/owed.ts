@@ -1,6 +1,7 @@
 /** Debts that a bank line may have paid. */
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -199,13 +200,17 @@ export const anybodysTitle: Recogniser = (asked) => {
   return title && paysTitle(asked, title.proposal, others.length);
 };
 
-export const anybodysSale: Recogniser = (asked) => {
-  const { context, line } = asked;
-  const [sale, ...others] = salesOf(context, line);
-  return (
-    sale && {
-      question: `${asked.money()} faltam em ${documentLabel(sale)}, de ${sale.pessoa?.nome || "cliente sem nome"}${andMore(others.length)}.`,
-      agree: () => asked.match({ movimentoCaixaId: receiveFor(context, sale, line) }),
-    }
+const paysSale = (asked: Asked, [sale, ...others]: readonly PedidoJson[]): SameMoney | undefined =>
+  sale && {
+    question: `${asked.money()} faltam em ${documentLabel(sale)}, de ${sale.pessoa?.nome || "cliente sem nome"}${andMore(others.length)}.`,
+    agree: () => asked.match({ movimentoCaixaId: receiveFor(asked.context, sale, asked.line) }),
+  };
+
+export const anybodysSale: Recogniser = (asked) => paysSale(asked, salesOf(asked.context, asked.line));
+
+/** The rest of what somebody of the sender's family has ordered. */
+export const familysSale: Recogniser = (asked) =>
+  paysSale(
+    asked,
+    salesOf(asked.context, asked.line).filter(({ pessoa }) => isFamilyNamedIn(asked.sender, pessoa?.nome)),
   );
-};
