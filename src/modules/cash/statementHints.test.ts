@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { statementHint } from "./statementHints";
+import { bankCategory, statementHint } from "./statementHints";
 
 it.each([
   ["TARIFA TED", "tarifa"],
@@ -10,3 +10,9 @@ it.each([
   ["Resgate", "transferência"],
   [undefined, "nada parecido no sistema no período"],
 ])("%s", (text, hint) => expect(statementHint(text)).toContain(hint));
+
+it("tells interest from what Brenda has sent", () =>
+  expect(["REND PAGO APLIC AUT", "PIX BRENDA"].map((descricao) => bankCategory({ descricao, valor: 3.21 }))).toEqual([
+    "Juros recebidos",
+    "",
+  ]));

@@ -1,3 +1,5 @@
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
+
 const hints: [pattern: RegExp, text: string][] = [
   [/TARIFA|TAR(?!\w)|PACOTE|MANUTEN|CESTA/, "Parece tarifa bancária. Não há nada parecido no sistema."],
   [/IOF|IMPOSTO|DARF|DAS(?!\w)|TRIBUT/, "Parece imposto ou tributo. Não há nada parecido no sistema."],
@@ -5,8 +7,13 @@ const hints: [pattern: RegExp, text: string][] = [
   [/TRANSF|TED|DOC|ENTRE CONTAS|APLIC|RESGATE/, "Parece transferência ou aplicação. Se for entre contas suas, ignore."],
 ];
 
-/** Whether a line is a fee of the bank. */
-export const isBankFee = (description = ""): boolean => hints[0][0].test(description.toUpperCase());
+/** The category of what banks take and pay by themselves; empty for all else. */
+export function bankCategory({ descricao = "", valor = 0 }: ExtratoLancamentoJson): string {
+  const text = descricao.toUpperCase();
+  if (hints[0][0].test(text)) return "Tarifas bancárias";
+  // Interest is no sale, of which taxes are paid.
+  return valor > 0 && /\b(REND|JUROS|REMUNERA)/.test(text) ? "Juros recebidos" : "";
+}
 
 /** What a statement line without a proposal looks like. */
 export const statementHint = (description = ""): string =>
