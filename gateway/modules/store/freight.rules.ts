@@ -9,7 +9,7 @@ import { tellOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { orders } from "../orders/shared/orders.ts";
-import { delivers, shippingOptions } from "./shipping.ts";
+import { cepDigits, delivers, shippingOptions } from "./shipping.ts";
 
 const event = defineEvent({
   key: "vendas.frete_menor",
@@ -26,7 +26,7 @@ const [FEW, MANY] = [5, 50];
 function chargesFreight(context: Context, userId: string): boolean {
   const conditions = [
     { fieldName: "createdAt", operator: "GTE", value: new Date(Date.now() - MONTH).toISOString() },
-    { fieldName: "delivery.address.zipCode", operator: "NOT_NULL" },
+    { fieldName: "delivery.address.address", operator: "NOT_NULL" },
   ] as const;
   const match = { tipo: "ped", situacao: "FECHADO" } as const;
   const others = orders(context)
@@ -37,12 +37,16 @@ function chargesFreight(context: Context, userId: string): boolean {
 
 /** What the cheapest delivery to this address costs more, in the store that asks least for it. */
 function missingFreight(context: Context, order: PedidoJson): Cents {
-  const cep = order.delivery?.address?.zipCode ?? "";
-  const fees = context
+  const cep = cepDigits(order.delivery?.address?.zipCode);
+  const stores = context
     .records(EcommerceSchema)
     .list({ match: { enabled: true } })
-    .filter(delivers)
-    .flatMap((store) => shippingOptions(store, order, cep).map(({ fee }) => toCents(fee)));
+    .filter(delivers);
+  const fees = stores.flatMap((store) => {
+    // Who orders by phone says his street, and no CEP: any zone may be his.
+    const ceps = cep ? [cep] : (store.delivery?.zones ?? []).map(({ cepFrom }) => cepDigits(cepFrom).padEnd(8, "0"));
+    return ceps.flatMap((one) => shippingOptions(store, order, one)).map(({ fee }) => toCents(fee));
+  });
   return fees.length ? Math.min(...fees) - toCents(order.valorFrete) : 0;
 }
 
@@ -50,7 +54,7 @@ joinSales("freight", {
   of: ["ped"],
   changed: (context, order) => {
     const { user } = context.caller;
-    const isBrought = order.situacao === "FECHADO" && order.delivery?.address?.zipCode && !order.importado;
+    const isBrought = order.situacao === "FECHADO" && order.delivery?.address?.address && !order.importado;
     if (!user || !isBrought || isFromStore(order) || !order.pagamentos?.some(isCash)) return;
     const amount = missingFreight(context, order);
     if (amount <= 0 || !chargesFreight(context, user.id!)) return;

@@ -1221,8 +1221,8 @@ it("a delivery for cash without the fee of its zone stands in the word of the we
   shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "cashier") } }, "otto");
   const methods = ana.records(PaymentMethodSchema);
   const { id: cash } = methods.create({ nome: "Gaveta", tipoPagamento: "DINHEIRO", disponivelVenda: true });
-  const bring = async (valorFrete: number) => {
-    const delivery = { address: { zipCode: "30112010", address: "Rua A", number: "1" } };
+  const bring = async (valorFrete: number, zipCode = "30112010") => {
+    const delivery = { address: { zipCode, address: "Rua A", number: "1" } };
     const pedido = { tipo: "ped", valorFrete, delivery, produtos: [{ produtoId: "mel", quantidade: 1 }] };
     const { pedido: sold } = await shop.call<{ pedido: PedidoJson }>(shop.as("otto"), "POST", "/pedidos", { pedido });
     const payments = [{ formaPagamentoId: cash, valorPago: sold.valorTotal }];
@@ -1230,7 +1230,8 @@ it("a delivery for cash without the fee of its zone stands in the word of the we
   };
   await bring(12);
   await bring(0);
+  await bring(0, "");
   expect(
     inboxOf(ana, "loja.admin").flatMap(({ title, read }) => (title!.startsWith("Otto") ? [title, read] : [])),
-  ).toEqual(["Otto: R$ 12,00 em taxas de entrega que ficaram fora de vendas em dinheiro hoje", true]);
+  ).toEqual(["Otto: R$ 24,00 em taxas de entrega que ficaram fora de vendas em dinheiro hoje", true]);
 });
