@@ -405,6 +405,23 @@ it("books all that the bank says was paid: at a notary's office, in part, twice,
   expect(ana.records(BoletoSchema).get(boletoList[2]!.id!).valorPago).toBe(200);
 });
 
+it("boletos begin after those of the system that the company has left, since the bank takes each number once", async () => {
+  const wallets = ana.records(CarteiraSchema);
+  const { id: carteiraId = "" } = wallets.create({
+    nome: "Herdada",
+    banco: "341",
+    agencia: "1",
+    conta: "2",
+    numero: "3",
+  });
+  const make = async (key: string) =>
+    (await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", { carteiraId, contaIds: [title(key).id] })).boletoList;
+  wallets.update(carteiraId, { ...wallets.get(carteiraId), proximoNumero: 5001 });
+  const issued = [...(await make("after-old-1")), ...(await make("after-old-2"))];
+  expect(issued.map(({ nossoNumero }) => Number(nossoNumero))).toEqual([5001, 5002]);
+  wallets.update(carteiraId, { ...wallets.get(carteiraId), inativa: true });
+});
+
 it("a boleto of the system that the company has left pays the debt that was brought along", async () => {
   const due = addDays(today(), -9);
   const brought = ["1470", "1471"].map((numDocumento) => {

@@ -154,7 +154,7 @@ function lateTerms(
 }
 
 function issue(context: Context, wallet: CarteiraJson, more: BoletoJson): BoletoJson {
-  const numero = boletos(context).nextNumber("numero", {});
+  const numero = Math.max(boletos(context).nextNumber("numero", {}), wallet.proximoNumero ?? 0);
   const nossoNumero = String(numero).padStart(12, "0");
   const digits = (text = "", length = 0) => text.replace(/\D/g, "").slice(-length).padStart(length, "0");
   const day = dayOf(more.vencimento!);
