@@ -35,6 +35,7 @@ import { debtOn, isBooked, paidInReais, withoutDiscount } from "../titles/shared
 import { send } from "../messages/shared/sending.ts";
 import { billingMail } from "../people/shared/contacts.ts";
 import { payerNow } from "../people/shared/corrections.ts";
+import { documentNumber } from "../titles/shared/brought.ts";
 import { sellLetter } from "../titles/shared/soldLetters.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
 import {
@@ -599,9 +600,6 @@ interface Taken {
 
 /** Money has come: as usual, in part, at a notary's office, or after the bank had ended the boleto. */
 const PAID = ["06", "07", "08", "15", "17"];
-
-/** The number of a document, without the instalment that may follow it: "1470/1", "001470". */
-const documentNumber = (text = ""): string => (/[1-9]\d*/.exec(text) ?? [""])[0];
 
 /**
  * A boleto that another system has issued before the company brought its debts here. It pays the one of this amount, day and document.

@@ -329,7 +329,7 @@ it("goods of a known sale come back by that sale, at what was paid and once", as
   await back(`/${other.id}/cancela`, { motivo: "Engano" });
 });
 
-it("what another system had sold comes into stock when it comes back", async () => {
+it("what another system had sold comes into stock when it comes back, and off the debt that was brought along", async () => {
   const lines = ["Produto;Caneca;3;10;30", "Pagamento;Dinheiro;;;30"].map(
     (line) => `7512;Fechado;20/12/2026;20/12/2026;Rita Prado;${line}`,
   );
@@ -338,11 +338,14 @@ it("what another system had sold comes into stock when it comes back", async () 
   await post("/pedidos/importa", { tipo: "ped", importPedido: true, data: data.join("\n") });
   const { id: pedidoId = "", produtos = [] } = orders(ana).first({ match: { numero: 7512 } })!;
   const itens = [{ vendaItemId: produtos[0]!.id, quantidade: 2 }];
+  const debts = "Cliente;Nota fiscal;Emissão;Vencimento;Valor\nRita Prado;007512/1;20/12/2026;20/04/2027;25,00";
+  await post("/contas/importa", { tipo: "rec", fileContent: debts, importAccount: true });
+  const owed = () => titles(ana).first({ match: { numDocumento: "007512/1" } })!.divida;
   const { id } = await back("/gera-from-pedido", { pedidoId, itens });
-  await back(`/${id}/finaliza`, { gerarCartaCredito: true });
-  expect(stockOf("caneca") - before).toBe(2);
+  const { valorDinheiro = 0 } = await back(`/${id}/finaliza`, {});
+  expect([stockOf("caneca") - before, owed(), valorDinheiro]).toEqual([2, 5, 0]);
   await back(`/${id}/cancela`, { motivo: "Engano" });
-  expect(stockOf("caneca")).toBe(before);
+  expect([stockOf("caneca"), owed()]).toEqual([before, 25]);
 });
 
 it("a bag that comes back without its receipt can be sold loose again", async () => {

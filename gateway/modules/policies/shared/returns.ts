@@ -33,6 +33,7 @@ import { orders } from "../../orders/shared/orders.ts";
 import { debtsOfSale, givenFor, SALE, titleKey } from "../../orders/shared/saleTitles.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import { onTrucks } from "../../stock/shared/whereabouts.ts";
+import { broughtWith } from "../../titles/shared/brought.ts";
 import { valueOfLetter } from "../../titles/shared/creditLetters.ts";
 import { isBooked, paidInReais } from "../../titles/shared/debt.ts";
 import { withSuccessors } from "../../titles/shared/successors.ts";
@@ -110,7 +111,11 @@ export interface Refund {
 
 /** The customer's titles for the sale, with those that its notes have added and all that took their place. */
 export const debtsFor = (context: Context, order: PedidoJson): ContasJson[] =>
-  withSuccessors(context, [...debtsOfSale(context, order), ...titlesOf(context, "NFE", order.id!)]);
+  withSuccessors(context, [
+    ...debtsOfSale(context, order),
+    ...titlesOf(context, "NFE", order.id!),
+    ...broughtWith(context, order),
+  ]);
 
 /** What the sale itself still asks for. */
 export const openOf = (order: PedidoJson): Cents => (order.situacao === "PENDENTE" ? openCents(order) : 0);
