@@ -563,7 +563,7 @@ followDeliveries({
     if (!isSame) throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já estavam no ${names}?`);
     return {
       lines: lines.map((line) => (days.get(line) ? { ...line, quantidade: 0 } : line)),
-      told: [`Mercadorias já no ${names}.`],
+      told: [`Mercadorias já no ${names}. Confira as contas a pagar desta nota: também podem ter sido pagas antes.`],
     };
   },
   left: () => {},
