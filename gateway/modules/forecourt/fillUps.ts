@@ -41,7 +41,12 @@ const free = {
   reservaEm: undefined,
   valorVendido: 0,
 } as const;
-export const release = (context: Context, fillUp: AbastecimentoJson) => changeFillUp(context, fillUp, free);
+/** Makes a fill-up wait again. An attendant whom the till has named, and not the pump, leaves with the sale. */
+export const release = (context: Context, fillUp: AbastecimentoJson) =>
+  changeFillUp(context, fillUp, {
+    ...free,
+    ...(!fillUp.frentistaCodigo?.trim() && { frentistaId: "", frentistaNome: "" }),
+  });
 
 /** Releases fill-ups that were reserved for a sale which was never stored. */
 export function releaseForgotten(context: Context): void {

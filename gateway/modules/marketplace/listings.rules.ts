@@ -32,6 +32,7 @@ import { newId } from "../../core/records.ts";
 import { rule } from "../../core/rules.ts";
 import { livesOn } from "../../core/uses.ts";
 import { connectionsOf, workingConnection } from "../integrations/shared/connections.ts";
+import { isFromMarketplace } from "../nfe/shared/presence.ts";
 import { productLine } from "../orders/shared/lines.ts";
 import { changeOrder, createOrder, orders } from "../orders/shared/orders.ts";
 import { receivePayments } from "../orders/shared/receiving.ts";
@@ -179,7 +180,14 @@ function listingOf(context: Context, externalId: string): ListingJson | undefine
 function isTaken(context: Context, { id }: MarketSale): boolean {
   if (context.store.get(TAKEN, context.orgId, id)) return true;
   const query = { match: { externalReference: id, origem: SOURCE } };
-  return orders(context).exists(query) || orders(context).hidden(query).length > 0;
+  const found = [
+    ...orders(context).list(query),
+    ...orders(context)
+      .hidden(query)
+      .map(({ data }) => data as PedidoJson),
+  ];
+  // Anybody can write the number of a sale into an order of his own.
+  return found.some(isFromMarketplace);
 }
 
 /** Quantities sold at the channel but not imported yet, by product; they must not be offered again. */

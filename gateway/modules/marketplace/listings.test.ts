@@ -141,6 +141,8 @@ it("brings in what was sold over the holidays, also by an account that was conne
   const { adId } = await offered("Mel");
   await pull();
   const sale = buy(ana.store, adId, 1);
+  // Somebody's own order with the sale's number is not that sale.
+  await ask("/pedidos", { pedido: { tipo: "ped", origem: "MERCADO LIVRE", externalReference: sale.id } });
   const accounts = ana.records(IntegrationSchema);
   const former = accounts.get("ml");
   const connectionFieldValues = { profileId: "1001" };
