@@ -641,6 +641,22 @@ it("finds what went back to a card without its fee, which the card company gives
   expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", -492_89]);
 });
 
+it("finds all wages that the bank has paid in one line", async () => {
+  const bank = makeBank();
+  const staff = Array.from({ length: 18 }, (_, place) => ({ key: String(place), pessoaNome: `Colega ${place}` }));
+  const due = { descricao: "Salário", vencimento: startOf(ago(1)), valor: 250, planoContaId: "wages" };
+  const made = makeTitles(
+    ana,
+    { tipo: "pag", origem: "MANUAL", origemId: newId() },
+    staff.map((one) => ({ ...one, ...due })),
+  );
+  await bank.says([0, -4500, "SISPAG SALARIOS"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(/4\.500,00 faltam em conta nº \d+ \(Colega/);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect(new Set(made.map(({ id }) => titles(ana).get(id!).situacao))).toEqual(new Set(["QUITADO"]));
+});
+
 it("keeps in the company what the bank invests by itself, with what that earns", async () => {
   const bank = makeBank();
   await bank.says([2, -5000, "APL APLIC AUT MAIS"]);

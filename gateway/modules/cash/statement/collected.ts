@@ -17,7 +17,7 @@ import { isStanding } from "../shared/movements.ts";
 import { CARD_FEES } from "../shared/standardChart.ts";
 import { GROUP_DAYS, isCollected, linesOf } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
-import { type Asked, openIn, type Recogniser } from "./asked.ts";
+import { type Asked, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { comingTo } from "./groups.ts";
 import { invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { matchWithRest, payTogether } from "./paying.ts";
@@ -113,27 +113,49 @@ export const ofBoletos: Recogniser = (asked) => {
   };
 };
 
-/** Debts by boleto, those due nearest to the line's day first, that come to the line. */
-function boletosIn({ context, line, paid }: Asked): readonly Invoice[] {
+/** Such debts that come to the line: all of a day, or of an account of the chart on it, or else some of those due nearest to the line's day. */
+function debtsIn({ context, line, paid }: Asked, match: Record<string, string>): readonly Invoice[] {
   const { data = "" } = line;
   const apart = ({ due }: Invoice) => Math.abs(dayNumber(due) - dayNumber(data));
   const open = openInvoices(context, line, {
-    match: { tipo: "rec", tipoPagamento: "BOLETO" },
+    match,
     conditions: [ownDebt, ...around([data], NEAR.title, NEAR.title, "vencimento")],
   }).toSorted((one, other) => apart(one) - apart(other));
-  return comingTo(paid, open, owedOf) ?? [];
+  const keys = [
+    ({ due }: Invoice) => dayOf(due!),
+    ({ due, title }: Invoice) => `${dayOf(due!)} ${title?.planoContaId}`,
+  ];
+  const whole = keys.flatMap((key) => [...Map.groupBy(open, key).values()]).find((own) => owedIn(own) === paid);
+  return whole ?? comingTo(paid, open, owedOf) ?? [];
 }
 
-/** Several boletos in one sum, of a company that issues them on its bank's own page. */
-export const ofBankBoletos: Recogniser = (asked) => {
-  const { context, line, isIncome, due } = asked;
-  const paid = isIncome && isCollected(line) && !due.length ? boletosIn(asked) : [];
+/** Debts of several people that the line has paid together. */
+function ofSeveral(asked: Asked, paid: readonly Invoice[]): SameMoney | undefined {
+  const { context, line } = asked;
   if (!paid.length) return undefined;
-  const whose = paid.map(({ label, name }) => `${label} (${name})`);
+  const all = paid.map(({ label, name }) => `${label} (${name})`);
+  const whose = all.length > 6 ? [...all.slice(0, 5), `mais ${all.length - 5}`] : all;
   return {
     question: `${asked.money()} faltam em ${new Intl.ListFormat("pt-BR").format(whose)}.`,
     agree: () => payTogether(context, line, paid),
   };
+}
+
+/** Several boletos in one sum, of a company that issues them on its bank's own page. */
+export const ofBankBoletos: Recogniser = (asked) => {
+  const { line, isIncome, due } = asked;
+  const isSum = isIncome && isCollected(line) && !due.length;
+  return isSum ? ofSeveral(asked, debtsIn(asked, { tipo: "rec", tipoPagamento: "BOLETO" })) : undefined;
+};
+
+/** As banks call what they pay to many at once, from a file of the company. */
+const BATCH = /\b(sispag|salario|folha|proventos|fornecedores|pagamentos? em lote)/;
+
+/** All wages, or several suppliers, in one line. */
+export const ofBatch: Recogniser = (asked) => {
+  const { line, isIncome, due } = asked;
+  const isSum = !isIncome && BATCH.test(fold(line.descricao ?? "")) && !due.length;
+  return isSum ? ofSeveral(asked, debtsIn(asked, { tipo: "pag" })) : undefined;
 };
 
 /** Money that customers got back on their cards, and that no line stands for yet. */
