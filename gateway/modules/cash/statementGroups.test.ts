@@ -647,7 +647,7 @@ it("finds all wages that the bank has paid in one line", async () => {
   const due = { descricao: "Salário", vencimento: startOf(ago(1)), valor: 250, planoContaId: "wages" };
   const made = makeTitles(
     ana,
-    { tipo: "pag", origem: "MANUAL", origemId: newId() },
+    { tipo: "pag", origem: "NFE_ENTRADA", origemId: newId() },
     staff.map((one) => ({ ...one, ...due })),
   );
   await bank.says([0, -4500, "SISPAG SALARIOS"]);

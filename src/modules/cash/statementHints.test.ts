@@ -11,8 +11,9 @@ it.each([
   [undefined, "nada parecido no sistema no período"],
 ])("%s", (text, hint) => expect(statementHint(text)).toContain(hint));
 
-it("tells interest from what Brenda has sent", () =>
-  expect(["REND PAGO APLIC AUT", "PIX BRENDA"].map((descricao) => bankCategory({ descricao, valor: 3.21 }))).toEqual([
-    "Juros recebidos",
-    "",
-  ]));
+it("tells interest and loans from what Brenda has sent", () =>
+  expect(
+    ["REND PAGO APLIC AUT", "CRED CAPITAL DE GIRO", "PIX BRENDA"].map((descricao) =>
+      bankCategory({ descricao, valor: 3.21 }),
+    ),
+  ).toEqual(["Juros recebidos", "Empréstimos", ""]));

@@ -11,8 +11,9 @@ const hints: [pattern: RegExp, text: string][] = [
 export function bankCategory({ descricao = "", valor = 0 }: ExtratoLancamentoJson): string {
   const text = descricao.toUpperCase();
   if (hints[0][0].test(text)) return "Tarifas bancárias";
-  // Interest is no sale, of which taxes are paid.
-  return valor > 0 && /\b(REND|JUROS|REMUNERA)/.test(text) ? "Juros recebidos" : "";
+  // Neither interest nor a loan is a sale, of which taxes are paid.
+  if (valor > 0 && /\b(REND|JUROS|REMUNERA)/.test(text)) return "Juros recebidos";
+  return /\b(EMPREST|CAPITAL DE GIRO|CAP GIRO|PRONAMPE)/.test(text) ? "Empréstimos" : "";
 }
 
 /** What a statement line without a proposal looks like. */
