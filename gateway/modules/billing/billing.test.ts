@@ -428,11 +428,14 @@ it("a boleto of the system that the company has left pays the debt that was brou
     const made = title(`from-file-${numDocumento}`, 612.4);
     return keepTitle(ana, { ...made, numDocumento, importadaEm: startOf(due), vencimento: startOf(due) }, made);
   });
+  const { boletoList } = await post<{ boletoList: BoletoJson[] }>("/boletos/gerar", {
+    contaIds: [title("same-number").id],
+  });
   const entry = (document: string, nossoNumero: string) => ({
-    ...{ boletoId: document, nossoNumero, occurrence: "06", day: addDays(today(), -1), paid: 626_10, reason: "" },
+    ...{ boletoId: "", nossoNumero, occurrence: "06", day: addDays(today(), -1), paid: 626_10, reason: "" },
     ...{ document, due, value: 612_40 },
   });
-  const lines = [entry("001470/1", "88001"), entry("2099", "88002")];
+  const lines = [entry("001470/1", boletoList[0]!.nossoNumero!), entry("2099", "88002")];
   const read = () =>
     post<LerRetornoResponseJson>("/boletos/retorno", {
       ...{ nome: "x.ret", conteudo: written(returned("341", lines, today())) },

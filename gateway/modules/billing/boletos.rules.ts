@@ -642,11 +642,13 @@ function takeForeign(context: Context, bank: string, entry: ReturnLine): Taken {
 /** Takes over what the bank says of a boleto. `times`: the file names so many payments of it on that day, up to this one. */
 function takeEntry(context: Context, bank: string, entry: ReturnLine, times: number): Taken {
   const boleto = boletos(context).list({ match: { nossoNumero: entry.nossoNumero } })[0];
-  // Check the company, since another one's file may have the same numbers.
+  // Check the company, since another one's file, or another system, may have the same numbers.
   const isOurs =
     boleto &&
     Number(boleto.banco) === Number(bank) &&
-    (!entry.boletoId || entry.boletoId.toUpperCase() === boleto.id!.toUpperCase());
+    (entry.boletoId
+      ? entry.boletoId.toUpperCase() === boleto.id!.toUpperCase()
+      : !entry.value || entry.value === toCents(boleto.valor));
   if (!isOurs) return takeForeign(context, bank, entry);
   const { situacao } = boleto;
   const waits = situacao === "EMITIDO" || situacao === "REMESSA_GERADA";
