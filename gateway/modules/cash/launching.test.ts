@@ -98,6 +98,18 @@ it.each([
   expect([[debt, ...others].map(isPaid), bank.balance()]).toEqual([[false, false, false, false], 0]);
 });
 
+it("who enters a bill whose money was launched before hears that it may be paid", async () => {
+  const bank = makeBank();
+  await bank.says([9, -352, "PIX ENVIADO HORTA SERRANA"], [9, -41, "TARIFA"]);
+  expect(await launched(bank, -352)).toBe("done");
+  const [bill, next] = [0, 25].map((days) => owe("pag", "Horta Serrana", 352, { vencimento: startOf(ago(8 - days)) }));
+  const { avisos } = await bank.says([2, -42, "TARIFA"]);
+  expect(avisos).toEqual([
+    expect.stringContaining(`A conta nº ${titles(ana).get(bill!).numero}, de Horta Serrana, está`),
+  ]);
+  expect([isPaid(bill!), isPaid(next!)]).toEqual([false, false]);
+});
+
 it("what goes to an account that the line names is there, though its own statement comes later or never", async () => {
   const [bank, savings] = [makeBank(), makeBank()];
   const { nome = "" } = accountOf(ana, savings.caixaId);

@@ -23,7 +23,7 @@ import { demandPostable } from "./shared/chart.ts";
 import { findMovement } from "./shared/movements.ts";
 import { lines, matchedTogether, movementsOfLine } from "./shared/statementLines.ts";
 import { counterparts } from "./statement/counterparts.ts";
-import { matchEnteredLater } from "./statement/enteredLater.ts";
+import { matchEnteredLater, owedOnceMore } from "./statement/enteredLater.ts";
 import { keepBalance, newLines, noon, ownStatement } from "./statement/importing.ts";
 import { launch } from "./statement/launching.ts";
 import { change, demandOpen, ignore, match, nameOf, together } from "./statement/matching.ts";
@@ -158,7 +158,14 @@ rule(method.importarExtrato, ({ caixaId = "", arquivo = "", arquivoNome }, conte
       .map(({ data = "" }) => data)
       .toSorted()
       .at(-1);
-    const twice = last ? matchEnteredLater(context, caixaId, last) : [];
+    const [, before] = imports(context).list({
+      match: { caixaId },
+      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
+      limit: 2,
+    });
+    const twice = last
+      ? [...matchEnteredLater(context, caixaId, last), ...owedOnceMore(context, caixaId, last, before?.id)]
+      : [];
     return {
       importados: String(stored.length),
       duplicados: String(statement.lines.length - stored.length),

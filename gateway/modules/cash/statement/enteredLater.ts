@@ -1,7 +1,9 @@
-/** Payments that were entered after their money had been launched from the statement: it must not stand in the books twice. */
+/** What was entered after its money had been launched from the statement: it must not stand in the books twice, nor be paid twice. */
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import type { Context } from "../../../core/context.ts";
+import { ownDebt, titles } from "../../titles/shared/titles.ts";
 import { lines, linesOf, matchedTogether, movementsOfLine } from "../shared/statementLines.ts";
 import { onDay } from "./asked.ts";
 import { match } from "./matching.ts";
@@ -17,21 +19,33 @@ const LAUNCHED_DAYS = 60;
 const isStanding = ({ reversedById, reversesId }: MovimentoCaixaJson) => !reversedById && !reversesId;
 
 /** Ids begin with the second in which they were drawn. */
-const isEnteredAfter = (one: MovimentoCaixaJson, other: MovimentoCaixaJson) =>
-  one.id!.slice(0, 8) >= other.id!.slice(0, 8);
+const isEnteredAfter = (id = "", other = "") => id.slice(0, 8) >= other.slice(0, 8);
 
-/** Gives launched lines to the payments that were entered for their senders since, and tells of each. `told`: the statement's last day. */
+interface Launched {
+  own: MovimentoCaixaJson;
+  line: ExtratoLancamentoJson;
+}
+
+/** Lines that somebody has launched as new money lately. `told`: the statement's last day. */
+function launchedUntil(context: Context, caixaId: string, told: string): Launched[] {
+  const found = context
+    .records(MovimentoCaixaSchema)
+    .list({ match: { caixa: caixaId, source: "EXTRATO" }, conditions: around([told], LAUNCHED_DAYS, 0) });
+  return found.filter(isStanding).flatMap((own) => {
+    const line = lines(context).find(own.sourceId!);
+    const isWhole = line?.situacao === "CONCILIADO" && movementsOfLine(line).join() === own.id;
+    return isWhole && matchedTogether(context, line).length === 1 ? [{ own, line }] : [];
+  });
+}
+
+const money = ({ valor = 0 }: MovimentoCaixaJson) => formataDinheiro(Math.abs(valor));
+
+/** Gives launched lines to the payments that were entered for their senders since, and tells of each. */
 export function matchEnteredLater(context: Context, caixaId: string, told: string): string[] {
-  const movements = context.records(MovimentoCaixaSchema);
-  const launched = movements
-    .list({ match: { caixa: caixaId, source: "EXTRATO" }, conditions: around([told], LAUNCHED_DAYS, 0) })
-    .filter(isStanding);
-  return launched.flatMap((own) => {
-    const { valor, sourceId = "" } = own;
-    const line = lines(context).find(sourceId);
-    if (line?.situacao !== "CONCILIADO" || movementsOfLine(line).join() !== own.id) return [];
-    if (matchedTogether(context, line).length > 1) return [];
-    const payments = movements
+  return launchedUntil(context, caixaId, told).flatMap(({ own, line }) => {
+    const { valor } = own;
+    const payments = context
+      .records(MovimentoCaixaSchema)
       .list({
         match: { caixa: caixaId, valor, source: ["PEDIDO", "TITULO"] },
         conditions: around([line.data!], NEAR.movement, AGAIN_DAYS),
@@ -39,7 +53,7 @@ export function matchEnteredLater(context: Context, caixaId: string, told: strin
       .filter(
         (one) =>
           isStanding(one) &&
-          isEnteredAfter(one, own) &&
+          isEnteredAfter(one.id, own.id) &&
           dayNumber(told) - dayNumber(one.createdAt) >= TOLD_DAYS &&
           !linesOf(context, one).length,
       );
@@ -50,6 +64,21 @@ export function matchEnteredLater(context: Context, caixaId: string, told: strin
     if (lines(context).exists({ match: { caixaId, valor, situacao: "PENDENTE" }, conditions })) return [];
     lines(context).update(line.id!, { ...line, situacao: "PENDENTE" });
     match(context, { lancamentoId: line.id, movimentoCaixaId: payment.id });
-    return `${formataDinheiro(valor)} de ${payment.pessoaNome}, lançados do extrato em ${onDay(line.data)}, estavam também em "${payment.descricao}". Agora contam uma vez.`;
+    return `${money(own)} de ${payment.pessoaNome}, lançados do extrato em ${onDay(line.data)}, estavam também em "${payment.descricao}". Agora contam uma vez.`;
+  });
+}
+
+/** Tells of open debts that were entered since the last statement (`since`: its id), and whose money had been launched before: they may be paid. */
+export function owedOnceMore(context: Context, caixaId: string, told: string, since?: string): string[] {
+  return launchedUntil(context, caixaId, told).flatMap(({ own, line }) => {
+    const open = titles(context)
+      .list({
+        match: { tipo: own.valor! > 0 ? "rec" : "pag", situacao: "PENDENTE", valor: Math.abs(own.valor!) },
+        conditions: [ownDebt, ...around([line.data!], NEAR.title, AGAIN_DAYS, "vencimento")],
+      })
+      .filter(({ id, faturaId }) => !faturaId && isEnteredAfter(id, own.id) && isEnteredAfter(id, since));
+    const [title] = ofSender(context, line, open, ({ pessoaNome }) => pessoaNome);
+    if (!title) return [];
+    return `A conta nº ${title.numero}, de ${title.pessoaNome}, está em aberto, mas ${money(own)} já estão lançados do extrato (${onDay(line.data)}). Se for o mesmo dinheiro, desfaça essa linha e concilie-a com a conta.`;
   });
 }
