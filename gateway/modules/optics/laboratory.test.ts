@@ -196,7 +196,12 @@ it("of two pairs, the one whose lens was exchanged gets the new one, also if bot
         .create({ nome: `Lente de ${valorUnitario}`, valorUnitario, ncm: "90015000", situacao: "ATIVO" }).id!,
   );
   const pares = ["a", "b"].map((id) => ({ id, uso: "LONGE", lenteProdutoId: simple }));
-  const produtos = ["1", "2"].map((id) => ({ id, produtoId: simple, quantidade: 1 }));
+  // What else was sold, such as a lens for the other eye, is not taken for the new one.
+  const other = ana.records(ProdutoSchema).create({ nome: "Lente OE", ncm: "90015000", situacao: "ATIVO" }).id!;
+  const produtos = [
+    { id: "0", produtoId: other, quantidade: 1, valorUnitario: 90 },
+    ...["1", "2"].map((id) => ({ id, produtoId: simple, quantidade: 1 })),
+  ];
   const { id = "" } = await call(ana, "POST", "", { pedido: { tipo: "ped", otica: { ...glasses, pares }, produtos } });
   const lensesWith = async (line: string) => {
     const product = { id: line, produtoId: dear, quantidade: 1 };

@@ -76,7 +76,9 @@ export function pecasVendidas(order: PedidoJson): OticaParJson {
 export function paresComTrocas(order: PedidoJson, before: PedidoJson): OticaParJson[] {
   const [now, then] = [soldPieces(order), soldPieces(before)];
   const pares = [...(order.otica?.pares ?? [])];
-  const isMore = (id = "") => (now.get(id) ?? 0) > (then.get(id) ?? 0);
+  const produtos = order.produtos?.filter(
+    ({ produtoId = "" }) => (now.get(produtoId) ?? 0) > (then.get(produtoId) ?? 0),
+  );
   /** Of several pairs with the same piece, the one that stands where its line stood. */
   const placeOf = (piece: Piece, id: string) => {
     const own = pares.flatMap((par, place) => (par[piece] === id ? place : []));
@@ -89,8 +91,8 @@ export function paresComTrocas(order: PedidoJson, before: PedidoJson): OticaParJ
   const exchange = (piece: Piece, partOf: (free: OticaParJson) => OticaParJson) => {
     for (const id of new Set(pares.flatMap((par) => par[piece] || []))) {
       const place = placeOf(piece, id);
-      const free = pecasVendidas({ ...order, otica: { pares } });
-      if (place !== undefined && isMore(free[piece])) pares[place] = { ...pares[place], ...partOf(free) };
+      const free = pecasVendidas({ produtos, otica: { pares } });
+      if (place !== undefined && free[piece]) pares[place] = { ...pares[place], ...partOf(free) };
     }
   };
   exchange("lenteProdutoId", ({ lenteProdutoId, lenteDescricao }) => ({ lenteProdutoId, lenteDescricao }));
