@@ -129,9 +129,10 @@ export function isClaimed(context: Context, visitor: VisitorJson, channel: Chann
   );
   if (own && !own.verified) return true;
   const person = context.records(PersonSchema).find(visitor.personId ?? "");
-  if (!person) return false;
-  if (isEmailAddress(key)) return !isProvenBy(context, person, "email", (email) => addressKey(email) === key);
-  return isPhoneNumber(key) && !isProvenBy(context, person, "phone", (phone) => addressKey(phone) === key);
+  if (person && isEmailAddress(key)) return !isProvenBy(context, person, "email", (email) => addressKey(email) === key);
+  if (person && isPhoneNumber(key)) return !isProvenBy(context, person, "phone", (phone) => addressKey(phone) === key);
+  // Somebody has merged the contact whose address it was into this one.
+  return ownerOf(context, channel, address) !== visitor.id;
 }
 
 /** The contact who calls from this number, also if he is known by WhatsApp. */

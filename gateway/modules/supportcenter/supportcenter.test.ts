@@ -232,6 +232,14 @@ it("says in the conversation that only the staff takes a number for the customer
   const { case: other } = await companies.call<{ case: CaseJson }>(bruno, "POST", "/supportcenter/cases", body);
   rita("Mudei de endereço", { address: "31991110004" });
   expect(await told(other.id)).toHaveLength(1);
+  const second = rita("Oi", { address: "31991110005" }).case!;
+  expect(await told(second.id)).toEqual([]);
+  const merge = { targetId: own.visitorId, sourceId: second.visitorId };
+  await companies.call(bruno, "POST", "/supportcenter/visitor-merges", merge);
+  for (const id of [own.id!, second.id!]) await act(bruno, id, "close");
+  later(10 * 24 * HOUR);
+  expect(await told(rita("Mudei de endereço", { address: "31991110005" }).case!.id)).toHaveLength(1);
+  expect(await told(rita("Bom dia").case!.id)).toHaveLength(1);
 });
 
 it("takes the word with which people leave mailings, whatever way the last one took", () => {
