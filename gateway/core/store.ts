@@ -543,10 +543,15 @@ export class Store {
       const data = JSON.stringify(desc ? withoutDefaults(desc, next.data) : next.data);
       const stored = this.run(`SELECT * FROM ${table} WHERE org = ? AND id = ?`).get(org, next.id);
       const values = [next.deletedAt ? null : 1, data, next.deletedAt ?? null, next.deletedBy ?? null];
-      // All indexes are worked out for each attempt, so what is there already is not inserted first.
+      // All indexes are worked out for each attempt, so what is there already is not inserted first. Without "|| ''", SQLite would copy the
+      // text for each member that an index reads.
       const write = stored
-        ? this.run(`UPDATE ${table} SET live = ?, data = ?, deleted_at = ?, deleted_by = ? WHERE org = ? AND id = ?`)
-        : this.run(`INSERT INTO ${table} (live, data, deleted_at, deleted_by, org, id) VALUES (?, ?, ?, ?, ?, ?)`);
+        ? this.run(
+            `UPDATE ${table} SET live = ?, data = ? || '', deleted_at = ?, deleted_by = ? WHERE org = ? AND id = ?`,
+          )
+        : this.run(
+            `INSERT INTO ${table} (live, data, deleted_at, deleted_by, org, id) VALUES (?, ? || '', ?, ?, ?, ?)`,
+          );
       let row = stored?.row as number;
       try {
         const { lastInsertRowid } = write.run(...values, org, next.id);
