@@ -7,6 +7,7 @@ import { DEBT } from "../../../../src/modules/nfe/shared/debtNews.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { lineNamed } from "../../../../src/modules/orders/shared/lineKeys.ts";
+import { notesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import type { Context } from "../../../core/context.ts";
 import { orders, tellPages, withEvent } from "../../orders/shared/orders.ts";
 import { changedOn, validNotesOn, withNoteDay } from "../../orders/shared/notedSales.ts";
@@ -85,7 +86,9 @@ export function storeInOrders(
     const text = news(before);
     const changed = withNotedLines(context, change(before), note);
     storeTold(context, text ? withEvent(context, changed, "PEDIDO_EVENT_TYPE_FISCAL_NOTE", text) : changed, before);
-    const debts = settleNoteDebts(context, id, note);
+    // The first note of a sale changes what is owed once it is authorised.
+    const isDraft = !notesOn(before).length && !validNotesOn(changed).length;
+    const debts = isDraft ? "" : settleNoteDebts(context, id, note);
     const settledOrder = orders(context).get(id);
     const day = "dataCompetencia" in note ? note.dataCompetencia : note.dataHoraEmissao;
     const stored = withNoteDay(changedOn(settledOrder, before, day), day);
