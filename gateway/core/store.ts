@@ -13,6 +13,7 @@ import { columnOf, indexesOf, quote, readTexts, twinRefusal } from "./columns.ts
 import { StartFailure, storageFault } from "./errors.ts";
 import { countValues, findPath, fold, searchText, type Match, type Path, type Query } from "./filter.ts";
 import { filesTable, isThrowaway, KeptFiles } from "./keptFiles.ts";
+import { readAhead } from "./readAhead.ts";
 import { olderState, readState } from "./versions.ts";
 import { withoutDefaults, type Json, type JsonObject } from "./protoJson.ts";
 import { compile, type Compiled, type SqlValue, type StoredQuery } from "./query.ts";
@@ -161,6 +162,7 @@ export class Store {
       if (!isNew && statSync(file).size === 0) throw new Error("file is not a database");
       this.lock = new DatabaseSync(join(folder, "orbiva.lock"));
       this.lock.exec("BEGIN EXCLUSIVE");
+      if (!isNew) readAhead(file);
       // Wait a moment if another program locks the file, such as a backup.
       this.db = new DatabaseSync(file, { timeout: SHORT_WAIT });
       // Flush each change before it is answered, so that a paid sale outlasts a power cut; not needed for tests.
