@@ -46,6 +46,9 @@ const ORG = "serra-azul";
 const PORT = 3987;
 
 const root = fileURLToPath(new URL("../..", import.meta.url));
+const { gatewayEnvironment } = (await import(new URL("../../scripts/project.js", import.meta.url).href)) as {
+  gatewayEnvironment: Record<string, string>;
+};
 const folder = mkdtempSync(join(tmpdir(), "orbiva-store-"));
 const author = { id: "", name: "Sistema" };
 const digits = (number: number) => String(number).padStart(6, "0");
@@ -206,10 +209,13 @@ async function prepare(): Promise<void> {
   store.close();
 }
 
+/** As `npm start` does. */
 function start(): Promise<{ gateway: ChildProcess; ready: number }> {
   const started = performance.now();
-  const gateway = spawn(process.execPath, ["--disable-warning=ExperimentalWarning", join(root, "gateway/main.ts")], {
-    env: { ...process.env, PORT: String(PORT), ORBIVA_DATA: folder },
+  const options = ["--disable-warning=ExperimentalWarning", "--import=./gateway/quickImports.ts"];
+  const gateway = spawn(process.execPath, [...options, "gateway/main.ts"], {
+    cwd: root,
+    env: { ...gatewayEnvironment, ...process.env, PORT: String(PORT), ORBIVA_DATA: folder },
     stdio: ["ignore", "pipe", "inherit"],
   });
   return new Promise((resolve, reject) => {
