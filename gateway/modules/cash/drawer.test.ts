@@ -257,6 +257,15 @@ const own: Example[] = [
     stands: [0, 0],
   },
   {
+    name: "misses no cash of a cashier whose sale the owner has cancelled, who has taken nothing but Pix himself",
+    steps: async ({ sell, cancel, count, mustHold }) => {
+      sell("ana", 143, "PIX");
+      cancel("ana", sell("lia", 215));
+      return [mustHold("ana"), (await count("lia", 0)).diferenca];
+    },
+    stands: [0, 0],
+  },
+  {
     name: "offers each cashier what lies in her own drawer",
     steps: async ({ sell, count, accept, offered }) => {
       sell("lia", 100);
