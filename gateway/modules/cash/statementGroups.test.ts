@@ -546,6 +546,12 @@ it("who sends a little less than his notes leaves the boleto alone that he will 
   expect(await bank.launches(line!.id)).toContain("fora dos boletos a vencer");
   expect(await bank.launches(line!.id, "SIM")).toBe("done");
   expect(made.map(({ id }) => titles(ana).get(id!).divida ?? 0)).toEqual([0, 1011.5, 3.5]);
+  // A boleto of the system before this one was paid late.
+  const brought = { ...debts[0]!, key: newId(), valor: 600, vencimento: startOf(ago(75)) };
+  const [older] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: newId() }, [brought]);
+  keepTitle(ana, { ...older!, importadaEm: startOf(ago(60)) }, older!);
+  await bank.says([0, 629, "LIQUIDACAO COBRANCA"]);
+  expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id)).toContain("boletos do sistema anterior");
 });
 
 it("asks whether a line pays an open debt of this amount before it books new money", async () => {

@@ -31,16 +31,7 @@ function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJs
   const open = context.records(BoletoSchema).parts(["valor", "descontoValor"], {
     match: { carteiraId: wallets.map(({ id }) => id!), situacao: ["REMESSA_GERADA", "REGISTRADO"] },
   });
-  const own = [...open].filter((one) => toCents(one.valor) - toCents(one.descontoValor) <= toCents(valor));
-  // Debts that came from another system may have boletos of that one, which the bank's file names too.
-  const brought = titles(context).count({
-    match: { tipo: "rec", situacao: "PENDENTE" },
-    conditions: [
-      { fieldName: "importadaEm", operator: "NOT_NULL" },
-      { fieldName: "valor", operator: "LTE", value: String(valor) },
-    ],
-  });
-  return own.length + brought;
+  return [...open].filter((one) => toCents(one.valor) - toCents(one.descontoValor) <= toCents(valor)).length;
 }
 
 /** Card companies keep so much more than is known here, in percent: fees differ by card and contract, and few shops enter them all. */
@@ -98,6 +89,12 @@ function lessKept(
   });
 }
 
+const readFirst = (): never => {
+  throw invalid(
+    "Leia primeiro o retorno do banco em Boletos: ele baixa as contas. Depois esta linha encontra o dinheiro delas.",
+  );
+};
+
 /** Boletos that the bank has credited in one sum. */
 export const ofBoletos: Recogniser = (asked) => {
   const { context, line } = asked;
@@ -105,11 +102,27 @@ export const ofBoletos: Recogniser = (asked) => {
   if (!slips) return undefined;
   return {
     question: `${asked.money()} parecem ser de boletos: ${countText(slips, "está em aberto", "estão em aberto")} nesta conta.`,
-    agree() {
-      throw invalid(
-        "Leia primeiro o retorno do banco em Boletos: ele baixa as contas. Depois esta linha encontra o dinheiro delas.",
-      );
-    },
+    agree: readFirst,
+  };
+};
+
+/** Boletos that another system has issued for debts that were brought from there: the bank's file names them too. */
+export const ofBroughtDebts: Recogniser = (asked) => {
+  const { context, line } = asked;
+  const { caixaId: contaCaixaId, valor = 0 } = line;
+  if (!asked.isIncome || !isCollected(line) || !context.records(CarteiraSchema).exists({ match: { contaCaixaId } }))
+    return undefined;
+  const brought = titles(context).count({
+    match: { tipo: "rec", situacao: "PENDENTE" },
+    conditions: [
+      { fieldName: "importadaEm", operator: "NOT_NULL" },
+      { fieldName: "valor", operator: "LTE", value: String(valor) },
+    ],
+  });
+  if (!brought) return undefined;
+  return {
+    question: `${asked.money()} parecem ser de boletos do sistema anterior: ${countText(brought, "conta trazida de lá está em aberto", "contas trazidas de lá estão em aberto")}.`,
+    agree: readFirst,
   };
 };
 

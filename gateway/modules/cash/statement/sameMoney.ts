@@ -3,7 +3,7 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import type { Context } from "../../../core/context.ts";
 import { Asked, type Recogniser, type SameMoney } from "./asked.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
-import { ofBankBoletos, ofBatch, ofBoletos, ofCards, ofCardsLessRefunds } from "./collected.ts";
+import { ofBankBoletos, ofBatch, ofBoletos, ofBroughtDebts, ofCards, ofCardsLessRefunds } from "./collected.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, withNamedAccount } from "./moved.ts";
 import {
   anybodysSale,
@@ -53,6 +53,7 @@ const recognisers: readonly Recogniser[] = [
   withNamedAccount,
   anybodysTitle,
   anybodysSale,
+  ofBroughtDebts,
 ];
 
 /** Money that is there or owed already, and that the line may be. */
