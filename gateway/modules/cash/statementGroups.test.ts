@@ -424,19 +424,22 @@ it.each([
   expect([(await bank.lines("PENDENTE")).length, bank.balance()]).toEqual([0, amount * 100]);
 });
 
-it("a deposit that was launched before somebody entered it for its sale counts once", async () => {
-  const bank = makeBank();
-  const paid = { source: "PEDIDO", tipoPagamento: "PIX", pessoaId: "karen", pessoaNome: "Karen Lopes" } as const;
-  await bank.says([28, 500, "PIX RECEBIDO KAREN LOPES"]);
-  expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id)).toBe("done");
-  bank.books(25, 500, paid);
-  // The bank may tell of it later, as of a second payment.
-  expect((await bank.says([24, -9, "TARIFA"])).avisos).toEqual([]);
-  expect((await bank.says([18, -9, "TARIFA"])).avisos).toEqual([
-    expect.stringMatching(/500,00 de Karen Lopes.+contam uma vez/),
-  ]);
-  expect([bank.balance(), (await bank.lines("CONCILIADO")).length]).toEqual([500_00, 1]);
-});
+it.each(["here", "in another account"])(
+  "a deposit that is entered %s after it was launched counts once",
+  async (where) => {
+    const [bank, till] = [makeBank(), makeBank()];
+    const paid = { source: "PEDIDO", tipoPagamento: "PIX", pessoaId: "karen", pessoaNome: "Karen Lopes" } as const;
+    await bank.says([28, 500, "PIX RECEBIDO KAREN LOPES"]);
+    expect(await bank.launches((await bank.lines("PENDENTE"))[0]!.id)).toBe("done");
+    (where === "here" ? bank : till).books(25, 500, paid);
+    // The bank may tell of it later, as of a second payment.
+    expect((await bank.says([24, -9, "TARIFA"])).avisos).toEqual([]);
+    expect((await bank.says([18, -9, "TARIFA"])).avisos).toEqual([
+      expect.stringMatching(/500,00 de Karen Lopes.+contam uma vez/),
+    ]);
+    expect([bank.balance() + till.balance(), (await bank.lines("CONCILIADO")).length]).toEqual([500_00, 1]);
+  },
+);
 
 it("what was paid too much by one line goes back by another, and the rest stays where it was", async () => {
   const bank = makeBank();

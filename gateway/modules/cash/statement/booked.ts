@@ -47,20 +47,18 @@ function twinOf(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJs
     // Leave out reversed movements, and those that earlier matches of this line have booked.
     return mayStand(context, movement) && !sourceKey?.includes(`extrato-${lineId}`) && !isTaken(movement);
   });
-  return (
-    open.find(({ caixa }) => caixa === caixaId) ??
-    open.find(
-      ({ id, source = "", tipoPagamento, caixaTipoMoeda }) =>
-        !neutralSources.includes(source) &&
-        tipoPagamento !== "DINHEIRO" &&
-        isSameCurrency(caixaTipoMoeda, currency) &&
-        !movedHere(context, id!).length,
-    )
-  );
+  return open.find(({ caixa }) => caixa === caixaId) ?? open.find((movement) => mayBeHere(context, movement, currency));
 }
 
+/** Whether a movement of another account can be money of this currency that has come to the statement's account. */
+export const mayBeHere = (context: Context, movement: MovimentoCaixaJson, currency?: string): boolean =>
+  !neutralSources.includes(movement.source ?? "") &&
+  movement.tipoPagamento !== "DINHEIRO" &&
+  isSameCurrency(movement.caixaTipoMoeda, currency) &&
+  !movedHere(context, movement.id!).length;
+
 /** Transfers a movement typed in another account to the statement's account, and answers the one there. */
-function bringHere(context: Context, line: ExtratoLancamentoJson, twin: MovimentoCaixaJson): MovimentoCaixaJson {
+export function bringHere(context: Context, line: ExtratoLancamentoJson, twin: MovimentoCaixaJson): MovimentoCaixaJson {
   const amount = toCents(line.valor);
   const [from, to] = amount > 0 ? [twin.caixa!, line.caixaId!] : [line.caixaId!, twin.caixa!];
   const sides = transferMoney(context, {

@@ -4,8 +4,10 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import type { Context } from "../../../core/context.ts";
 import { ownDebt, titles } from "../../titles/shared/titles.ts";
+import { accountOf } from "../shared/accounts.ts";
 import { lines, linesOf, matchedTogether, movementsOfLine } from "../shared/statementLines.ts";
 import { onDay } from "./asked.ts";
+import { bringHere, mayBeHere } from "./booked.ts";
 import { match } from "./matching.ts";
 import { ofSender } from "./people.ts";
 import { AGAIN_DAYS, around, dayNumber, NEAR } from "./reach.ts";
@@ -42,17 +44,20 @@ const money = ({ valor = 0 }: MovimentoCaixaJson) => formataDinheiro(Math.abs(va
 
 /** Gives launched lines to the payments that were entered for their senders since, and tells of each. */
 export function matchEnteredLater(context: Context, caixaId: string, told: string): string[] {
+  const { tipoMoeda } = accountOf(context, caixaId);
   return launchedUntil(context, caixaId, told).flatMap(({ own, line }) => {
     const { valor } = own;
     const payments = context
       .records(MovimentoCaixaSchema)
       .list({
-        match: { caixa: caixaId, valor, source: ["PEDIDO", "TITULO"] },
+        match: { valor, source: ["PEDIDO", "TITULO"] },
         conditions: around([line.data!], NEAR.movement, AGAIN_DAYS),
       })
       .filter(
         (one) =>
           isStanding(one) &&
+          !one.aReceber &&
+          (one.caixa === caixaId || mayBeHere(context, one, tipoMoeda)) &&
           isEnteredAfter(one.id, own.id) &&
           dayNumber(told) - dayNumber(one.createdAt) >= TOLD_DAYS &&
           !linesOf(context, one).length,
@@ -63,7 +68,8 @@ export function matchEnteredLater(context: Context, caixaId: string, told: strin
     const conditions = around([payment.createdAt!], NEAR.movement, NEAR.movement, "data");
     if (lines(context).exists({ match: { caixaId, valor, situacao: "PENDENTE" }, conditions })) return [];
     lines(context).update(line.id!, { ...line, situacao: "PENDENTE" });
-    match(context, { lancamentoId: line.id, movimentoCaixaId: payment.id });
+    const here = payment.caixa === caixaId ? payment : bringHere(context, line, payment);
+    match(context, { lancamentoId: line.id, movimentoCaixaId: here.id });
     return `${money(own)} de ${payment.pessoaNome}, lançados do extrato em ${onDay(line.data)}, estavam também em "${payment.descricao}". Agora contam uma vez.`;
   });
 }
