@@ -255,6 +255,16 @@ function openedWith(context: Context, closing: FechamentoCaixaJson): TurnoCaixaJ
   return [...opened.map((turn) => [turn]), ...together].find(isMissing) ?? [];
 }
 
+/** The account at which most of the turn's money of a kind has arrived, such as the bank's for Pix: there it is missing. */
+function arrivedAt(context: Context, turnoId: string | undefined, tipoPagamento: string): string | undefined {
+  const own = turnoId ? context.records(MovimentoCaixaSchema).list({ match: { turnoId, tipoPagamento } }) : [];
+  const sums = [...Map.groupBy(own, ({ caixa }) => caixa)].map(([caixa, some]) => ({
+    caixa,
+    valor: sum(some.map(({ valor }) => valor)),
+  }));
+  return sums.toSorted((one, other) => other.valor - one.valor)[0]?.caixa;
+}
+
 /** Accepts a closing. Its corrections belong to no turn, or the next one would miss the money. */
 export function acceptClosing(
   context: Context,
@@ -281,6 +291,8 @@ export function acceptClosing(
       postMovement(context, {
         amount,
         ...(kind === "DINHEIRO" && { account: standing(context, drawer, Math.abs(amount))[0].account, gaveta: drawer }),
+        ...(what === "Falta" &&
+          kind !== "DINHEIRO" && { account: arrivedAt(context, closing.turnoId, typeOfModality(kind)) }),
         source: "ACERTO",
         sourceId: id,
         key: [id, kind, key].filter(Boolean).join(":"),

@@ -92,6 +92,15 @@ it("keeps a day at the till in balance, also when two managers accept at once", 
   expect(notices()).toEqual([["Fechamento de caixa nº 1: faltam R$ 5,00", true]]);
 });
 
+it("misses a Pix at the bank, where it had arrived", async () => {
+  const account = ana.records(CaixaSchema).create({ nome: "Banco", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
+  const sale = { source: "PEDIDO", sourceId: "lost", key: "lost", tipoPagamento: "PIX", descricao: "Venda" } as const;
+  postMovement(ana, { ...sale, account, amount: 70_00 });
+  const { id } = await closeTill(0);
+  await post("aceita", { id, lancaFalta: true });
+  expect(balanceOf(ana, account)).toBe(0);
+});
+
 it("counts a rejected period again with the next closing, and no acceptance in a later turn", async () => {
   sell("4", 30_00, "DINHEIRO");
   expect(currentTurn(ana)).toMatchObject({ aberto: true });
