@@ -427,6 +427,18 @@ it("and so does the service fee of a table that nobody has added before its gues
   // Refused before the guests sat down.
   await eat(4, undefined, true);
   expect(toldOf("Rosa")).toEqual([expect.stringMatching("R\\$\\s206,70")]);
+  // What was sold at the counter has no fee, also on the bill of a table.
+  const write = async (more: PedidoJson = {}) => {
+    const pedido = { tipo: "ped", produtos: [{ produtoId: "grinder", quantidade: 1 }], ...more };
+    return (await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido })).pedido.id;
+  };
+  const ids = [await write({ consumptionControl: { type: "table", number: 5 } }), await write()];
+  const { pedido: whole } = await post<{ pedido: PedidoJson }>(boss, "/pedidos/mescla", { tipo: "ped", ids });
+  expect(whole.acrescimoValor).toBe(68.9);
+  await post(rosa, `/pedidos/${whole.id}/payments`, {
+    payments: [{ formaPagamentoId: "cash", valorPago: whole.valorTotal }],
+  });
+  expect(toldOf("Rosa")).toEqual([expect.stringMatching("R\\$\\s206,70")]);
   configs.update("loja", config);
 });
 

@@ -47,6 +47,9 @@ export function isWithinPace(name: string, most: number, { minutes = 1 } = {}): 
   return true;
 }
 
+/** After a call that has turned out to be what it claimed. */
+export const forgetPace = (name: string): void => void lately.delete(name);
+
 /** Rate limit for public pages, so that strangers cannot fill the company's records. */
 export function demandPace(
   name: string,

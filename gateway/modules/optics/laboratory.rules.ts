@@ -20,7 +20,7 @@ import { pick } from "../../core/pick.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { pricesNamedIn } from "../orders/shared/namedGoods.ts";
-import { describedAs, listPrice } from "../orders/shared/lines.ts";
+import { describedAs, goodsIn, listPrice } from "../orders/shared/lines.ts";
 import { withEvent } from "../orders/shared/orders.ts";
 import { isOver, makeStages, storedStage } from "../orders/shared/stages.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
@@ -71,17 +71,20 @@ const abandoned = defineEvent({
   hasGroups: true,
 });
 
-/** Lenses that nobody will fetch cost money as long as nobody stops them. */
+/** Lenses that nobody will fetch cost money as long as nobody stops them. Who has the paper makes them, whatever the stage says. */
 function tellAbandoned(context: Context, order: PedidoJson): void {
   const { name, code = "" } = order.acompanhamento ?? {};
-  if (!["NO_LABORATORIO", "MONTAGEM"].includes(code) || !order.otica?.receita?.tipo) return;
-  const makers = order.otica.pares?.flatMap(({ laboratorio: { pessoaNome, numeroOs } = {} }) =>
+  const isAtWork = ["NO_LABORATORIO", "MONTAGEM"].includes(code) && Boolean(order.otica?.receita?.tipo);
+  if (!isAtWork && !paperOf(context, order.id)) return;
+  const makers = order.otica?.pares?.flatMap(({ laboratorio: { pessoaNome, numeroOs } = {} }) =>
     pessoaNome ? [numeroOs ? `${pessoaNome} (OS ${numeroOs})` : pessoaNome] : [],
   );
   notify(context, {
     event: abandoned,
-    title: `${documentLabel(order)} acabou com os óculos em "${name}"`,
-    body: `O cliente não vai mais buscar. Avise ${makers?.length ? makers.join(" e ") : "quem faz as lentes"}.`,
+    title: `${documentLabel(order)} acabou ${isAtWork ? `com os óculos em "${name}"` : "depois de impressa a OS de laboratório"}`,
+    body: ready.includes(code)
+      ? "Confira se os óculos prontos estão na loja."
+      : `O cliente não vai mais buscar. Avise ${makers?.length ? makers.join(" e ") : "quem faz as lentes"}.`,
     actionUrl: documentPath(order),
     priority: "PRIORITY_HIGH",
   });
@@ -177,20 +180,26 @@ function boxesIn(context: Context, lines: readonly SoldLine[], dearest: Cents): 
   return lenses.length ? lenses : lines.filter(({ valorUnitario }) => toCents(valorUnitario) * 2 >= dearest);
 }
 
+/** Those that are sold by the pair come in a box for each eye. */
+const boxesOf = ({ un = "", nome = "", quantidade }: SoldLine): number =>
+  Number(quantidade ?? 0) * (/^(par|pr)$/i.test(un) || /\bpar\b/i.test(nome) ? 2 : 1);
+
 /** What contact lenses cost that nobody has sold: boxes beyond those of the sale, and dearer ones that are named in their place. */
 function unsoldBoxes(context: Context, lines: readonly SoldLine[], { od, oe, caixas }: OticaLenteContatoJson): Cents {
+  // Who pays less than others for the same lenses has bought them all the same.
+  const listed = (line: SoldLine) => context.records(ProdutoSchema).find(productIdOf(line))?.valorUnitario;
   const dearestOf = (some: readonly SoldLine[]) =>
     Math.max(
       0,
-      ...some.map(({ valorUnitario, valorUnitarioOriginal }) =>
-        Math.max(toCents(valorUnitario), toCents(valorUnitarioOriginal)),
+      ...some.flatMap((line) =>
+        [line.valorUnitario, line.valorUnitarioOriginal, listed(line)].map((one) => toCents(one)),
       ),
     );
   const boxes = boxesIn(context, lines, dearestOf(lines));
   const price = dearestOf(boxes);
   const models = [od?.marcaModelo, oe?.marcaModelo].filter(Boolean).join("; ");
   const named = toCents(pricesNamedIn(context, [models])(models));
-  const [count, sold] = [Number(caixas ?? 0) || 1, boxes.reduce((sum, line) => sum + Number(line.quantidade ?? 0), 0)];
+  const [count, sold] = [Number(caixas ?? 0) || 1, boxes.reduce((sum, line) => sum + boxesOf(line), 0)];
   return (
     lineTotal(fromCents(Math.max(price, named)), Math.max(0, count - sold)) +
     lineTotal(fromCents(Math.max(0, named - price)), Math.min(count, sold))
@@ -201,13 +210,21 @@ function unsoldBoxes(context: Context, lines: readonly SoldLine[], { od, oe, cai
 function unsoldIn(context: Context, order: PedidoJson, otica: OticaJson, lines: readonly SoldLine[]): Cents {
   if (otica.receita?.tipo === LENTE_CONTATO) return unsoldBoxes(context, lines, otica.lenteContato ?? {});
   const sold = new Map<string, number>();
-  for (const { produtoId = "", quantidade } of lines)
-    sold.set(produtoId, (sold.get(produtoId) ?? 0) + Number(quantidade ?? 0));
-  const pieces = (otica.pares ?? [])
-    .flatMap((par): Piece[] => [
-      { id: par.lenteProdutoId, description: par.lenteDescricao },
-      { id: par.armacaoProdutoId, description: par.armacaoPropria ? "" : par.armacaoDescricao },
+  // Lens and frame may be sold as a kit.
+  for (const { produtoId = "", quantidade, composicao } of lines)
+    for (const [id, pieces] of [
+      [produtoId, Number(quantidade ?? 0)] as const,
+      ...goodsIn(composicao, Number(quantidade)),
     ])
+      sold.set(id, (sold.get(id) ?? 0) + pieces);
+  const pieces = (otica.pares ?? [])
+    .flatMap((par): Piece[] => {
+      const lens = { id: par.lenteProdutoId, description: par.lenteDescricao };
+      const frame = { id: par.armacaoProdutoId, description: par.armacaoPropria ? "" : par.armacaoDescricao };
+      // Glasses that have one price for both are one of the goods.
+      const isWhole = lens.id === frame.id && (lens.id || (lens.description && frame.description));
+      return isWhole ? [lens] : [lens, frame];
+    })
     .filter(({ id, description }) => id || description);
   /** Takes one of the sold goods for the piece, and answers whether there was one. */
   const take = (id: string) => {
@@ -280,7 +297,7 @@ interface Paper {
   /** The dearest glasses that were printed, and who did it. */
   otica: OticaJson;
   by: string;
-  /** Digest of what was to be made when it was printed last, and how often that was something else than before. */
+  /** Digest of the prescription that was printed last, and how often it was another one than before. */
   lenses: string;
   others: number;
 }
@@ -289,7 +306,7 @@ const paperOf = ({ store, orgId }: Context, id = "") =>
 
 /** What was printed of the sale, and of those that were merged into it. */
 const papersOf = (context: Context, order: PedidoJson): Paper[] =>
-  [order, ...mergedParts(order)].flatMap(({ id }) => paperOf(context, id) ?? []);
+  [order.id, ...mergedParts(order).map(({ pedidoId }) => pedidoId)].flatMap((id) => paperOf(context, id) ?? []);
 
 /**
  * What is made or mounted, and nobody has sold. The laboratory works by its paper, so what was printed counts as well, whatever
@@ -297,14 +314,11 @@ const papersOf = (context: Context, order: PedidoJson): Paper[] =>
  */
 function unsoldPieces(context: Context, order: PedidoJson, papers = papersOf(context, order)): Cents {
   const { situacao, acompanhamento, otica } = order;
+  if (situacao === "CANCELADO") return 0;
   const isThere = laboratoryCodes.includes(acompanhamento?.code ?? "");
-  const isCancelled = situacao === "CANCELADO";
-  // The parts of a merged sale go on when it ends.
-  if (isCancelled && mergedParts(order).length) return 0;
-  const printed = isThere || isCancelled || situacao === "FECHADO" ? papers.map((paper) => paper.otica) : [];
-  const ordered = [...(isThere && otica?.receita?.tipo && !isCancelled ? [otica] : []), ...printed];
-  const lines = isCancelled ? [] : soldLines(order);
-  return Math.max(0, ...ordered.map((one) => unsoldIn(context, order, one, lines)));
+  const printed = isThere || situacao === "FECHADO" ? papers.map((paper) => paper.otica) : [];
+  const ordered = [...(isThere && otica?.receita?.tipo ? [otica] : []), ...printed];
+  return Math.max(0, ...ordered.map((one) => unsoldIn(context, order, one, soldLines(order))));
 }
 
 /** Lenses are ordered one by one, so no count of the stock would miss them. What was printed is told of whoever has printed it. */
@@ -323,14 +337,14 @@ function tellUnsold(context: Context, order: PedidoJson, amount: Cents): void {
 function keepPaper(context: Context, order: PedidoJson): void {
   const { store, orgId } = context;
   const { id = "", otica } = order;
-  if (!otica?.receita?.tipo) return;
-  if (documentType(order.tipo).isOffer)
-    throw invalid("Um orçamento ainda não vai ao laboratório. Gere o pedido e imprima a OS dele.");
+  // The paper of a quote says that nothing is to be made by it.
+  if (!otica?.receita?.tipo || documentType(order.tipo).isOffer) return;
   const pares = otica.pares?.map((par) =>
     pick(par, ["lenteProdutoId", "lenteDescricao", "armacaoProdutoId", "armacaoDescricao", "armacaoPropria"]),
   );
   const printed = { receita: { tipo: otica.receita.tipo }, pares, lenteContato: otica.lenteContato };
-  const lenses = digest(lensesOf(order));
+  // Heights and frames are corrected for the same customer.
+  const lenses = digest(JSON.stringify(laboratoryOrder(order).olhos));
   const known = paperOf(context, id);
   const others = known ? known.others + (known.lenses === lenses ? 0 : 1) : 0;
   const worthOf = (one: OticaJson) => unsoldIn(context, order, one, []);
@@ -366,15 +380,15 @@ joinSales("laboratory", {
     tellUnsold(context, order, unsoldPieces(context, order) - (before ? unsoldPieces(context, before) : 0));
     if (before && isMade(order.acompanhamento?.code) && !isMade(before.acompanhamento?.code))
       tellRework(context, order, countReworks(context, order));
-    if (before && areBack(order) && !areBack(before)) tellAbandoned(context, before);
+    // Finished glasses are given back at the counter.
+    const isMissed = before && !ready.includes(before.acompanhamento?.code ?? "");
+    if (isMissed && areBack(order) && !areBack(before)) tellAbandoned(context, before);
   },
   // Merged documents go on by themselves when the one that they had become ends.
   changed: (context, order, before) => {
     if (before && order.situacao === "CANCELADO" && !mergedParts(order).length) tellAbandoned(context, before);
   },
   remove: (context, order) => {
-    if (isOver(order) || mergedParts(order).length) return;
-    tellAbandoned(context, order);
-    tellUnsold(context, order, unsoldPieces(context, { ...order, situacao: "CANCELADO" }));
+    if (!isOver(order) && !mergedParts(order).length) tellAbandoned(context, order);
   },
 });

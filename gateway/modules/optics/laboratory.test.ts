@@ -428,7 +428,7 @@ it("the laboratory works by its paper: what was printed has to be sold, whatever
   const print = (id: string) => shop.call(ugo, "POST", "/pedidos/print", { ids: [id], modelo: "OticaOsLaboratorio" });
   const pay = (id: string, valorPago: number) =>
     shop.call(ana, "POST", `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
-  expect(await outcome(print(await write("orc", withLens(dear), dear)))).toMatch("ainda não vai ao laboratório");
+  expect(JSON.stringify(await print(await write("orc", withLens(dear), dear)))).toMatch("ORÇAMENTO: NÃO FAZER");
   const honest = await write("ped", withLens(simple), simple);
   await print(honest);
   await pay(honest, 150);
@@ -437,18 +437,20 @@ it("the laboratory works by its paper: what was printed has to be sold, whatever
   await print(honest);
   await change(honest, { otica: withLens(simple) });
   expect(told()).toEqual(["Ugo: R$ 1.200,00 em devoluções, descontos e retiradas hoje"]);
-  for (const end of ["glasses", "sale"]) {
-    const id = await write("ped", withLens(dear), dear);
-    await print(id);
-    if (end === "sale") await shop.call(ugo, "POST", `/pedidos/${id}/cancel`, { reason: "Engano" });
-    else {
-      await shop.call(ugo, "POST", `/pedidos/${id}/produtos`, { product: { produtoId: simple, quantidade: 1 } });
-      await shop.call(ugo, "DELETE", `/pedidos/${id}/produtos/l`);
-      await call(ugo, "PUT", `/${id}`, { pedido: { otica: null }, updateMask: { paths: ["otica"] } });
-      await pay(id, 150);
-    }
-  }
-  expect(told()).toEqual(["Ugo: R$ 3.600,00 em devoluções, descontos e retiradas hoje"]);
+  const cheaper = await write("ped", withLens(dear), dear);
+  await print(cheaper);
+  await shop.call(ugo, "POST", `/pedidos/${cheaper}/produtos`, { product: { produtoId: simple, quantidade: 1 } });
+  await shop.call(ugo, "DELETE", `/pedidos/${cheaper}/produtos/l`);
+  await call(ugo, "PUT", `/${cheaper}`, { pedido: { otica: null }, updateMask: { paths: ["otica"] } });
+  await pay(cheaper, 150);
+  // A sale that is cancelled was often written anew: whoever has its paper must hear of it, and nobody is suspected.
+  const cancelled = await write("ped", withLens(dear), dear);
+  await print(cancelled);
+  await shop.call(ugo, "POST", `/pedidos/${cancelled}/cancel`, { reason: "Engano" });
+  expect(told()).toEqual(["Ugo: R$ 2.400,00 em devoluções, descontos e retiradas hoje"]);
+  expect(inboxOf(ana, "otica.admin").map(({ title }) => title)).toContainEqual(
+    expect.stringMatching("acabou depois de impressa a OS de laboratório"),
+  );
   // The same paper twice is a copy; one with other powers makes another pair.
   const again = () =>
     inboxOf(ana, "otica.admin").flatMap(({ title }) => (title!.startsWith("Ugo imprimiu") ? title! : []));
@@ -457,12 +459,33 @@ it("the laboratory works by its paper: what was printed has to be sold, whatever
   await print(marta);
   await shop.call(ana, "POST", `/pedidos/${marta}/acompanhamento`, { code: "ENTREGUE" });
   await print(marta);
-  expect(again()).toEqual(["Ugo imprimiu outra receita para 1 par de óculos hoje"]);
+  expect(again()).toEqual([]);
   await change(marta, { otica: { ...withLens(simple), od: { esferico: -4, dnp: 30 } } });
   await print(marta);
-  expect(again()).toEqual(["Ugo imprimiu outra receita para 2 pares de óculos hoje"]);
+  expect(again()).toEqual(["Ugo imprimiu outra receita para 1 par de óculos hoje"]);
   const lenses = { receita: { tipo: "LENTE_CONTATO" }, lenteContato: { od: { marcaModelo: "Tórica diária" } } };
   const boxes = await write("ped", lenses, monthly);
   await shop.call(ugo, "POST", `/pedidos/${boxes}/acompanhamento`, { code: "NO_LABORATORIO" });
-  expect(told()).toEqual(["Ugo: R$ 4.100,00 em devoluções, descontos e retiradas hoje"]);
+  expect(told()).toEqual(["Ugo: R$ 2.900,00 em devoluções, descontos e retiradas hoje"]);
+});
+
+it("glasses at one price, in a kit, and contact lenses by the pair are what was sold", async () => {
+  const user = { name: "Vera", email: "vera@x.example", username: "vera", defaultOrgId: "otica" };
+  shop.system.users.create({ ...user, orgs: { otica: memberOf("otica", "sales") } }, "vera");
+  const goods = (nome: string, more: object = {}) =>
+    ana.records(ProdutoSchema).create({ nome, valorUnitario: 400, situacao: "ATIVO", ...more }).id!;
+  const [whole, lens, frame] = [goods("Óculos completo"), goods("Lente"), goods("Armação")];
+  const composicao = [lens, frame].map((itemId) => ({ itemId, quantidade: 1 }));
+  const kit = goods("Kit", { composto: true, composicao });
+  const pair = goods("Lente de contato anual", { un: "PAR" });
+  const sell = async (produtoId: string, otica: OticaJson) => {
+    const pedido = { tipo: "ped", otica, produtos: [{ produtoId, quantidade: 1 }] };
+    const { id } = await call(shop.as("vera"), "POST", "", { pedido });
+    await shop.call(shop.as("vera"), "POST", `/pedidos/${id}/acompanhamento`, { code: "NO_LABORATORIO" });
+  };
+  const withPair = (par: object): OticaJson => ({ ...glasses, pares: [{ id: "a", ...par }] });
+  await sell(whole, withPair({ lenteDescricao: "Simples", armacaoDescricao: "Preta" }));
+  await sell(kit, withPair({ lenteProdutoId: lens, armacaoProdutoId: frame }));
+  await sell(pair, { receita: { tipo: "LENTE_CONTATO" }, lenteContato: { caixas: 2 } });
+  expect(inboxOf(ana, "otica.admin").filter(({ title }) => title!.startsWith("Vera"))).toEqual([]);
 });

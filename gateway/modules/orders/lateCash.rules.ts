@@ -4,6 +4,7 @@
  */
 import { AbastecimentoSchema } from "#schema/abastecimento/abastecimento_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { startOf, today } from "../../../src/core/money/days.ts";
 import { sum, toCents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, isFromStore } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { soldLines, type SoldLine } from "../../../src/modules/orders/shared/limits.ts";
@@ -47,7 +48,8 @@ joinSales("lateCash", {
   changed: (context, order) => {
     const { user } = context.caller;
     if (!user || order.situacao !== "FECHADO" || order.importado) return;
-    const since = new Date(Date.now() - LATE).toISOString();
+    // Within a day its drawer tells.
+    const since = [new Date(Date.now() - LATE).toISOString(), startOf(today())].toSorted()[0]!;
     const cash = (order.pagamentos ?? []).filter(
       (payment) => isCash(payment) && payment.userId === user.id && (payment.createdAt ?? "") > since,
     );

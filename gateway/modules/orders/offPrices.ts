@@ -26,7 +26,7 @@ import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts
 import type { Context } from "../../core/context.ts";
 import { methodOf } from "../titles/shared/titles.ts";
 import { withDiscounts } from "./shared/discounts.ts";
-import { listPrice, usualParts } from "./shared/lines.ts";
+import { goodsIn, listPrice, usualParts } from "./shared/lines.ts";
 import { pricesNamedIn } from "./shared/namedGoods.ts";
 import { ENTERED, orders } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
@@ -224,13 +224,6 @@ function isHolder(context: Context, { partnership = {} }: PedidoJson): boolean {
 
 /** How much is missing to whole pieces. */
 const missingTo = (quantity: number): number => Math.ceil(round(quantity, 6)) - round(quantity, 6);
-
-/** The goods within parts, and how much of each a single kit or service has. */
-const goodsIn = (parts: readonly ItemComposicaoJson[] = [], times = 1): [id: string, quantity: number][] =>
-  parts.flatMap(({ produtoId, itemId, quantidade, composicao }) => {
-    const quantity = times * Number(quantidade ?? 0);
-    return composicao?.length ? goodsIn(composicao, quantity) : [[produtoId || itemId || "", quantity]];
-  });
 
 /** What is missing to whole parts. A recipe may take half a can; a part of a kit, or a part that was chosen for it, leaves as a whole. */
 function cutParts(context: Context, line: SoldLine, isWhole: boolean): Cents {

@@ -125,7 +125,8 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     mesa: order.consumptionControl?.number ? order.consumptionControl.displayName : undefined,
     acrescimoNome: order.consumptionControl?.number ? "Taxa de serviço" : "Acréscimo",
     outraPagina: index > 0,
-    semValor: voidText(order.situacao),
+    semValor:
+      voidText(order.situacao) || (prescription && documentType(order.tipo).isOffer ? "ORÇAMENTO: NÃO FAZER" : ""),
     endereco: place.filter(Boolean).join(", "),
     entregarEm: addressText(order.delivery?.address),
     retirarEm: order.delivery?.pickupLocationName,

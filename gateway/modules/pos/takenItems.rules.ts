@@ -10,6 +10,7 @@ import { soldLines, type SoldLine } from "../../../src/modules/orders/shared/lim
 import type { Context } from "../../core/context.ts";
 import { joinSales } from "../orders/shared/joining.ts";
 import { enteredAt } from "../orders/shared/orders.ts";
+import { partsOf } from "../orders/shared/separate.ts";
 import { withDueFee } from "../orders/shared/serviceFee.ts";
 import { tellTakenBack } from "../orders/shared/takenBack.ts";
 import { printingOf } from "./production.rules.ts";
@@ -44,6 +45,10 @@ function feesOff(context: Context, order: PedidoJson, before: PedidoJson): { nam
   });
 }
 
+/** What a merged bill has from sales at no table, such as those of the counter or a room's nights: they never had a fee. */
+const apartFrom = (context: Context, order: PedidoJson): Cents =>
+  partsOf(context, order).reduce((sum, { part }) => sum + (isAtTable(part) ? 0 : toCents(part.valorSubtotal)), 0);
+
 /**
  * The service fee that the guests were told, and that nobody has added before they paid, or refused it. It may have been refused
  * before they sat down, so in the end it is measured against what such a table pays.
@@ -53,7 +58,9 @@ function feeLeftOut(context: Context, order: PedidoJson, before: PedidoJson): Ce
   if (order.situacao === "FECHADO") {
     const { consumptionControl, totalVisto } = order;
     const table = { ...consumptionControl, semTaxa: false };
-    const usual = feeOf({ ...order, situacao: "PENDENTE", acrescimoPercentual: 0, consumptionControl: table });
+    const valorSubtotal = fromCents(toCents(order.valorSubtotal) - apartFrom(context, order));
+    const open = { ...order, situacao: "PENDENTE", acrescimoPercentual: 0, valorSubtotal };
+    const usual = feeOf({ ...open, consumptionControl: table });
     const charged = Math.max(toCents(order.acrescimoValor), toCents(before.acrescimoValor));
     return Math.max(0, usual - charged - toCents(totalVisto?.taxa));
   }

@@ -20,7 +20,7 @@ const event = defineEvent({
 });
 
 const MONTH = 30 * 86_400_000;
-/** So many deliveries of colleagues show whether the company charges for those that are ordered by phone. */
+/** So many deliveries show whether the company charges for those that are ordered by phone. From cards nobody keeps a fee. */
 const [FEW, MANY] = [5, 50];
 
 function chargesFreight(context: Context, userId: string): boolean {
@@ -31,7 +31,7 @@ function chargesFreight(context: Context, userId: string): boolean {
   const match = { tipo: "ped", situacao: "FECHADO" } as const;
   const others = orders(context)
     .list({ match, conditions: [...conditions], limit: MANY, orderBy: [{ fieldName: "createdAt", direction: "DESC" }] })
-    .filter((order) => order.userId !== userId && !isFromStore(order));
+    .filter((order) => !isFromStore(order) && (order.userId !== userId || !order.pagamentos?.some(isCash)));
   return others.length < FEW || others.filter(({ valorFrete }) => toCents(valorFrete) > 0).length * 2 >= others.length;
 }
 

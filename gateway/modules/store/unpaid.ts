@@ -5,7 +5,7 @@
 import type { EcommerceJson } from "#schema/ecommerce/ecommerce_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { isEmail } from "../../../src/core/format/text.ts";
-import { demandPace } from "../../core/access/attempts.ts";
+import { demandPace, forgetPace } from "../../core/access/attempts.ts";
 import { makeLink, openLink } from "../../core/access/links.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
@@ -60,8 +60,13 @@ export function countUnpaid(context: Context, cartId: string, captchaToken?: str
   store.put(KIND, orgId, { id: cartId, data: { ip: caller.ip ?? "", at: Date.now() } });
 }
 
+const mailsOf = ({ orgId }: Context, sender: unknown): string => `order mails ${orgId} ${String(sender)}`;
+
 /** Converts the cart into an order, and reserves its goods. */
 export function placeOrder(context: Context, cartId: string): string {
+  const { store, orgId } = context;
+  // A whole office, or all guests in the shop's own network, may order from one address: whoever confirms is no stranger.
+  forgetPace(mailsOf(context, store.get(KIND, orgId, cartId)?.data.ip));
   orderFromCart(context, cartId, (order) =>
     keepVisit(context, order.id!, { ...visitOf(context, cartId), offline: CONFIRMED, waitsFor: "" }),
   );
@@ -79,7 +84,7 @@ export function askBuyer(context: Context, { storeInfo, storeSlug }: EcommerceJs
   if (visitOf(context, id).waitsFor === address) return message;
   // Whoever mistypes his address tries a few; strangers who never asked for them would get the others.
   for (const sender of [id, context.caller.ip])
-    demandPace(`order mails ${context.orgId} ${sender}`, MOST_MAILS, {
+    demandPace(mailsOf(context, sender), MOST_MAILS, {
       minutes: HOURS * 60,
       text: "Muitos e-mails em um dia. Pague este pedido agora, ou fale com a loja.",
     });

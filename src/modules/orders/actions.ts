@@ -207,12 +207,7 @@ const ofPrints = ({ prints }: SaleScreen): Row[] => {
         ),
     },
     paper("imprimirRequisicaoPecas", "os_requisicao_pecas", "Requisição de peças", isOs),
-    paper(
-      "imprimirOsLaboratorio",
-      "pedido_otica_os",
-      "OS de laboratório",
-      ({ type, order }) => !type.isOffer && order.otica,
-    ),
+    paper("imprimirOsLaboratorio", "pedido_otica_os", "OS de laboratório", ({ order }) => order.otica),
     paper(
       "imprimirTermoGarantia",
       "pedido_termo_garantia",

@@ -245,6 +245,13 @@ function withInner(context: Context, part: ItemComposicaoJson, depth = 1): ItemC
     : part;
 }
 
+/** The goods within parts, and how much of each a single kit or service has. */
+export const goodsIn = (parts: readonly ItemComposicaoJson[] = [], times = 1): [id: string, quantity: number][] =>
+  parts.flatMap(({ produtoId, itemId, quantidade, composicao }) => {
+    const quantity = times * Number(quantidade ?? 0);
+    return composicao?.length ? goodsIn(composicao, quantity) : [[produtoId || itemId || "", quantity]];
+  });
+
 /** The parts that a sold kit or service has by the register, with what is inside them. */
 export function usualParts(context: Context, line: SoldLine): ItemComposicaoJson[] {
   const service = line.isService ? context.records(ServicoSchema).find(line.produtoId ?? "") : undefined;
