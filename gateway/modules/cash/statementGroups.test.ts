@@ -721,6 +721,8 @@ it("all of a line pays the sale of which it had paid a part, once that was taken
   expect(await bank.launches(line!.id, "SIM")).toBe("done");
   await bank.call("desconciliar", { lancamentoIds: [line!.id] });
   const { pagamentos: [paid] = [], servicos: [served] = [] } = orders(ana).get(id);
+  // Money that the bank has told of lies in no till.
+  expect(findMovement(ana, "PEDIDO", paid!.id!)!.turnoId).toBeFalsy();
   await shop.call(ana, "POST", `/pedidos/${id}/payments/${paid!.id}/cancel`, { reason: "Outro valor" });
   const service = { ...served, valorUnitario: 514 };
   await shop.call(ana, "PUT", `/pedidos/${id}/servicos/${served!.id}`, { service });
