@@ -14,6 +14,7 @@ import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
 import {
   checkTwins,
+  openAmount,
   titleColumns,
   titleImportColumns,
   type ImportedTitle,
@@ -212,7 +213,17 @@ rule(ContasService.method.import, async (request, context) => {
   const importadaEm = new Date().toISOString();
 
   const take = (record: ImportedTitle, problems: string[], line: number) => {
-    const { id: _id, pessoaCodigo, divida, createdAt: issued, ...brought } = record;
+    const divida = openAmount(record);
+    const {
+      id: _id,
+      pessoaCodigo,
+      createdAt: issued,
+      divida: _1,
+      situacao: _2,
+      totalPago: _3,
+      dataHoraQuitacao: _4,
+      ...brought
+    } = record;
     const missing = (...[category, text]: Lack) => {
       categories.set(line, category);
       problems.push(text);
@@ -220,7 +231,7 @@ rule(ContasService.method.import, async (request, context) => {
     };
     if (problems.length) return undefined;
     if (issued && issued > importadaEm) return missing("Dados inválidos", "a emissão está no futuro");
-    if (divida === 0) return missing("Contas quitadas", "não há saldo: a conta já foi paga");
+    if (divida === 0) return missing("Contas quitadas", "não há saldo: a conta já foi paga ou cancelada");
     // Leave out interest that another program has added: the title's own terms add it again.
     const valor = Math.min(brought.valor ?? 0, divida ?? Infinity);
     // Look for the title before the person: acquirers of card sales, for example, need not be registered.
@@ -254,7 +265,7 @@ rule(ContasService.method.import, async (request, context) => {
       );
     }
     const known = same ?? moved;
-    if (known) return bringUpToDate(context, known, title, record);
+    if (known) return bringUpToDate(context, known, title, { ...record, divida });
     const made = createTitles(context, { ...title, importadaEm });
     if (issued) for (const { id } of made) dateBack(context, id!, issued);
     return "created" as const;

@@ -1,6 +1,8 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
-import { type TableColumn, tableColumns, type TableLine } from "../../../core/fields/table.ts";
+import { plainWord, type TableColumn, tableColumns, type TableLine } from "../../../core/fields/table.ts";
+import { readNumber } from "../../../core/format/numbers.ts";
 import { isForeign } from "../../../core/money/currencies.ts";
+import { fromCents, toCents } from "../../../core/money/money.ts";
 import { readDocument } from "../../people/shared/columns.ts";
 import { titleFields } from "./fields.ts";
 
@@ -28,7 +30,16 @@ export const titleColumns: TableColumn<ContasJson>[] = tableColumns<ContasJson, 
   },
   valor: {
     required: true,
-    aliases: ["Valor da conta", "Valor da parcela", "Valor do documento", "Total", "Saldo", "Valor em aberto"],
+    aliases: [
+      "Valor da conta",
+      "Valor da parcela",
+      "Valor do documento",
+      "Valor do título",
+      "Valor original",
+      "Total",
+      "Saldo",
+      "Valor em aberto",
+    ],
   },
   tipoMoeda: {
     aliases: ["Moeda da conta"],
@@ -36,7 +47,7 @@ export const titleColumns: TableColumn<ContasJson>[] = tableColumns<ContasJson, 
   },
   createdAt: { aliases: ["Data de emissão", "Data da venda", "Data da compra", "Data do documento"] },
   vencimento: { required: true, aliases: ["Data de vencimento", "Vence em", "Data"] },
-  numDocumento: { aliases: ["Nº documento", "Duplicata", "Nota", "Nota fiscal"] },
+  numDocumento: { aliases: ["Nº documento", "Número do título", "Duplicata", "Nota", "Nota fiscal"] },
   parcela: { aliases: ["Número da parcela"] },
   planoContaNome: { aliases: ["Categoria", "Conta contábil"] },
   centroCustoNome: {},
@@ -48,10 +59,30 @@ export const titleColumns: TableColumn<ContasJson>[] = tableColumns<ContasJson, 
   multaPercentual: {},
   jurosMesPercentual: {},
   obs: { aliases: ["Observações"] },
-  situacao: { write: undefined },
+  situacao: { isOwn: true, aliases: ["Status"], write: (title, text) => void (title.situacao = text) },
   divida: { aliases: ["Saldo", "Saldo devedor", "Em aberto", "Valor em aberto", "Valor restante"] },
-  totalPago: { write: undefined },
-  dataHoraQuitacao: { write: undefined },
+  totalPago: {
+    isOwn: true,
+    aliases: ["Valor pago", "Total pago", "Valor recebido", "Recebido"],
+    write: (title, text) => {
+      const paid = readNumber(text.replace("R$", ""));
+      // Some programs only say whether it was paid.
+      if (paid === null) title.situacao ??= /^s(im)?$/i.test(text) ? "Pago" : "Aberto";
+      else title.totalPago = paid;
+    },
+  },
+  dataHoraQuitacao: {
+    isOwn: true,
+    aliases: [
+      "Data de quitação",
+      "Data de pagamento",
+      "Data da baixa",
+      "Data de recebimento",
+      "Pago em",
+      "Recebido em",
+    ],
+    write: (title, text) => void (title.dataHoraQuitacao = text),
+  },
 });
 
 const code: TableColumn<ImportedTitle> = {
@@ -63,6 +94,17 @@ const code: TableColumn<ImportedTitle> = {
 };
 
 export const titleImportColumns: TableColumn<ImportedTitle>[] = [...titleColumns, code];
+
+const isOver = (situation: string) =>
+  /^(pag|quitad|baixad|liquidad|recebid|cancelad|estornad|renegociad|excluid)[oa]$/.test(plainWord(situation));
+
+/** What a file says is still owed; nothing if it only has the amount. Programs list what was paid or cancelled with the rest. */
+export function openAmount({ valor = 0, divida, situacao, totalPago, dataHoraQuitacao }: ImportedTitle) {
+  if (divida !== undefined) return divida;
+  if (situacao && isOver(situacao)) return 0;
+  if (totalPago) return Math.max(0, fromCents(toCents(valor) - toCents(totalPago)));
+  return dataHoraQuitacao && !situacao ? 0 : undefined;
+}
 
 /** Two equal lines may be one title or two; only who knows them can say. */
 export function checkTwins(lines: readonly TableLine<ImportedTitle>[]): void {
