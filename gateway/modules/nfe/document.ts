@@ -7,7 +7,7 @@ import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, round, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
-import { modFreteOpcoes, purposes, taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
+import { isOnlySentBack, modFreteOpcoes, purposes, taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { destinationOf } from "../../../src/modules/nfe/shared/redoneItems.ts";
 import { PIS_COFINS_END } from "../../../src/modules/tax/shared/reform.ts";
@@ -693,7 +693,8 @@ function identification(note: NfeJson, issuer: Issuer): XmlObject {
     tpEmis: note.formaEmissao || "1",
     cDV: chave.slice(43),
     tpAmb: "2",
-    finNFe: codeOf(purposes, note.finalidadeEmissao),
+    // The authority counts only what was bought or consigned as a return.
+    finNFe: codeOf(purposes, note.finalidadeEmissao === "dev" && isOnlySentBack(note) ? "nor" : note.finalidadeEmissao),
     tpNFDebito: note.finalidadeEmissao === "deb" ? note.tipoNotaDebito : undefined,
     tpNFCredito: note.finalidadeEmissao === "cred" ? note.tipoNotaCredito : undefined,
     indFinal: isConsumerNote || !pessoa.revenda ? "1" : "0",

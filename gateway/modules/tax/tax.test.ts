@@ -13,7 +13,7 @@ import { readReport } from "../../../src/modules/tax/shared/importReport.ts";
 import { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { onlyMoves } from "./shared/noSales.ts";
-import { entryOperation } from "./shared/tables.ts";
+import { cfopTable, entryOperation } from "./shared/tables.ts";
 import { taxesFor } from "./shared/profiles.ts";
 import { fillTables } from "./tables.rules.ts";
 import "./ncm.rules.ts";
@@ -119,6 +119,24 @@ describe("standard tables", () => {
         (cfop) => entryOperation(context, cfop, "Compra para industrialização").cfop,
       ),
     ).toEqual(["2101", "1101", "1401", "1949"]);
+  });
+
+  it("have a code for all that a supplier can send", () => {
+    const context = new Context(shops.store, { orgId: "loja" });
+    const codes = cfopTable(context)
+      .list()
+      .filter(({ padrao }) => padrao);
+    // Without energy, transport, and what a company writes for itself.
+    const sent = codes.filter(({ codigo = "" }) => /^[56](?!129|25|3|60|92[78])/.test(codigo));
+    const purposes = ["Compra para revenda", "Compra para industrialização", "Uso e consumo", "Ativo imobilizado"];
+    const known = new Set(codes.map(({ codigo }) => codigo));
+    const unknown = sent.flatMap(({ codigo = "" }) =>
+      purposes.flatMap((purpose) => {
+        const { cfop } = entryOperation(context, codigo, purpose);
+        return known.has(cfop) ? [] : `${codigo}: ${cfop}`;
+      }),
+    );
+    expect(unknown).toEqual([]);
   });
 
   it("answer operations that there are", async () => {

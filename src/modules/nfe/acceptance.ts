@@ -6,7 +6,7 @@ import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
 import { fromCents, round, scalePrice, toCents } from "@/core/money/money";
 import { precoPeloCusto, variacao } from "@/modules/products/shared/costs";
-import { isBilledBefore, lowersDebt, motivoSemEstoque, SALE_RETURN } from "@/modules/nfe/shared/codes";
+import { isBilledBefore, isUnsold, lowersDebt, motivoSemEstoque, SALE_RETURN } from "@/modules/nfe/shared/codes";
 import { isOtherUnit } from "@/modules/nfe/shared/stockUnits";
 import { stockQuantity, unitCost } from "@/modules/nfe/shared/unitCost";
 import { itemEhSemEstoque } from "./itemCells";
@@ -97,15 +97,19 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
     item.custoIpiAliquota,
     item.vendaPrecoAvistaAnterior,
   ).preco;
-  // The acceptance only raises prices.
+  // The acceptance only raises prices, and those of goods that were sold to the company.
   const soInsumo = Boolean(margins.margensProduto[item.produtoId ?? ""]?.soInsumo);
-  const precoVista =
-    Number(item.vendaPrecoAvista) || (soInsumo ? 0 : Math.max(byCost, Number(item.vendaPrecoAvistaAnterior ?? 0)));
+  const today = Number(item.vendaPrecoAvistaAnterior ?? 0);
+  const keepsPrice = isUnsold(item) && today > 0;
+  const precoVista = Number(item.vendaPrecoAvista) || (keepsPrice ? today : soInsumo ? 0 : Math.max(byCost, today));
   const margemAprazo =
     Number(item.vendaMargemAprazo) || margins.margensProduto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;
   const precoPrazo =
     Number(item.vendaPrecoAprazo) ||
-    Math.max(scalePrice(precoVista, 1 + margemAprazo / 100), Number(item.vendaPrecoAprazoAnterior ?? 0));
+    Math.max(
+      keepsPrice ? 0 : scalePrice(precoVista, 1 + margemAprazo / 100),
+      Number(item.vendaPrecoAprazoAnterior ?? 0),
+    );
   const seraCadastrado =
     !item.produtoId && options.cadastrarProdutoNaoVinculado && !itemEhSemEstoque(item, options.naturezaOperacao);
   const alerta = itemEhSemEstoque(item, options.naturezaOperacao)

@@ -14,6 +14,8 @@ import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts"
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import {
+  isGift,
+  isUnsold,
   itemSemEstoque,
   lowersDebt,
   motivoSemEstoque,
@@ -64,16 +66,21 @@ interface Terms extends AceitaNotaEntradaRequestJson {
   isSimples: boolean;
 }
 
-/** Sets cost and price of the product. A lower price is set only by a person, never by an old purchase. */
+/**
+ * Sets cost and price of the product. A lower price is set only by a person, never by an old purchase, and what was not sold to the company changes
+ * neither.
+ */
 function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, usualMargin: number): NfeProdutoJson {
-  const cost = Number(item.custo) || Number(item.custoUnitario) || unitCost(item);
+  const known = isUnsold(item) ? product.precoCusto : 0;
+  const cost = Number(item.custo) || known || Number(item.custoUnitario) || unitCost(item);
   const margin = marginOf(context, item, product, usualMargin);
   const parent = parentOf(context, product);
   const today = precoDeVenda(product, "avista", parent);
+  const keepsPrice = isUnsold(item) && today > 0;
   // Products without a price, such as ingredients, get none by being bought.
   const usual =
-    product.insumo && !today
-      ? 0
+    keepsPrice || (product.insumo && !today)
+      ? today
       : Math.max(precoPeloCusto(cost, margin, item.custoIcmsAliquota, item.custoIpiAliquota, today).preco, today);
   const vendaPrecoAvista = Number(item.vendaPrecoAvista) || usual;
   const term = Number(item.vendaMargemAprazo) || Number(product.margemLucroAprazo) || margin;
@@ -84,7 +91,7 @@ function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, us
     vendaPrecoAvista,
     vendaPrecoAprazo:
       Number(item.vendaPrecoAprazo) ||
-      Math.max(scalePrice(vendaPrecoAvista, 1 + term / 100), product.precoVendaAprazo ?? 0),
+      Math.max(keepsPrice ? 0 : scalePrice(vendaPrecoAvista, 1 + term / 100), product.precoVendaAprazo ?? 0),
     vendaPrecoAtacado: Number(item.vendaPrecoAtacado) || Number(product.precoVendaAtacado ?? 0),
     vendaPrecoAvistaAnterior: today,
     vendaPrecoAprazoAnterior: product.precoVendaAprazo || parent?.precoVendaAprazo,
@@ -195,7 +202,7 @@ function updateProduct(
     return price > today || (isTyped && price !== today) ? price : (product[member] ?? 0);
   };
   changeProduct(context, product.id, {
-    precoUltimaCompra: unitCost(item),
+    precoUltimaCompra: (isUnsold(item) && product.precoUltimaCompra) || unitCost(item),
     situacao: "ATIVO",
     ...(item.composicaoGlp && { composicaoGlp: item.composicaoGlp }),
     ...(item.origensCombustivel?.length && { origensCombustivel: item.origensCombustivel }),
@@ -358,7 +365,8 @@ export const stockLines = ({ produtos = [], naturezaOperacao = "" }: NfeJson): S
       produtoId: item.produtoId!,
       variationProductId: item.variationProductId || undefined,
       quantidade: stockQuantity(item),
-      custoUnitario: unitCost(item),
+      // What comes back costs what it did.
+      custoUnitario: isUnsold(item) && !isGift(item) ? undefined : unitCost(item),
     }));
 
 function accepted(

@@ -5,7 +5,7 @@ import type { GerarDevolucaoNfeRequestJson, ItemDevolucaoJson, TributacaoItensJs
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { isChargedApart, itemSemEstoque } from "../../../../src/modules/nfe/shared/codes.ts";
+import { isChargedApart, isOnlySentBack, itemSemEstoque } from "../../../../src/modules/nfe/shared/codes.ts";
 import { leftToReturn } from "../../../../src/modules/nfe/shared/leftToReturn.ts";
 import { isTakenAlong } from "../../../../src/modules/nfe/shared/redoneItems.ts";
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
@@ -166,8 +166,23 @@ export function returnFaults(context: Context, note: NfeJson): string[] {
 /** Whether the goods came in with the note, so that a return sends them out. */
 const cameIn = (note: NfeJson): boolean => isIncoming(note) || note.tipoOperacao === "e";
 
-/** Goods for the company itself, and those on consignment, have CFOPs of their own, also on their way back to the supplier. */
-const ownBack: Record<string, string> = { "551": "553", "556": "556", "406": "412", "407": "413", "917": "918" };
+/** Goods for the company itself, and those transferred, lent or sent for work on them, have CFOPs of their own, also on their way back. */
+const ownBack: Record<string, string> = {
+  "151": "208",
+  "152": "209",
+  "406": "412",
+  "407": "413",
+  "408": "208",
+  "409": "209",
+  "551": "553",
+  "556": "556",
+  "901": "903",
+  "905": "906",
+  "908": "909",
+  "912": "913",
+  "915": "916",
+  "917": "918",
+};
 
 /** CFOP of a return, in the opposite direction of the original. */
 function returnCfop(cfop = "", isLeaving: boolean): string {
@@ -183,7 +198,7 @@ function returnCfop(cfop = "", isLeaving: boolean): string {
   if (fuel) return `${first}66${(Number(fuel) - 1) % 3}`;
   // Returnable bottles are no goods that are bought or sold.
   if (/^.92[01]$/.test(cfop)) return `${first}921`;
-  const own = isLeaving ? ownBack[cfop.slice(1)] : undefined;
+  const own = ownBack[cfop.slice(1)];
   if (own) return `${first}${own}`;
   if (isSubstituted) return `${first}${isIndustry ? "410" : "411"}`;
   return `${first}${isIndustry ? "201" : "202"}`;
@@ -446,7 +461,11 @@ export function makeReturn(
     const made = makeNote(context, "nfe", {
       finalidadeEmissao: "dev",
       tipoOperacao,
-      naturezaOperacao: isLeaving ? "DEVOLUÇÃO DE COMPRA" : "DEVOLUÇÃO DE VENDA",
+      naturezaOperacao: isOnlySentBack({ produtos: items })
+        ? "RETORNO DE MERCADORIA"
+        : isLeaving
+          ? "DEVOLUÇÃO DE COMPRA"
+          : "DEVOLUÇÃO DE VENDA",
       // Returned goods will be sold again by the supplier, so mark him as a reseller.
       pessoa: { ...recipient, ...(isLeaving && { revenda: true }) },
       // What was taken along comes back to the counter: no other state has a part in it.

@@ -18,7 +18,19 @@ const groups: Record<string, string> = { "5": "1", "6": "2", "7": "3" };
 
 /** How the table's CFOP suffix changes with the purpose of the purchase, such as production or fixed assets. */
 const counterparts: [purpose: RegExp, suffixes: Record<string, string>][] = [
-  [/industrializa/i, { "102": "101", "113": "111", "117": "116", "121": "120", "403": "401", "652": "651" }],
+  [
+    /industrializa/i,
+    {
+      "102": "101",
+      "113": "111",
+      "117": "116",
+      "121": "120",
+      "152": "151",
+      "403": "401",
+      "409": "408",
+      "652": "651",
+    },
+  ],
   [/ativo imobilizado/i, { "102": "551", "403": "406", "556": "551", "407": "406", "557": "552" }],
 ];
 const ownUse = /uso e consumo|ativo imobilizado|despesa/i;
