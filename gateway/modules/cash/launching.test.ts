@@ -242,8 +242,26 @@ it("asks nothing about what is new, though somebody else got as much on that day
   for (const name of ["Wilma Costa", "Walter Nunes"]) ana.records(PersonSchema).create({ name });
   // Somebody else's bill is overdue, and is none of it.
   owe("pag", "Torrefação Mata", 109, { vencimento: startOf(ago(9)) });
-  await bank.says([0, 113, "PIX RECEBIDO WILMA COSTA"], [0, -113, "PIX ENVIADO WALTER NUNES"], [0, -9.9, "TARIFA"]);
-  for (const valor of [113, -113, -9.9]) expect(await launched(bank, valor)).toBe("done");
+  await bank.says(
+    ...([
+      [0, 113, "PIX RECEBIDO WILMA COSTA"],
+      [0, -113, "PIX ENVIADO WALTER NUNES"],
+      [0, -111, "COMPRA CARTAO DROGARIA"],
+      [0, -60, "SAQUE 24H"],
+      [0, 60, "PIX RECEBIDO WILMA COSTA"],
+    ] as [number, number, string][]),
+  );
+  for (const valor of [113, -113, -111, -60, 60]) expect(await launched(bank, valor)).toBe("done");
+});
+
+it("money of whom the bank names is nobody else's, though its amount fits others", async () => {
+  const bank = makeBank();
+  const [, solar] = ["Aurora", "Solar"].map((name) => owe("rec", `Condomínio Edifício ${name}`, 907));
+  for (const valor of [310, 191]) owe("rec", "Cielo", valor, { tipoPagamento: "CARTAO CREDITO" });
+  sell(bank, "Heitor Lopes", 1002);
+  await bank.says([0, 907, "TED COND EDIF SOLAR"], [0, 501, "PIX RECEBIDO HEITOR LOPES"]);
+  expect((await bank.suggests()).map(({ contaId }) => contaId)).toEqual([solar]);
+  expect(await launched(bank, 501)).toMatch(/Heitor Lopes tem R\$.1\.002,00 em aberto/);
 });
 
 it("cash that is carried to the bank or fetched there changes its place, and is no income or expense", async () => {

@@ -21,6 +21,7 @@ import { type Asked, openIn, type Recogniser, type SameMoney } from "./asked.ts"
 import { comingTo } from "./groups.ts";
 import { invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { matchWithRest, payTogether } from "./paying.ts";
+import { knownIn } from "./knownPeople.ts";
 import { isNamedIn } from "./names.ts";
 import { around, dayNumber, NEAR, WIDE } from "./reach.ts";
 
@@ -65,12 +66,19 @@ function payouts(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
 /** Who sends money himself is no card company. */
 const isSent = ({ descricao = "" }: ExtratoLancamentoJson) => /\b(pix|ted|doc|tev|transf|dep)/.test(fold(descricao));
 
+/** Whether the line names somebody, and nobody of these. */
+function isOthers(context: Context, { descricao = "" }: ExtratoLancamentoJson, payout: readonly Invoice[]): boolean {
+  const [named] = knownIn(context, [descricao]);
+  return named!.length > 0 && !payout.some(({ name = "" }) => named!.includes(name));
+}
+
 function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] {
   const { valor = 0 } = line;
   const sums = payouts(context, line);
   const kept = (own: readonly Invoice[]) => owedIn(own) - toCents(valor);
   const exact = sums.find((own) => own.length > 1 && !kept(own));
-  if (exact || valor <= 0 || isSent(line)) return exact ?? [];
+  if (isSent(line)) return exact && isOthers(context, line, exact) ? [] : (exact ?? []);
+  if (exact || valor <= 0) return exact ?? [];
   const near = sums.filter((own) => kept(own) > 0 && kept(own) <= percentOf(owedIn(own), MOST_KEPT));
   return near.toSorted((one, other) => kept(one) - kept(other))[0] ?? [];
 }

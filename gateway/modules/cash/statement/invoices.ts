@@ -10,7 +10,7 @@ import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { openCharges, owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
-import type { Query } from "../../../core/filter.ts";
+import { fold, type Query } from "../../../core/filter.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
@@ -119,6 +119,8 @@ export function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoa
 
 /** Who pays his bills late pays so much more at most, in percent. */
 const MOST_INTEREST = 10;
+/** As banks call the payment of a bill, and not a fee, a purchase or an instalment. */
+const PAYS_BILL = /\b(pag|pgto|tit|boleto|cobranca|fatura|deb\w* aut)/;
 /** Nobody charges interest for a commission. */
 const isBill = { fieldName: "origem", value: COMMISSION, not: true };
 
@@ -140,7 +142,7 @@ export function lateBill(
       conditions: [ownDebt, isBill, ...around([data], 90, -1, "vencimento")],
     });
   // Who is named, and is owed nothing, was not paid for somebody else's bill.
-  const isAnybodys = () => !knownIn(context, [descricao])[0]!.length;
+  const isAnybodys = () => PAYS_BILL.test(fold(descricao)) && !knownIn(context, [descricao])[0]!.length;
   const [bill, other] = (named.length || !isAnybodys() ? named : overdue()).filter(
     ({ owed }) => paid > owed && paid - owed <= percentOf(owed, MOST_INTEREST),
   );

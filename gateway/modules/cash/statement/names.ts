@@ -13,26 +13,28 @@ const wordsOf = (text: string): string[] => [
 export const namesOf = (people: Iterable<string>): ReadonlyMap<string, string[]> =>
   new Map([...new Set(people)].map((person) => [person, wordsOf(person)]));
 
+/** From this length on, a word may be the beginning of a longer one: "COND EDIF" is how banks write "Condomínio Edifício". */
+const SHORTENED = 4;
+
+const isTold = (told: string, word: string) => word === told || (told.length >= SHORTENED && word.startsWith(told));
+
+/** How many words of a name are told. Among as many, whole ones count more: "Maria" is Maria rather than Mariana. */
+const toldOf = (words: readonly string[], name: readonly string[]): number =>
+  name.filter((word) => words.some((told) => isTold(told, word))).length +
+  name.filter((word) => words.includes(word)).length / 100;
+
 /**
  * Tells who may have sent a line's money, out of some people. Many pay the same fee on the same day, and some share a first name: if the line has two
  * words of somebody's name or more, it is not from those of whom it has fewer. Who has no name may always be meant.
  */
 export function sendersOf(text: string, people: ReadonlyMap<string, string[]>): (person?: string) => boolean {
-  const words = new Set(wordsOf(text));
-  const named = new Map<string, number>();
-  let most = 0;
-  for (const [person, own] of people) {
-    const count = own.filter((word) => words.has(word)).length;
-    named.set(person, count);
-    most = Math.max(most, count);
-  }
+  const words = wordsOf(text);
+  const named = new Map([...people].map(([person, own]) => [person, toldOf(words, own)]));
+  const most = [...named.values()].reduce((one, other) => Math.max(one, other), 0);
   return (person) => !person || most < 2 || named.get(person) === most;
 }
 
 const FORMS = ["ltda", "eireli", "epp", "mei"];
-
-/** From this length on, a word may be the beginning of a longer one: "COND EDIF" is how banks write "Condomínio Edifício". */
-const SHORTENED = 4;
 
 /** How the words of a text begin. */
 export const startsOf = (text: string): string[] => wordsOf(text).map((word) => word.slice(0, SHORTENED));
@@ -54,7 +56,6 @@ export function fullyNamedIn(texts: readonly string[], people: Iterable<string>)
       if (known) known.push([person, word]);
       else bearers.set(start, [[person, word]]);
     }
-  const isTold = (told: string, word: string) => word === told || (told.length >= SHORTENED && word.startsWith(told));
   return texts.map((text) => {
     const words = wordsOf(text);
     // Whoever is named with two words has one that is not the most common of them, such as "Silva".
@@ -66,7 +67,7 @@ export function fullyNamedIn(texts: readonly string[], people: Iterable<string>)
     );
     const named = [...likely].flatMap((person) => {
       const own = names.get(person)!;
-      const count = own.filter((word) => words.some((told) => isTold(told, word))).length;
+      const count = toldOf(words, own);
       return count >= Math.min(2, own.length) ? [{ person, count }] : [];
     });
     const most = named.reduce((highest, { count }) => Math.max(highest, count), 0);

@@ -51,9 +51,3 @@ export function ofSender<One>(
   const isSender = sendersOf(descricao, namesOf(knownPeople(context, [descricao])));
   return named.filter((one) => isSender(personOf(one)));
 }
-
-/** Whether two texts may be about the same money: they don't name two people. */
-export function isAboutSame(context: Context, texts: [string, string]): boolean {
-  const [one, other] = knownIn(context, texts);
-  return !one!.length || !other!.length || one!.some((name) => other!.includes(name));
-}

@@ -13,7 +13,8 @@ import { linesOf, movementsOfLine } from "../shared/statementLines.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { ignore, match } from "./matching.ts";
 import { letterFor } from "./paying.ts";
-import { isAboutSame, ofSender } from "./people.ts";
+import { knownIn } from "./knownPeople.ts";
+import { ofSender } from "./people.ts";
 import { isNamedIn, namesOf, sendersOf } from "./names.ts";
 import { AGAIN_DAYS, around, dayNumber, TWIN_DAYS } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
@@ -39,7 +40,7 @@ function paidBefore(
 const BOUNCED = /\bCH(EQUE|Q)?S?\b.*\bDEV|\bDEV.*\bCH(EQUE|Q)?S?\b/i;
 
 /** And what could not be delivered, such as a Pix to a closed account. */
-const SENT_BACK = /\b(DEV|ESTORN|REJEIT)/i;
+const SENT_BACK = /\b(DEV|ESTORN|REJEIT|CANCEL|RESTIT)/i;
 
 /** Lately paid debts of this amount, if the line says that the money came back: a customer's cheque, or what the company had sent. */
 function paidInVain(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson[] {
@@ -148,6 +149,14 @@ export const ofLetter: Recogniser = (asked) => {
   };
 };
 
+/** Whether two lines tell of money that went and came back: they name the same person, or no two, and the bank says so. */
+function isSameMoney(context: Context, texts: [string, string]): boolean {
+  const [one, other] = knownIn(context, texts);
+  return one!.length && other!.length
+    ? one!.some((name) => other!.includes(name))
+    : texts.some((text) => SENT_BACK.test(fold(text)));
+}
+
 /** Another open line of the opposite amount: nothing is left of both. */
 export const thereAndBack: Recogniser = (asked) => {
   const { context, line } = asked;
@@ -155,7 +164,7 @@ export const thereAndBack: Recogniser = (asked) => {
     (other) =>
       toCents(other.valor) === -toCents(line.valor) &&
       Math.abs(dayNumber(other.data) - dayNumber(line.data)) <= TWIN_DAYS &&
-      isAboutSame(context, [line.descricao ?? "", other.descricao ?? ""]),
+      isSameMoney(context, [line.descricao ?? "", other.descricao ?? ""]),
   );
   return (
     back && {
