@@ -121,7 +121,7 @@ function candidates(
  * by person, due date and amount (the whole amount, or what was left of it).
  */
 function findKnown(context: Context, title: ContasJson, whole = 0): ContasJson | undefined {
-  const { numDocumento, parcela, parcelas = 1, vencimento = "", valor } = title;
+  const { numDocumento, parcela, vencimento = "" } = title;
   const day = dayOf(vencimento);
   const isDue = (other: ContasJson) => dayOf(other.vencimento!) === day;
   if (numDocumento) {
@@ -135,13 +135,43 @@ function findKnown(context: Context, title: ContasJson, whole = 0): ContasJson |
       )
     );
   }
-  const sameDay = candidates(context, title, [{ fieldName: "vencimento", fieldType: "DATE", value: day }]);
+  return findUnnamed(context, title, whole);
+}
+
+function findUnnamed(context: Context, title: ContasJson, whole: number, isMeant = (_: ContasJson) => true) {
+  const { parcelas = 1, vencimento = "", valor } = title;
+  const sameDay = candidates(context, { ...title, numDocumento: "" }, [
+    { fieldName: "vencimento", fieldType: "DATE", value: dayOf(vencimento) },
+  ]).filter(isMeant);
   // In instalments, the first one stands on the day.
   const [first] = split(toCents(valor), Math.max(1, parcelas), "first");
   return [whole, valor, fromCents(first!)]
     .map((amount) => sameDay.find((other) => toCents(other.valor) === toCents(amount)))
     .find(Boolean);
 }
+
+/**
+ * Finds the existing title of a line. One that an earlier file has brought without its document gets it now, so that a corrected
+ * file brings no debt twice.
+ */
+function knownTitle(context: Context, title: ContasJson, whole?: number): ContasJson | undefined {
+  const { numDocumento, parcela } = title;
+  const found = findKnown(context, title, whole);
+  if (found || !numDocumento) return found;
+  const unnamed = findUnnamed(context, title, whole ?? 0, (one) => Boolean(one.importadaEm && !one.numDocumento));
+  return (
+    unnamed && titles(context).update(unnamed.id!, { ...unnamed, numDocumento, parcela: unnamed.parcela || parcela })
+  );
+}
+
+/** The title that an earlier file has brought, and that was paid or cancelled in the other system since. */
+const stillOpen = (context: Context, { tipo, pessoaNome, numDocumento, parcela, vencimento }: ContasJson) =>
+  titles(context)
+    .list({
+      match: { tipo, pessoaNome, situacao: "PENDENTE", ...(numDocumento && { numDocumento }) },
+      conditions: [{ fieldName: "importadaEm", operator: "NOT_NULL" }],
+    })
+    .find((other) => dayOf(other.vencimento!) === dayOf(vencimento!) && (!parcela || other.parcela === parcela));
 
 /** Why a line was refused, with the heading under which the report lists it. */
 type Lack = [category: string, text: string];
@@ -169,9 +199,11 @@ function bringUpToDate(
   title: ContasJson,
   { divida, createdAt: issued, ...brought }: ImportedTitle,
 ): "unchanged" | "updated" {
-  // Keep the amount if the file only has the remaining debt, and the title here is complete or has payments.
+  // Keep the amount if the file only has the remaining debt: after payments here, or less what is let off for early payment.
+  const isLetOff = Boolean(known.descontoDiaPercentual || known.descontoDiaValor);
   const isKept =
-    divida !== undefined && (toCents(known.valor) === toCents(brought.valor) || known.pagamentos?.some(isBooked));
+    divida !== undefined &&
+    (known.pagamentos?.some(isBooked) || (isLetOff && toCents(known.valor) === toCents(brought.valor)));
   const next: ContasJson = {
     ...known,
     ...title,
@@ -231,7 +263,11 @@ rule(ContasService.method.import, async (request, context) => {
     };
     if (problems.length) return undefined;
     if (issued && issued > importadaEm) return missing("Dados inválidos", "a emissão está no futuro");
-    if (divida === 0) return missing("Contas quitadas", "não há saldo: a conta já foi paga ou cancelada");
+    if (divida === 0) {
+      const open = stillOpen(context, { ...brought, tipo: kind });
+      const text = open ? `, mas aqui a conta ${open.numero} ainda está em aberto: quite ou cancele-a` : "";
+      return missing("Contas quitadas", `não há saldo: a conta já foi paga ou cancelada${text}`);
+    }
     // Leave out interest that another program has added: the title's own terms add it again.
     const valor = Math.min(brought.valor ?? 0, divida ?? Infinity);
     // Look for the title before the person: acquirers of card sales, for example, need not be registered.
@@ -250,7 +286,7 @@ rule(ContasService.method.import, async (request, context) => {
     const lack = bringAccounts(names, title);
     if (lack) return missing(...lack);
     if (!importAccount) return "unchanged" as const;
-    const same = findKnown(context, title, brought.valor);
+    const same = knownTitle(context, title, brought.valor);
     if (same && !updateIfExists) return "unchanged" as const;
     // A title of this document that is not in the file: either its due date has changed, or the line is another instalment.
     const moved =

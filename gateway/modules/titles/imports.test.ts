@@ -105,3 +105,18 @@ it("takes what is still owed from a list that also has paid and cancelled debts"
     ["3/3", 300],
   ]);
 });
+
+it("brings no debt twice when the file comes again with what it lacked", async () => {
+  const run = async (lines: string[], more = {}) => {
+    const answer = await bring([], { fileContent: lines.join("\n"), tipo: "rec", ...more });
+    const owed = titles(ana).list({ match: { pessoaNome: "Nilo" }, orderBy: [{ fieldName: "numDocumento" }] });
+    return [answer.failed, ...owed.map(({ numDocumento, valor }) => `${numDocumento ?? ""} ${valor}`)];
+  };
+  const lines = ["80;60,00;60,00;20/04/2027", "81;60,00;60,00;20/04/2027", "82;90,00;90,00;20/04/2027"];
+  const without = lines.map((line) => line.replace(/^\d+;(.*?);.*?;/, "$1;"));
+  expect(await run(["Cliente;Valor;Vencimento", ...without.map((line) => `Nilo;${line}`)])).toEqual([1, " 60", " 90"]);
+  const whole = ["Cliente;Documento;Valor;Saldo;Vencimento", ...lines.map((line) => `Nilo;${line}`)];
+  for (const _ of [1, 2]) expect(await run(whole)).toEqual([0, "80 60", "81 60", "82 90"]);
+  const part = whole.map((line) => line.replace("90,00;90,00", "90,00;40,00"));
+  expect(await run(part, { updateIfExists: true })).toEqual([0, "80 60", "81 60", "82 40"]);
+});

@@ -554,7 +554,7 @@ it("takes open instalments of another system: what is left of them, to the right
     importPerson: true,
   });
   expect(Object.values(errosByCategory!).flatMap(({ errors = [] }) => errors.map(({ reason }) => reason))).toEqual([
-    "Não há saldo: a conta já foi paga.",
+    "Não há saldo: a conta já foi paga ou cancelada.",
     'Há mais de uma pessoa com o nome "José Dois Santos": informe o CPF/CNPJ ou o código dela.',
     "É igual à linha 2; se forem duas contas, dê a cada uma o seu número de documento.",
   ]);
