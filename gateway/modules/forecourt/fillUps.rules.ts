@@ -37,7 +37,7 @@ import {
   releaseForgotten,
   within,
 } from "./fillUps.ts";
-import { nozzlePrice, nozzles } from "./shared/fuels.ts";
+import { leastFor, nozzlePrice, nozzles } from "./shared/fuels.ts";
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -131,7 +131,7 @@ function joinDirectSale(context: Context, fillUp: AbastecimentoJson): void {
       );
       // An open sale is looked at when it is paid.
       const asked = lineTotal(line.valorUnitarioOriginal, line.quantidade) + toCents(order.totalVisto?.contado);
-      const missing = toCents(fillUp.valorTotal) - asked;
+      const missing = leastFor(context, fillUp) - asked;
       if (order.situacao === "FECHADO" && missing > SOME_CENTS)
         tellTakenBack(context, {
           what: `${documentLabel(order)}: menos do que a bomba ${fillUp.numBomba ?? ""} mostrou`,

@@ -1221,4 +1221,10 @@ it("what was typed by hand for less than the pump shows is told, whether the sal
   await pay(ciro, await sell(200), 1159.8, money);
   await pump(1, 200, 5.899, 1179.8);
   expect(told()).toEqual(["Ciro: R$ 79,90 em devoluções, descontos e retiradas hoje"]);
+  // Some pumps show the credit price to those who pay the cash price.
+  const { precoAvista = 0 } = ana.records(BicoSchema).first({ match: { numero: 1 } })!;
+  const produtos = [{ produtoId: diesel, quantidade: 300, valorUnitario: precoAvista, postoNumBico: "1" }];
+  await pay(ciro, await sale(ciro, { produtos }), 300 * precoAvista, money);
+  await pump(1, 300, precoAvista + 0.1, 300 * precoAvista + 30);
+  expect(told()).toEqual(["Ciro: R$ 79,90 em devoluções, descontos e retiradas hoje"]);
 });

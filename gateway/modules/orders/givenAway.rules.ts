@@ -7,7 +7,9 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, lineTotal, proportion, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentLabel, documentPath, documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import type { Context } from "../../core/context.ts";
-import { belowTerms, letOff, offLines, offPrices } from "./offPrices.ts";
+import { tellOfDay } from "../../core/dayNotices.ts";
+import { defineEvent } from "../../core/notifications.ts";
+import { belowCounter, belowTerms, letOff, offLines, offPrices } from "./offPrices.ts";
 import { type Line, linesOf } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
 import { askedBy, mostSeen, reductionsBy } from "./shared/seenTotals.ts";
@@ -55,6 +57,25 @@ function tellGivers(context: Context, order: PedidoJson, amount: Cents, how: str
   }
 }
 
+const atStorePrices = defineEvent({
+  key: "vendas.loja_dinheiro",
+  name: "Preços da loja virtual, recebidos em dinheiro",
+  description:
+    "Quanto os pedidos da loja virtual que cada colega recebeu em dinheiro custariam a mais no balcão: no resumo da semana",
+  group: "vendas",
+  permission: "vendas.pedido.estorno",
+});
+
+/** Many customers order online and pay when they fetch it, so this calls nobody. */
+const tellStorePrices = (context: Context, order: PedidoJson): void =>
+  tellOfDay(context, atStorePrices, "a menos do que no balcão, por pedidos da loja virtual em dinheiro", {
+    what: documentLabel(order),
+    amount: belowCounter(context, order),
+    actionUrl: documentPath(order),
+    isUsual: true,
+    callsNobody: true,
+  });
+
 joinSales("givenAway", {
   of: documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo),
   after: ["releases", "takenItems"],
@@ -78,6 +99,7 @@ joinSales("givenAway", {
     // With what has left a table's bill or a delivered order, which was told at once.
     const told = toCents(known?.contado);
     tellGivers(context, { ...order, totalVisto }, given - told, how);
+    if (isSold) tellStorePrices(context, order);
     return { ...order, totalVisto: { ...totalVisto, contado: fromCents(Math.max(given, told)) } };
   },
 });

@@ -24,6 +24,7 @@ import { isCounted, isMeasured } from "../../../src/modules/products/shared/coun
 import { costOfPiece } from "../../../src/modules/products/shared/costs.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
+import { leastFor } from "../forecourt/shared/fuels.ts";
 import { methodOf } from "../titles/shared/titles.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { goodsIn, listPrice, usualParts } from "./shared/lines.ts";
@@ -95,23 +96,37 @@ function isOldIn(order: PedidoJson): (entered: PedidoAlteracaoJson) => boolean {
   return ({ tipo, createdAt }) => tipo === ENTERED && Date.now() - Date.parse(createdAt ?? "") > hours * HOUR;
 }
 
-/**
- * How much less price tables ask for than anybody pays who is not known. A customer's own table counts as well, since anybody can
- * write a name on a sale, and so do prices of old orders that have gone up since, and those of the online store, where anybody can
- * order what a stranger pays at the counter.
- */
-function cheaperTables(context: Context, order: PedidoJson, withCustomers: boolean): Cents {
-  const { pessoa, tabelaPreco } = order;
-  const isOnline = withCustomers && isFromStore(order);
-  const usual = { ...order, tabelaPreco: "", pessoa: undefined, ...(isOnline && { deviceInfo: undefined }) };
-  const old = new Set(withCustomers ? order.alteracoes?.filter(isOldIn(order)).map(({ id }) => id) : []);
-  const isOwn = (line: PedidoProdutoJson) =>
-    isOnline || (withCustomers && pessoa?.id) || old.has(line.id) || tabelaPreco || line.tabelaPreco;
-  return missingToGoods(context, order, (line, product) => {
-    if (!isOwn(line)) return 0;
+/** How much less some lines ask for than the same costs now in `usual`. */
+const belowList = (
+  context: Context,
+  order: PedidoJson,
+  usual: PedidoJson,
+  isMeant: (line: PedidoProdutoJson) => unknown,
+): Cents =>
+  missingToGoods(context, order, (line, product) => {
+    if (!isMeant(line)) return 0;
     const price = listPrice(context, usual, product) + Number(line.valorPartes ?? 0);
     return lineTotal(price, line.quantidade) - lineTotal(line.valorUnitarioOriginal, line.quantidade);
   });
+
+/**
+ * How much less price tables ask for than anybody pays who is not known. A customer's own table counts as well, since anybody can
+ * write a name on a sale, and so do prices of old orders that have gone up since.
+ */
+function cheaperTables(context: Context, order: PedidoJson, withCustomers: boolean): Cents {
+  const { pessoa, tabelaPreco } = order;
+  const usual = { ...order, tabelaPreco: "", pessoa: undefined };
+  const old = new Set(withCustomers ? order.alteracoes?.filter(isOldIn(order)).map(({ id }) => id) : []);
+  const isOwn = (line: PedidoProdutoJson) =>
+    (withCustomers && pessoa?.id) || old.has(line.id) || tabelaPreco || line.tabelaPreco;
+  return belowList(context, order, usual, isOwn);
+}
+
+/** What an order of the online store brings less than at the counter, where anybody could order what a stranger pays in cash. */
+export function belowCounter(context: Context, order: PedidoJson): Cents {
+  if (!isFromStore(order) || !order.pagamentos?.some(isCash)) return 0;
+  const usual = { ...order, tabelaPreco: "", pessoa: undefined, deviceInfo: undefined };
+  return Math.max(0, belowList(context, order, usual, () => true) - cheaperTables(context, order, true));
 }
 
 /** Tables that give way to the one of a payment method. One that was chosen for the sale holds for every method. */
@@ -142,7 +157,7 @@ const belowPump = (context: Context, order: PedidoJson): Cents =>
   missingIn(order.produtos, (line) => {
     const fillUps = context.records(AbastecimentoSchema);
     const ids = line.postoAbastecimentoIds ?? [];
-    const shown = ids.reduce((all, id) => all + toCents(fillUps.find(id)?.valorTotal), 0);
+    const shown = ids.reduce((all, id) => all + leastFor(context, fillUps.find(id)), 0);
     const missing = shown - lineTotal(line.valorUnitarioOriginal, line.quantidade);
     return missing > SOME_CENTS * ids.length ? missing : 0;
   });

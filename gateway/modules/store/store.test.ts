@@ -1156,7 +1156,7 @@ it("who waits for an item hears of it once, when the store sells it again", asyn
   expect(mailsTo(shop.store, "espera@exemplo.com")).toMatchObject([{ subject: "Geleia está de volta" }]);
 });
 
-it("what an order of the store costs less than at the counter is told of whoever receives it in cash", async () => {
+it("what orders of the store cost less than at the counter, paid in cash, stands in the word of the week", async () => {
   const user = { name: "Nilo", email: "nilo@x.example", username: "nilo", defaultOrgId: "loja" };
   shop.system.users.create({ ...user, orgs: { loja: memberOf("loja", "cashier") } }, "nilo");
   const nilo = shop.as("nilo");
@@ -1165,7 +1165,8 @@ it("what an order of the store costs less than at the counter is told of whoever
   const cash = ana
     .records(PaymentMethodSchema)
     .create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO", disponivelVenda: true });
-  const told = () => inboxOf(ana, "loja.admin").flatMap(({ title }) => (title!.startsWith("Nilo") ? title! : []));
+  const told = () =>
+    inboxOf(ana, "loja.admin").flatMap(({ title, read }) => (title!.startsWith("Nilo") ? [[title, read]] : []));
   const buy = async (itemId: string, quantity: number, cupomCodigo = "") => {
     const buyer = new Context(shop.store, { ip: `10.0.7.${itemId.length + cupomCodigo.length}` });
     const wanted = { itemId, itemType: "product", quantity, deviceId: DEVICE };
@@ -1189,10 +1190,10 @@ it("what an order of the store costs less than at the counter is told of whoever
   const { id } = tables.create({ ...table, itens: [{ produtoId: "rum", preco: 39 }] });
   await buy("rum", 5);
   tables.delete(id!);
-  expect(told()).toEqual([expect.stringMatching(/^Nilo: R\$\s30,00 em devoluções/)]);
+  expect(told()).toEqual([[expect.stringMatching(/^Nilo: R\$\s30,00 a menos do que no balcão/), true]]);
   // Nor is a coupon the buyer's that somebody types into it afterwards.
   await buy("licor", 1, "DEZ");
-  expect(told()).toEqual([expect.stringMatching(/^Nilo: R\$\s35,80 em devoluções/)]);
+  expect(told()).toContainEqual([expect.stringMatching(/^Nilo: R\$\s5,80 em devoluções/), expect.anything()]);
 });
 
 it("sends few links for one cart to addresses that somebody types, and lets no page write where an order came from", async () => {

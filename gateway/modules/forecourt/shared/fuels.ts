@@ -1,5 +1,7 @@
+import type { AbastecimentoJson } from "#schema/abastecimento/abastecimento_pb.js";
 import { BicoSchema, type BicoJson } from "#schema/bico/bico_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
+import { lineTotal, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 
@@ -15,6 +17,12 @@ export function demandFuel(context: Context, produtoId: string | undefined): Pro
 /** The nozzle's price for a litre: the credit price if it uses that, else the cash price. */
 export const nozzlePrice = ({ tipoPreco, precoAvista, precoAprazo }: BicoJson): number =>
   (tipoPreco === "aprazo" && Number(precoAprazo)) || Number(precoAvista ?? 0);
+
+/** What a fill-up costs at least. Pumps show the credit price also to those who pay the cash price of the nozzle. */
+export function leastFor(context: Context, { numBico, volume, valorTotal }: AbastecimentoJson = {}): Cents {
+  const { precoAvista } = context.records(BicoSchema).first({ match: { numero: numBico } }) ?? {};
+  return Math.min(toCents(valorTotal), Number(precoAvista) ? lineTotal(precoAvista, volume) : Infinity);
+}
 
 export const withPrice = (bico: BicoJson): BicoJson => ({ ...bico, preco: nozzlePrice(bico) });
 
