@@ -459,6 +459,18 @@ it("goods of two notes, billed ahead or delivered by others, move once on both s
   // The factory delivers what a dealer sells: his note brings the goods.
   expect(await receive("5923", 50, [])).toEqual([-100, 100, []]);
   expect(await receive("5120", 50, [1500])).toEqual([-150, 150, [[1500, account]]]);
+  // What goes back of a delivery is no longer owed for its bill.
+  const [bill, delivery] = ["1922", "1117"].map((cfop) =>
+    notes(shop)
+      .list({ match: { tipo: "nfeentrada", "produtos[*].cfop": cfop } })
+      .at(-1)!,
+  );
+  notes(shop).update(delivery!.id!, { ...delivery!, referencias: [{ id: "1", chave: bill!.chave }] });
+  const itensADevolver = [{ id: delivery!.produtos![0]!.id, quantidadeDevolver: 10 }];
+  const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [delivery!.id], itensADevolver });
+  await ask("shop", "POST", `/nfe/${nfe.id}/emitir`);
+  const { quantidadeEstoqueTotal } = shop.records(ProdutoSchema).get(produtoId);
+  expect([quantidadeEstoqueTotal, payablesOf(bill!.id)[0]!.valorAberto]).toEqual([140, 8100]);
   shop.records(PlanoContaSchema).remove(account);
 });
 
@@ -513,13 +525,18 @@ it("goods on consignment enter stock when they are lent, and are owed once they 
   };
   expect(await receive("5917", 10, [])).toEqual([10, []]);
   expect(await receive("5114", 3, [30])).toEqual([10, [30]]);
-  const [lent] = companies
-    .as("shop.admin")
-    .records(NfeSchema)
-    .list({ match: { "produtos[*].cfop": "1917" } });
-  const itensADevolver = [{ id: lent!.produtos![0]!.id, un: "UN", quantidadeDevolver: 4 }];
-  const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [lent!.id], itensADevolver });
-  expect(nfe.produtos).toMatchObject([{ cfop: "5918" }]);
+  const giveBack = async (cfop: string, quantidadeDevolver: number) => {
+    const shop = companies.as("shop.admin");
+    const [came] = shop.records(NfeSchema).list({ match: { "produtos[*].cfop": cfop } });
+    const itensADevolver = [{ id: came!.produtos![0]!.id, un: "UN", quantidadeDevolver }];
+    const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [came!.id], itensADevolver });
+    await ask("shop", "POST", `/nfe/${nfe.id}/emitir`);
+    const product = shop.records(ProdutoSchema).first({ match: { nome: "Armação" } });
+    return [nfe.produtos![0]!.cfop, product!.quantidadeEstoqueTotal];
+  };
+  expect(await giveBack("1917", 4)).toEqual(["5918", 6]);
+  // A frame that was billed, and is faulty.
+  expect(await giveBack("1114", 1)).toEqual(["5202", 5]);
 });
 
 // One saw is there, which has cost 60 and is sold for 100. Another one comes with a note of 100.

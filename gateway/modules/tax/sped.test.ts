@@ -275,6 +275,10 @@ it("takes no credit of withheld taxes that entered before the company left the S
         produtos: goods("1102", { cst: "00", aliquota: 18, baseValor: 100, valor: 18 }, { entradaIcmsCst: "102" }),
       }),
     );
+    // The supplier is in the Simples, and passes on what he has paid.
+    const passedOn = { cst: "101", creditoAliquota: 1.25, creditoValor: 1.25 };
+    notes.create(sale(9, { ...entered, produtos: goods("1102", passedOn, { entradaIcmsCst: "00" }) }));
+    notes.create(sale(10, { ...entered, produtos: goods("1556", passedOn, { entradaIcmsCst: "00" }) }));
     // A part that its maker has replaced under guarantee.
     notes.create(sale(8, { ...entered, produtos: goods("1949", { cst: "10", ...charged }, { entradaIcmsCst: "90" }) }));
     // Gasoline from its producer, and ethanol.
@@ -298,9 +302,11 @@ it("takes no credit of withheld taxes that entered before the company left the S
     "060 1949 0,00 112,60 0,00 0,00",
     "060 5405 0,00 100,00 0,00 0,00",
     "061 1652 0,00 100,00 0,00 0,00",
+    "090 1102 1,25 100,00 100,00 1,25",
+    "090 1556 0,00 100,00 0,00 0,00",
     "090 5411 0,00 112,60 0,00 0,00",
   ]);
-  expect(lines.find((line) => line.startsWith("|E110|"))).toMatch(/^\|E110\|18,00\|0,00\|0,00\|0,00\|18,00\|/);
+  expect(lines.find((line) => line.startsWith("|E110|"))).toMatch(/^\|E110\|18,00\|0,00\|0,00\|0,00\|19,25\|/);
   expect(lines.filter((line) => line.startsWith("|E2"))).toEqual([]);
 });
 

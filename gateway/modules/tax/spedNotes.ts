@@ -1,10 +1,10 @@
 /** The notes of a month in the ICMS and IPI books: each note, its items, and their totals by code and rate. */
-import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
+import type { ImpostoIcmsJson, NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson, NfePessoaJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
+import { fromCents, round, toCents, type Cents, type Decimal } from "../../../src/core/money/money.ts";
 import { SALE_RETURN } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import type { Context } from "../../core/context.ts";
@@ -55,6 +55,14 @@ const returnedUnder = ({ impostos }: NfeProdutoJson): string => {
   const cst = impostos?.icms?.cst ?? "";
   return cst.length === 3 ? "90" : cst;
 };
+/** What a supplier of the Simples has paid of ICMS, and lets the buyer take off, stands apart from what others charge. */
+const grantedBySimples = ({
+  creditoAliquota: aliquota = 0,
+  creditoValor: valor = 0,
+}: ImpostoIcmsJson): ImpostoIcmsJson =>
+  Number(aliquota) && Number(valor)
+    ? { aliquota, valor, baseValor: round((Number(valor) / Number(aliquota)) * 100) }
+    : {};
 /** Whether an entry gives no ICMS credit: goods for own use, exempt goods, and goods whose ICMS was withheld. */
 const withoutCredit = (cfop: string, code: string): boolean =>
   /^[123](40[67]|55[1267])$/.test(cfop) || /(40|41|50|60)$/.test(code);
@@ -189,13 +197,14 @@ export class NoteBooks {
     const counts = isIncoming
       ? !(isSimples || withoutCredit(cfop, code))
       : !(isReplacement || (isToSupplier && withoutDebit(cfop)));
+    const { valor, aliquota, baseValor } = { ...icms, ...(isIncoming && !isSaleReturn && grantedBySimples(icms)) };
     return {
       item: { ...item, naturezaOperacao },
       cfop,
       code,
-      rate: counts && icms.valor ? icms.aliquota : 0,
-      base: counts ? toCents(icms.baseValor as Decimal) : 0,
-      icms: counts ? toCents(icms.valor as Decimal) : 0,
+      rate: counts && valor ? aliquota : 0,
+      base: counts ? toCents(baseValor as Decimal) : 0,
+      icms: counts ? toCents(valor as Decimal) : 0,
     };
   }
 

@@ -204,6 +204,9 @@ function returnCfop(cfop = "", isLeaving: boolean): string {
   return `${first}${isIndustry ? "201" : "202"}`;
 }
 
+/** Whether the goods moved before their bill, on consignment: they are there, though the bill has brought none. */
+const wasConsigned = ({ cfop = "" }: NfeProdutoJson): boolean => /^[1-7]11[1-4]$/.test(cfop);
+
 /** The taxes of the original, for the returned part. */
 function inProportion<T>(value: T, part: number): T {
   if (typeof value !== "object" || value === null) return value;
@@ -342,9 +345,11 @@ function itemBack(
     cfop: taxation.cfop || returnCfop(source.cfop, cameIn(note)),
     rastro: lotsBack(source, part, factor, quantity),
     // Goods that never left stock are not returned to it, and those that never entered do not leave it.
-    skipStockDecrease: isIncoming(note)
-      ? Boolean(itemSemEstoque(source, note.naturezaOperacao))
-      : (source.skipStockDecrease || isChargedApart(source)) && !ordersOf(note).length,
+    skipStockDecrease: wasConsigned(source)
+      ? false
+      : isIncoming(note)
+        ? Boolean(itemSemEstoque(source, note.naturezaOperacao))
+        : (source.skipStockDecrease || isChargedApart(source)) && !ordersOf(note).length,
     cprodAnvisa: source.cprodAnvisa,
     motivoIsencaoAnvisa: source.motivoIsencaoAnvisa,
     vpmc: source.vpmc,

@@ -4,7 +4,7 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { fromCents, proportion, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { lowersDebt, SUPPLIER_ENTRY } from "../../../../src/modules/nfe/shared/codes.ts";
+import { isBilledBefore, lowersDebt, SUPPLIER_ENTRY } from "../../../../src/modules/nfe/shared/codes.ts";
 import type { Context } from "../../../core/context.ts";
 import { newId } from "../../../core/records.ts";
 import { isBooked, paidInReais } from "../../titles/shared/debt.ts";
@@ -26,12 +26,20 @@ export const PURCHASE = "NFE_ENTRADA";
 export const CREDIT = "DEVOLUCAO_COMPRA";
 const EVENT = "CONTAS_PAGAR";
 
+/** The notes that charge what this one delivers: itself, unless the goods were billed ahead. */
+function billsOf(context: Context, note: NfeJson): NfeJson[] {
+  const chave = isBilledBefore(note) ? (note.referencias ?? []).flatMap(({ chave = "" }) => chave || []) : [];
+  const bills = chave.length ? notes(context).list({ match: { tipo: "nfeentrada", chave } }) : [];
+  return bills.length ? bills : [note];
+}
+
 /** The purchases that a note reduces: returned by the company's note, or reduced by one of the supplier. */
 function purchasesOf(context: Context, note: NfeJson): NfeJson[] {
   const { finalidadeEmissao, tipoOperacao, naturezaOperacao, referencias = [] } = note;
   const isLess = isIncoming(note) ? lowersDebt(naturezaOperacao) : finalidadeEmissao === "dev" && tipoOperacao !== "e";
   const chave = isLess ? referencias.flatMap(({ chave = "" }) => chave || []) : [];
-  return chave.length ? notes(context).list({ match: { tipo: "nfeentrada", chave } }) : [];
+  const delivered = chave.length ? notes(context).list({ match: { tipo: "nfeentrada", chave } }) : [];
+  return [...new Map(delivered.flatMap((one) => billsOf(context, one)).map((bill) => [bill.id, bill])).values()];
 }
 
 const payablesOf = (context: Context, purchases: readonly NfeJson[]): ContasJson[] =>
@@ -216,8 +224,16 @@ export function withSupplierCredit(context: Context, note: NfeJson): NfeJson {
     );
   const purchases = purchasesOf(context, note);
   const payables = payablesOf(context, purchases);
-  return payables.length
-    ? told(context, note, () => settle(context, note, purchases, payables), "As contas a pagar ficaram como estavam: ")
+  if (payables.length)
+    return told(
+      context,
+      note,
+      () => settle(context, note, purchases, payables),
+      "As contas a pagar ficaram como estavam: ",
+    );
+  const text = "Outra nota do fornecedor cobra esta mercadoria. As contas a pagar dela ficaram como estavam.";
+  return purchases.some(isBilledBefore)
+    ? { ...note, eventos: [...(note.eventos ?? []), noteEvent(context, EVENT, text)] }
     : note;
 }
 
