@@ -199,8 +199,13 @@ it("a new due date makes an open cycle longer, and of a paid one the next", asyn
   await pay(paid);
   const april = await post(paid, "due-date", { dueDate: startOf("2027-04-20") });
   expect([now(paid).valorTotal, april.valorTotal, days(april)]).toEqual([310, 413.33, ["2027-04-20", "2027-05-20"]]);
-  expect((await renew(april)).valorTotal).toBe(310);
+  const may = await renew(april);
+  expect(may.valorTotal).toBe(310);
   expect(await outcome(post(april, "due-date", { dueDate: startOf("2027-03-01") }))).toContain("já passou");
+  // A month that has its note keeps its days, and so do those before it.
+  const note = { nfseId: "5", nfseNumero: "5", nfseSituacao: "AUTORIZADA" };
+  changeOrder(ana, may.id!, (order) => ({ ...order, ...note }));
+  expect(await outcome(post(april, "due-date", { dueDate: startOf("2027-04-25") }))).toContain("tem a NFS-e 5");
 });
 
 it("new services count from their day on; what is paid is settled with the next cycle, and may be undone", async () => {
