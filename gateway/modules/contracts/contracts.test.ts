@@ -1167,6 +1167,15 @@ it("gives nothing back for a contract that goes on after all", async () => {
   expect([account!.valor, account!.situacao, (await renew(second)).valorTotal]).toEqual([310, "CANCELADO", 310]);
 });
 
+it("goes on in the rhythm that was chosen before its first payment", async () => {
+  at("2027-03-10");
+  const first = await march();
+  const services = [{ ...now(first).servicos![0], valorUnitario: 3100 }];
+  await post(first, "contract-services", { services, recurrenceType: "YEARLY", recurrenceIncrement: 1 });
+  await pay(now(first));
+  expect(days(await renew(first))).toEqual(["2028-03-10", "2029-03-10"]);
+});
+
 it("goes over to years with the next cycle, and back", async () => {
   at("2027-03-10");
   const paid = await march();

@@ -114,16 +114,23 @@ const decided = ({ produtos, servicos, contract = {} }: PedidoJson) => {
     servicos,
     [previousDueDate, recurrenceDueDate, dueDate, since].map((moment) => (moment ? dayOf(moment) : "")),
     [contract.proporcional, contract.balance, contract.fullPeriodTotal].map(toCents),
+    [contract.recurrenceType, contract.recurrenceIncrement || 1],
     change && [services.map((line) => [line.id, line.quantidade, round(line.valorUnitario, 4)]), rest],
   ];
 };
+
+/** The document with the rhythm that its cycle has by now. */
+function inRhythm(facts: ContractFactsJson, order: PedidoJson): PedidoJson {
+  const { type: recurrenceType, increment: recurrenceIncrement } = rhythmOf(facts, numberOf(order));
+  return recurrenceType ? { ...order, contract: { ...order.contract, recurrenceType, recurrenceIncrement } } : order;
+}
 
 /** The document, updated from its contract; the same object if nothing differs. */
 function following(contract: Pick<Contract, "facts" | "cycles">, order: PedidoJson, cycle: Cycle): PedidoJson {
   // Past documents stay as they are, unless their price has changed.
   const isBehind = cycle.end <= today() && contract.cycles[cycle.number + 1]?.orderId;
   if (isBehind && (cycle.state !== "open" || toCents(order.valorTotal) === cycle.total)) return order;
-  const settled = cycle.state === "open" ? withCycle(order, cycle) : order;
+  const settled = cycle.state === "open" ? inRhythm(contract.facts, withCycle(order, cycle)) : order;
   const next: PedidoJson = {
     ...settled,
     contract: {
