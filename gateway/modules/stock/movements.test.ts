@@ -5,9 +5,11 @@ import { BatchSchema } from "#schema/batch/batch_pb.js";
 import { ContasSchema } from "#schema/contas/contas_pb.js";
 import { MovimentoEstoqueSchema } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import type { StockMovementJson } from "#schema/stockmovement/stock_movement_pb.js";
-import { startOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
+import { addDays } from "../../../src/core/money/dueDates.ts";
 import { makeInstalments } from "../../../src/modules/stock/shared/instalments.ts";
 import type { Context } from "../../core/context.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
@@ -278,6 +280,35 @@ it("goods that lay in the stock with which the company began come in no second t
   expect(await accept(older)).toContain("Estas mercadorias já estavam no estoque inicial de");
   expect([await accept(older, { mesmaEntrega: "SIM" }), stock(produtoId)]).toEqual(["done", 120]);
   expect([await accept(note(82, 0)), stock(produtoId)]).toEqual(["done", 170]);
+});
+
+it("a supplier's debts that another system has brought are owed once, whether they or their note come first", async () => {
+  const due = (days: number) => startOf(addDays(today(), days));
+  const bring = (numero: number) => {
+    const line = (part: number) => `Moinho;${numero};${part}/2;${dayText(dayOf(due(part * 9)))};500,00;400,00`;
+    const fileContent = ["Fornecedor;Documento;Parcela;Vencimento;Valor;Saldo", line(1), line(2)].join("\n");
+    const options = { tipo: "pag", importAccount: true, importPerson: true };
+    return shop.call(ana, "POST", "/contas/importa", { fileContent, ...options });
+  };
+  const accept = (numero: number) => {
+    const { id } = ana.records(NfeSchema).create({
+      ...{ tipo: "nfeentrada", situacao: "PENDENTE", numero, pessoa: { nome: "Moinho", id: moinho() } },
+      duplicatas: [1, 2].map((part) => ({ id: `${part}`, valor: 500, vencimento: due(part * 9) })),
+    });
+    return shop.call(ana, "POST", "/nfe-entrada/aceitar", { id, naturezaOperacao: "Compra para revenda" });
+  };
+  const moinho = () => ana.records(PersonSchema).first({ match: { name: "Moinho" } })?.id;
+  const owed = () =>
+    ana
+      .records(ContasSchema)
+      .list({ match: { pessoaNome: "Moinho" } })
+      .map(({ valor }) => valor);
+  await bring(91);
+  await accept(91);
+  expect(owed()).toEqual([400, 400]);
+  await accept(92);
+  await bring(92);
+  expect(owed().toSorted()).toEqual([400, 400, 500, 500]);
 });
 
 it("goods of two notes that were entered by hand at once come in no second time with either", async () => {

@@ -33,6 +33,7 @@ import { publish } from "../../core/realtime.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
 import { path, rule } from "../../core/rules.ts";
 import { chart, groupsOthers, makeAccount } from "../cash/shared/chart.ts";
+import { documentNumber } from "./shared/brought.ts";
 import { isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf } from "./rights.ts";
@@ -151,17 +152,20 @@ function findUnnamed(context: Context, title: ContasJson, whole: number, isMeant
 }
 
 /**
- * Finds the existing title of a line. One that an earlier file has brought without its document gets it now, so that a corrected
- * file brings no debt twice.
+ * Finds the existing title of a line, also that of a supplier's note, or one whose document had lost its zeros. One that an earlier file has
+ * brought without its document gets it now, so that a corrected file brings no debt twice.
  */
-function knownTitle(context: Context, title: ContasJson, whole?: number): ContasJson | undefined {
+function knownTitle(context: Context, title: ContasJson, whole = 0): ContasJson | undefined {
   const { numDocumento, parcela } = title;
   const found = findKnown(context, title, whole);
   if (found || !numDocumento) return found;
-  const unnamed = findUnnamed(context, title, whole ?? 0, (one) => Boolean(one.importadaEm && !one.numDocumento));
-  return (
-    unnamed && titles(context).update(unnamed.id!, { ...unnamed, numDocumento, parcela: unnamed.parcela || parcela })
+  const other = findUnnamed(context, title, whole, (one) =>
+    one.origem === "NFE_ENTRADA"
+      ? documentNumber(one.numDocumento) === documentNumber(numDocumento)
+      : Boolean(one.importadaEm) && ["", withoutZeros(numDocumento)].includes(withoutZeros(one.numDocumento)),
   );
+  if (!other || other.numDocumento) return other;
+  return titles(context).update(other.id!, { ...other, numDocumento, parcela: other.parcela || parcela });
 }
 
 /** The title that an earlier file has brought, and that was paid or cancelled in the other system since. */

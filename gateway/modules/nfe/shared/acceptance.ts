@@ -1,7 +1,7 @@
 /** Accepts a supplier's note: products, stock, prices and payables change in one transaction. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
-import { type NfeJson, NfeSchema } from "#schema/nfe/nfe_pb.js";
+import { type NfeDuplicataJson, type NfeJson, NfeSchema } from "#schema/nfe/nfe_pb.js";
 import type { AceitaNotaEntradaRequestJson } from "#schema/nfe/service_pb.js";
 import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
@@ -32,6 +32,7 @@ import { purchasePlaces, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { changeProduct, recallLastPrices } from "../../products/shared/change.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
+import { broughtBills } from "../../titles/shared/brought.ts";
 import { dateBack, likeTitle, makeTitles, takeBackTitles, titleLabel, titles } from "../../titles/shared/titles.ts";
 import { entryOperation } from "../../tax/shared/tables.ts";
 import { giveBarcodes, goodsOf, newBarcode, sharedCodes, takeBackBarcode } from "../barcodes.ts";
@@ -312,6 +313,8 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       },
       { version: true },
     );
+    const brought = broughtBills(context, kept);
+    const ownDebts = { ...kept, duplicatas: kept.duplicatas?.filter((row) => !brought.has(row)) };
     const told = [
       ...receiveStock(
         context,
@@ -321,9 +324,10 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       ),
       ...barcodes.told,
       ...(natureza === SALE_RETURN ? takers.flatMap((take) => take(context, kept)) : []),
-      ...typedBefore(context, kept),
+      ...typedBefore(context, ownDebts),
+      ...[...brought.values()].map((title) => `Já trazida do sistema anterior: ${titleLabel(title)}.`),
     ];
-    makePayables(context, kept);
+    makePayables(context, kept, brought);
     settleEarlierPapers(context, kept);
     const settled = withSupplierCredit(context, kept);
     if (settled === kept && lowersDebt(natureza))
@@ -467,7 +471,7 @@ const takenOffAt = (context: Context, id: string): string | undefined =>
     .toSorted()
     .at(-1);
 
-function makePayables(context: Context, note: NfeJson): void {
+function makePayables(context: Context, note: NfeJson, brought: ReadonlyMap<NfeDuplicataJson, ContasJson>): void {
   const { id = "", numero, pessoa, duplicatas = [], naturezaOperacao } = note;
   // The return of the sale has settled the amount with the customer.
   if (naturezaOperacao === SALE_RETURN || lowersDebt(naturezaOperacao)) return;
@@ -475,17 +479,19 @@ function makePayables(context: Context, note: NfeJson): void {
   const made = makeTitles(
     context,
     { tipo: "pag", origem: PURCHASE, origemId: id },
-    duplicatas.map((row, index) => ({
-      key: row.id!,
-      valor: row.valor,
-      vencimento: row.vencimento,
-      descricao: `NF-e ${numero}, parcela ${index + 1} de ${duplicatas.length}`,
-      numDocumento: `${numero}/${row.numero || index + 1}`,
-      pessoaId: pessoa?.id,
-      pessoaNome: pessoa?.nome,
-      pessoaCpfCnpj: pessoa?.cpfCnpj,
-      ...accounts,
-    })),
+    duplicatas
+      .map((row, index) => ({
+        key: row.id!,
+        valor: row.valor,
+        vencimento: row.vencimento,
+        descricao: `NF-e ${numero}, parcela ${index + 1} de ${duplicatas.length}`,
+        numDocumento: `${numero}/${row.numero || index + 1}`,
+        pessoaId: pessoa?.id,
+        pessoaNome: pessoa?.nome,
+        pessoaCpfCnpj: pessoa?.cpfCnpj,
+        ...accounts,
+      }))
+      .filter((_, index) => !brought.has(duplicatas[index]!)),
   );
   // The month of an acceptance that was undone later has this purchase already.
   const moment = takenOffAt(context, id) ?? enteredBefore(note);

@@ -1,6 +1,9 @@
 /** Debts that came from another system by a file. */
 import type { ContasJson } from "#schema/contas/contas_pb.js";
+import type { NfeDuplicataJson, NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { dayOf } from "../../../../src/core/money/days.ts";
+import { toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { titles } from "./titles.ts";
 
@@ -17,3 +20,25 @@ export const broughtWith = (context: Context, { importado, numero, pessoa }: Ped
         })
         .filter(({ numDocumento }) => documentNumber(numDocumento) === String(numero))
     : [];
+
+/** Instalments of a supplier's note whose debts came from another system before the note, with what was left of them. */
+export function broughtBills(context: Context, note: NfeJson): Map<NfeDuplicataJson, ContasJson> {
+  const { numero, pessoa, duplicatas = [] } = note;
+  const match = { tipo: "pag", situacao: ["PENDENTE", "QUITADO"] };
+  const conditions = [{ fieldName: "importadaEm", operator: "NOT_NULL" }] as const;
+  const owners = [{ pessoaId: pessoa?.id }, { pessoaNome: pessoa?.nome }].filter((own) => Object.values(own)[0]);
+  const left = owners
+    .flatMap((own) => titles(context).list({ match: { ...match, ...own }, conditions: [...conditions] }))
+    .filter(({ numDocumento }) => numero && documentNumber(numDocumento) === String(numero));
+  const found = new Map<NfeDuplicataJson, ContasJson>();
+  for (const row of duplicatas) {
+    const title = left.find(
+      (one) =>
+        ![...found.values()].some(({ id }) => id === one.id) &&
+        dayOf(one.vencimento!) === dayOf(row.vencimento!) &&
+        toCents(one.valor) <= toCents(row.valor),
+    );
+    if (title) found.set(row, title);
+  }
+  return found;
+}
