@@ -24,7 +24,7 @@ import { findMovement } from "./shared/movements.ts";
 import { lines, matchedTogether, movementsOfLine } from "./shared/statementLines.ts";
 import { counterparts } from "./statement/counterparts.ts";
 import { matchEnteredLater, owedOnceMore } from "./statement/enteredLater.ts";
-import { keepBalance, newLines, noon, ownStatement } from "./statement/importing.ts";
+import { ignoreBeforeOpening, keepBalance, newLines, noon, ownStatement } from "./statement/importing.ts";
 import { launch } from "./statement/launching.ts";
 import { change, demandOpen, ignore, match, nameOf, together } from "./statement/matching.ts";
 import { payersOf } from "./statement/people.ts";
@@ -154,6 +154,7 @@ rule(method.importarExtrato, ({ caixaId = "", arquivo = "", arquivoNome }, conte
         )
       : [];
     for (const { lancamentoId, movimentoCaixaId } of sure) match(context, { lancamentoId, movimentoCaixaId });
+    const earlier = ignoreBeforeOpening(context, account, stored);
     const last = stored
       .map(({ data = "" }) => data)
       .toSorted()
@@ -173,7 +174,7 @@ rule(method.importarExtrato, ({ caixaId = "", arquivo = "", arquivoNome }, conte
       origem: statement.origin,
       erros: statement.errors,
       conciliados: String(sure.length),
-      avisos: [...avisos, ...twice],
+      avisos: [...avisos, ...earlier, ...twice],
     };
   });
 });

@@ -682,3 +682,13 @@ it("takes equal payments of one day that come in files with a part of it, and ea
   const three = [await sent(unnamed("210.00")), await sent(unnamed("240.00")), await sent(unnamed("240.00"))];
   expect(three).toEqual([1, 1, 0]);
 });
+
+it("does not ask for what the opening balance has already", async () => {
+  const caixa = { nome: "Banco novo", tipo: "TIPO_CAIXA_BANCO", saldoInicial: 1000, dataSaldoInicial: startOf(ago(3)) };
+  const { id: caixaId = "" } = (await shop.call<{ caixa: { id?: string } }>(ana, "POST", "/caixas", { caixa })).caixa;
+  const rows = [`${ago(6)};Aluguel;-800,00`, `${ago(4)};Pix;500,00`, `${ago(3)};Pix;70,00`];
+  const arquivo = Buffer.from(["Data;Histórico;Valor", ...rows].join("\n")).toString("base64");
+  const { avisos } = await post<ImportarExtratoResponseJson>("importar", { caixaId, arquivo });
+  expect(avisos?.join()).toContain("já tem 2 lançamentos anteriores");
+  expect((await list("PENDENTE")).filter((line) => line.caixaId === caixaId)).toMatchObject([{ valor: 70 }]);
+});

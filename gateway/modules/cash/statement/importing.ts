@@ -2,7 +2,7 @@
 import { CaixaSchema, type CaixaJson } from "#schema/caixa/caixa_pb.js";
 import { SaldoBancoSchema, type ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
-import { dayOf } from "../../../../src/core/money/days.ts";
+import { dayOf, dayText } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -10,6 +10,7 @@ import { fold } from "../../../core/filter.ts";
 import { daySpan } from "../../../core/zone.ts";
 import { bounded } from "../shared/balances.ts";
 import { lines } from "../shared/statementLines.ts";
+import { ignore } from "./matching.ts";
 import { digits, type Statement, type StatementLine } from "./statementFile.ts";
 
 export const noon = (day: string) => new Date(`${day}T12:00:00`).toISOString();
@@ -113,6 +114,22 @@ export function newLines(context: Context, caixaId: string, { lines: read, balan
       taken.add(free);
       return { key: free, line };
     });
+}
+
+/** Ignores lines of days before the account's opening balance, which has their money already. */
+export function ignoreBeforeOpening(
+  context: Context,
+  { saldoInicial, dataSaldoInicial }: CaixaJson,
+  stored: readonly ExtratoLancamentoJson[],
+): string[] {
+  if (!toCents(saldoInicial) || !dataSaldoInicial) return [];
+  const start = dayOf(dataSaldoInicial);
+  const before = stored.filter(({ data }) => dayOf(data!) < start).map(({ id }) => id!);
+  const count = Number(ignore(context, before, `Já está no saldo inicial de ${dayText(start)}`));
+  if (!count) return [];
+  return [
+    `O saldo inicial de ${dayText(start)} já tem ${countText(count, "lançamento anterior", "lançamentos anteriores")} do arquivo, que não precisam ser lançados.`,
+  ];
 }
 
 const numberOf = ({ bankAccount }: CaixaJson) => digits(bankAccount?.account);
