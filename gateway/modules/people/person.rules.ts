@@ -315,9 +315,10 @@ rule(PersonService.method.sendContactVerification, ({ personId = "", contactId =
   const company = companyName(context.orgs.get(context.orgId));
   const subject = subjectOf(context, personId, contact, chosen);
   // Codes cost money by SMS, and come in the company's name: a desk asks for one now and then, and not for hundreds.
-  const text = "Muitos códigos em uma hora. O último enviado a cada contato ainda vale.";
-  demandPace(`code ${subject}`, 5, { minutes: 60, text });
-  demandPace(`codes ${context.orgId} ${context.user.id}`, 40, { minutes: 60, text });
+  const many = "Muitos códigos em uma hora.";
+  demandPace(`code ${subject}`, 5, { minutes: 60, text: `${many} O último que foi enviado ainda vale.` });
+  const pace = { minutes: 60, text: `${many} Tente de novo mais tarde.` };
+  demandPace(`codes ${context.orgId} ${context.user.id}`, 40, pace);
   sendMail(context, {
     ...(isPhone && { channel: "SMS" }),
     to: sentTo,
