@@ -474,10 +474,10 @@ it("goods of two notes, billed ahead or delivered by others, move once on both s
   shop.records(PlanoContaSchema).remove(account);
 });
 
-it("raw material is booked on its own account, beside goods for sale of the same note", async () => {
+it("raw material and machines are booked on their own accounts, beside goods for sale of the same note", async () => {
   const shop = companies.as("shop.admin");
   const plan = shop.records(PlanoContaSchema);
-  const accounts = ["Compra para revenda", "Matérias-primas"].map(
+  const accounts = ["Compra para revenda", "Matérias-primas", "Máquinas, móveis e veículos"].map(
     (nome, index) => plan.create({ nome, codigo: `3.${index}`, tipo: "D" }).id!,
   );
   const receive = async (naturezaOperacao: string, ownOfSecond = "") => {
@@ -507,6 +507,7 @@ it("raw material is booked on its own account, beside goods for sale of the same
   expect(await receive("Compra para industrialização", "Compra para revenda")).toEqual([
     [accounts[0], accounts[1], 80],
   ]);
+  expect(await receive("Ativo imobilizado")).toEqual([[accounts[2], undefined, undefined]]);
   for (const id of accounts) plan.remove(id);
 });
 
@@ -1191,7 +1192,9 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
   };
   const owed = ({ id }: NfeJson) => sum(payablesOf(id).map(({ valorAberto }) => valorAberto));
 
-  it("moves money alone", async () => {
+  it("moves money, and of the goods only those that its supplier has taken back himself", async () => {
+    const plan = companies.as("shop.admin").records(PlanoContaSchema);
+    const account = plan.create({ nome: "Compra para revenda", codigo: "5.1", tipo: "D" }).id!;
     const bought = await send({}, 10, 100);
     await addInstalment(bought, 1000);
     const { nfe } = await accept(bought);
@@ -1200,6 +1203,9 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
     await addInstalment(complement, 50);
     await accept(complement);
     expect([productOf(nfe), owed(complement), owed(bought)]).toEqual([before, 50, 1000]);
+    const [accountOfBought, accountOfMore] = [bought, complement].map(({ id }) => payablesOf(id)[0]!.planoContaId);
+    expect([Boolean(accountOfBought), accountOfMore]).toEqual([true, accountOfBought]);
+    plan.remove(account);
     // Two boxes of twelve go back with a note of the shop; then the supplier writes one of his own over all of them.
     const itensADevolver = [{ id: nfe.produtos![0]!.id, un: "CX", quantidadeDevolver: 2 }];
     const back = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [nfe.id], itensADevolver });
@@ -1207,9 +1213,9 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
     const entry = await send({ tipoOperacao: "e", finalidadeEmissao: "dev" }, 10, 100, bought);
     await accept(entry);
     const credits = () => titlesOf(companies.as("shop.admin"), CREDIT, entry.id!).length;
-    expect([productOf(nfe)[0], owed(bought), credits()]).toEqual([Number(before[0]) - 24, 0, 0]);
+    expect([productOf(nfe)[0], owed(bought), credits()]).toEqual([Number(before[0]) - 120, 0, 0]);
     await undo(entry);
-    expect(owed(bought)).toBe(800);
+    expect([productOf(nfe)[0], owed(bought)]).toEqual([Number(before[0]) - 24, 800]);
     await accept(entry);
     expect(owed(bought)).toBe(0);
   });

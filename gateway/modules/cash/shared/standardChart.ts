@@ -16,6 +16,8 @@ const COMMISSIONS = "Comissões";
 /** Names of accounts that are used if they exist, since no setting names them. */
 export const GOODS = "Compra para revenda";
 export const MATERIALS = "Matérias-primas";
+/** Fixed assets: they are bought for years, and are no cost of their month. */
+export const ASSETS = "Máquinas, móveis e veículos";
 export const CARD_FEES = "Taxas de cartão";
 export const BANK_FEES = "Tarifas bancárias";
 export const INTEREST_RECEIVED = "Juros recebidos";
@@ -49,7 +51,10 @@ const chart: { nome: string; tipo: string; groups: Group[] }[] = [
   {
     nome: "Fora do resultado",
     tipo: OUTSIDE,
-    groups: [["Sócios e bancos", "Empréstimos", "Aportes dos sócios", "Retiradas dos sócios"]],
+    groups: [
+      ["Sócios e bancos", "Empréstimos", "Aportes dos sócios", "Retiradas dos sócios"],
+      ["Investimentos", ASSETS],
+    ],
   },
 ];
 

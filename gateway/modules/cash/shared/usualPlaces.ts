@@ -3,7 +3,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import { PlanoContaSchema } from "#schema/planocontas/plano_contas_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { groupsOthers } from "./chart.ts";
-import { GOODS, MATERIALS } from "./standardChart.ts";
+import { ASSETS, GOODS, MATERIALS } from "./standardChart.ts";
 
 export interface Places {
   planoContaId?: string;
@@ -31,6 +31,12 @@ export function accountCalled(context: Context, nome: string): Places {
 export function purchasePlaces(context: Context, isMaterial: boolean): Places {
   const materials = isMaterial ? accountCalled(context, MATERIALS) : {};
   return materials.planoContaId ? materials : accountCalled(context, GOODS);
+}
+
+/** The account for fixed assets, or the default one in a chart without it. */
+export function assetPlaces(context: Context): Places {
+  const assets = accountCalled(context, ASSETS);
+  return assets.planoContaId ? assets : usualPlaces(context, false);
 }
 
 /** The default account of the chart and cost centre from the settings. */

@@ -22,13 +22,14 @@ import {
   paperNature,
   SALE_RETURN,
   STOCK_EVENT,
+  SUPPLIER_ENTRY,
 } from "../../../../src/modules/nfe/shared/codes.ts";
 import { stockQuantity, unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import { demandOwnWork } from "../../../core/colleagues.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { callRuleNow } from "../../../core/rules.ts";
-import { purchasePlaces, usualPlaces } from "../../cash/shared/usualPlaces.ts";
+import { assetPlaces, purchasePlaces, usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { changeProduct, recallLastPrices } from "../../products/shared/change.ts";
 import { parentOf } from "../../products/shared/prices.ts";
 import type { StockLine } from "../../stock/shared/moveStock.ts";
@@ -39,7 +40,7 @@ import { giveBarcodes, goodsOf, newBarcode, sharedCodes, takeBackBarcode } from 
 import { asIssued, differencesFrom, saleTaxes } from "./incoming.ts";
 import { issuerOf } from "./issuer.ts";
 import { asCancelled, isCancelledByIssuer } from "./issuerCancelled.ts";
-import { keepNote, labelOf, noteEvent, noteOf } from "./notes.ts";
+import { keepNote, labelOf, noteEvent, noteOf, notes } from "./notes.ts";
 import { readNote } from "../reading.ts";
 import { demandNoReturn } from "./returns.ts";
 import { enteredBefore, receiveStock, returnStock } from "./stock.ts";
@@ -50,6 +51,7 @@ import {
   withoutSupplierCredit,
   withSupplierCredit,
 } from "./supplierCredits.ts";
+import { takeOutTakenBack } from "./takenBack.ts";
 import { readXmlFile } from "./xmlFiles.ts";
 
 const staysOut = (item: NfeProdutoJson, natureza: string) => Boolean(itemSemEstoque(item, natureza));
@@ -326,6 +328,9 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       ...(natureza === SALE_RETURN ? takers.flatMap((take) => take(context, kept)) : []),
       ...typedBefore(context, ownDebts),
       ...[...brought.values()].map((title) => `Já trazida do sistema anterior: ${titleLabel(title)}.`),
+      ...[kept, ...(natureza === SUPPLIER_ENTRY ? purchasesNamed(context, kept) : [])].flatMap((purchase) =>
+        takeOutTakenBack(context, purchase, kept),
+      ),
     ];
     makePayables(context, kept, brought);
     settleEarlierPapers(context, kept);
@@ -412,28 +417,39 @@ const takers: Taker[] = [];
 /** Registers who matches a customer's note of return with the return of its goods. It answers texts for the user, or refuses the note. */
 export const takeCustomersNotes = (taker: Taker): void => void takers.push(taker);
 
+/** The supplier's deliveries that his note is about. */
+function purchasesNamed(context: Context, { referencias = [] }: NfeJson): NfeJson[] {
+  const chave = referencias.flatMap(({ chave = "" }) => chave || []);
+  return chave.length ? notes(context).list({ match: { tipo: "nfeentrada", situacao: "ACEITA", chave } }) : [];
+}
+
 const isMaterial = (context: Context, { produtoId = "", naturezaOperacao }: NfeProdutoJson, natureza = ""): boolean =>
   /industrializa/i.test(naturezaOperacao || natureza) ||
   Boolean(context.records(ProdutoSchema).find(produtoId)?.insumo);
 
 /**
- * Accounts for the payables: merchandise, raw material and own use have different ones. A title has two: the first, and the one with the largest
- * share besides.
+ * Accounts for the payables: merchandise, raw material, fixed assets and own use have different ones. A title has two: the first, and the one with
+ * the largest share besides.
  */
 function accountsOf(context: Context, note: NfeJson): ContasJson {
-  const isForUse = (item: NfeProdutoJson) => Boolean(motivoSemEstoque(item.naturezaOperacao || note.naturezaOperacao));
-  if ((note.produtos ?? []).every(isForUse)) return {};
-  const kindOf = (item: NfeProdutoJson) =>
-    isForUse(item) ? "own" : isMaterial(context, item, note.naturezaOperacao) ? "material" : "goods";
+  const completed = note.finalidadeEmissao === "com" ? purchasesNamed(context, note)[0] : undefined;
+  if (completed) return accountsOf(context, { ...completed, finalidadeEmissao: "nor" });
+  const kindOf = (item: NfeProdutoJson) => {
+    const reason = motivoSemEstoque(item.naturezaOperacao || note.naturezaOperacao);
+    if (reason) return reason === "Ativo imobilizado" ? "assets" : "own";
+    return isMaterial(context, item, note.naturezaOperacao) ? "material" : "goods";
+  };
+  if ((note.produtos ?? []).every((item) => kindOf(item) === "own")) return {};
   const byKind = Object.groupBy(note.produtos ?? [], kindOf);
   const costOf = (items: readonly NfeProdutoJson[] = []) =>
     items.reduce((cents, item) => cents + lineTotal(unitCost(item), stockQuantity(item)), 0);
   const places = {
     goods: purchasePlaces(context, false),
     material: purchasePlaces(context, true),
+    assets: assetPlaces(context),
     own: usualPlaces(context, false),
   };
-  const shares = (["goods", "material", "own"] as const)
+  const shares = (["goods", "material", "assets", "own"] as const)
     .map((kind) => ({ ...places[kind], cents: costOf(byKind[kind]) }))
     .filter(({ cents }) => cents > 0);
   const [{ planoContaId, planoContaNome } = places.goods, ...others] = shares;

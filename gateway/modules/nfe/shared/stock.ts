@@ -104,7 +104,7 @@ export function stockFaults(context: Context, note: NfeJson): string[] {
 const unitsWith = (context: Context, note: NfeJson, item: NfeProdutoJson, quantity: number) =>
   movementOf(context, documentOf(note), item.id ?? "")?.serial ?? unitsOf(context, item, quantity);
 
-function post(context: Context, note: NfeJson, lines: readonly StockLine[], createdAt?: string): void {
+export function postLines(context: Context, note: NfeJson, lines: readonly StockLine[], createdAt?: string): void {
   const document = { ...documentOf(note), createdAt };
   move(
     context,
@@ -146,7 +146,7 @@ export function moveStock(context: Context, note: NfeJson): void {
       },
     ];
   });
-  post(
+  postLines(
     context,
     note,
     lines.flatMap((line) => byLot(context, note, line)),
@@ -225,6 +225,6 @@ export function receiveStock(context: Context, note: NfeJson, lines: StockLine[]
     entering = rest.lines;
     told.push(...rest.told);
   }
-  post(context, note, entering, entersAt(context, note));
+  postLines(context, note, entering, entersAt(context, note));
   return told;
 }

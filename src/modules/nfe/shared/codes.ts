@@ -61,6 +61,8 @@ export const lowersDebt = (natureza = ""): boolean => natureza === SUPPLIER_CRED
 
 /** What becomes of such a note, in words. */
 export function paperText(natureza: string): string {
+  if (natureza === SUPPLIER_ENTRY)
+    return `${natureza}: o que a empresa ainda não tinha devolvido sai do estoque, e o valor é abatido do que se deve pela nota que ela cita.`;
   if (lowersDebt(natureza))
     return `${natureza}: não traz mercadoria. O valor é abatido do que se deve pela nota que ela cita.`;
   return `${natureza}: não traz mercadoria, nem muda custos e preços. As parcelas vão para as contas a pagar.`;
