@@ -220,7 +220,8 @@ function unsoldIn(context: Context, order: PedidoJson, otica: OticaJson, lines: 
   const pieces = (otica.pares ?? [])
     .flatMap((par): Piece[] => {
       const lens = { id: par.lenteProdutoId, description: par.lenteDescricao };
-      const frame = { id: par.armacaoProdutoId, description: par.armacaoPropria ? "" : par.armacaoDescricao };
+      // The customer's own one may have been bought here, too.
+      const frame = par.armacaoPropria ? {} : { id: par.armacaoProdutoId, description: par.armacaoDescricao };
       // Glasses that have one price for both are one of the goods.
       const isWhole = lens.id === frame.id && (lens.id || (lens.description && frame.description));
       return isWhole ? [lens] : [lens, frame];

@@ -469,7 +469,7 @@ it("the laboratory works by its paper: what was printed has to be sold, whatever
   expect(told()).toEqual(["Ugo: R$ 2.900,00 em devoluções, descontos e retiradas hoje"]);
 });
 
-it("glasses at one price, in a kit, and contact lenses by the pair are what was sold", async () => {
+it("glasses at one price, in a kit or in the customer's own frame, and contact lenses by the pair are what was sold", async () => {
   const user = { name: "Vera", email: "vera@x.example", username: "vera", defaultOrgId: "otica" };
   shop.system.users.create({ ...user, orgs: { otica: memberOf("otica", "sales") } }, "vera");
   const goods = (nome: string, more: object = {}) =>
@@ -486,6 +486,7 @@ it("glasses at one price, in a kit, and contact lenses by the pair are what was 
   const withPair = (par: object): OticaJson => ({ ...glasses, pares: [{ id: "a", ...par }] });
   await sell(whole, withPair({ lenteDescricao: "Simples", armacaoDescricao: "Preta" }));
   await sell(kit, withPair({ lenteProdutoId: lens, armacaoProdutoId: frame }));
+  await sell(lens, withPair({ lenteProdutoId: lens, armacaoProdutoId: frame, armacaoPropria: true }));
   await sell(pair, { receita: { tipo: "LENTE_CONTATO" }, lenteContato: { caixas: 2 } });
   expect(inboxOf(ana, "otica.admin").filter(({ title }) => title!.startsWith("Vera"))).toEqual([]);
 });
