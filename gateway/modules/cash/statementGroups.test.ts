@@ -607,6 +607,21 @@ it("a card company that keeps more than the register says has still paid the sal
   expect([await bank.launches(less!.id, "SIM"), left().reduce((sum, one) => sum + one)]).toEqual(["done", 83.53]);
 });
 
+it.each([
+  ["PIX RECEBIDO LEVA JA ENTREGAS", 190, /R\$.10,00 a menos, que ficam como taxa/, 0],
+  ["LEVA JA ENTREGAS REPASSE", 150, /150,00 pagam o que vence primeiro/, 50],
+])("%s of %d pays what a delivery app has sold, and is no new income", async (text, valor, question, left) => {
+  const bank = makeBank();
+  const app = { tipoPagamento: "CARTAO CREDITO", pessoaNome: "Leva Já Entregas Ltda", vencimento: startOf(ago(1)) };
+  const sales = [120, 80].map((price) => ({ ...app, key: newId(), descricao: "Venda", valor: price }));
+  const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
+  await bank.says([0, valor, text]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(question);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  expect(made.reduce((sum, { id }) => sum + Number(titles(ana).get(id!).divida ?? 0), 0)).toBe(left);
+});
+
 it.each(["PAGTO COPASA SANEAMENTO", "PAGTO DE TITULO"])(
   "%s pays a bill with the interest that is not known here",
   async (text) => {

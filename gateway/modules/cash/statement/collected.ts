@@ -22,7 +22,7 @@ import { comingTo } from "./groups.ts";
 import { invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { matchWithRest, payTogether } from "./paying.ts";
 import { knownIn } from "./knownPeople.ts";
-import { isNamedIn } from "./names.ts";
+import { fullyNamedIn, isNamedIn } from "./names.ts";
 import { around, dayNumber, NEAR, WIDE } from "./reach.ts";
 
 /** How many boletos the line may have paid: the bank credits those of a day in one sum, and names them in a file of its own. */
@@ -63,8 +63,16 @@ function payouts(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
   return keys.flatMap((key) => [...Map.groupBy(open, key).values()]);
 }
 
+/** Delivery apps and marketplaces sign what they send with their names. */
+const isSigned = (context: Context, line: ExtratoLancamentoJson): boolean =>
+  fullyNamedIn(
+    [line.descricao ?? ""],
+    owedByCards(context, line).flatMap(({ name = [] }) => name),
+  )[0]!.length > 0;
+
 /** Who sends money himself is no card company. */
-const isSent = ({ descricao = "" }: ExtratoLancamentoJson) => /\b(pix|ted|doc|tev|transf|dep)/.test(fold(descricao));
+const isSent = (context: Context, line: ExtratoLancamentoJson): boolean =>
+  /\b(pix|ted|doc|tev|transf|dep)/.test(fold(line.descricao ?? "")) && !isSigned(context, line);
 
 /** Whether the line names somebody, and nobody of these. */
 function isOthers(context: Context, { descricao = "" }: ExtratoLancamentoJson, payout: readonly Invoice[]): boolean {
@@ -77,7 +85,7 @@ function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] 
   const sums = payouts(context, line);
   const kept = (own: readonly Invoice[]) => owedIn(own) - toCents(valor);
   const exact = sums.find((own) => own.length > 1 && !kept(own));
-  if (isSent(line)) return exact && isOthers(context, line, exact) ? [] : (exact ?? []);
+  if (isSent(context, line)) return exact && isOthers(context, line, exact) ? [] : (exact ?? []);
   if (exact || valor <= 0) return exact ?? [];
   const near = sums.filter((own) => kept(own) > 0 && kept(own) <= percentOf(owedIn(own), MOST_KEPT));
   return near.toSorted((one, other) => kept(one) - kept(other))[0] ?? [];
@@ -195,7 +203,7 @@ const BACK = /\b(cancel|estorn|devol|chargeback)/;
 /** Sales of which a card company has taken what it gave back to others, with its fee or without; or what it has taken from the account instead. */
 export const ofCardsLessRefunds: Recogniser = (asked) => {
   const { context, line } = asked;
-  const refunds = isSent(line) ? [] : refundsByCard(context, line);
+  const refunds = isSent(context, line) ? [] : refundsByCard(context, line);
   if (!refunds.length) return undefined;
   const givenBack = ({ valor }: MovimentoCaixaJson) => -toCents(valor);
   const total = (own: readonly MovimentoCaixaJson[]) => own.reduce((cents, one) => cents + givenBack(one), 0);
@@ -235,4 +243,4 @@ export const ofCards: Recogniser = (asked) => {
 
 /** What card companies owe, if the line is of one: they take what they are owed, such as the rent of their machine, from what they pay. */
 export const owedByNamedCards = (context: Context, line: ExtratoLancamentoJson): Invoice[] =>
-  CARDS.test(fold(line.descricao ?? "")) ? owedByCards(context, line) : [];
+  CARDS.test(fold(line.descricao ?? "")) || isSigned(context, line) ? owedByCards(context, line) : [];
