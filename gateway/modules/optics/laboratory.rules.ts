@@ -180,9 +180,11 @@ function boxesIn(context: Context, lines: readonly SoldLine[], dearest: Cents): 
   return lenses.length ? lenses : lines.filter(({ valorUnitario }) => toCents(valorUnitario) * 2 >= dearest);
 }
 
-/** Those that are sold by the pair come in a box for each eye. */
-const boxesOf = ({ un = "", nome = "", quantidade }: SoldLine): number =>
-  Number(quantidade ?? 0) * (/^(par|pr)$/i.test(un) || /\bpar\b/i.test(nome) ? 2 : 1);
+/** Those that the register sells by the pair come in a box for each eye. */
+function boxesOf(context: Context, line: SoldLine): number {
+  const { un = "", nome = "" } = context.records(ProdutoSchema).find(productIdOf(line)) ?? {};
+  return Number(line.quantidade ?? 0) * (/^(par|pr)$/i.test(un) || /\bpar\b/i.test(nome) ? 2 : 1);
+}
 
 /** What contact lenses cost that nobody has sold: boxes beyond those of the sale, and dearer ones that are named in their place. */
 function unsoldBoxes(context: Context, lines: readonly SoldLine[], { od, oe, caixas }: OticaLenteContatoJson): Cents {
@@ -199,7 +201,7 @@ function unsoldBoxes(context: Context, lines: readonly SoldLine[], { od, oe, cai
   const price = dearestOf(boxes);
   const models = [od?.marcaModelo, oe?.marcaModelo].filter(Boolean).join("; ");
   const named = toCents(pricesNamedIn(context, [models])(models));
-  const [count, sold] = [Number(caixas ?? 0) || 1, boxes.reduce((sum, line) => sum + boxesOf(line), 0)];
+  const [count, sold] = [Number(caixas ?? 0) || 1, boxes.reduce((sum, line) => sum + boxesOf(context, line), 0)];
   return (
     lineTotal(fromCents(Math.max(price, named)), Math.max(0, count - sold)) +
     lineTotal(fromCents(Math.max(0, named - price)), Math.min(count, sold))
@@ -298,7 +300,7 @@ interface Paper {
   /** The dearest glasses that were printed, and who did it. */
   otica: OticaJson;
   by: string;
-  /** Digest of the prescription that was printed last, and how often it was another one than before. */
+  /** Digest of the prescription and lenses that were printed last, and how often they were others than before. */
   lenses: string;
   others: number;
 }
@@ -344,8 +346,9 @@ function keepPaper(context: Context, order: PedidoJson): void {
     pick(par, ["lenteProdutoId", "lenteDescricao", "armacaoProdutoId", "armacaoDescricao", "armacaoPropria"]),
   );
   const printed = { receita: { tipo: otica.receita.tipo }, pares, lenteContato: otica.lenteContato };
-  // Heights and frames are corrected for the same customer.
-  const lenses = digest(JSON.stringify(laboratoryOrder(order).olhos));
+  // Heights and frames are measured and chosen later, for the same pair.
+  const { olhos, pares: pairs = [], lentes } = laboratoryOrder(order);
+  const lenses = digest(JSON.stringify([olhos, pairs.map(({ lente }) => lente), lentes]));
   const known = paperOf(context, id);
   const others = known ? known.others + (known.lenses === lenses ? 0 : 1) : 0;
   const worthOf = (one: OticaJson) => unsoldIn(context, order, one, []);

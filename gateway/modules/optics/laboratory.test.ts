@@ -459,10 +459,10 @@ it("the laboratory works by its paper: what was printed has to be sold, whatever
   await print(marta);
   await shop.call(ana, "POST", `/pedidos/${marta}/acompanhamento`, { code: "ENTREGUE" });
   await print(marta);
-  expect(again()).toEqual([]);
+  expect(again()).toEqual(["Ugo imprimiu outra receita para 1 par de óculos hoje"]);
   await change(marta, { otica: { ...withLens(simple), od: { esferico: -4, dnp: 30 } } });
   await print(marta);
-  expect(again()).toEqual(["Ugo imprimiu outra receita para 1 par de óculos hoje"]);
+  expect(again()).toEqual(["Ugo imprimiu outra receita para 2 pares de óculos hoje"]);
   const lenses = { receita: { tipo: "LENTE_CONTATO" }, lenteContato: { od: { marcaModelo: "Tórica diária" } } };
   const boxes = await write("ped", lenses, monthly);
   await shop.call(ugo, "POST", `/pedidos/${boxes}/acompanhamento`, { code: "NO_LABORATORIO" });

@@ -18,10 +18,10 @@ export function demandFuel(context: Context, produtoId: string | undefined): Pro
 export const nozzlePrice = ({ tipoPreco, precoAvista, precoAprazo }: BicoJson): number =>
   (tipoPreco === "aprazo" && Number(precoAprazo)) || Number(precoAvista ?? 0);
 
-/** What a fill-up costs at least. Pumps show the credit price also to those who pay the cash price of the nozzle. */
+/** What a fill-up costs at least. A pump may show the credit price to somebody who pays the usual one of its nozzle. */
 export function leastFor(context: Context, { numBico, volume, valorTotal }: AbastecimentoJson = {}): Cents {
-  const { precoAvista } = context.records(BicoSchema).first({ match: { numero: numBico } }) ?? {};
-  return Math.min(toCents(valorTotal), Number(precoAvista) ? lineTotal(precoAvista, volume) : Infinity);
+  const nozzle = context.records(BicoSchema).first({ match: { numero: numBico } });
+  return Math.min(toCents(valorTotal), (nozzle && lineTotal(nozzlePrice(nozzle), volume)) || Infinity);
 }
 
 export const withPrice = (bico: BicoJson): BicoJson => ({ ...bico, preco: nozzlePrice(bico) });
