@@ -167,6 +167,13 @@ it("cash that was planned for the door lies in the till from the day on which it
   }
 });
 
+it("money that is taken at the till is counted there, whatever id its call gives it", async () => {
+  const { id = "" } = await make({ tipo: "ped" });
+  await payBy(id, "cash", 50, { payments: [{ id: "extrato-1", formaPagamentoId: "cash", valorPago: 50 }] });
+  const [money] = ana.records(MovimentoCaixaSchema).list({ match: { sourceId: id } });
+  expect(money!.turnoId).toBeTruthy();
+});
+
 it("a quote can be sold again once the order that it became has ended", async () => {
   const { id = "" } = await make({ tipo: "orc" });
   const convert = async () => (await ask("POST", `/pedidos/${id}/generate-from-orcamento`, { id, type })).pedido.id!;

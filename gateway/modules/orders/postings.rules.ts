@@ -132,9 +132,10 @@ export function post(
   // If the method's account was deleted, use the sales account.
   const otherwise = payment.caixaId ? undefined : SALES_ACCOUNT;
   const account = isOwed ? accountUntilPaid(context, named, otherwise) : accountOf(context, named, otherwise);
-  // The payment came through a link, or was found in the bank's statement: nobody counts it at the counter.
+  // The payment came through a link, or was found in the bank's statement: nobody counts it at the counter. A page's own id for it ends
+  // with the order's.
   const isFromAfar =
-    payment.id!.startsWith("extrato-") ||
+    (payment.id!.startsWith("extrato-") && !payment.id!.endsWith(order.id!)) ||
     order.transactionsOnline?.links?.some(({ id }) => id && id === payment.pagamentoOnlineId);
   // A bank tells of money after its day. What was planned earlier, such as cash at the door, comes in now.
   const isFormer = past || (!wasPlanned && dayOf(payment.createdAt!) < today());
