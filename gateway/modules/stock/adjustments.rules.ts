@@ -12,7 +12,6 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { ProdutoSchema, type SerialInfoJson } from "#schema/produto/produto_pb.js";
 import { SerialSchema, type SerialJson } from "#schema/serial/serial_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
-import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { round } from "../../../src/core/money/money.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import { isControlled } from "../../../src/modules/tax/shared/farmaciaOpcoes.ts";
@@ -539,35 +538,6 @@ const countWith = (
           return contadoEm > dataHoraEmissao && !contadoDepois && diferenca >= line.quantidade * 0.9;
         })
     : undefined;
-
-/** The day on which the first stock of these goods was entered, after the note had been issued: what it brings may have lain there already. */
-function openedSince(context: Context, { dataHoraEmissao = "" }: NfeJson, line: StockLine): string | undefined {
-  const [first] = context.records(MovimentoEstoqueSchema).list({
-    match: { produtoId: productIdOf(line) },
-    orderBy: [{ fieldName: "createdAt" }],
-    limit: 1,
-  });
-  const { origem, origemId = "", tipo, createdAt = "" } = first ?? {};
-  const isOpening = origem === "AJUSTE" && tipo === "ENTRADA" && !adjustments(context).find(origemId);
-  return line.quantidade > 0 && dataHoraEmissao && isOpening && dayOf(createdAt) > dayOf(dataHoraEmissao)
-    ? dayText(dayOf(createdAt))
-    : undefined;
-}
-
-followDeliveries({
-  entering(context, note, lines, isSame) {
-    const days = new Map(lines.map((line) => [line, isSame === false ? undefined : openedSince(context, note, line)]));
-    const found = [...new Set([...days.values()].filter((day) => day !== undefined))];
-    if (!found.length) return { lines: [...lines], told: [] };
-    const names = `estoque inicial de ${new Intl.ListFormat("pt-BR").format(found)}`;
-    if (!isSame) throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já estavam no ${names}?`);
-    return {
-      lines: lines.map((line) => (days.get(line) ? { ...line, quantidade: 0 } : line)),
-      told: [`Mercadorias já no ${names}. Confira as contas a pagar desta nota: também podem ter sido pagas antes.`],
-    };
-  },
-  left: () => {},
-});
 
 followDeliveries({
   entering(context, note, lines, isSame) {

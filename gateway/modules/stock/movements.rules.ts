@@ -1,6 +1,7 @@
 /** Manual entries and exits of stock: lines are added one by one; finalising moves the goods and creates the payables, once. */
+import { AjusteEstoqueSchema } from "#schema/ajusteestoque/ajuste_estoque_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
-import type { MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
+import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import {
   StockMovementSchema,
   StockMovementService,
@@ -11,7 +12,7 @@ import {
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { quantityText } from "../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
-import { startOf, today } from "../../../src/core/money/days.ts";
+import { dayOf, dayText, startOf, today } from "../../../src/core/money/days.ts";
 import { addDays } from "../../../src/core/money/dueDates.ts";
 import { fromCents, lineTotal, round } from "../../../src/core/money/money.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
@@ -539,4 +540,32 @@ followDeliveries({
       movements(context).update(entry.id!, notaId ? next : withPayables(context, next), { version: false });
     }
   },
+});
+
+/** The day on which the first stock of these goods was entered, after the note had been issued: what it brings may have lain there already. */
+function openedSince(context: Context, { dataHoraEmissao = "" }: NfeJson, line: StockLine): string | undefined {
+  if (line.quantidade <= 0 || !dataHoraEmissao) return undefined;
+  const [first] = context.records(MovimentoEstoqueSchema).list({
+    match: { produtoId: productIdOf(line) },
+    orderBy: [{ fieldName: "createdAt" }],
+    limit: 1,
+  });
+  const { origem, origemId = "", tipo, createdAt = "" } = first ?? {};
+  const isOpening = origem === "AJUSTE" && tipo === "ENTRADA" && !context.records(AjusteEstoqueSchema).find(origemId);
+  return isOpening && dayOf(createdAt) > dayOf(dataHoraEmissao) ? dayText(dayOf(createdAt)) : undefined;
+}
+
+followDeliveries({
+  entering(context, note, lines, isSame) {
+    const days = new Map(lines.map((line) => [line, isSame === false ? undefined : openedSince(context, note, line)]));
+    const found = [...new Set([...days.values()].filter((day) => day !== undefined))];
+    if (!found.length) return { lines: [...lines], told: [] };
+    const names = `estoque inicial de ${new Intl.ListFormat("pt-BR").format(found)}`;
+    if (!isSame) throw new Refusal(409, "MESMA_ENTREGA", `Estas mercadorias já estavam no ${names}?`);
+    return {
+      lines: lines.map((line) => (days.get(line) ? { ...line, quantidade: 0 } : line)),
+      told: [`Mercadorias já no ${names}. Confira as contas a pagar desta nota: também podem ter sido pagas antes.`],
+    };
+  },
+  left: () => {},
 });

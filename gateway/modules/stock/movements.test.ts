@@ -280,6 +280,14 @@ it("goods that lay in the stock with which the company began come in no second t
   expect(await accept(older)).toContain("Estas mercadorias já estavam no estoque inicial de");
   expect([await accept(older, { mesmaEntrega: "SIM" }), stock(produtoId)]).toEqual(["done", 120]);
   expect([await accept(note(82, 0)), stock(produtoId)]).toEqual(["done", 170]);
+  // What did not lie there may have been entered by hand since.
+  const produtos = [{ id: "1", produtoId, quantidade: 50, valorUnitario: 8 }];
+  const byHand = { type: 0, pessoa: { id: "p8", nome: "Usina" }, produtos };
+  await ask("/finaliza", { movementId: (await ask("", { stockMovement: byHand })).id });
+  const late = note(83, 2);
+  expect(await accept(late)).toContain("Estas mercadorias já entraram pela entrada");
+  expect(await accept(late, { mesmaEntrega: "NAO" })).toContain("Estas mercadorias já estavam no estoque inicial de");
+  expect([await accept(late, { mesmaEntrega: "SIM" }), stock(produtoId)]).toEqual(["done", 220]);
 });
 
 it("a supplier's debts that another system has brought are owed once, whether they or their note come first", async () => {

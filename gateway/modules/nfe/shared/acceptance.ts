@@ -318,12 +318,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
     const brought = broughtBills(context, kept);
     const ownDebts = { ...kept, duplicatas: kept.duplicatas?.filter((row) => !brought.has(row)) };
     const told = [
-      ...receiveStock(
-        context,
-        kept,
-        stockLines(kept),
-        request.mesmaEntrega ? request.mesmaEntrega === "SIM" : undefined,
-      ),
+      ...receiveStock(context, kept, stockLines(kept), request.mesmaEntrega),
       ...barcodes.told,
       ...(natureza === SALE_RETURN ? takers.flatMap((take) => take(context, kept)) : []),
       ...typedBefore(context, ownDebts),

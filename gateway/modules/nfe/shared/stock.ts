@@ -13,6 +13,7 @@ import { productIdOf } from "../../../../src/modules/products/shared/productIdOf
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import { buysGoods } from "../../../../src/modules/tax/shared/cfops.ts";
 import type { Context } from "../../../core/context.ts";
+import { Refusal } from "../../../core/errors.ts";
 import { inParts } from "../../stock/shared/kits.ts";
 import {
   moveStock as move,
@@ -175,7 +176,7 @@ export function costsOf(lines: readonly StockLine[]): Map<string, number> {
 
 /** Lets other areas handle goods that arrived before their note was accepted, such as by the receipt of an order. */
 interface DeliveryFollower {
-  /** The note's stock entries without goods that came in before, and messages about these. `isSame` is the user's answer to an earlier question. */
+  /** The note's stock entries without goods that came in before, and messages about these. `isSame` is the user's answer to its question. */
   entering: (
     context: Context,
     note: NfeJson,
@@ -211,9 +212,13 @@ function entersAt(context: Context, note: NfeJson): string | undefined {
   return typed && new Date(Math.max(Date.parse(typed), ...out)).toISOString();
 }
 
-/** Adds the goods of an accepted note to stock. Answers messages for the user, such as on goods that came in before. */
-export function receiveStock(context: Context, note: NfeJson, lines: StockLine[], isSame?: boolean): string[] {
+/**
+ * Adds the goods of an accepted note to stock. Answers messages for the user, such as on goods that came in before. `said`: his answers to
+ * the questions so far, in their order.
+ */
+export function receiveStock(context: Context, note: NfeJson, lines: StockLine[], said = ""): string[] {
   const told: string[] = [];
+  const answers = said.split(" ").filter(Boolean);
   const items = new Map(note.produtos?.map((item) => [item.id, item]));
   const known = lines.map((line) => ({
     ...line,
@@ -221,7 +226,15 @@ export function receiveStock(context: Context, note: NfeJson, lines: StockLine[]
   }));
   let entering = known.flatMap((line) => byLot(context, note, line));
   for (const follower of followers) {
-    const rest = follower.entering(context, note, entering, isSame);
+    const enter = (isSame?: boolean) => follower.entering(context, note, entering, isSame);
+    let rest: ReturnType<typeof enter>;
+    try {
+      rest = enter();
+    } catch (failure) {
+      const answer = failure instanceof Refusal && failure.code === "MESMA_ENTREGA" ? answers.shift() : undefined;
+      if (!answer) throw failure;
+      rest = enter(answer === "SIM");
+    }
     entering = rest.lines;
     told.push(...rest.told);
   }
