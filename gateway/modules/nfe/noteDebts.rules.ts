@@ -8,6 +8,10 @@ joinSales("noteDebts", {
   changed: (context, order, before) => {
     if (order.situacao === "PENDENTE" && before?.situacao === "FECHADO") settleNoteDebts(context, order.id!);
   },
+  // What a note had taken off the debt of a payment comes off the open sale again.
+  paid: (context, order, { situacao }) => {
+    if (order.situacao === "PENDENTE" && situacao === "CANCELADO") settleNoteDebts(context, order.id!);
+  },
   cancel: (context, order, reason) => {
     endNoteDebts(context, order, reason);
     return { ...order, valorNotas: 0 };

@@ -315,6 +315,16 @@ it("what the first half's note withholds comes off the half that was put on cred
   expect(moneyFaults(ana)).toEqual([]);
 });
 
+it("whose credit is taken back owes for the open sale what its note leaves", async () => {
+  const buyer = new Buyer();
+  await buyer.buys({}, 800);
+  await buyer.pays(400, "fleet");
+  buyer.served(80);
+  expect(buyer.now()).toEqual([720, [360], 0]);
+  await buyer.takesBack();
+  expect(buyer.now()).toEqual([720, [], 0]);
+});
+
 it("a replaced note takes nothing more off what was charged without its taxes", async () => {
   const buyer = new Buyer();
   await buyer.buys({}, 800);
