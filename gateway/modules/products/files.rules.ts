@@ -16,7 +16,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText, quantityText } from "../../../src/core/format/numbers.ts";
-import { withoutZeros, plainName } from "../../../src/core/format/text.ts";
+import { plainName, withoutZeros, withZeros } from "../../../src/core/format/text.ts";
 import {
   checkTwins,
   exportedVersion,
@@ -117,14 +117,6 @@ function makePlacer(context: Context) {
 }
 
 const codeMembers = ["codigoBarra", "codigoProduto"] as const;
-
-/** Variants of a code with leading zeros, which spreadsheets remove. */
-function withZeros(code = ""): string[] {
-  const short = withoutZeros(code);
-  return /^\d{1,14}$/.test(short)
-    ? Array.from({ length: 15 - short.length }, (_, zeros) => "0".repeat(zeros) + short)
-    : [];
-}
 
 /** The only match. Inactive products count only if there is no active one; refuses if there are several. */
 function theOnly(found: readonly ProdutoJson[], refusal: string): ProdutoJson | undefined {

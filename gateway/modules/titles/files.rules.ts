@@ -9,7 +9,7 @@ import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { isDeepStrictEqual } from "node:util";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
-import { onlyCpfCnpj, withoutZeros } from "../../../src/core/format/text.ts";
+import { onlyCpfCnpj, plainName, withoutZeros, withZeros } from "../../../src/core/format/text.ts";
 import { dayOf, dayText } from "../../../src/core/money/days.ts";
 import { fromCents, split, toCents } from "../../../src/core/money/money.ts";
 import {
@@ -21,7 +21,7 @@ import {
 } from "../../../src/modules/titles/shared/columns.ts";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import { readDocument } from "../../../src/modules/people/shared/columns.ts";
-import { joinTags } from "../../../src/modules/people/shared/roles.ts";
+import { hasRole, joinTags } from "../../../src/modules/people/shared/roles.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import { Content, EventStream } from "../../core/content.ts";
 import type { Context } from "../../core/context.ts";
@@ -55,6 +55,21 @@ class Names {
     this.kind = kind;
   }
 
+  /** People whom the file calls by their trade name, or writes otherwise beside their code. */
+  private called(name: string, code: string): PersonJson[] {
+    const people = this.context.records(PersonSchema);
+    const [role, begins] = [
+      this.kind === "pag" ? "vendor" : "customer",
+      (text = "") => plainName(text.trim().split(/\s+/)[0]!),
+    ];
+    const coded = code
+      ? people
+          .list({ match: { codigo: [code, ...withZeros(code)] } })
+          .filter((one) => hasRole(one, role) && [one.name, one.name2].some((own) => begins(own) === begins(name)))
+      : [];
+    return coded.length ? coded : people.list({ match: { name2: name } });
+  }
+
   /** Finds the person by document, else by name unless document or code differ; creates him if he is missing. */
   person({ pessoaId, pessoaNome = "", pessoaCpfCnpj = "", pessoaCodigo = "" }: ImportedTitle): PersonJson | undefined {
     const people = this.context.records(PersonSchema);
@@ -66,7 +81,8 @@ class Names {
       !(pessoaCpfCnpj && cpfCnpj) && (!pessoaCodigo || !codigo || withoutZeros(codigo) === withoutZeros(pessoaCodigo));
     const namesakes = people.list({ match: { name } }).filter(fits);
     const coded = namesakes.filter(({ codigo }) => pessoaCodigo && codigo);
-    const [found, other] = coded.length ? coded : namesakes;
+    const own = coded.length ? coded : namesakes;
+    const [found, other] = own.length || !name ? own : this.called(name, pessoaCodigo).filter(fits);
     if (other)
       throw invalid(`Há mais de uma pessoa com o nome "${name}": informe o CPF/CNPJ ou o código dela`, "pessoaNome");
     if (!this.options.importPerson) return found;

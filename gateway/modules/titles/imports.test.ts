@@ -120,3 +120,12 @@ it("brings no debt twice when the file comes again with what it lacked", async (
   const part = whole.map((line) => line.replace("90,00;90,00", "90,00;40,00"));
   expect(await run(part, { updateIfExists: true })).toEqual([0, "80 60", "81 60", "82 40"]);
 });
+
+it("knows customers whom the list of debts calls by their trade name, or abbreviates beside their code", async () => {
+  const tags = [{ value: "customer" }];
+  const sol = people().create({ name: "Irmãos Prado Ltda", name2: "Mercado Sol", codigo: "000014", tags }).id;
+  const eva = people().create({ name: "Eva Maria Prado", codigo: "000015", tags }).id;
+  const rows = ["14;Mercado Sol;01/04/2027;10", ";Mercado Sol;02/04/2027;20", "15;EVA M PRADO;03/04/2027;30"];
+  await bring([], { fileContent: ["Cod Cliente;Cliente;Vencimento;Valor", ...rows].join("\n"), tipo: "rec" });
+  expect([sol, eva].map((pessoaId) => titles(ana).count({ match: { pessoaId } }))).toEqual([2, 1]);
+});

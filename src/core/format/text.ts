@@ -45,6 +45,14 @@ export function formatDocument(text: string): string {
 /** Removes leading zeros, which spreadsheets drop from codes. */
 export const withoutZeros = (code = ""): string => code.trim().replace(/^0+(?=\d)/, "");
 
+/** Variants of a code with leading zeros, which spreadsheets remove. */
+export function withZeros(code = ""): string[] {
+  const short = withoutZeros(code);
+  return /^\d{1,14}$/.test(short)
+    ? Array.from({ length: 15 - short.length }, (_, zeros) => "0".repeat(zeros) + short)
+    : [];
+}
+
 /** How a phone number of these digits is written; one of another country stays as its digits. */
 export const phoneMask = (digits: string): string =>
   digits.length > 11 ? "#".repeat(15) : digits.length > 10 ? "(##) #####-####" : "(##) ####-####";
