@@ -402,6 +402,15 @@ describe("a file of people", () => {
     expect((await importOf("Rui Dias;123456789;Av Brasil n° 1500")).createdCount ?? 0).toBe(0);
   });
 
+  it("completes whom debts have brought by name alone, unless the file has two people of this name", async () => {
+    await importFile("Nome\nTeresa Nunes\nJoana Reis");
+    const lines = ["Teresa Nunes;529.982.247-25;", "Joana Reis;;31990002222", "Joana Reis;;31990003333"];
+    expect(await importFile(["Nome;CPF;Celular", ...lines].join("\n"))).toMatchObject({
+      createdCount: 2,
+      updatedCount: 1,
+    });
+  });
+
   it("keeps who stands in two files once, though both come in together", async () => {
     const answers = await Promise.all(
       ["Lia;31990001111", "Lia;31990001111"].map((line) => importFile(`Nome;Celular\n${line}`)),

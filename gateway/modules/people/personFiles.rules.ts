@@ -97,10 +97,12 @@ class Known {
       : undefined;
   }
 
-  find(person: PersonJson): PersonJson | undefined {
-    const keys = Known.keys(person);
-    if (!keys.length) return this.findByName(person);
-    const found = keys.map((key) => this.under(key)).find(Boolean);
+  /** `isOnly`: the file has nobody else of this name, so that a person of whom only the name was known is meant. */
+  find(person: PersonJson, isOnly: boolean): PersonJson | undefined {
+    const found = Known.keys(person)
+      .map((key) => this.under(key))
+      .find(Boolean);
+    if (!found && (isOnly || !Known.keys(person).length)) return this.findByName(person);
     // Different documents mean different people, even if all else is equal.
     return found && person.cpfCnpj && found.cpfCnpj && person.cpfCnpj !== found.cpfCnpj ? undefined : found;
   }
@@ -213,6 +215,11 @@ async function importPeople(
   const given = persons.map((person, index) => ({ line: index + 1, record: person, problems: [] }));
   const lines = [...given, ...(fileString ? readTable(fileString, columnsOf(context)) : [])];
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
+  const names = new Map<string, number>();
+  for (const { record } of lines) {
+    const name = plainName(record.name ?? "");
+    names.set(name, (names.get(name) ?? 0) + 1);
+  }
   const known = new Known();
   reading.set(context.orgId, known);
   const people = await readPeople(context, known);
@@ -236,7 +243,7 @@ async function importPeople(
       brought.tags = joinTags([...roles, ...(brought.tags ?? []).map(({ value }) => value!)], freeTags(brought));
       for (const rows of [brought.address, brought.contacts])
         rows?.forEach((row, index) => (row.id ||= String(index + 1)));
-      const found = known.find(brought);
+      const found = known.find(brought, names.get(plainName(brought.name!)) === 1);
       // Read the record again, since it may have been changed meanwhile.
       const stored = found && records.find(found.id!);
       if (!stored) {

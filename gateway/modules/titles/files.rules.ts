@@ -58,10 +58,8 @@ class Names {
   /** People whom the file calls by their trade name, or writes otherwise beside their code. */
   private called(name: string, code: string): PersonJson[] {
     const people = this.context.records(PersonSchema);
-    const [role, begins] = [
-      this.kind === "pag" ? "vendor" : "customer",
-      (text = "") => plainName(text.trim().split(/\s+/)[0]!),
-    ];
+    const role = this.kind === "pag" ? "vendor" : "customer";
+    const begins = (text = "") => plainName(text.trim().split(/\s+/)[0]!);
     const coded = code
       ? people
           .list({ match: { codigo: [code, ...withZeros(code)] } })
