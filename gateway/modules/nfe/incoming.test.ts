@@ -546,32 +546,44 @@ it.each([
   ["consigned", "5917", [2, 100, 80, 150], "5918"],
   ["transferred from a branch", "5152", [2, 100, 80, 150], "5209"],
   ["given", "5910", [2, 60, 80, 100], "5202"],
+  ["sold for nothing", "5102", [2, 60, 60, 100], "", 100],
   ["lent", "5908", [2, 60, 60, 100], "5909"],
   ["sent for repair", "5915", [2, 60, 60, 100], "5916"],
   ["back from repair", "5916", [2, 60, 60, 100], ""],
   ["back from consignment on paper only", "5919", [1, 60, 60, 100], ""],
-])("goods that are %s (%s) change stock, cost and price as their kind does", async (_, cfop, expected, cfopBack) => {
-  const shop = companies.as("shop.admin");
-  const products = shop.records(ProdutoSchema);
-  const costs = { precoCusto: 60, margemLucro: 50, valorUnitario: 100 };
-  const produtoId = products.create({ nome: `Serra ${cfop}`, un: "UN", situacao: "ATIVO", ...costs }).id!;
-  const first = { lineId: "1", produtoId, quantidade: 1, custoUnitario: 60 };
-  moveStock(shop, { origem: "AJUSTE", origemId: produtoId }, [first]);
-  const saw = { codigo: cfop, produtoNomeNfe: "Serra", un: "UN", quantidade: 1, valorUnitario: 100, cfop };
-  const {
-    nfe: { id, produtos: [item] = [] },
-  } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: (await sendNote([saw], [])).chave });
-  const produto = { ...item, produtoId };
-  await ask("shop", "PUT", `/nfe-entrada/produtos/${item!.id}`, { nfeId: id, id: item!.id, produto });
-  const terms = { naturezaOperacao: "Compra para revenda", entradaAplicaCalculoVendaCusto: true };
-  await ask("shop", "POST", "/nfe-entrada/aceitar", { id, ...terms });
-  const { quantidadeEstoqueTotal, precoCusto, custoMedio, valorUnitario } = products.get(produtoId);
-  expect([quantidadeEstoqueTotal, precoCusto, custoMedio, valorUnitario]).toEqual(expected);
-  if (!cfopBack) return;
-  const itensADevolver = [{ id: item!.id, quantidadeDevolver: 1 }];
-  const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], itensADevolver });
-  expect(nfe.produtos).toMatchObject([{ cfop: cfopBack }]);
-});
+])(
+  "goods that are %s (%s) change stock, cost and price as their kind does",
+  async (_, cfop, expected, cfopBack, descontoValor = 0) => {
+    const shop = companies.as("shop.admin");
+    const products = shop.records(ProdutoSchema);
+    const costs = { precoCusto: 60, margemLucro: 50, valorUnitario: 100 };
+    const produtoId = products.create({ nome: `Serra ${cfop}`, un: "UN", situacao: "ATIVO", ...costs }).id!;
+    const first = { lineId: "1", produtoId, quantidade: 1, custoUnitario: 60 };
+    moveStock(shop, { origem: "AJUSTE", origemId: produtoId }, [first]);
+    const saw = {
+      codigo: cfop,
+      produtoNomeNfe: "Serra",
+      un: "UN",
+      quantidade: 1,
+      valorUnitario: 100,
+      descontoValor,
+      cfop,
+    };
+    const {
+      nfe: { id, produtos: [item] = [] },
+    } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave: (await sendNote([saw], [])).chave });
+    const produto = { ...item, produtoId };
+    await ask("shop", "PUT", `/nfe-entrada/produtos/${item!.id}`, { nfeId: id, id: item!.id, produto });
+    const terms = { naturezaOperacao: "Compra para revenda", entradaAplicaCalculoVendaCusto: true };
+    await ask("shop", "POST", "/nfe-entrada/aceitar", { id, ...terms });
+    const { quantidadeEstoqueTotal, precoCusto, custoMedio, valorUnitario } = products.get(produtoId);
+    expect([quantidadeEstoqueTotal, precoCusto, custoMedio, valorUnitario]).toEqual(expected);
+    if (!cfopBack) return;
+    const itensADevolver = [{ id: item!.id, quantidadeDevolver: 1 }];
+    const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], itensADevolver });
+    expect(nfe.produtos).toMatchObject([{ cfop: cfopBack }]);
+  },
+);
 
 it("a note with goods for sale and for own use is one payable for each instalment, on both accounts", async () => {
   const shop = companies.as("shop.admin");

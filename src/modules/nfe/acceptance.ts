@@ -100,7 +100,8 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   // The acceptance only raises prices, and those of goods that were sold to the company.
   const soInsumo = Boolean(margins.margensProduto[item.produtoId ?? ""]?.soInsumo);
   const today = Number(item.vendaPrecoAvistaAnterior ?? 0);
-  const keepsPrice = isUnsold(item) && today > 0;
+  const isGiven = (item.naturezaOperacao || options.naturezaOperacao) === "Bonificação" || !unitCost(item);
+  const keepsPrice = (isGiven || isUnsold(item)) && today > 0;
   const precoVista = Number(item.vendaPrecoAvista) || (keepsPrice ? today : soInsumo ? 0 : Math.max(byCost, today));
   const margemAprazo =
     Number(item.vendaMargemAprazo) || margins.margensProduto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;

@@ -69,17 +69,20 @@ interface Terms extends AceitaNotaEntradaRequestJson {
   isSimples: boolean;
 }
 
+/** Nor is a piece with a full discount a price to go by. */
+const isPriceless = (item: NfeProdutoJson): boolean => isUnsold(item) || !unitCost(item);
+
 /**
  * Sets cost and price of the product. A lower price is set only by a person, never by an old purchase, and what was not sold to the company changes
  * neither.
  */
 function priced(context: Context, item: NfeProdutoJson, product: ProdutoJson, usualMargin: number): NfeProdutoJson {
-  const known = isUnsold(item) ? product.precoCusto : 0;
+  const known = isPriceless(item) ? product.precoCusto : 0;
   const cost = Number(item.custo) || known || Number(item.custoUnitario) || unitCost(item);
   const margin = marginOf(context, item, product, usualMargin);
   const parent = parentOf(context, product);
   const today = precoDeVenda(product, "avista", parent);
-  const keepsPrice = isUnsold(item) && today > 0;
+  const keepsPrice = isPriceless(item) && today > 0;
   // Products without a price, such as ingredients, get none by being bought.
   const usual =
     keepsPrice || (product.insumo && !today)
@@ -205,7 +208,7 @@ function updateProduct(
     return price > today || (isTyped && price !== today) ? price : (product[member] ?? 0);
   };
   changeProduct(context, product.id, {
-    precoUltimaCompra: (isUnsold(item) && product.precoUltimaCompra) || unitCost(item),
+    precoUltimaCompra: (isPriceless(item) && product.precoUltimaCompra) || unitCost(item),
     situacao: "ATIVO",
     ...(item.composicaoGlp && { composicaoGlp: item.composicaoGlp }),
     ...(item.origensCombustivel?.length && { origensCombustivel: item.origensCombustivel }),

@@ -31,6 +31,7 @@ const counterparts: [purpose: RegExp, suffixes: Record<string, string>][] = [
       "652": "651",
     },
   ],
+  [/bonificação/i, { "102": "910", "403": "910" }],
   [/ativo imobilizado/i, { "102": "551", "403": "406", "556": "551", "407": "406", "557": "552" }],
 ];
 const ownUse = /uso e consumo|ativo imobilizado|despesa/i;
