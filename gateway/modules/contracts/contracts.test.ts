@@ -1176,6 +1176,20 @@ it("goes on in the rhythm that was chosen before its first payment", async () =>
   expect(days(await renew(first))).toEqual(["2028-03-10", "2029-03-10"]);
 });
 
+it("charges nothing that was planned for a rhythm which never began", async () => {
+  at("2027-03-10");
+  const first = await march();
+  await pay(first);
+  const april = await renew(first);
+  await pay(april);
+  const plan = (valorUnitario: number, recurrenceType: string) =>
+    post(first, "contract-services", { services: serviceOf(valorUnitario), recurrenceType, recurrenceIncrement: 1 });
+  await plan(70, "WEEKLY");
+  await post(april, `payments/${now(april).pagamentos![0]!.id}/cancel`, { reason: "Engano" });
+  await plan(3100, "YEARLY");
+  expect([now(april).valorTotal, (await renew(april)).valorTotal]).toEqual([3100, 3100]);
+});
+
 it("goes over to years with the next cycle, and back", async () => {
   at("2027-03-10");
   const paid = await march();

@@ -122,15 +122,18 @@ export function newFacts(order: PedidoJson, last = order): ContractFactsJson {
 export const rhythmOf = ({ rhythms = [] }: ContractFactsJson, number: number): ContractRhythmJson =>
   rhythms.findLast(({ cycle = 0 }) => cycle <= number) ?? {};
 
+/** Sets the rhythm from a cycle on. Services that were planned for later ones had prices for other periods. */
 export function withRhythm(
   facts: ContractFactsJson,
   cycle: number,
   { recurrenceType: type, recurrenceIncrement: increment }: ContractJson,
 ): ContractFactsJson {
+  const services = new Set((facts.lines ?? []).flatMap(({ id, service }) => (service ? id : [])));
+  const lines = facts.lines?.filter((line) => (line.cycle ?? 0) <= cycle || !services.has(line.id));
   const rhythms = (facts.rhythms ?? []).filter((one) => (one.cycle ?? 0) < cycle);
   const known = rhythms.at(-1);
   const isSame = known?.type === type && (known?.increment || 1) === (increment || 1);
-  return { ...facts, rhythms: isSame ? rhythms : [...rhythms, { cycle, type, increment }] };
+  return { ...facts, lines, rhythms: isSame ? rhythms : [...rhythms, { cycle, type, increment }] };
 }
 
 /** Moves the due date of a cycle, which then covers more or fewer days. */
