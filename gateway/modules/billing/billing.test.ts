@@ -10,6 +10,7 @@ import {
 } from "#schema/boleto/boleto_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { CarteiraSchema } from "#schema/carteira/carteira_pb.js";
+import { ExtratoLancamentoSchema } from "#schema/conciliacao/conciliacao_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { IntegrationSchema } from "#schema/integrations/integrations_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
@@ -444,6 +445,21 @@ it("a boleto of the system that the company has left pays the debt that was brou
   expect(await read()).toMatchObject({ pagos: 1, problemas: [expect.stringMatching(/626,10 .*documento 2099/)] });
   expect(await read()).toMatchObject({ pagos: 0, repetidos: 1 });
   expect(brought.map(({ id }) => titles(ana).get(id!).situacao)).toEqual(["QUITADO", "PENDENTE"]);
+  // Who pays the same boleto again, which names no document, has not paid another debt.
+  const again = [{ ...entry("", boletoList[0]!.nossoNumero!), day: today() }];
+  const file = { nome: "x.ret", conteudo: written(returned("341", again, today())) };
+  expect(await post("/boletos/retorno", file)).toMatchObject({ pagos: 0, problemas: [expect.any(String)] });
+  // Money that the statement has brought for one debt is not that of its neighbour.
+  const line = { id: "linhadaoutra", data: startOf(today()), valor: 626.1, descricao: "COBRANCA" };
+  ana.records(ExtratoLancamentoSchema).create(line);
+  const [first] = brought;
+  const paid = titles(ana).get(first!.id!);
+  const pagamentos = paid.pagamentos!.map((payment) => ({ ...payment, id: `extrato-${line.id}` }));
+  titles(ana).update(paid.id!, { ...paid, pagamentos });
+  const other = [entry("1471", "88003")];
+  const next = { nome: "y.ret", conteudo: written(returned("341", other, today())) };
+  expect(await post("/boletos/retorno", next)).toMatchObject({ pagos: 1 });
+  expect(titles(ana).get(brought[1]!.id!).situacao).toBe("QUITADO");
 });
 
 it("who pays the boleto that he had before his order grew owes the rest", async () => {

@@ -609,15 +609,23 @@ function takeForeign(context: Context, bank: string, entry: ReturnLine): Taken {
   const { nossoNumero, day, paid, document, due, value = 0 } = entry;
   if (!PAID.includes(entry.occurrence) || !paid)
     return { problem: `O banco fala do boleto ${nossoNumero}, que não existe aqui.` };
-  const id = `retorno-${Number(bank)}-${Number(nossoNumero)}-${day}`;
+  const number = `retorno-${Number(bank)}-${Number(nossoNumero)}-`;
+  const id = number + day;
   const brought = value ? titles(context).list({ match: { tipo: "rec", valor: fromCents(value) } }) : [];
-  const fitting = brought.filter(({ importadaEm, vencimento }) => importadaEm && dayOf(vencimento!) === due);
-  if (fitting.some(({ pagamentos = [] }) => pagamentos.some((one) => one.id === id && isBooked(one))))
-    return { was: "repetidos" };
+  const named = brought.filter(
+    ({ importadaEm, vencimento, numDocumento }) =>
+      importadaEm &&
+      dayOf(vencimento!) === due &&
+      (!document || !numDocumento || documentNumber(numDocumento) === documentNumber(document)),
+  );
+  const paidBy = (start: string) =>
+    named.filter(({ pagamentos = [] }) => pagamentos.some((one) => one.id?.startsWith(start)));
+  if (paidBy(id).length) return { was: "repetidos" };
+  // What the boleto has paid before, such as a part, is its debt.
+  const known = paidBy(number);
+  const fitting = known.length ? known : named;
   if (isOnStatement(context, fitting, day, paid)) return { was: "pagos" };
-  const isNamed = ({ numDocumento }: ContasJson) =>
-    !document || !numDocumento || documentNumber(numDocumento) === documentNumber(document);
-  const [title, other] = fitting.filter((one) => one.situacao === "PENDENTE" && !one.faturaId && isNamed(one));
+  const [title, other] = fitting.filter(({ situacao, faturaId }) => situacao === "PENDENTE" && !faturaId);
   if (!title || other) {
     const of = [document && `documento ${document}`, value && due && `com vencimento em ${dayText(due)}`].filter(
       Boolean,
