@@ -432,7 +432,7 @@ export function noteFromOrders(context: Context, { ids, tipo, pessoaId, serie }:
     for (const order of sales) {
       if (order.situacao === "CANCELADO" || documentType(order.tipo).isOffer)
         throw invalid(`${documentLabel(order)} não pode gerar uma nota.`, "ids");
-      const isAwaited = order.liberacaoNecessaria || order.liberacaoPendente;
+      const isAwaited = order.situacao === "PENDENTE" && (order.liberacaoNecessaria || order.liberacaoPendente);
       if (isAwaited && context.caller.user && !context.can(DISCOUNT_RIGHT))
         throw invalid(`${documentLabel(order)} tem desconto ou preço que ainda precisa de liberação.`, "ids");
     }
