@@ -172,11 +172,12 @@ interface Piece {
   description?: string;
 }
 
+const hasClass = (context: Context, id: string, ncm: RegExp): boolean =>
+  ncm.test((context.records(ProdutoSchema).find(id)?.ncm ?? "").replace(/\D/g, ""));
+
 /** Contact lenses by their fiscal class; without any, whatever costs about as much as the dearest item may be a box of them. */
 function boxesIn(context: Context, lines: readonly SoldLine[], dearest: Cents): SoldLine[] {
-  const isLens = (line: SoldLine) =>
-    /^90013/.test((context.records(ProdutoSchema).find(productIdOf(line))?.ncm ?? "").replace(/\D/g, ""));
-  const lenses = lines.filter(isLens);
+  const lenses = lines.filter((line) => hasClass(context, productIdOf(line), /^90013/));
   return lenses.length ? lenses : lines.filter(({ valorUnitario }) => toCents(valorUnitario) * 2 >= dearest);
 }
 
@@ -235,16 +236,21 @@ function unsoldIn(context: Context, order: PedidoJson, otica: OticaJson, lines: 
     sold.set(id, rest);
     return rest >= 0;
   };
-  const unsold = pieces.filter(({ id }) => id && !take(id));
+  const unsold = pieces.flatMap(({ id }) => (id && !take(id) ? id : []));
+  const priceOf = (id: string): Cents => {
+    const product = context.records(ProdutoSchema).find(id);
+    return product ? toCents(listPrice(context, order, product)) : 0;
+  };
+  const isLens = (id: string) => hasClass(context, id, /^9001[45]/);
+  // A lens in place of the sold one, which the laboratory did not have, is missing for what it costs more.
+  const missing = unsold.map((id) => {
+    const instead = isLens(id) && [...sold].find(([soldId, rest]) => rest > 0 && isLens(soldId))?.[0];
+    return instead && take(instead) ? Math.max(0, priceOf(id) - priceOf(instead)) : priceOf(id);
+  });
   // What was only described may be any of the goods that are left.
   const others = pieces.filter(({ id }) => !id && ![...sold].some(([soldId, rest]) => rest > 0 && take(soldId)));
-  return unsold.reduce(
-    (cents, { id = "" }) => {
-      const product = context.records(ProdutoSchema).find(id);
-      return cents + (product ? toCents(listPrice(context, order, product)) : 0);
-    },
-    others.length * Math.max(0, ...lines.map(({ valorUnitario }) => toCents(valorUnitario))),
-  );
+  const dearest = Math.max(0, ...lines.map(({ valorUnitario }) => toCents(valorUnitario)));
+  return missing.reduce((sum, cents) => sum + cents, others.length * dearest);
 }
 
 /** So long after their delivery glasses are made again for nothing, and so often. */

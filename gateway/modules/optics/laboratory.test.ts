@@ -469,12 +469,13 @@ it("the laboratory works by its paper: what was printed has to be sold, whatever
   expect(told()).toEqual(["Ugo: R$ 2.900,00 em devoluções, descontos e retiradas hoje"]);
 });
 
-it("glasses at one price, in a kit or in the customer's own frame, and contact lenses by the pair are what was sold", async () => {
+it("glasses at one price, in a kit, with a similar lens or in the customer's own frame, and contact lenses by the pair are what was sold", async () => {
   const user = { name: "Vera", email: "vera@x.example", username: "vera", defaultOrgId: "otica" };
   shop.system.users.create({ ...user, orgs: { otica: memberOf("otica", "sales") } }, "vera");
   const goods = (nome: string, more: object = {}) =>
     ana.records(ProdutoSchema).create({ nome, valorUnitario: 400, situacao: "ATIVO", ...more }).id!;
-  const [whole, lens, frame] = [goods("Óculos completo"), goods("Lente"), goods("Armação")];
+  const [whole, lens, frame] = [goods("Óculos completo"), goods("Lente", { ncm: "90015000" }), goods("Armação")];
+  const similar = goods("Lente de outra marca", { ncm: "90015000" });
   const composicao = [lens, frame].map((itemId) => ({ itemId, quantidade: 1 }));
   const kit = goods("Kit", { composto: true, composicao });
   const pair = goods("Lente de contato anual", { un: "PAR" });
@@ -487,6 +488,7 @@ it("glasses at one price, in a kit or in the customer's own frame, and contact l
   await sell(whole, withPair({ lenteDescricao: "Simples", armacaoDescricao: "Preta" }));
   await sell(kit, withPair({ lenteProdutoId: lens, armacaoProdutoId: frame }));
   await sell(lens, withPair({ lenteProdutoId: lens, armacaoProdutoId: frame, armacaoPropria: true }));
+  await sell(lens, withPair({ lenteProdutoId: similar }));
   await sell(pair, { receita: { tipo: "LENTE_CONTATO" }, lenteContato: { caixas: 2 } });
   expect(inboxOf(ana, "otica.admin").filter(({ title }) => title!.startsWith("Vera"))).toEqual([]);
 });
