@@ -10,8 +10,8 @@ export const makesGoods = (cnae = ""): boolean => /^(1\d|2\d|3[0-3])/.test(cnae.
 /** CFOPs of entries that give an IPI credit: materials for production, imports, and returned goods that were sold with it. */
 const givesCredit = (cfop: string): boolean =>
   /^[123](101|111|116|120|122|124|125|126|201|202|203|208|401|410|411)$/.test(cfop) || cfop === "3102";
-/** CFOPs of goods that go back to the supplier and gave no credit when they came: bought to be sold again, or for own use. */
-const goesBackUncredited = (cfop: string): boolean => /^[56](202|41[1-3]|55[36]|66[12])$/.test(cfop);
+/** CFOPs of goods that go back and gave no credit when they came: bought to be sold again, for own use, or transferred. */
+const goesBackUncredited = (cfop: string): boolean => /^[56](20[289]|41[1-3]|55[36]|66[12])$/.test(cfop);
 /** The buyer's IPI code (CST) for that of the supplier; all others count as "other entries". */
 const entered: Record<string, string> = {
   "51": "01",

@@ -15,6 +15,7 @@ import { productIdOf } from "../../../../src/modules/products/shared/productIdOf
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
 import {
   isGift,
+  isService,
   isUnsold,
   itemSemEstoque,
   lowersDebt,
@@ -435,6 +436,7 @@ function accountsOf(context: Context, note: NfeJson): ContasJson {
   const kindOf = (item: NfeProdutoJson) => {
     const reason = motivoSemEstoque(item.naturezaOperacao || note.naturezaOperacao);
     if (reason) return reason === "Ativo imobilizado" ? "assets" : "own";
+    if (isService(item)) return "own";
     return isMaterial(context, item, note.naturezaOperacao) ? "material" : "goods";
   };
   if ((note.produtos ?? []).every((item) => kindOf(item) === "own")) return {};

@@ -80,6 +80,10 @@ const withoutStock: [name: string, pattern: RegExp][] = [
 export const motivoSemEstoque = (natureza = ""): string =>
   isPaper(natureza) ? natureza : (withoutStock.find(([, pattern]) => pattern.test(natureza))?.[0] ?? "");
 
+/** Services that stand in a note of goods. */
+const SERVICE = /^[1-7]933$/;
+export const isService = ({ cfop = "" }: { cfop?: string }): boolean => SERVICE.test(cfop);
+
 /**
  * Goods for which there are two notes, and that the other one moves: those billed ahead leave later, those on consignment have left before, and those
  * that somebody else delivers for the seller stand in the seller's note. Sold goods come back from consignment on paper only. Services are no goods.
@@ -89,7 +93,7 @@ const chargedApart: [name: string, cfop: RegExp][] = [
   ["Consignação já recebida", /^[1-7]11[1-4]$/],
   ["Entrega por conta de quem vendeu", /^[1-7](923|666)$/],
   ["Devolução simbólica", /^[1-7]919$/],
-  ["Serviço", /^[1-7]933$/],
+  ["Serviço", SERVICE],
 ];
 export const isChargedApart = ({ cfop = "" }: { cfop?: string }): boolean =>
   chargedApart.some(([, pattern]) => pattern.test(cfop));
@@ -97,10 +101,11 @@ export const isChargedApart = ({ cfop = "" }: { cfop?: string }): boolean =>
 /** Given, not sold: what the note says of their worth counts in the average cost, but is no price to go by. */
 export const isGift = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]91[01]$/.test(cfop);
 /**
- * Goods that nobody has sold to the company: given or lent to it, sent for repair or for work on them, and its own ones that come back. Their note
- * says nothing of what they cost and for how much they are sold.
+ * Goods that nobody has sold to the company: given or lent to it, replaced under guarantee, sent for repair or for work on them, and its own ones
+ * that come back. Their note says nothing of what they cost and for how much they are sold.
  */
-export const isUnsold = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]9(0[1-9]|1[0-689]|2[0145])$/.test(cfop);
+export const isUnsold = ({ cfop = "" }: { cfop?: string }): boolean =>
+  /^[1-7]9(0[1-9]|1[0-689]|2[0145]|49)$/.test(cfop);
 
 /** Whether goods that were lent, or sent for work on them, go back where they belong: no sale or purchase is undone. */
 export const isOnlySentBack = ({ produtos = [] }: { produtos?: readonly { cfop?: string }[] }): boolean =>
