@@ -1205,6 +1205,23 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
   };
   const owed = ({ id }: NfeJson) => sum(payablesOf(id).map(({ valorAberto }) => valorAberto));
 
+  it("confirms once what went back of goods that were billed ahead", async () => {
+    const shop = companies.as("shop.admin");
+    const of = (note: NfeJson, cfop: string, referencias: NfeJson["referencias"] = []) =>
+      notes(shop).update(note.id!, { ...note, referencias, produtos: note.produtos!.map((one) => ({ ...one, cfop })) });
+    const bill = of(await send({}, 10, 100), "5922");
+    await addInstalment(bill, 1000);
+    await accept(bill);
+    const delivery = of(await send({}, 10, 100), "5117", [{ id: "1", chave: bill.chave }]);
+    await accept(delivery);
+    const itensADevolver = [{ id: delivery.produtos![0]!.id, un: "CX", quantidadeDevolver: 2 }];
+    const back = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [delivery.id], itensADevolver });
+    await ask("shop", "POST", `/nfe/${back.nfe.id}/emitir`);
+    expect(owed(bill)).toBe(800);
+    await accept(await send({ tipoOperacao: "e", finalidadeEmissao: "dev" }, 2, 100, delivery));
+    expect(owed(bill)).toBe(800);
+  });
+
   it("moves money, and of the goods only those that its supplier has taken back himself", async () => {
     const plan = companies.as("shop.admin").records(PlanoContaSchema);
     const account = plan.create({ nome: "Compra para revenda", codigo: "5.1", tipo: "D" }).id!;

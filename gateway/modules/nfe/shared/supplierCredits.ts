@@ -65,13 +65,21 @@ const likePurchase = (
   centroCustoNome,
 });
 
-/** Notes that return or reduce one of these purchases. */
-const takenOff = (context: Context, purchases: readonly NfeJson[]): NfeJson[] => {
-  const value = purchases.flatMap(({ chave }) => chave || []).join(",");
-  const found = value
+function notesNaming(context: Context, named: readonly NfeJson[]): NfeJson[] {
+  const value = named.flatMap(({ chave }) => chave || []).join(",");
+  return value
     ? notes(context).list({ conditions: [{ fieldName: "referencias[*].chave", operator: "IN", value }] })
     : [];
-  return found.filter((note) =>
+}
+
+/** Notes that return or reduce one of these purchases, also those on the deliveries of what was billed ahead. */
+const takenOff = (context: Context, purchases: readonly NfeJson[]): NfeJson[] => {
+  const own = notesNaming(context, purchases);
+  const ofDeliveries = notesNaming(
+    context,
+    own.filter((note) => isIncoming(note) && isBilledBefore(note)),
+  );
+  return [...new Map([...own, ...ofDeliveries].map((note) => [note.id, note])).values()].filter((note) =>
     isIncoming(note)
       ? note.situacao === "ACEITA" && lowersDebt(note.naturezaOperacao)
       : note.situacao === "AUTORIZADA" && note.finalidadeEmissao === "dev",
