@@ -1,4 +1,5 @@
 /** Till closings: the counted money of a turn, until a manager accepts or rejects it. */
+import type { CaixaJson } from "#schema/caixa/caixa_pb.js";
 import type {
   ApuracaoJson,
   FechamentoCaixaJson,
@@ -16,9 +17,20 @@ import { invalid } from "../../core/errors.ts";
 import { changeNotices, defineEvent, notify } from "../../core/notifications.ts";
 import { pick } from "../../core/pick.ts";
 import { newId } from "../../core/records.ts";
-import { accountOf, demandActive, SALES_ACCOUNT } from "./shared/accounts.ts";
+import { accountOf, demandActive, findAccount, SALES_ACCOUNT } from "./shared/accounts.ts";
+import { balanceOf } from "./shared/balances.ts";
 import { compare, UNEXPLAINED } from "./shared/counted.ts";
-import { carry, closings, inHand, lastCount, mustHold, standing, useCounted, waitingIn } from "./shared/drawer.ts";
+import {
+  carry,
+  cashLine,
+  closings,
+  inHand,
+  lastCount,
+  mustHold,
+  standing,
+  useCounted,
+  waitingIn,
+} from "./shared/drawer.ts";
 import { findMovement, postMovement, transferMoney } from "./shared/movements.ts";
 import { TILL_SURPLUS } from "./shared/standardChart.ts";
 import { cashIn, currentTurn, drawerOf, leftTurns, resumeTurn, turnIds, turns } from "./shared/turns.ts";
@@ -265,6 +277,14 @@ function arrivedAt(context: Context, turnoId: string | undefined, tipoPagamento:
   return sums.toSorted((one, other) => other.valor - one.valor)[0]?.caixa;
 }
 
+/** Where the drawers' money is kept, if an empty one has paid out cash that it never had: then that came from there, and is no surplus. */
+function safeBehind(context: Context, closing: FechamentoCaixaJson, destination?: string): CaixaJson | undefined {
+  const found = cashFound(closing);
+  const safe = found > 0 && !toCents(cashLine(closing)?.informado) ? findAccount(context, destination) : undefined;
+  const isSafe = safe && safe.tipo !== "TIPO_CAIXA_BANCO" && safe.nome !== SALES_ACCOUNT;
+  return isSafe && balanceOf(context, safe.id!) >= found ? safe : undefined;
+}
+
 /** Accepts a closing. Its corrections belong to no turn, or the next one would miss the money. */
 export function acceptClosing(
   context: Context,
@@ -277,6 +297,7 @@ export function acceptClosing(
     const corrections = correctionsOf(apuracoes);
     const other = counterpartOf(context, closing);
     const opened = other ? [] : openedWith(context, closing);
+    const safe = other ? undefined : safeBehind(context, closing, destination);
     const isHanded = (modalidade: string) => modalidade === "DINHEIRO" && Boolean(other || opened.length);
     const missing = corrections
       .filter(({ modalidade }) => !isHanded(modalidade))
@@ -306,7 +327,19 @@ export function acceptClosing(
       const isCash = modalidade === "DINHEIRO";
       correct(modalidade, changed, "Outra forma de pagamento", OTHER_KIND);
       // Surplus cash enters the books also if it stays in the till, or each later closing would find it again.
-      if ((isShort && !isHanded(modalidade)) || (isCash && rest > 0))
+      if (isCash && safe)
+        transferMoney(context, {
+          from: safe.id!,
+          to: accountOf(context).id!,
+          items: [{ tipoPagamento: "DINHEIRO", amount: rest }],
+          source: "FECHAMENTO",
+          sourceId: id,
+          key: `${id}:falta`,
+          turnoId: "",
+          gaveta: drawer,
+          descricao: `Dinheiro que ${operadorNome} pagou, e que não estava na gaveta (fechamento nº ${numero})`,
+        });
+      else if ((isShort && !isHanded(modalidade)) || (isCash && rest > 0))
         correct(modalidade, rest, rest < 0 ? "Falta" : "Sobra");
       else if (isCash && rest < 0) {
         // Book missing cash as unexplained, whoever answers for it: it is not in the drawer, where the next turn would miss it.
@@ -392,6 +425,7 @@ export function acceptClosing(
       ...closing,
       ...decided(context, "ACEITO"),
       ...(other && { explicacoes: explained(closing, passed(other)) }),
+      ...(safe && { explicacoes: explained(closing, `pagos com dinheiro da conta ${safe.nome}`) }),
       ...(opened.length && {
         explicacoes: explained(
           closing,

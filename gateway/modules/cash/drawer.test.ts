@@ -493,6 +493,18 @@ const corrections: Example[] = [
     stands: [20, 5],
   },
   {
+    name: "takes from the safe what an empty drawer has paid out, and makes no income of it",
+    steps: async ({ sell, pay, count, accept, inSafe, inSales, found, mustHold }) => {
+      sell("ana", 200);
+      await accept(await count("ana", 200), "safe");
+      sell("ana", 30);
+      await pay("ana", 120);
+      await accept(await count("ana", 0), "safe");
+      return [inSafe(), inSales(), found(), mustHold()];
+    },
+    stands: [110, 0, 0, 0],
+  },
+  {
     name: "misses the money again when the payment that explained it is taken back too",
     steps: async ({ sell, cancel, count, accept, closing, inSales, mustHold }) => {
       const sold = sell("ana", 119.8, "DINHEIRO", "41");
