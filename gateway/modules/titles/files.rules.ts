@@ -37,7 +37,7 @@ import { documentNumber } from "./shared/brought.ts";
 import { isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf } from "./rights.ts";
-import { dateBack, titles } from "./shared/titles.ts";
+import { dateBack, describe, titles } from "./shared/titles.ts";
 import { createTitles, updateTitle } from "./titles.rules.ts";
 import { whileRunning } from "../../core/starting.ts";
 
@@ -225,7 +225,7 @@ function bringUpToDate(
   const next: ContasJson = {
     ...known,
     ...title,
-    descricao: brought.descricao || known.descricao,
+    descricao: brought.descricao ? title.descricao : known.descricao,
     valor: isKept ? known.valor : title.valor,
   };
   const isSame = Object.entries(next).every(([member, value]) =>
@@ -294,7 +294,9 @@ rule(ContasService.method.import, async (request, context) => {
     if (!person) return missing("Pessoa não encontrada", `"${brought.pessoaNome}" não está no cadastro de pessoas`);
     const title: ContasJson = {
       ...brought,
-      descricao: brought.descricao || (brought.numDocumento ? `Documento ${brought.numDocumento}` : "Conta importada"),
+      descricao: describe(
+        brought.descricao || (brought.numDocumento ? `Documento ${brought.numDocumento}` : "Conta importada"),
+      ),
       valor,
       tipo: kind,
       pessoaId: person.id,

@@ -92,7 +92,7 @@ it("gives new accounts of the chart the next code, and posts to none that groups
 
 it("takes what is still owed from a list that also has paid and cancelled debts", async () => {
   const fileContent = [
-    "Cliente;Nr Titulo;Parc;Dt Vencto;Vlr Titulo;Vlr Pago;Dt Pagto;Situacao",
+    "Cliente;Titulo;Parc;Dt Vencto;Vlr Titulo;Vlr Pago;Dt Pagto;Situacao",
     "Rita;70;1/3;10/02/2027;300,00;300,00;09/02/2027;Pago",
     "Rita;70;2/3;10/03/2027;300,00;100,00;20/02/2027;Parcial",
     "Rita;70;3/3;10/04/2027;300,00;0,00;;Aberto",
@@ -100,9 +100,9 @@ it("takes what is still owed from a list that also has paid and cancelled debts"
   ].join("\n");
   expect(await bring([], { fileContent, tipo: "rec" })).toMatchObject({ success: 2, failed: 2 });
   const owed = titles(ana).list({ match: { pessoaNome: "Rita" }, orderBy: [{ fieldName: "vencimento" }] });
-  expect(owed.map(({ parcela, valor }) => [parcela, valor])).toEqual([
-    ["2/3", 200],
-    ["3/3", 300],
+  expect(owed.map(({ numDocumento, parcela, valor }) => [numDocumento, parcela, valor])).toEqual([
+    ["70", "2/3", 200],
+    ["70", "3/3", 300],
   ]);
 });
 

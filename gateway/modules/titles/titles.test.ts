@@ -518,7 +518,7 @@ it("imports the good lines once, and names the others", async () => {
 it("leaves nobody behind whose lines were all refused", async () => {
   const fileContent = [
     "Descrição;Pessoa;Valor;Vencimento;Documento;Plano de contas",
-    "A;Nora Pinho;10;10/01/2027;N1;",
+    "Boa conta;Nora Pinho;0;10/01/2027;N1;",
     "Boa conta;Olga Reis;10;10/01/2027;N2;",
     "Boa conta;Paulo Dias;10;10/01/2027;N3;Não há",
   ].join("\n");

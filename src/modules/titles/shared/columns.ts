@@ -15,7 +15,14 @@ export interface ImportedTitle extends ContasJson {
 /** What files of titles hold. */
 export const titleColumns: TableColumn<ContasJson>[] = tableColumns<ContasJson, typeof titleFields>(titleFields, {
   numero: { write: undefined },
-  descricao: { aliases: ["Histórico", "Título"] },
+  descricao: {
+    aliases: ["Histórico", "Título"],
+    write: (title, text) => {
+      // Under "Título" some programs have its number.
+      if (/^[\d./-]+$/.test(text)) title.numDocumento ??= text;
+      else title.descricao = text;
+    },
+  },
   pessoaNome: {
     required: true,
     aliases: ["Cliente", "Fornecedor", "Nome", "Nome do cliente", "Nome do fornecedor", "Sacado", "Razão social"],
