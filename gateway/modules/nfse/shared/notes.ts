@@ -69,7 +69,8 @@ export function completed(context: Context, item: ServicoItemJson): ServicoItemJ
   const own = service?.tributacao;
   // A code that names no service may have been corrected in the register since.
   const isCoded = Boolean(coded(context, item).codigoTributacaoNacional);
-  const source = isCoded ? undefined : !own?.codigoServicoCodigo && usual?.codigoServicoCodigo ? usual : own;
+  const registered = [own, usual].find((one) => one?.codigoServicoCodigo) ?? (item.codigoServico ? undefined : own);
+  const source = isCoded ? undefined : registered;
   const isOfCode = (code?: string) => !code || digits(code) === digits(item.codigoServico);
   const known = [own, usual].find((one) => one?.codigoNbs && isOfCode(one.codigoServicoCodigo));
   return coded(context, {
