@@ -549,7 +549,7 @@ it.each([
   ["sold for nothing", "5102", [2, 60, 60, 100], "", 100],
   ["replaced under guarantee", "5949", [2, 60, 60, 100], "5202"],
   ["lent", "5908", [2, 60, 60, 100], "5909"],
-  ["sent for repair", "5915", [2, 60, 60, 100], "5916"],
+  ["sent for repair", "5915", [1, 60, 60, 100], "5916"],
   ["back from repair", "5916", [2, 60, 60, 100], ""],
   ["back from consignment on paper only", "5919", [1, 60, 60, 100], ""],
 ])(
@@ -583,6 +583,8 @@ it.each([
     const itensADevolver = [{ id: item!.id, quantidadeDevolver: 1 }];
     const { nfe } = await ask("shop", "POST", "/nfe-entrada/gerar-devolucao", { ids: [id], itensADevolver });
     expect(nfe.produtos).toMatchObject([{ cfop: cfopBack }]);
+    await ask("shop", "POST", `/nfe/${nfe.id}/emitir`);
+    expect(products.get(produtoId).quantidadeEstoqueTotal).toBe(1);
   },
 );
 

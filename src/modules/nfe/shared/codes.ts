@@ -95,8 +95,11 @@ const chargedApart: [name: string, cfop: RegExp][] = [
   ["Devolução simbólica", /^[1-7]919$/],
   ["Serviço", SERVICE],
 ];
+/** What others have sent here for repair is not the company's, and not for sale: neither its arrival nor its way back is a matter of stock. */
+const OTHERS = /^([123]915|[567]916)$/;
+/** Whether an own note moves no stock for an item. */
 export const isChargedApart = ({ cfop = "" }: { cfop?: string }): boolean =>
-  chargedApart.some(([, pattern]) => pattern.test(cfop));
+  OTHERS.test(cfop) || chargedApart.some(([, pattern]) => pattern.test(cfop));
 
 /** Given, not sold: what the note says of their worth counts in the average cost, but is no price to go by. */
 export const isGift = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]91[01]$/.test(cfop);
@@ -114,6 +117,7 @@ export const isOnlySentBack = ({ produtos = [] }: { produtos?: readonly { cfop?:
 /** Why the goods of an item don't enter stock. */
 export const itemSemEstoque = (item: { cfop?: string; naturezaOperacao?: string }, natureza = ""): string =>
   motivoSemEstoque(item.naturezaOperacao || natureza) ||
+  (/^[1-7]915$/.test(item.cfop ?? "") && "Para conserto, de terceiro") ||
   (chargedApart.find(([, pattern]) => pattern.test(item.cfop ?? ""))?.[0] ?? "");
 
 /** Whether the note brings nothing but goods that another one bills. */
