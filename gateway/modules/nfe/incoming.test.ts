@@ -1,4 +1,5 @@
 import "../../core/zone.ts";
+import "../cash/statement.rules.ts";
 import "../policies/returns.rules.ts";
 import "../products/products.rules.ts";
 import "./documents.rules.ts";
@@ -8,7 +9,9 @@ import "./nfe.rules.ts";
 import "./returns.rules.ts";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { BatchSchema } from "#schema/batch/batch_pb.js";
+import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CfopEntradaSchema } from "#schema/cfopentrada/cfopentrada_pb.js";
+import { ExtratoLancamentoSchema } from "#schema/conciliacao/conciliacao_pb.js";
 import { ConfigSchema } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { EstoqueSchema } from "#schema/estoque/estoque_pb.js";
@@ -276,6 +279,28 @@ it("goods that go back are no longer owed to their supplier, and he owes what wa
   expect(moneyFaults(shop)).toEqual([]);
   await cancelReturn(rest);
   expect([open(), credits(), spent()]).toEqual([[0, 600], [], 960]);
+  expect(moneyFaults(shop)).toEqual([]);
+});
+
+it("who pays a supplier's whole boleto, though goods of it went back, gets their price from him", async () => {
+  const shop = companies.as("shop.admin");
+  const { giveBack, payables } = await purchase();
+  const back = await giveBack(2);
+  for (const { id = "" } of titles(shop).list({ match: { tipo: "pag", situacao: "PENDENTE" } }))
+    if (id !== payables[0].id) bookPayment(shop, id, {});
+  const { id: caixaId } = shop.records(CaixaSchema).create({ nome: "Banco", tipo: "TIPO_CAIXA_BANCO" });
+  const file = `Data;Histórico;Valor\n${today()};PAGTO BOLETO ${payables[0].pessoaNome};-600,00`;
+  await ask("shop", "POST", "/conciliacao/importar", { caixaId, arquivo: Buffer.from(file).toString("base64") });
+  const line = {
+    lancamentoId: shop.records(ExtratoLancamentoSchema).first({ match: { caixaId } })!.id,
+    descricao: "Boleto",
+  };
+  expect(await outcome(ask("shop", "POST", "/conciliacao/lancar", line))).toMatch(
+    /240,00 são de mercadorias devolvidas/,
+  );
+  await ask("shop", "POST", "/conciliacao/lancar", { ...line, mesmoDinheiro: "SIM" });
+  expect(titlesOf(shop, CREDIT, back.id!).map(({ valor }) => valor)).toEqual([240]);
+  expect(titles(shop).get(payables[0].id!).situacao).toBe("QUITADO");
   expect(moneyFaults(shop)).toEqual([]);
 });
 

@@ -8,6 +8,7 @@ import { documentLabel } from "../../../../src/modules/orders/shared/documentTyp
 import { owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
+import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { ownDebt, titles } from "../../titles/shared/titles.ts";
 import { type Asked, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { owedByNamedCards } from "./collected.ts";
@@ -113,6 +114,21 @@ export const billWithInterest: Recogniser = (asked) => {
         `${bill.name || "Alguém"} tem ${asked.money(bill.owed)} a receber pela ${bill.label}.` +
         ` Os outros ${asked.money(paid - bill.owed)} ficam como juros.`,
       agree: () => payTogether(context, line, [{ ...bill, owed: paid }]),
+    }
+  );
+};
+
+/** A supplier's boleto that was paid whole, though some of its goods had gone back. */
+export const billWithReturned: Recogniser = (asked) => {
+  const { context, line, isIncome, invoices, paid } = asked;
+  if (isIncome) return undefined;
+  const bill = invoices.find(({ title, owed }) => title && paid > owed && paid - owed === returnedOff(context, title));
+  return (
+    bill && {
+      question:
+        `${bill.name} tem ${asked.money(bill.owed)} a receber pela ${bill.label}.` +
+        ` Os outros ${asked.money(paid - bill.owed)} são de mercadorias devolvidas, e ficam a receber do fornecedor.`,
+      agree: () => payTogether(context, line, [invoiceOf(oweReturned(context, bill.title!), dayOf(line.data!))]),
     }
   );
 };

@@ -180,6 +180,33 @@ const isFrom =
   (payment: PagamentoJson): boolean =>
     isBooked(payment) && payment.id!.startsWith(`${id}:`);
 
+/** What returned goods have taken off an open payable. */
+const offFor = (context: Context, { pagamentos = [] }: ContasJson) =>
+  pagamentos.flatMap((payment) => {
+    const [noteId = ""] = payment.id!.split(":");
+    const note = isBooked(payment) && payment.valorDesconto ? notes(context).find(noteId) : undefined;
+    return note ? { note, payment } : [];
+  });
+
+export const returnedOff = (context: Context, title: ContasJson): Cents =>
+  offFor(context, title).reduce((cents, { payment }) => cents + toCents(payment.valorDesconto), 0);
+
+/** The company pays the whole bill, though goods of it went back: these the supplier owes now. Answers the payable. */
+export function oweReturned(context: Context, title: ContasJson): ContasJson {
+  for (const { note, payment } of offFor(context, title)) {
+    cancelPayment(context, title.id!, payment.id!, "A conta foi paga inteira");
+    makeTitles(context, { tipo: "rec", origem: CREDIT, origemId: note.id! }, [
+      {
+        ...likePurchase(note, [title]),
+        key: payment.id!,
+        valor: payment.valorDesconto,
+        descricao: `${labelOf(note)}: mercadorias devolvidas ao fornecedor`,
+      },
+    ]);
+  }
+  return titles(context).get(title.id!);
+}
+
 /** Restores the debt: in the old payables or, if these were paid or the credit was used, in a new one. */
 function owe(context: Context, note: NfeJson, payables: readonly ContasJson[]): string {
   const { id = "" } = note;
