@@ -1,9 +1,11 @@
 /** Bank statements: each line is stored once, and matched with one movement of the account. */
+import { setImmediate as breath } from "node:timers/promises";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import {
   ConciliacaoService,
   ImportacaoExtratoSchema,
   SaldoBancoSchema,
+  type ConciliarItemJson,
   type ExtratoLancamentoJson,
   type ImportErrorJson,
 } from "#schema/conciliacao/conciliacao_pb.js";
@@ -23,7 +25,7 @@ import { demandPostable } from "./shared/chart.ts";
 import { findMovement } from "./shared/movements.ts";
 import { lines, matchedTogether, movementsOfLine } from "./shared/statementLines.ts";
 import { counterparts } from "./statement/counterparts.ts";
-import { matchEnteredLater, owedOnceMore } from "./statement/enteredLater.ts";
+import { enteredSince, launchedUntil } from "./statement/enteredLater.ts";
 import { ignoreBeforeOpening, keepBalance, newLines, noon, ownStatement } from "./statement/importing.ts";
 import { launch } from "./statement/launching.ts";
 import { change, demandOpen, ignore, match, nameOf, together } from "./statement/matching.ts";
@@ -32,7 +34,7 @@ import { namesOf, sendersOf } from "./statement/names.ts";
 import { candidatesFor } from "./statement/proposals.ts";
 import { around, WIDE } from "./statement/reach.ts";
 import { sameMoney } from "./statement/sameMoney.ts";
-import { readStatements } from "./statement/statementFile.ts";
+import { readStatements, type Statement } from "./statement/statementFile.ts";
 import { proposalsFor } from "./statement/suggestions.ts";
 import { groupsWith, openLine } from "./statement/groupsAround.ts";
 import { takeBackFormer, takeBackPaid } from "./statement/takingBack.ts";
@@ -112,7 +114,49 @@ rule(method.desfazerImportacao, ({ id = "" }, context) =>
   }),
 );
 
-rule(method.importarExtrato, ({ caixaId = "", arquivo = "", arquivoNome }, context) => {
+/** Matches lines, so that others have their turn meanwhile; answers why some are left. */
+async function matchAll(context: Context, itens: readonly ConciliarItemJson[]): Promise<ImportErrorJson[]> {
+  const erros: ImportErrorJson[] = [];
+  await inPortions(together(context, itens), (items) => {
+    try {
+      match(context, ...items);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      for (const { lancamentoId = "" } of items) {
+        const line = lines(context).find(lancamentoId);
+        erros.push({ identificacao: line ? nameOf(line) : lancamentoId, motivo: error.message });
+      }
+    }
+  });
+  return erros;
+}
+
+/** Stores the lines of a file that are new, and the balance that it tells. */
+function store(context: Context, caixaId: string, statement: Statement, arquivoNome?: string): ExtratoLancamentoJson[] {
+  const importacaoId = newId();
+  const saldoAntes = context.records(SaldoBancoSchema).find(caixaId);
+  const stored = newLines(context, caixaId, statement).map(({ key, line }) =>
+    lines(context).create({
+      caixaId,
+      chave: key,
+      descricao: line.text,
+      data: noon(line.day),
+      valor: fromCents(line.amount),
+      documento: line.bankId,
+      situacao: "PENDENTE",
+      importacaoId,
+    }),
+  );
+  const isTold = Boolean(statement.balance) && keepBalance(context, caixaId, statement.balance!, importacaoId);
+  if (stored.length || isTold)
+    imports(context).create(
+      { caixaId, arquivoNome, lancamentos: stored.length, saldoAntes, userName: context.caller.user?.name },
+      importacaoId,
+    );
+  return stored;
+}
+
+rule(method.importarExtrato, async ({ caixaId = "", arquivo = "", arquivoNome }, context) => {
   const account = context.records(CaixaSchema).get(caixaId);
   const all = readStatements(decodeText(Buffer.from(arquivo, "base64")));
   if (!all.length)
@@ -121,70 +165,47 @@ rule(method.importarExtrato, ({ caixaId = "", arquivo = "", arquivoNome }, conte
       "arquivo",
     );
   const { statement, avisos } = ownStatement(context, account, all);
-  return context.transaction(() => {
-    const stored: ExtratoLancamentoJson[] = [];
-    const importacaoId = newId();
-    const saldoAntes = context.records(SaldoBancoSchema).find(caixaId);
-    for (const { key, line } of newLines(context, caixaId, statement)) {
-      stored.push(
-        lines(context).create({
-          caixaId,
-          chave: key,
-          descricao: line.text,
-          data: noon(line.day),
-          valor: fromCents(line.amount),
-          documento: line.bankId,
-          situacao: "PENDENTE",
-          importacaoId,
-        }),
-      );
-    }
-    const isTold = Boolean(statement.balance) && keepBalance(context, caixaId, statement.balance!, importacaoId);
-    if (stored.length || isTold) {
-      const { user } = context.caller;
-      imports(context).create(
-        { caixaId, arquivoNome, lancamentos: stored.length, saldoAntes, userName: user?.name },
-        importacaoId,
-      );
-    }
-    // Match lines with certain counterparts at once.
-    const sure = stored.length
-      ? proposalsFor(context, caixaId, stored).filter(
-          ({ movimentoCaixaId, confianca }) => movimentoCaixaId && confianca! >= 0.96,
-        )
-      : [];
-    for (const { lancamentoId, movimentoCaixaId } of sure) match(context, { lancamentoId, movimentoCaixaId });
-    const earlier = ignoreBeforeOpening(context, account, stored);
-    const last = stored
-      .map(({ data = "" }) => data)
-      .toSorted()
-      .at(-1);
-    const [, before] = imports(context).list({
-      match: { caixaId },
-      orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
-      limit: 2,
-    });
-    const twice = last
-      ? [...matchEnteredLater(context, caixaId, last), ...owedOnceMore(context, caixaId, last, before?.id)]
-      : [];
-    return {
-      importados: String(stored.length),
-      duplicados: String(statement.lines.length - stored.length),
-      total: String(statement.lines.length + statement.errors.length),
-      origem: statement.origin,
-      erros: statement.errors,
-      conciliados: String(sure.length),
-      avisos: [...avisos, ...earlier, ...twice],
-    };
+  const before = imports(context).first({
+    match: { caixaId },
+    orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
   });
+  noteRest("again");
+  const stored = context.transaction(() => store(context, caixaId, statement, arquivoNome));
+  const answer = {
+    importados: String(stored.length),
+    duplicados: String(statement.lines.length - stored.length),
+    total: String(statement.lines.length + statement.errors.length),
+    origem: statement.origin,
+    erros: statement.errors,
+    conciliados: "0",
+    avisos,
+  };
+  if (!stored.length) return answer;
+  await breath();
+  // Match lines with certain counterparts at once.
+  const sure = (await proposalsFor(context, caixaId, stored)).filter(
+    ({ movimentoCaixaId, confianca }) => movimentoCaixaId && confianca! >= 0.96,
+  );
+  const left = await matchAll(
+    context,
+    sure.map(({ lancamentoId, movimentoCaixaId }) => ({ lancamentoId, movimentoCaixaId })),
+  );
+  avisos.push(...ignoreBeforeOpening(context, account, stored));
+  const last = stored.map(({ data = "" }) => data).reduce((one, other) => (one > other ? one : other));
+  await inPortions(
+    launchedUntil(context, caixaId, last),
+    (launched) => avisos.push(...enteredSince(context, launched, last, before?.id)),
+    (turn) => context.transaction(turn),
+  );
+  return { ...answer, conciliados: String(sure.length - left.length) };
 });
 
-rule(method.sugerir, ({ caixaId = "", dataInicial, dataFinal, lancamentoIds = [] }, context) => {
+rule(method.sugerir, async ({ caixaId = "", dataInicial, dataFinal, lancamentoIds = [] }, context) => {
   const conditions = [["GTE", dataInicial] as const, ["LTE", dataFinal] as const].flatMap(([operator, moment]) =>
     moment ? bounded("data", [operator, moment]) : [],
   );
   const open = lines(context).list({ match: { caixaId, situacao: "PENDENTE" }, conditions, ids: lancamentoIds });
-  return { sugestoes: open.length ? proposalsFor(context, caixaId, open) : [] };
+  return { sugestoes: open.length ? await proposalsFor(context, caixaId, open) : [] };
 });
 
 rule(method.candidatos, ({ lancamentoId = "" }, context) => {
@@ -210,19 +231,8 @@ rule(method.candidatos, ({ lancamentoId = "" }, context) => {
 });
 
 rule(method.conciliar, async ({ itens = [] }, context) => {
-  const erros: ImportErrorJson[] = [];
   noteRest("again");
-  await inPortions(together(context, itens), (items) => {
-    try {
-      match(context, ...items);
-    } catch (error) {
-      if (!(error instanceof Refusal)) throw error;
-      for (const { lancamentoId = "" } of items) {
-        const line = lines(context).find(lancamentoId);
-        erros.push({ identificacao: line ? nameOf(line) : lancamentoId, motivo: error.message });
-      }
-    }
-  });
+  const erros = await matchAll(context, itens);
   return { conciliados: String(itens.length - erros.length), erros };
 });
 

@@ -2,6 +2,7 @@
 import { ExtratoLancamentoSchema, type ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { Context } from "../../../core/context.ts";
+import type { Query } from "../../../core/filter.ts";
 import type { Records } from "../../../core/records.ts";
 import { bounded } from "./balances.ts";
 
@@ -22,20 +23,38 @@ export const movementsOfLine = ({
 }: Pick<ExtratoLancamentoJson, "movimentoCaixaId" | "movimentoCaixaIds">): string[] =>
   movimentoCaixaIds.length ? movimentoCaixaIds : movimentoCaixaId ? [movimentoCaixaId] : [];
 
+const situacao = "CONCILIADO";
+
+/** Matched lines of the account that may stand for several movements, of which these are some. */
+function matchedNear(movements: readonly MovimentoCaixaJson[]): Query<ExtratoLancamentoJson> {
+  const moments = movements.map(({ createdAt }) => Date.parse(createdAt!));
+  const [first, last] = [moments.reduce((a, b) => Math.min(a, b)), moments.reduce((a, b) => Math.max(a, b))];
+  const reach = (GROUP_DAYS + 1) * 86_400_000;
+  return {
+    match: { caixaId: movements[0]!.caixa, situacao },
+    conditions: bounded("data", ["GTE", new Date(first - reach)], ["LTE", new Date(last + reach)]),
+  };
+}
+
 /** The matched lines that stand for a movement, alone or together with others. */
-export function linesOf(context: Context, { id = "", caixa, createdAt }: MovimentoCaixaJson): ExtratoLancamentoJson[] {
-  const situacao = "CONCILIADO";
+export function linesOf(context: Context, movement: MovimentoCaixaJson): ExtratoLancamentoJson[] {
+  const { id = "" } = movement;
   const own = lines(context).list({ match: { movimentoCaixaId: id, situacao } });
   if (own.length) return own;
-  const reach = (GROUP_DAYS + 1) * 86_400_000;
-  const near = bounded(
-    "data",
-    ["GTE", new Date(Date.parse(createdAt!) - reach)],
-    ["LTE", new Date(Date.parse(createdAt!) + reach)],
-  );
   return lines(context)
-    .list({ match: { caixaId: caixa, situacao }, conditions: near })
+    .list(matchedNear([movement]))
     .filter(({ movimentoCaixaIds = [] }) => movimentoCaixaIds.includes(id));
+}
+
+/** Those of some movements of one account for which no line stands yet. */
+export function withoutLines(context: Context, movements: readonly MovimentoCaixaJson[]): MovimentoCaixaJson[] {
+  if (!movements.length) return [];
+  const alone = { match: { situacao, movimentoCaixaId: movements.map(({ id }) => id!) } };
+  const told = new Set([
+    ...[...lines(context).parts(["movimentoCaixaId"], alone)].flatMap(movementsOfLine),
+    ...[...lines(context).parts(["movimentoCaixaIds"], matchedNear(movements))].flatMap(movementsOfLine),
+  ]);
+  return movements.filter(({ id }) => !told.has(id!));
 }
 
 /** A matched line with all that were matched together with it, such as both ways of money that went back. */

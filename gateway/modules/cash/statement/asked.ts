@@ -13,7 +13,7 @@ import type { Said } from "./launching.ts";
 import { match } from "./matching.ts";
 import { payersOf } from "./people.ts";
 import type { Counterpart } from "./proposals.ts";
-import { around, NEAR } from "./reach.ts";
+import { NEAR } from "./reach.ts";
 
 /** A line that somebody launches as new money, with what several recognisers need to know of it. */
 export class Asked {
@@ -57,9 +57,7 @@ export class Asked {
 
   dueWithin(days: number): Counterpart[] {
     const { caixaId = "", valor, data = "" } = this.line;
-    return [
-      ...openTitlesOf(this.context, caixaId, [toCents(valor)], around([data], days, days, "vencimento"), dayOf(data)),
-    ];
+    return [...openTitlesOf(this.context, caixaId, [toCents(valor)], [data], days)];
   }
 
   /** What is open with whom the line or the user names. */

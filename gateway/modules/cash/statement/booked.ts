@@ -20,7 +20,7 @@ import { match } from "./matching.ts";
 import { matchWithRest } from "./paying.ts";
 import { ofSender, payersOf } from "./people.ts";
 import { isNamedIn, namesOf, sendersOf } from "./names.ts";
-import { AGAIN_DAYS, around, dayNumber, NEAR, TWIN_DAYS } from "./reach.ts";
+import { AGAIN_DAYS, around, NEAR, TWIN_DAYS } from "./reach.ts";
 import { groupsWith } from "./groupsAround.ts";
 import { MOVED, movedHere } from "./takingBack.ts";
 
@@ -95,26 +95,24 @@ function givenBack(context: Context, line: ExtratoLancamentoJson): MovimentoCaix
  */
 function bookedAround(context: Context, line: ExtratoLancamentoJson): MovimentoCaixaJson | undefined {
   const { id = "", caixaId, valor = 0, data = "" } = line;
-  const booked = context
-    .records(MovimentoCaixaSchema)
-    .list({
-      match: { caixa: caixaId },
-      conditions: [
-        ...around([data], AGAIN_DAYS, NEAR.movement),
-        { fieldName: "valor", operator: valor < 0 ? "LT" : "GT", value: "0" },
-      ],
-    })
-    .filter((one) => isStanding(one) && !one.sourceKey?.includes(id));
+  const isWay = { fieldName: "valor", operator: valor < 0 ? ("LT" as const) : ("GT" as const), value: "0" };
+  const booked = (match: object, ...days: [before: number, after: number]) =>
+    context
+      .records(MovimentoCaixaSchema)
+      .list({ match: { caixa: caixaId, ...match }, conditions: [...around([data], ...days), isWay] })
+      .filter((one) => isStanding(one) && !one.sourceKey?.includes(id));
+  const near = booked({}, NEAR.movement, NEAR.movement);
   const isEqual = (one: MovimentoCaixaJson) => one.valor === valor;
-  const [near, far] = [true, false].map((isNear) =>
-    booked.filter(({ createdAt }) => Math.abs(dayNumber(createdAt) - dayNumber(data)) <= NEAR.movement === isNear),
-  );
-  const likely = [...near!.filter(isEqual), ...near!.filter((one) => !isEqual(one)), ...far!.filter(isEqual)];
+  const likely = [
+    ...near.filter(isEqual),
+    ...near.filter((one) => !isEqual(one)),
+    ...booked({ valor }, AGAIN_DAYS, -NEAR.movement),
+  ];
   // Asked of those alone that fit: in most accounts very much is booked.
   const isFree = (one: MovimentoCaixaJson) => !linesOf(context, one).length;
   return (
     ofSender(context, line, likely, ({ pessoaNome }) => pessoaNome).find(isFree) ??
-    near!.find((one) => isEqual(one) && !one.pessoaNome && isFree(one))
+    near.find((one) => isEqual(one) && !one.pessoaNome && isFree(one))
   );
 }
 

@@ -74,18 +74,13 @@ const isSigned = (context: Context, line: ExtratoLancamentoJson): boolean =>
 const isSent = (context: Context, line: ExtratoLancamentoJson): boolean =>
   /\b(pix|ted|doc|tev|transf|dep)/.test(fold(line.descricao ?? "")) && !isSigned(context, line);
 
-/** Whether the line names somebody, and nobody of these. */
-function isOthers(context: Context, { descricao = "" }: ExtratoLancamentoJson, payout: readonly Invoice[]): boolean {
-  const [named] = knownIn(context, [descricao]);
-  return named!.length > 0 && !payout.some(({ name = "" }) => named!.includes(name));
-}
-
 function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] {
   const { valor = 0 } = line;
   const sums = payouts(context, line);
   const kept = (own: readonly Invoice[]) => owedIn(own) - toCents(valor);
   const exact = sums.find((own) => own.length > 1 && !kept(own));
-  if (isSent(context, line)) return exact && isOthers(context, line, exact) ? [] : (exact ?? []);
+  // What names a customer is his.
+  if (isSent(context, line)) return exact && !knownIn(context, [line.descricao ?? ""])[0]!.length ? exact : [];
   if (exact || valor <= 0) return exact ?? [];
   const near = sums.filter((own) => kept(own) > 0 && kept(own) <= percentOf(owedIn(own), MOST_KEPT));
   return near.toSorted((one, other) => kept(one) - kept(other))[0] ?? [];

@@ -12,7 +12,7 @@ import type { Context } from "../../../core/context.ts";
 import { debtOn, lastDiscountDay } from "../../titles/shared/debt.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
-import { linesOf } from "../shared/statementLines.ts";
+import { linesOf, withoutLines } from "../shared/statementLines.ts";
 import { AMOUNTS } from "./people.ts";
 import type { Counterpart } from "./proposals.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
@@ -24,12 +24,11 @@ export function* counterparts(
   near = NEAR,
 ): Generator<Counterpart> {
   const days = open.map(({ data = "" }) => data);
-  const since = dayOf(days.reduce((one, other) => (one < other ? one : other)));
   const all = [...new Set(open.map(({ valor }) => toCents(valor)))];
   for (let start = 0; start < all.length; start += AMOUNTS) {
     const amounts = all.slice(start, start + AMOUNTS);
     yield* movementsOf(context, caixaId, amounts, around(days, near.movement));
-    yield* openTitlesOf(context, caixaId, amounts, around(days, near.title, near.title, "vencimento"), since);
+    yield* openTitlesOf(context, caixaId, amounts, days, near.title);
   }
 }
 
@@ -38,7 +37,8 @@ export function* counterparts(
  * has told one of the two ways, it tells the other too.
  */
 export function mayStand(context: Context, { reversedById, reversesId }: MovimentoCaixaJson): boolean {
-  const counter = context.records(MovimentoCaixaSchema).find(reversedById || reversesId || "");
+  const other = reversedById || reversesId;
+  const counter = other && context.records(MovimentoCaixaSchema).find(other);
   return !counter || linesOf(context, counter).length > 0;
 }
 
@@ -50,10 +50,11 @@ function* movementsOf(
   conditions: FilterConditionJson[],
 ): Generator<Counterpart> {
   const match = { caixa: caixaId, valor: amounts.map(fromCents) };
-  for (const movement of context.records(MovimentoCaixaSchema).iterate({ match, conditions })) {
+  const found = context.records(MovimentoCaixaSchema).list({ match, conditions });
+  for (const movement of withoutLines(context, found)) {
     const { id = "", valor, createdAt, descricao = "", pessoaNome: person = "" } = movement;
     const { tipoPagamento: way } = movement;
-    if (!mayStand(context, movement) || linesOf(context, movement).length) continue;
+    if (!mayStand(context, movement)) continue;
     yield {
       kind: "movement",
       id,
@@ -109,28 +110,33 @@ function askedBy(title: ContasJson, since: Day): ReadonlySet<Cents> {
   return new Set(amounts.filter((amount) => amount !== 0));
 }
 
-/** Open titles that the line may have paid. */
+/** Nobody gives a discount to whom has so many days left. */
+const EARLY_DAYS = 30;
+
+/** Open titles of these amounts that lines of some days may have paid; `near`: how far around them they are due. */
 export function* openTitlesOf(
   context: Context,
   caixaId: string,
   amounts: readonly Cents[],
-  conditions: FilterConditionJson[],
-  since: Day,
+  days: readonly string[],
+  near: number,
 ): Generator<Counterpart> {
   // Only titles in the account's currency, since the bank does not tell the exchange rate.
-  const currency = storedAs(accountOf(context, caixaId).tipoMoeda);
-  const value = amounts.map((amount) => fromCents(Math.abs(amount))).join(",");
-  const found = titles(context).iterate({
-    match: { situacao: "PENDENTE", tipoMoeda: currency },
-    conditions,
-    orConditions: [
-      ...["divida", "valorAberto"].map((fieldName) => ({ fieldName, operator: "IN", value }) as const),
-      ...["descontoDiaPercentual", "descontoDiaValor"].map(
-        (fieldName) => ({ fieldName, operator: "GT", value: "0" }) as const,
-      ),
-    ],
-    orderBy: [{ fieldName: "vencimento" }],
-  });
+  const match = { situacao: "PENDENTE", tipoMoeda: storedAs(accountOf(context, caixaId).tipoMoeda) };
+  const owed = amounts.map((amount) => fromCents(Math.abs(amount)));
+  const due = around(days, near, near, "vencimento");
+  const early = around(days, 1, Math.min(near, EARLY_DAYS), "vencimento");
+  // Each of them finds its titles in an index: very many may be open.
+  const queries = [
+    ...["divida", "valorAberto"].map((name) => ({ match: { ...match, [name]: owed }, conditions: due })),
+    ...["descontoDiaPercentual", "descontoDiaValor"].map((fieldName) => ({
+      match,
+      conditions: [...early, { fieldName, operator: "GT" as const, value: "0" }],
+    })),
+  ];
+  const all = new Map(queries.flatMap((query) => titles(context).list(query)).map((title) => [title.id, title]));
+  const found = [...all.values()].toSorted((one, other) => one.vencimento!.localeCompare(other.vencimento!));
+  const since = dayOf(days.reduce((one, other) => (one < other ? one : other)));
   for (const title of found) {
     const { id = "", vencimento, pessoaNome: person = "" } = title;
     // Banks name card companies and marketplaces otherwise than the company does.

@@ -7,12 +7,12 @@ import type { Context } from "../../../core/context.ts";
 import { daySpan } from "../../../core/zone.ts";
 import { during } from "../shared/balances.ts";
 import { FEE } from "../shared/movements.ts";
-import { GROUP_DAYS, lines, linesOf, movementsOfLine } from "../shared/statementLines.ts";
+import { GROUP_DAYS, lines, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { groupsFor, receiptsIn, type Piece } from "./groups.ts";
 import { knownPeople } from "./knownPeople.ts";
 import { fullyNamedIn } from "./names.ts";
 import type { OpenLine } from "./proposals.ts";
-import { around, dayNumber, WIDE } from "./reach.ts";
+import { around, dayNumber } from "./reach.ts";
 
 export const openLine = ({
   id = "",
@@ -65,17 +65,10 @@ function movementsAround(
   open: readonly ExtratoLancamentoJson[],
 ): { near: MovimentoCaixaJson[]; unmatched: MovimentoCaixaJson[] } {
   const days = open.map(({ data = "" }) => data);
-  const reach = GROUP_DAYS + 1;
-  const far = reach + WIDE.movement;
-  const matched = new Set(
-    lines(context)
-      .list({ match: { caixaId, situacao: "CONCILIADO" }, conditions: around(days, far, far, "data") })
-      .flatMap(movementsOfLine),
-  );
   const near = context
     .records(MovimentoCaixaSchema)
-    .list({ match: { caixa: caixaId }, conditions: around(days, reach) });
-  return { near, unmatched: near.filter(({ id = "" }) => !matched.has(id)) };
+    .list({ match: { caixa: caixaId }, conditions: around(days, GROUP_DAYS + 1) });
+  return { near, unmatched: withoutLines(context, near) };
 }
 
 /** What some lines may stand for together with others, or several movements together. `used` are proposed already. */

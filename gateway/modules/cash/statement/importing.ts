@@ -96,14 +96,16 @@ function laterOnes(
 export function newLines(context: Context, caixaId: string, { lines: read, balance }: Statement): KeyedLine[] {
   const days = read.map(({ day }) => day).sort();
   if (!days.length) return [];
-  const stored = lines(context).list({
-    match: { caixaId },
-    conditions: bounded("data", ["GTE", noon(days[0]!)], ["LTE", noon(days.at(-1)!)]),
-    limit: 0,
-  });
+  const compared = ["chave", "data", "valor", "descricao", "documento", "importacaoId"] as const;
+  const stored = [
+    ...lines(context).parts(compared, {
+      match: { caixaId },
+      conditions: bounded("data", ["GTE", noon(days[0]!)], ["LTE", noon(days.at(-1)!)]),
+    }),
+  ];
   const keyed = withKeys(caixaId, read);
-  const compared = compare(keyed, stored);
-  const wanted = new Set([...compared.fresh, ...laterOnes(context, caixaId, compared, balance)]);
+  const found = compare(keyed, stored);
+  const wanted = new Set([...found.fresh, ...laterOnes(context, caixaId, found, balance)]);
   const taken = new Set(stored.map(({ chave }) => chave));
   return keyed
     .filter((one) => wanted.has(one))

@@ -15,8 +15,8 @@ import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
-import { knownIn } from "./knownPeople.ts";
-import { fullyNamedIn, isNamedIn, namesOf, sendersOf } from "./names.ts";
+import { knownIn, knownPeople } from "./knownPeople.ts";
+import { fullyNamedIn, isNamedIn, mayBeNamedIn, namesOf, sendersOf } from "./names.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
 
 /** What is open with somebody: a title, or a sale that waits for its money, such as a month of a contract. */
@@ -91,30 +91,28 @@ function invoiceOfSale(sale: PedidoJson, day: Day): Invoice {
 
 /** What is open between the company and whom the line or the user names, the earliest due first. */
 export function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): Invoice[] {
-  const { caixaId, valor = 0, descricao = "", data = "" } = line;
-  const tipoMoeda = storedAs(accountOf(context, caixaId).tipoMoeda);
-  const ofTitles = {
-    match: { tipo: valor > 0 ? "rec" : "pag", situacao: "PENDENTE", tipoMoeda },
+  const { valor = 0, descricao = "", data = "" } = line;
+  // Sought by the names that the line may tell: very many may owe something.
+  const likely = pessoaId ? [] : mayBeNamedIn(descricao, knownPeople(context, [descricao]));
+  if (!pessoaId && !likely.length) return [];
+  const debts = openInvoices(context, line, {
+    match: { tipo: valor > 0 ? "rec" : "pag", ...(pessoaId ? { pessoaId } : { pessoaNome: likely }) },
     conditions: [ownDebt],
-  };
-  const ofSales = { match: { situacao: "PENDENTE" } };
-  const known = () => [
-    ...titles(context).countValues({ fieldName: "pessoaNome" }, ofTitles).keys(),
-    ...(valor > 0 ? orders(context).countValues({ fieldName: "pessoa.nome" }, ofSales).keys() : []),
-  ];
-  const named = pessoaId ? [] : fullyNamedIn([descricao], known())[0]!;
-  if (!pessoaId && named.length !== 1) return [];
-  const whose = pessoaId ? { pessoaId } : { pessoaNome: named };
-  const buyer = pessoaId ? { "pessoa.id": pessoaId } : { "pessoa.nome": named };
-  const debts = openInvoices(context, line, { ...ofTitles, match: { ...ofTitles.match, ...whose } });
-  const sales = (valor > 0 ? orders(context).list({ match: { ...ofSales.match, ...buyer }, limit: 100 }) : [])
+  });
+  const buyer = pessoaId ? { "pessoa.id": pessoaId } : { "pessoa.nome": likely };
+  const sales = (valor > 0 ? orders(context).list({ match: { situacao: "PENDENTE", ...buyer } }) : [])
     .filter(({ tipo, pessoa }) => pessoa?.id && !documentType(tipo).isOffer)
     .map((sale) => invoiceOfSale(sale, dayOf(data)));
-  const all = [...debts, ...sales]
-    .filter(({ owed }) => owed > 0)
+  const open = [...debts, ...sales].filter(({ owed }) => owed > 0);
+  const [named] = fullyNamedIn(
+    [descricao],
+    open.map(({ name = "" }) => name),
+  );
+  const all = open
+    .filter(({ name = "" }) => pessoaId || named!.includes(name))
     .toSorted((one, other) => (one.due || UNCHARGED).localeCompare(other.due || UNCHARGED));
   // Two people may have the same name.
-  return new Set(all.map(({ person }) => person)).size > 1 ? [] : all;
+  return new Set(all.map(({ person, name }) => person || name)).size > 1 ? [] : all;
 }
 
 /** Who pays his bills late pays so much more at most, in percent. */

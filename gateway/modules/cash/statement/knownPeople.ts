@@ -1,4 +1,5 @@
 /** Whose money a line of a bank statement may be, by name. Each line asks for them, and the register may have very many. */
+import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { followRecords } from "../../../core/records.ts";
@@ -7,7 +8,7 @@ import type { Store } from "../../../core/store.ts";
 import { titles } from "../../titles/shared/titles.ts";
 import { fullyNamedIn, startsOf } from "./names.ts";
 
-/** Names by how their words begin. One that was changed since stays, and does no harm. */
+/** Names by how their words begin. One that was changed since, or owes nothing more, stays, and does no harm. */
 type Names = Map<string, Set<string>>;
 const registers = whileRunning(new Map<Store, Map<string, Names>>());
 
@@ -19,10 +20,15 @@ function add(names: Names, name: string): void {
   }
 }
 
+const isOpen = ({ situacao }: ContasJson) => situacao === "PENDENTE";
+
 followRecords((store, { typeName }, { org, id }) => {
-  const names = typeName === PersonSchema.typeName ? registers.get(store)?.get(org) : undefined;
-  const { name } = (names && (store.get(typeName, org, id)?.data as PersonJson | undefined)) ?? {};
-  if (name) add(names!, name);
+  if (typeName !== PersonSchema.typeName && typeName !== ContasSchema.typeName) return;
+  const names = registers.get(store)?.get(org);
+  const data = names && store.get(typeName, org, id)?.data;
+  if (!data) return;
+  const name = typeName === PersonSchema.typeName ? (data as PersonJson).name : isOpen(data) && data.pessoaNome;
+  if (name) add(names, name as string);
 });
 
 function registerOf(context: Context): Names {
@@ -32,20 +38,16 @@ function registerOf(context: Context): Names {
   if (known) return known;
   const names: Names = new Map();
   for (const { name } of context.records(PersonSchema).parts(["name"])) if (name) add(names, name);
+  const owing = titles(context).parts(["pessoaNome"], { match: { situacao: "PENDENTE" } });
+  for (const name of new Set(Array.from(owing, ({ pessoaNome }) => pessoaNome))) if (name) add(names, name);
   registers.set(store, companies.set(orgId, names));
   return names;
 }
 
-/** All people of the register of whose names the texts may tell a word, and who owes something without being there. */
+/** All people of whose names the texts may tell a word: those of the register, and who owes something without being there. */
 export function knownPeople(context: Context, texts: readonly string[]): string[] {
   const names = registerOf(context);
-  const starts = new Set(texts.flatMap(startsOf));
-  return [
-    ...new Set([...starts].flatMap((start) => [...(names.get(start) ?? [])])),
-    ...titles(context)
-      .countValues({ fieldName: "pessoaNome" }, { match: { situacao: "PENDENTE" } })
-      .keys(),
-  ];
+  return [...new Set(texts.flatMap(startsOf).flatMap((start) => [...(names.get(start) ?? [])]))];
 }
 
 /** For each text the known people whom it names fully. */

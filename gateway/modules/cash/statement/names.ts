@@ -39,11 +39,8 @@ const FORMS = ["ltda", "eireli", "epp", "mei"];
 /** How the words of a text begin. */
 export const startsOf = (text: string): string[] => wordsOf(text).map((word) => word.slice(0, SHORTENED));
 
-/**
- * For each text the people whom it names fully: with two words of the name, or its only one. Many names begin alike, such as those of all
- * condominiums: then whom it names with the most words.
- */
-export function fullyNamedIn(texts: readonly string[], people: Iterable<string>): string[][] {
+/** For each text the people of whose names it tells two words, or the only one, and how many. */
+function namedIn(texts: readonly string[], people: Iterable<string>): { person: string; told: number }[][] {
   const names = new Map(
     [...new Set(people)].map((person) => [person, wordsOf(person).filter((word) => !FORMS.includes(word))]),
   );
@@ -65,15 +62,26 @@ export function fullyNamedIn(texts: readonly string[], people: Iterable<string>)
     const likely = new Set(
       [...common.filter(([person]) => names.get(person)!.length < 2), ...rarer.flat()].map(([person]) => person),
     );
-    const named = [...likely].flatMap((person) => {
+    return [...likely].flatMap((person) => {
       const own = names.get(person)!;
-      const count = toldOf(words, own);
-      return count >= Math.min(2, own.length) ? [{ person, count }] : [];
+      const told = toldOf(words, own);
+      return told >= Math.min(2, own.length) ? [{ person, told }] : [];
     });
-    const most = named.reduce((highest, { count }) => Math.max(highest, count), 0);
-    return named.flatMap(({ person, count }) => (count === most ? person : []));
   });
 }
+
+/** Everybody whom the text may name, though it names others with more words. */
+export const mayBeNamedIn = (text: string, people: Iterable<string>): string[] =>
+  namedIn([text], people)[0]!.map(({ person }) => person);
+
+/**
+ * For each text the people whom it names fully. Many names begin alike, such as those of all condominiums: then whom it names with the most words.
+ */
+export const fullyNamedIn = (texts: readonly string[], people: Iterable<string>): string[][] =>
+  namedIn(texts, people).map((named) => {
+    const most = named.reduce((highest, { told }) => Math.max(highest, told), 0);
+    return named.flatMap(({ person, told }) => (told === most ? person : []));
+  });
 
 /** What follows a family name. */
 const AFTER_FAMILY = ["filho", "junior", "neto", "sobrinho"];

@@ -1,4 +1,5 @@
 /** What is proposed for the open lines of a statement. */
+import { setImmediate as breath } from "node:timers/promises";
 import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Context } from "../../../core/context.ts";
 import { counterparts, dueFirst } from "./counterparts.ts";
@@ -10,13 +11,15 @@ import { groupsAround, openLine } from "./groupsAround.ts";
 const idsOf = (proposals: readonly SugestaoJson[]) => new Set(proposals.map(({ lancamentoId }) => lancamentoId));
 
 /** One counterpart for each line. Those are `doubtful` whose money came otherwise than the bank says. */
-function singlesFor(
+async function singlesFor(
   context: Context,
   caixaId: string,
   open: readonly ExtratoLancamentoJson[],
-): { sure: SugestaoJson[]; doubtful: SugestaoJson[] } {
+): Promise<{ sure: SugestaoJson[]; doubtful: SugestaoJson[] }> {
   const byLine = new Map(open.map((line) => [line.id, line]));
   const booked = [...counterparts(context, caixaId, open)];
+  // A month of a large company takes long: others have their turn.
+  await breath();
   const byId = new Map(booked.map((counterpart) => [counterpart.id, counterpart]));
   const proposed = propose(open.map(openLine), booked, payersOf(context, open));
   const taken = new Set(proposed.flatMap(({ contaId }) => contaId || []));
@@ -38,12 +41,13 @@ function singlesFor(
  * One counterpart for each line, and then sums for the lines that have none. Money that came and went back is in the books with
  * both of its movements: it pays no title of the same amount.
  */
-export function proposalsFor(
+export async function proposalsFor(
   context: Context,
   caixaId: string,
   open: readonly ExtratoLancamentoJson[],
-): SugestaoJson[] {
-  const { sure, doubtful } = singlesFor(context, caixaId, open);
+): Promise<SugestaoJson[]> {
+  const { sure, doubtful } = await singlesFor(context, caixaId, open);
+  await breath();
   const byMovement = idsOf(sure.filter(({ movimentoCaixaId }) => movimentoCaixaId));
   const groups = groupsAround(
     context,
