@@ -4,6 +4,7 @@ import type { CustomFieldJson } from "#schema/customfields/customfields_pb.js";
 import { CidadeSchema } from "#schema/endereco/cidade/cidade_pb.js";
 import type { FacetsResponseJson } from "#schema/filter/filter_pb.js";
 import type { GrupoPessoaJson } from "#schema/grupopessoa/grupopessoa_pb.js";
+import { PersonSchema } from "#schema/person/person_pb.js";
 import type {
   ContactJson,
   ExportPersonsResponseJson,
@@ -400,6 +401,18 @@ describe("a file of people", () => {
     const importOf = (line: string) => importFile(`Nome;IE ou RG;Endereço\n${line}`);
     expect(await importOf("Rui Dias;12.345.678-9;Av. Brasil, nº 1.500")).toMatchObject({ createdCount: 1 });
     expect((await importOf("Rui Dias;123456789;Av Brasil n° 1500")).createdCount ?? 0).toBe(0);
+  });
+
+  it("reads columns as older programs write them: a mobile beside the phone, empty masks, one letter for the state", async () => {
+    const rows = ["Ivo Maia;(31) 3222-0000;(31) 98888-1111;  .   -  ;I", "Ida Maia;(  )     -    ;(31) 98888-2222;;A"];
+    await importFile(["Nome;Telefone;Celular;CPF;Situação", ...rows].join("\n"));
+    const found = ["Ivo Maia", "Ida Maia"].map((name) =>
+      loja.as("loja.admin").records(PersonSchema).first({ match: { name } })!,
+    );
+    expect(found.map(({ status, contacts = [] }) => [status, ...contacts.map(({ phone }) => phone)])).toEqual([
+      ["PERSON_STATUS_INACTIVE", "31988881111", "3132220000"],
+      ["PERSON_STATUS_ACTIVE", "31988882222"],
+    ]);
   });
 
   it("completes whom debts have brought by name alone, unless the file has two people of this name", async () => {

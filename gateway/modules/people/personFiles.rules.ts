@@ -13,7 +13,13 @@ import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { plainName } from "../../../src/core/format/text.ts";
-import { customColumns, personColumns, readPhone, UNPLACED } from "../../../src/modules/people/shared/columns.ts";
+import {
+  customColumns,
+  mobileColumn,
+  personColumns,
+  readPhone,
+  UNPLACED,
+} from "../../../src/modules/people/shared/columns.ts";
 import { freeTags, hasRole, joinTags, personRoles } from "../../../src/modules/people/shared/roles.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
@@ -213,7 +219,7 @@ async function importPeople(
 ) {
   const records = context.records(PersonSchema);
   const given = persons.map((person, index) => ({ line: index + 1, record: person, problems: [] }));
-  const lines = [...given, ...(fileString ? readTable(fileString, columnsOf(context)) : [])];
+  const lines = [...given, ...(fileString ? readTable(fileString, [mobileColumn, ...columnsOf(context)]) : [])];
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
   const names = new Map<string, number>();
   for (const { record } of lines) {

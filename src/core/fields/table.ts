@@ -249,8 +249,8 @@ const isSum = (cells: readonly string[]) =>
     cells.find((cell) => cell.trim())?.trim() ?? "",
   );
 
-/** Spreadsheets write a dash for nothing: "R$ -". */
-const isNothing = (text: string) => /^(R\$)?\s*[-–—]?$/.test(text);
+/** Spreadsheets write a dash for nothing, "R$ -", and older programs an empty mask: "(  )    -", "  /  /    ". */
+const isNothing = (text: string) => /^(R\$)?[\s\-–—/.()_:]*$/.test(text);
 
 /** The lines below the captions as records, each with its errors. Empty lines are left out, but counted. */
 export function readLines<Row extends object>(

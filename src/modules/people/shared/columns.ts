@@ -2,7 +2,7 @@ import type { CustomFieldJson } from "#schema/customfields/customfields_pb.js";
 import type { ContactJson, PersonJson } from "#schema/person/person_pb.js";
 import { readValue, showValue } from "../../../core/format/ownFields.ts";
 import { labelOf } from "../../../core/fields/fields.ts";
-import { type TableColumn, tableColumns } from "../../../core/fields/table.ts";
+import { plainWord, type TableColumn, tableColumns } from "../../../core/fields/table.ts";
 import { isEmail, isValidCnpj, isValidCpf, onlyCpfCnpj, onlyNumber } from "../../../core/format/text.ts";
 import { personFields } from "./fields.ts";
 import { freeTags, joinTags, personRoles, roleNames } from "./roles.ts";
@@ -38,6 +38,18 @@ export function readPhone(text: string): string | undefined {
 
 /** The state of a registration from a file, until the whole line is read. */
 export const UNPLACED = "";
+
+/** Puts phone numbers into the contacts; messages go to the first one, which a mobile is rather than that of a house. */
+const putPhones = (isMobile: boolean) => (person: PersonJson, text: string) => {
+  // Programs with one field for all numbers write "3831-4455 / 99988-7766".
+  const phones = text.split("/").map(readPhone);
+  if (phones.includes(undefined)) return `o telefone "${text}" não tem DDD e número`;
+  const held = contact(person).phone ? [contact(person).phone] : [];
+  const [first, ...others] = new Set(isMobile ? [...phones, ...held] : [...held, ...phones]);
+  contact(person).phone = first;
+  person.contacts = [person.contacts![0]!, ...others.map((phone) => ({ phone }))];
+  return undefined;
+};
 
 const roleWords = personRoles.map(({ value, label }) => ({ value, label: label.toLowerCase() }));
 
@@ -107,25 +119,8 @@ const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
   inscricaoMunicipal: {},
   "contacts[*].name": { aliases: ["Nome do contato"] },
   "contacts[*].phone": {
-    aliases: [
-      "Celular",
-      "WhatsApp",
-      "Zap",
-      "Telefone/WhatsApp",
-      "Telefone/Zap",
-      "Fone",
-      "Telefone 1",
-      "Telefone comercial",
-      "Telefone celular",
-      "Telefone/Celular",
-    ],
-    write: (person, text) => {
-      // Programs with one field for all numbers write "3831-4455 / 99988-7766".
-      const [phone, ...others] = text.split("/").map(readPhone);
-      if (!phone || others.includes(undefined)) return `o telefone "${text}" não tem DDD e número`;
-      contact(person).phone = phone;
-      person.contacts!.push(...others.map((other) => ({ phone: other })));
-    },
+    aliases: ["Telefone/WhatsApp", "Telefone/Zap", "Fone", "Telefone 1", "Telefone comercial", "Telefone/Celular"],
+    write: putPhones(false),
   },
   "contacts[*].email": {
     aliases: ["Email", "Correio eletrônico"],
@@ -170,7 +165,17 @@ const columns: TableColumn<PersonJson>[] = tableColumns(personFields, {
       person.tags = [...(person.tags ?? []), ...tags.map((value) => ({ value, color: "" }))];
     },
   },
-  status: { read: ({ status = "PERSON_STATUS_ACTIVE" }) => labelOf(personFields.status, status) },
+  status: {
+    write: (person, text) => {
+      const word = plainWord(text);
+      const isActive = ["ativo", "a", "sim", "s", "1"].includes(word);
+      if (!isActive && !["inativo", "i", "nao", "n", "0"].includes(word))
+        return `a situação "${text}" não é "Ativo" nem "Inativo"`;
+      person.status = isActive ? "PERSON_STATUS_ACTIVE" : "PERSON_STATUS_INACTIVE";
+      return undefined;
+    },
+    read: ({ status = "PERSON_STATUS_ACTIVE" }) => labelOf(personFields.status, status),
+  },
   obs: { aliases: ["Observação", "Obs"] },
 });
 
@@ -187,6 +192,16 @@ const ofMainAddress = (column: TableColumn<PersonJson>): TableColumn<PersonJson>
 export const personColumns = columns.map((column) =>
   column.key.startsWith("address[*]") ? ofMainAddress(column) : column,
 );
+
+/** A mobile beside another number, as other programs keep it; files of our own have one column for both. */
+export const mobileColumn: TableColumn<PersonJson> = {
+  key: "mobile",
+  caption: "Celular",
+  aliases: ["WhatsApp", "Zap", "Telefone celular"],
+  isOwn: true,
+  read: () => undefined,
+  write: putPhones(true),
+};
 
 /** A column for each of the company's own fields. */
 export const customColumns = (fields: readonly CustomFieldJson[]): TableColumn<PersonJson>[] =>

@@ -1,5 +1,7 @@
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { plainWord, type TableColumn, tableColumns, type TableLine } from "../../../core/fields/table.ts";
+import { toDayTimestamp } from "../../../core/format/dates.ts";
+import { readDate } from "../../../core/format/typedDate.ts";
 import { readNumber } from "../../../core/format/numbers.ts";
 import { isForeign } from "../../../core/money/currencies.ts";
 import { fromCents, toCents } from "../../../core/money/money.ts";
@@ -88,7 +90,8 @@ export const titleColumns: TableColumn<ContasJson>[] = tableColumns<ContasJson, 
       "Pago em",
       "Recebido em",
     ],
-    write: (title, text) => void (title.dataHoraQuitacao = text),
+    // "00/00/0000" is none.
+    write: (title, text) => void (title.dataHoraQuitacao = toDayTimestamp(readDate(text))),
   },
 });
 
