@@ -436,13 +436,13 @@ it("a boleto of the system that the company has left pays the debt that was brou
     ...{ boletoId: "", nossoNumero, occurrence: "06", day: addDays(today(), -1), paid: 626_10, reason: "" },
     ...{ document, due, value: 612_40 },
   });
-  const lines = [entry("001470/1", boletoList[0]!.nossoNumero!), entry("2099", "88002")];
+  const lines = [entry("1.470/1", boletoList[0]!.nossoNumero!), entry("2.099", "88002")];
   const read = () =>
     post<LerRetornoResponseJson>("/boletos/retorno", {
       ...{ nome: "x.ret", conteudo: written(returned("341", lines, today())) },
     });
   // Another debt has the second one's amount and day, but not its document.
-  expect(await read()).toMatchObject({ pagos: 1, problemas: [expect.stringMatching(/626,10 .*documento 2099/)] });
+  expect(await read()).toMatchObject({ pagos: 1, problemas: [expect.stringMatching(/626,10 .*documento 2.099/)] });
   expect(await read()).toMatchObject({ pagos: 0, repetidos: 1 });
   expect(brought.map(({ id }) => titles(ana).get(id!).situacao)).toEqual(["QUITADO", "PENDENTE"]);
   // Who pays the same boleto again, which names no document, has not paid another debt.

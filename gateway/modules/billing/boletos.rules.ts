@@ -21,6 +21,7 @@ import { daysBetween, type Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, percentOf, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { canCarryBoleto } from "../../../src/modules/titles/shared/kinds.ts";
+import { noteNumber } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { guardRecords, showOthers } from "../../core/guards.ts";
@@ -35,7 +36,6 @@ import { debtOn, isBooked, paidInReais, withoutDiscount } from "../titles/shared
 import { send } from "../messages/shared/sending.ts";
 import { billingMail } from "../people/shared/contacts.ts";
 import { payerNow } from "../people/shared/corrections.ts";
-import { documentNumber } from "../titles/shared/brought.ts";
 import { sellLetter } from "../titles/shared/soldLetters.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
 import {
@@ -616,7 +616,7 @@ function takeForeign(context: Context, bank: string, entry: ReturnLine): Taken {
     ({ importadaEm, vencimento, numDocumento }) =>
       importadaEm &&
       dayOf(vencimento!) === due &&
-      (!document || !numDocumento || documentNumber(numDocumento) === documentNumber(document)),
+      (!document || !numDocumento || noteNumber(numDocumento) === noteNumber(document)),
   );
   const paidBy = (start: string) =>
     named.filter(({ pagamentos = [] }) => pagamentos.some((one) => one.id?.startsWith(start)));

@@ -21,6 +21,7 @@ import {
 } from "../../../src/modules/titles/shared/columns.ts";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import { readDocument } from "../../../src/modules/people/shared/columns.ts";
+import { noteNumber } from "../../../src/modules/purchasing/shared/orderRules.ts";
 import { hasRole, joinTags } from "../../../src/modules/people/shared/roles.ts";
 import { channelAddress } from "../../../src/core/realtime/channels.ts";
 import { Content, EventStream } from "../../core/content.ts";
@@ -33,7 +34,6 @@ import { publish } from "../../core/realtime.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
 import { path, rule } from "../../core/rules.ts";
 import { chart, groupsOthers, makeAccount } from "../cash/shared/chart.ts";
-import { documentNumber } from "./shared/brought.ts";
 import { isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf } from "./rights.ts";
@@ -175,7 +175,7 @@ function knownTitle(context: Context, title: ContasJson, whole = 0): ContasJson 
   if (found || !numDocumento) return found;
   const other = findUnnamed(context, title, whole, (one) =>
     one.origem === "NFE_ENTRADA"
-      ? documentNumber(one.numDocumento) === documentNumber(numDocumento)
+      ? noteNumber(one.numDocumento) === noteNumber(numDocumento)
       : Boolean(one.importadaEm) && ["", withoutZeros(numDocumento)].includes(withoutZeros(one.numDocumento)),
   );
   if (!other || other.numDocumento) return other;

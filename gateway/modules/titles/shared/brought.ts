@@ -4,11 +4,9 @@ import type { NfeDuplicataJson, NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { toCents } from "../../../../src/core/money/money.ts";
+import { noteNumber } from "../../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../../core/context.ts";
 import { titles } from "./titles.ts";
-
-/** The number of a document, without the instalment that may follow it: "1470/1", "001470". */
-export const documentNumber = (text = ""): string => (/[1-9]\d*/.exec(text) ?? [""])[0];
 
 /** The customer's debts for a sale that came from there as well. */
 export const broughtWith = (context: Context, { importado, numero, pessoa }: PedidoJson): ContasJson[] =>
@@ -18,7 +16,7 @@ export const broughtWith = (context: Context, { importado, numero, pessoa }: Ped
           match: { tipo: "rec", pessoaId: pessoa.id },
           conditions: [{ fieldName: "importadaEm", operator: "NOT_NULL" }],
         })
-        .filter(({ numDocumento }) => documentNumber(numDocumento) === String(numero))
+        .filter(({ numDocumento }) => noteNumber(numDocumento) === Number(numero))
     : [];
 
 /** Instalments of a supplier's note whose debts came from another system before the note, with what was left of them. */
@@ -29,7 +27,7 @@ export function broughtBills(context: Context, note: NfeJson): Map<NfeDuplicataJ
   const owners = [{ pessoaId: pessoa?.id }, { pessoaNome: pessoa?.nome }].filter((own) => Object.values(own)[0]);
   const left = owners
     .flatMap((own) => titles(context).list({ match: { ...match, ...own }, conditions: [...conditions] }))
-    .filter(({ numDocumento }) => numero && documentNumber(numDocumento) === String(numero));
+    .filter(({ numDocumento }) => numero && noteNumber(numDocumento) === Number(numero));
   const found = new Map<NfeDuplicataJson, ContasJson>();
   for (const row of duplicatas) {
     const title = left.find(
