@@ -613,6 +613,39 @@ it.each([
   },
 );
 
+it("material that a workshop has made into tables comes back as tables, unless somebody says otherwise", async () => {
+  const shop = companies.as("shop.admin");
+  const item = (codigo: string, cfop: string, quantidade: number, valorUnitario: number) => {
+    const names = { codigo, produtoNomeNfe: codigo };
+    return { ...names, un: "UN", quantidade, valorUnitario, cfop };
+  };
+  const stock = ["Chapa", "Mesa"].map((nome) =>
+    shop.records(ProdutoSchema).create({ nome, un: "UN", situacao: "ATIVO", precoCusto: 150, valorUnitario: 300 }),
+  );
+  const receive = async (changed: object) => {
+    const { chave } = await sendNote([item("Chapa", "5902", 5, 100), item("Mesa", "5124", 10, 50)], [500]);
+    const { nfe } = await ask("shop", "POST", "/nfe-entrada/importa-pela-chave", { chave });
+    for (const [index, one] of nfe.produtos!.entries()) {
+      const produto = { ...one, produtoId: stock[index]!.id, ...(index === 0 && changed) };
+      await ask("shop", "PUT", `/nfe-entrada/produtos/${one.id}`, { nfeId: nfe.id, id: one.id, produto });
+    }
+    const terms = { naturezaOperacao: "Compra para revenda", entradaAplicaCalculoVendaCusto: true };
+    await ask("shop", "POST", "/nfe-entrada/aceitar", { id: nfe.id, ...terms });
+    return stock.map(({ id }) => {
+      const { quantidadeEstoqueTotal = 0, precoCusto } = shop.records(ProdutoSchema).get(id!);
+      return [quantidadeEstoqueTotal, precoCusto];
+    });
+  };
+  expect(await receive({})).toEqual([
+    [0, 150],
+    [10, 150],
+  ]);
+  expect(await receive({ naturezaOperacao: "" })).toEqual([
+    [5, 150],
+    [20, 150],
+  ]);
+});
+
 it("a note with goods for sale and for own use is one payable for each instalment, on both accounts", async () => {
   const shop = companies.as("shop.admin");
   const plan = shop.records(PlanoContaSchema);

@@ -6,7 +6,15 @@ import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
 import { fromCents, round, scalePrice, toCents } from "@/core/money/money";
 import { precoPeloCusto, variacao } from "@/modules/products/shared/costs";
-import { isBilledBefore, isUnsold, lowersDebt, motivoSemEstoque, SALE_RETURN } from "@/modules/nfe/shared/codes";
+import {
+  isBilledBefore,
+  isUnsold,
+  isWork,
+  lowersDebt,
+  motivoSemEstoque,
+  SALE_RETURN,
+  USED_MATERIAL,
+} from "@/modules/nfe/shared/codes";
 import { isOtherUnit } from "@/modules/nfe/shared/stockUnits";
 import { stockQuantity, unitCost } from "@/modules/nfe/shared/unitCost";
 import { itemEhSemEstoque } from "./itemCells";
@@ -23,7 +31,7 @@ export const naturezas = [
 /** Purposes of a single item: one carton of a purchase for sale may be for the company's own use. */
 export const naturezaOperacaoOptions = [
   { value: "", text: "A mesma da nota" },
-  ...naturezas.map((text) => ({ value: text, text })),
+  ...[...naturezas, USED_MATERIAL].map((text) => ({ value: text, text })),
 ];
 
 export interface Margins {
@@ -101,7 +109,7 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   const soInsumo = Boolean(margins.margensProduto[item.produtoId ?? ""]?.soInsumo);
   const today = Number(item.vendaPrecoAvistaAnterior ?? 0);
   const isGiven = (item.naturezaOperacao || options.naturezaOperacao) === "Bonificação" || !unitCost(item);
-  const keepsPrice = (isGiven || isUnsold(item)) && today > 0;
+  const keepsPrice = (isGiven || isUnsold(item) || isWork(item)) && today > 0;
   const precoVista = Number(item.vendaPrecoAvista) || (keepsPrice ? today : soInsumo ? 0 : Math.max(byCost, today));
   const margemAprazo =
     Number(item.vendaMargemAprazo) || margins.margensProduto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;

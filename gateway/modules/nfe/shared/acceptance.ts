@@ -17,6 +17,8 @@ import {
   isGift,
   isService,
   isUnsold,
+  isWork,
+  isWorkedIn,
   itemSemEstoque,
   lowersDebt,
   motivoSemEstoque,
@@ -70,8 +72,8 @@ interface Terms extends AceitaNotaEntradaRequestJson {
   isSimples: boolean;
 }
 
-/** Nor is a piece with a full discount a price to go by. */
-const isPriceless = (item: NfeProdutoJson): boolean => isUnsold(item) || !unitCost(item);
+/** Nor are a piece with a full discount, and the work on own material, a price to go by. */
+const isPriceless = (item: NfeProdutoJson): boolean => isUnsold(item) || isWork(item) || !unitCost(item);
 
 /**
  * Sets cost and price of the product. A lower price is set only by a person, never by an old purchase, and what was not sold to the company changes
@@ -374,7 +376,7 @@ export const stockLines = ({ produtos = [], naturezaOperacao = "" }: NfeJson): S
       variationProductId: item.variationProductId || undefined,
       quantidade: stockQuantity(item),
       // What comes back costs what it did.
-      custoUnitario: isUnsold(item) && !isGift(item) ? undefined : unitCost(item),
+      custoUnitario: isPriceless(item) && !isGift(item) ? undefined : unitCost(item),
     }));
 
 function accepted(
@@ -439,8 +441,10 @@ function accountsOf(context: Context, note: NfeJson): ContasJson {
     if (isService(item)) return "own";
     return isMaterial(context, item, note.naturezaOperacao) ? "material" : "goods";
   };
-  if ((note.produtos ?? []).every((item) => kindOf(item) === "own")) return {};
-  const byKind = Object.groupBy(note.produtos ?? [], kindOf);
+  // Own material comes along uncharged with the goods that were made of it.
+  const charged = (note.produtos ?? []).filter((item) => !isWorkedIn(item));
+  if (charged.every((item) => kindOf(item) === "own")) return {};
+  const byKind = Object.groupBy(charged, kindOf);
   const costOf = (items: readonly NfeProdutoJson[] = []) =>
     items.reduce((cents, item) => cents + lineTotal(unitCost(item), stockQuantity(item)), 0);
   const places = {
@@ -463,7 +467,7 @@ function accountsOf(context: Context, note: NfeJson): ContasJson {
     ...(other && {
       rateioContaId: other.planoContaId,
       rateioContaNome: other.planoContaNome,
-      rateioPercentual: (other.cents / costOf(note.produtos)) * 100,
+      rateioPercentual: (other.cents / costOf(charged)) * 100,
     }),
   };
 }

@@ -7,6 +7,7 @@ import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { dayOf, dayText } from "../../../../src/core/money/days.ts";
 import { sum, toCents } from "../../../../src/core/money/money.ts";
+import { isWork, isWorkedIn, USED_MATERIAL } from "../../../../src/modules/nfe/shared/codes.ts";
 import { precoDeVenda } from "../../../../src/modules/products/shared/prices.ts";
 import { productIdOf } from "../../../../src/modules/products/shared/productIdOf.ts";
 import { hasVariations } from "../../../../src/modules/products/shared/variations.ts";
@@ -244,8 +245,14 @@ function findIncoming(
 
 /** The note as issued by the supplier, with linked items. */
 export function asIssued(context: Context, note: NfeJson, pessoa: NfePessoaJson = {}): NfeJson {
+  const { produtos = [] } = note;
   const link = linker(context, pessoa.cpfCnpj);
-  return { ...note, pessoa, naturezaOperacao: "", produtos: (note.produtos ?? []).map(link) };
+  const isWorkedUpon = produtos.some(isWork);
+  const linked = produtos.map((item, index) => ({
+    ...link(item, index),
+    ...(isWorkedUpon && isWorkedIn(item) && { naturezaOperacao: USED_MATERIAL }),
+  }));
+  return { ...note, pessoa, naturezaOperacao: "", produtos: linked };
 }
 
 /** Describes how the amounts of the supplier's note differ from those of the note made from the goods. */

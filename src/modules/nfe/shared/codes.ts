@@ -41,6 +41,12 @@ export const creditKinds = [
 /** A customer's own note for goods that he gives back: stock and money follow the return of the sale, and the note is its paper. */
 export const SALE_RETURN = "Devolução de venda";
 
+/** Own material that somebody has worked into the goods of the same note: it does not come back besides them. */
+export const USED_MATERIAL = "Material já usado";
+/** Work on the company's own material. */
+export const isWork = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]12[45]$/.test(cfop);
+export const isWorkedIn = ({ cfop = "" }: { cfop?: string }): boolean => /^[1-7]9(02|25)$/.test(cfop);
+
 const SUPPLIER_CREDIT = "Nota de crédito";
 /** A supplier's own note for goods that the company has sent back. */
 export const SUPPLIER_ENTRY = "Retorno ao fornecedor";
@@ -75,6 +81,7 @@ const withoutStock: [name: string, pattern: RegExp][] = [
   ["Uso e consumo", /uso e consumo/i],
   ["Ativo imobilizado", /ativo imobilizado/i],
   ["Despesa", /despesa/i],
+  [USED_MATERIAL, /^material já usado$/i],
   [SALE_RETURN, /^devolução de venda$/i],
 ];
 export const motivoSemEstoque = (natureza = ""): string =>
