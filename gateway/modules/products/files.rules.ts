@@ -19,6 +19,7 @@ import { countText, quantityText } from "../../../src/core/format/numbers.ts";
 import { plainName, withoutZeros, withZeros } from "../../../src/core/format/text.ts";
 import {
   checkTwins,
+  completeNames,
   exportedVersion,
   exportedStock,
   productColumns,
@@ -213,6 +214,7 @@ async function importProducts(context: Context, request: ImportRequestJson) {
   if (updateIfExists || overwriteIfExists) context.demand("estoque.produto.altera");
   const lines = readTable(fileString, productImportColumns);
   if (!lines.length) throw invalid("O arquivo não tem linhas para importar.", "fileString");
+  completeNames(lines);
   checkTwins(lines);
   const document = {
     origem: "AJUSTE" as const,

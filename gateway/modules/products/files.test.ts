@@ -209,6 +209,15 @@ it("names lines that could be one product or two, instead of losing the stock of
   expect(await bring("Gorro;;9")).toEqual([0, ["Linha 2 (Gorro)"]]);
 });
 
+it("tells the sizes of a model apart that stand in a column of their own", async () => {
+  const lines = ["901;Camiseta lisa;P;Azul;5", "902;Camiseta lisa;M;Azul;3", "903;Camiseta lisa G azul;G;Azul;2"];
+  const fileString = ["Código;Nome;Tamanho;Cor;Estoque", ...lines].join("\n");
+  const bring = () => companies.call<ImportResponseJson>(context, "POST", "/produtos/import", { fileString });
+  expect([(await bring()).created, (await bring()).unchanged]).toEqual([3, 3]);
+  const stock = ["Camiseta lisa P Azul", "Camiseta lisa M Azul", "Camiseta lisa G azul"].map(find);
+  expect(stock.map(({ quantidadeEstoqueTotal }) => quantidadeEstoqueTotal)).toEqual([5, 3, 2]);
+});
+
 it("a supplier's list turns no product into another one that has the same code", async () => {
   const oil = { codigoProduto: "1441", codigoBarra: "7891000053508" };
   records.create({ nome: "Bacon em cubos", codigoProduto: "1440", situacao: "ATIVO" }, "bacon");

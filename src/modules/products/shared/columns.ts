@@ -230,6 +230,29 @@ export interface ImportedProduct extends ProdutoJson {
   estoqueExportado?: number;
   /** When the exported record had been changed last: what the file has not changed leaves alone what colleagues have since. */
   versaoExportada?: string;
+  /** Colour and size, where they have columns of their own. */
+  partesDoNome?: string[];
+}
+
+/** Other programs keep colour and size beside the name, and all pieces of a model would be called the same here. */
+const namePart = (key: string, caption: string): TableColumn<ImportedProduct> => ({
+  key,
+  caption,
+  isOwn: true,
+  read: () => undefined,
+  write: (product, value) => void (product.partesDoNome ??= []).push(value),
+});
+
+/** Completes the names of a file's products with colour and size, unless they have them already. */
+export function completeNames(lines: readonly TableLine<ImportedProduct>[]): void {
+  for (const { record } of lines) {
+    const { nome, partesDoNome = [] } = record;
+    delete record.partesDoNome;
+    const wordsOf = (text = "") => plainText(text).split(/[^\p{L}\p{N}]+/u);
+    const known = new Set([...wordsOf(nome), "u", "un", "unico", "unica"]);
+    const missing = partesDoNome.filter((part) => !wordsOf(part).every((word) => known.has(word)));
+    if (nome) record.nome = [nome, ...missing].join(" ");
+  }
 }
 
 /**
@@ -260,6 +283,8 @@ const batchFields = {
 
 export const productImportColumns: TableColumn<ImportedProduct>[] = [
   ...productColumns,
+  namePart("cor", "Cor"),
+  namePart("tamanho", "Tamanho"),
   exportedStock,
   exportedVersion,
   ...tableColumns<ImportedProduct, typeof batchFields>(batchFields, {
