@@ -141,7 +141,8 @@ export function wayText(way: Way): string {
   const amount = formataDinheiro(fromCents(way.back));
   if (way.chargeId) return `${isCard(way.tipoPagamento) ? "No cartão" : `Por ${way.name}`} voltam ${amount}.`;
   if (isPaidInCash(way)) return `Em dinheiro, entregue ${amount}.`;
-  if (isCard(way.tipoPagamento)) return `Estorne ${amount} na maquininha.`;
+  // Who has paid with two cards gets it back on the one whose company owes less now.
+  if (isCard(way.tipoPagamento)) return `Estorne ${amount} na maquininha${way.name && `: ${way.name}`}.`;
   // A debt that was paid by a transfer bears the name of the credit, or none.
   return `Devolva ${amount} por ${way.name && !isOnCredit(way.tipoPagamento) ? way.name : "Pix ou transferência"}.`;
 }

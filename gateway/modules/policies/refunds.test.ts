@@ -47,6 +47,7 @@ beforeAll(async () => {
     { nome: "Crédito", tipoPagamento: "CARTAO CREDITO", ...owed, taxaAdm: 3, adquirenteNome: "Rede" },
     "card",
   );
+  methods.create({ nome: "Vale-refeição", tipoPagamento: "VALE REFEICAO", ...owed }, "meal");
   // A pack for 44.10 whose note adds 3.175 of withheld ICMS.
   const icmsPorRegime = { SIMPLES: { cst: "202" } };
   const icmsPorUf = { MG: { aliquota: 18, stAliquota: 18 } };
@@ -307,6 +308,15 @@ it.each<[string, () => Promise<unknown>, unknown]>([
       ["Devolva R$ 70,00 por Pix.", "Em dinheiro, entregue R$ 10,00."],
       [0, -80],
     ],
+  ],
+  [
+    "goes back to the card whose company owes less now",
+    async () => {
+      const halves = ["card", "meal"].map((formaPagamentoId) => ({ id: newId(), formaPagamentoId, valorPago: 50 }));
+      const { avisos } = await back(await sell(10, 10, { payments: halves }), 10, "asPaid");
+      return avisos.map((text) => text.split("na maquininha")[1]).toSorted();
+    },
+    [": Crédito.", ": Vale-refeição."],
   ],
   [
     "takes the taxes of its note along",
