@@ -256,15 +256,15 @@ const own: Example[] = [
     },
     stands: [0, 0],
   },
-  {
-    name: "misses no cash of a cashier whose sale the owner has cancelled, who has taken nothing but Pix himself",
+  ...(["PIX", "DINHEIRO"] as const).map((taken): Example => ({
+    name: `misses no cash of a cashier whose sale the owner has cancelled, who has taken too little himself: 20 in ${taken}`,
     steps: async ({ sell, cancel, count, mustHold }) => {
-      sell("ana", 143, "PIX");
+      sell("ana", 20, taken);
       cancel("ana", sell("lia", 215));
       return [mustHold("ana"), (await count("lia", 0)).diferenca];
     },
-    stands: [0, 0],
-  },
+    stands: [taken === "PIX" ? 0 : 20, 0],
+  })),
   {
     name: "offers each cashier what lies in her own drawer",
     steps: async ({ sell, count, accept, offered }) => {

@@ -265,8 +265,8 @@ export function postFee(context: Context, receipt: MovimentoCaixaJson, fee: Cent
 }
 
 /**
- * Where money that is taken back counts: cash in the open drawer of whoever cancels, unless that is empty, else in the one in
- * which it was, if that still holds it; all other money in the turn that took it, or the open one that includes it.
+ * Where money that is taken back counts: cash in the open drawer of whoever cancels, or else in the one in which it was, if
+ * that holds as much; all other money in the turn that took it, or the open one that includes it.
  */
 function placeBack(context: Context, movement: MovimentoCaixaJson): Place | undefined {
   const { turnoId = "", gaveta = "", tipoPagamento, valor, source = "" } = movement;
@@ -277,7 +277,8 @@ function placeBack(context: Context, movement: MovimentoCaixaJson): Place | unde
     return turn ? { turnoId: turn.id!, gaveta: "" } : isOutside ? nowhere : undefined;
   }
   const own = currentTurn(context);
-  const isAble = (drawer: string) => toCents(valor) < 0 || drawer === gaveta || mustHold(context, drawer) > 0;
+  const isAble = (drawer: string) =>
+    toCents(valor) < 0 || drawer === gaveta || mustHold(context, drawer) >= toCents(valor);
   if (own && isAble(drawerOf(own))) return { turnoId: own.id!, gaveta: drawerOf(own) };
   if (toCents(valor) < 0 || gaveta === SOME_DRAWER) return drawerPlace(context, gaveta);
   const { gaveta: able } = payingPlace(context, toCents(valor), gaveta);
