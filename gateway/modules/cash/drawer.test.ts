@@ -4,6 +4,7 @@ import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { FechamentoCaixaSchema } from "#schema/fechamentocaixa/fechamento_caixa_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { moneyFaults } from "../../checkMoney.ts";
 import { outcome } from "../../core/testCompanies.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { postMovement } from "./shared/movements.ts";
@@ -494,15 +495,16 @@ const corrections: Example[] = [
   },
   {
     name: "takes from the safe what an empty drawer has paid out, and makes no income of it",
-    steps: async ({ sell, pay, count, accept, inSafe, inSales, found, mustHold }) => {
+    steps: async ({ people, sell, pay, count, accept, inSafe, inSales, found, mustHold }) => {
       sell("ana", 200);
       await accept(await count("ana", 200), "safe");
       sell("ana", 30);
       await pay("ana", 120);
       await accept(await count("ana", 0), "safe");
-      return [inSafe(), inSales(), found(), mustHold()];
+      const faults = moneyFaults(people.ana).filter((fault) => fault.startsWith("Closing"));
+      return [inSafe(), inSales(), found(), mustHold(), faults];
     },
-    stands: [110, 0, 0, 0],
+    stands: [110, 0, 0, 0, []],
   },
   {
     name: "misses the money again when the payment that explained it is taken back too",
