@@ -34,6 +34,8 @@ import { publish } from "../../core/realtime.ts";
 import { keepReadOnly, newId } from "../../core/records.ts";
 import { path, rule } from "../../core/rules.ts";
 import { chart, groupsOthers, makeAccount } from "../cash/shared/chart.ts";
+import { orders } from "../orders/shared/orders.ts";
+import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf } from "./rights.ts";
@@ -178,9 +180,18 @@ function knownTitle(context: Context, title: ContasJson, whole = 0): ContasJson 
       ? noteNumber(one.numDocumento) === noteNumber(numDocumento)
       : Boolean(one.importadaEm) && ["", withoutZeros(numDocumento)].includes(withoutZeros(one.numDocumento)),
   );
-  if (!other || other.numDocumento) return other;
+  if (!other) return title.tipo === "rec" ? ofBroughtSale(context, title) : undefined;
+  if (other.numDocumento) return other;
   return titles(context).update(other.id!, { ...other, numDocumento, parcela: other.parcela || parcela });
 }
+
+/** The debt that a sale from another system has made here, whose instalments were due on other days there. */
+const ofBroughtSale = (context: Context, { numDocumento, pessoaId, valor }: ContasJson): ContasJson | undefined =>
+  orders(context)
+    .list({ match: { numero: noteNumber(numDocumento) } })
+    .filter(({ importado, pessoa }) => importado && pessoa?.id === pessoaId)
+    .flatMap((order) => debtsOfSale(context, order))
+    .find((debt) => toCents(debt.valor) === toCents(valor));
 
 /** The title that an earlier file has brought, and that was paid or cancelled in the other system since. */
 const stillOpen = (context: Context, { tipo, pessoaNome, numDocumento, parcela, vencimento }: ContasJson) =>

@@ -129,3 +129,15 @@ it("knows customers whom the list of debts calls by their trade name, or abbrevi
   await bring([], { fileContent: ["Cod Cliente;Cliente;Vencimento;Valor", ...rows].join("\n"), tipo: "rec" });
   expect([sol, eva].map((pessoaId) => titles(ana).count({ match: { pessoaId } }))).toEqual([2, 1]);
 });
+
+it("a sale from another system and the list of open debts bring its debt once", async () => {
+  const data = [
+    "Número;Situação;Emissão;Cliente;Linha;Código;Descrição;Quantidade;Valor unitário;Total",
+    "4201;FECHADO;05/01/2027;Davi;Produto;;Caneca;2;30,00;",
+    "4201;;;;Pagamento;CREDIARIO;Carnê antigo;;;60,00",
+  ].join("\n");
+  const options = { importPedido: true, importCliente: true, importConta: true, importFormasPagamento: true };
+  await shop.call(ana, "POST", "/pedidos/importa", { data, tipo: "ped", ...options });
+  await bring([], { fileContent: "Cliente;Documento;Vencimento;Valor\nDavi;004201;05/02/2027;60,00", tipo: "rec" });
+  expect(titles(ana).list({ match: { pessoaNome: "Davi" } })).toMatchObject([{ origem: "PEDIDO", valor: 60 }]);
+});
