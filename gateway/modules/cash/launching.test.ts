@@ -242,6 +242,7 @@ it("asks nothing about what is new, though somebody else got as much on that day
   for (const name of ["Wilma Costa", "Walter Nunes"]) ana.records(PersonSchema).create({ name });
   // Somebody else's bill is overdue, and is none of it.
   owe("pag", "Torrefação Mata", 109, { vencimento: startOf(ago(9)) });
+  owe("pag", "Gráfica Veloz", 60);
   await bank.says(
     ...([
       [0, 113, "PIX RECEBIDO WILMA COSTA"],
@@ -251,6 +252,7 @@ it("asks nothing about what is new, though somebody else got as much on that day
       [0, 60, "PIX RECEBIDO WILMA COSTA"],
     ] as [number, number, string][]),
   );
+  expect(await bank.suggests()).toEqual([]);
   for (const valor of [113, -113, -111, -60, 60]) expect(await launched(bank, valor)).toBe("done");
 });
 

@@ -12,7 +12,7 @@ import { invoicesOf, owedIn, type Invoice } from "./invoices.ts";
 import type { Said } from "./launching.ts";
 import { match } from "./matching.ts";
 import { payersOf } from "./people.ts";
-import type { Counterpart } from "./proposals.ts";
+import { mayPay, type Counterpart } from "./proposals.ts";
 import { NEAR } from "./reach.ts";
 
 /** A line that somebody launches as new money, with what several recognisers need to know of it. */
@@ -56,8 +56,9 @@ export class Asked {
   }
 
   dueWithin(days: number): Counterpart[] {
-    const { caixaId = "", valor, data = "" } = this.line;
-    return [...openTitlesOf(this.context, caixaId, [toCents(valor)], [data], days)];
+    const { caixaId = "", valor, data = "", descricao = "" } = this.line;
+    const found = [...openTitlesOf(this.context, caixaId, [toCents(valor)], [data], days)];
+    return found.filter((title) => mayPay(descricao, title));
   }
 
   /** What is open with whom the line or the user names. */

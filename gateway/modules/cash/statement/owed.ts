@@ -1,7 +1,6 @@
 /** Debts that a bank line may have paid. */
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
-import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import { fromCents, toCents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -177,11 +176,27 @@ export const otherAmount: Recogniser = (asked) => {
   };
 };
 
-/** A debt of just this amount in the sender's family: that is likelier than a part of what he owes himself. */
-export const familysTitle: Recogniser = (asked) => {
-  const [title, ...others] = asked.due.filter(({ person }) => isFamilyNamedIn(asked.sender, person));
-  return title && paysTitle(asked, title.proposal, others.length);
-};
+/** A debt or sale that waits for just this amount, of somebody for whom the line's sender may pay. */
+const owedBy =
+  (isWhose: (asked: Asked, name?: string) => boolean): Recogniser =>
+  (asked) => {
+    const { context, line } = asked;
+    const [title, ...others] = asked.due.filter(({ person }) => isWhose(asked, person));
+    if (title) return paysTitle(asked, title.proposal, others.length);
+    const [sale, ...sales] = salesOf(context, line).filter(({ pessoa }) => isWhose(asked, pessoa?.nome));
+    return (
+      sale && {
+        question: `${asked.money()} faltam em ${documentLabel(sale)}, de ${sale.pessoa?.nome || "cliente sem nome"}${andMore(sales.length)}.`,
+        agree: () => asked.match({ movimentoCaixaId: receiveFor(context, sale, line) }),
+      }
+    );
+  };
+
+/** One in the sender's family: that is likelier than a part of what he owes himself. */
+export const familysDebt = owedBy(({ sender }, name) => isFamilyNamedIn(sender, name));
+
+/** Whosever it is: friends pay for each other, and many lines name nobody. */
+export const anybodysDebt = owedBy(() => true);
 
 /** Of more people than these a common name tells nothing. */
 const MOST_RELATIVES = 5;
@@ -209,24 +224,3 @@ export const familysSum: Recogniser = (asked) => {
     }
   );
 };
-
-/** A debt of just this amount, whosever it is: families pay for each other, and many lines name nobody. */
-export const anybodysTitle: Recogniser = (asked) => {
-  const [title, ...others] = asked.due;
-  return title && paysTitle(asked, title.proposal, others.length);
-};
-
-const paysSale = (asked: Asked, [sale, ...others]: readonly PedidoJson[]): SameMoney | undefined =>
-  sale && {
-    question: `${asked.money()} faltam em ${documentLabel(sale)}, de ${sale.pessoa?.nome || "cliente sem nome"}${andMore(others.length)}.`,
-    agree: () => asked.match({ movimentoCaixaId: receiveFor(asked.context, sale, asked.line) }),
-  };
-
-export const anybodysSale: Recogniser = (asked) => paysSale(asked, salesOf(asked.context, asked.line));
-
-/** The rest of what somebody of the sender's family has ordered. */
-export const familysSale: Recogniser = (asked) =>
-  paysSale(
-    asked,
-    salesOf(asked.context, asked.line).filter(({ pessoa }) => isFamilyNamedIn(asked.sender, pessoa?.nome)),
-  );

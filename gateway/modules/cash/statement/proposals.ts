@@ -42,6 +42,19 @@ export const isOtherWay = (line: OpenLine, counterpart: Counterpart): boolean =>
   toldWays(line.text).length > 0 &&
   !isItsWay(line, counterpart);
 
+/** As banks call what they take or pay themselves, and cash that was fetched. */
+const BANKS_OWN = /\b(tar|tarifas?|iof|juros|saques?)\b/;
+/** How bills for that are entered. */
+const OF_BANK = /banc|bank|tarif|pacote|iof|juros|saque/;
+
+/** Whether the line can have paid it: a fee or a withdrawal pays no bill of somebody else than the bank. */
+export const mayPay = (text: string, { kind, person, proposal }: Counterpart): boolean =>
+  kind === "movement" ||
+  !person ||
+  !BANKS_OWN.test(fold(text)) ||
+  isNamedIn(text, person) ||
+  OF_BANK.test(fold(proposal.descricao ?? ""));
+
 function confidenceOf(line: OpenLine, counterpart: Counterpart): number {
   const { kind, id, day, person } = counterpart;
   if (kind === "movement" && line.before === id) return 1;
@@ -89,7 +102,7 @@ export function propose(
   const pairs = lines.flatMap((line) => {
     const own = byAmount.get(line.amount) ?? [];
     const isSender = sendersOf(line.text, names.get(line.amount)!);
-    const fitting = own.filter(({ id, person }) => line.before === id || isSender(person));
+    const fitting = own.filter((one) => line.before === one.id || (isSender(one.person) && mayPay(line.text, one)));
     // Where no other line is called as the money was booked, this one may be it, and pays no open debt as well.
     const isBooked = fitting.some((one) => isOtherWay(line, one) && !ways.get(line.amount)!.has(one.way!));
     const likely = isBooked ? fitting.filter(({ kind }) => kind === "movement") : fitting;

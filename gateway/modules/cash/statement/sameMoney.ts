@@ -6,14 +6,12 @@ import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "
 import { ofBankBoletos, ofBatch, ofBoletos, ofBroughtDebts, ofCards, ofCardsLessRefunds } from "./collected.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, withNamedAccount } from "./moved.ts";
 import {
-  anybodysSale,
-  anybodysTitle,
+  anybodysDebt,
   billWithInterest,
   billWithReturned,
-  lessOtherWay,
-  familysSale,
+  familysDebt,
   familysSum,
-  familysTitle,
+  lessOtherWay,
   otherAmount,
   ownSale,
   ownSum,
@@ -44,8 +42,7 @@ const recognisers: readonly Recogniser[] = [
   ofCards,
   lessOtherWay,
   bookedForOther,
-  familysTitle,
-  familysSale,
+  familysDebt,
   familysSum,
   otherAmount,
   paidTwice,
@@ -53,8 +50,7 @@ const recognisers: readonly Recogniser[] = [
   theOtherWay,
   betweenAccounts,
   withNamedAccount,
-  anybodysTitle,
-  anybodysSale,
+  anybodysDebt,
   ofBroughtDebts,
 ];
 
