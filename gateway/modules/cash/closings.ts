@@ -268,8 +268,8 @@ function openedWith(context: Context, closing: FechamentoCaixaJson): TurnoCaixaJ
 }
 
 /** The account at which most of the turn's money of a kind has arrived, such as the bank's for Pix: there it is missing. */
-function arrivedAt(context: Context, turnoId: string | undefined, tipoPagamento: string): string | undefined {
-  const own = turnoId ? context.records(MovimentoCaixaSchema).list({ match: { turnoId, tipoPagamento } }) : [];
+function arrivedAt(context: Context, turn: TurnoCaixaJson, tipoPagamento: string): string | undefined {
+  const own = context.records(MovimentoCaixaSchema).list({ match: { turnoId: turnIds(turn), tipoPagamento } });
   const sums = [...Map.groupBy(own, ({ caixa }) => caixa)].map(([caixa, some]) => ({
     caixa,
     valor: sum(some.map(({ valor }) => valor)),
@@ -303,7 +303,8 @@ export function acceptClosing(
       .filter(({ modalidade }) => !isHanded(modalidade))
       .reduce((total, { rest }) => total - Math.min(0, rest), 0);
     const isShort = missing > 0 && Boolean(postShortage);
-    const drawer = drawerOf(turns(context).get(closing.turnoId!));
+    const turn = turns(context).get(closing.turnoId!);
+    const drawer = drawerOf(turn);
     const cash = inHand(closing);
     const isWithdrawn = destination !== undefined && cash > 0;
     const surplusPlaces = placesOf(accountCalled(context, TILL_SURPLUS), usualPlaces(context, true));
@@ -312,8 +313,7 @@ export function acceptClosing(
       postMovement(context, {
         amount,
         ...(kind === "DINHEIRO" && { account: standing(context, drawer, Math.abs(amount))[0].account, gaveta: drawer }),
-        ...(what === "Falta" &&
-          kind !== "DINHEIRO" && { account: arrivedAt(context, closing.turnoId, typeOfModality(kind)) }),
+        ...(what === "Falta" && kind !== "DINHEIRO" && { account: arrivedAt(context, turn, typeOfModality(kind)) }),
         source: "ACERTO",
         sourceId: id,
         key: [id, kind, key].filter(Boolean).join(":"),

@@ -96,6 +96,9 @@ it("misses a Pix at the bank, where it had arrived", async () => {
   const account = ana.records(CaixaSchema).create({ nome: "Banco", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" }).id!;
   const sale = { source: "PEDIDO", sourceId: "lost", key: "lost", tipoPagamento: "PIX", descricao: "Venda" } as const;
   postMovement(ana, { ...sale, account, amount: 70_00 });
+  const { id: first } = await closeTill(0);
+  await post("abertura", { valor: 0 });
+  await post("rejeita", { id: first, motivo: "Conte de novo" });
   const { id } = await closeTill(0);
   await post("aceita", { id, lancaFalta: true });
   expect(balanceOf(ana, account)).toBe(0);
