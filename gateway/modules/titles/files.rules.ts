@@ -5,6 +5,7 @@ import type { ImportErrorGroupJson, ImportRequestJson } from "#schema/contas/ope
 import { ContasService } from "#schema/contas/service_pb.js";
 import type { ExportFormatJson } from "#schema/exports/exports_pb.js";
 import type { FilterConditionJson, FilterJson } from "#schema/metadata/filter_pb.js";
+import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema, type PersonJson } from "#schema/person/person_pb.js";
 import { isDeepStrictEqual } from "node:util";
 import type { TableColumn } from "../../../src/core/fields/table.ts";
@@ -19,6 +20,8 @@ import {
   titleImportColumns,
   type ImportedTitle,
 } from "../../../src/modules/titles/shared/columns.ts";
+import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
+import { documentLabel } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { titleKinds, type TitleKind } from "../../../src/modules/titles/shared/kinds.ts";
 import { readDocument } from "../../../src/modules/people/shared/columns.ts";
 import { noteNumber } from "../../../src/modules/purchasing/shared/orderRules.ts";
@@ -193,6 +196,18 @@ const ofBroughtSale = (context: Context, { numDocumento, pessoaId, valor }: Cont
     .flatMap((order) => debtsOfSale(context, order))
     .find((debt) => toCents(debt.valor) === toCents(valor));
 
+/** The contract, brought from the other system as well, whose running cycle asks for the same money. */
+const billedByContract = (context: Context, { pessoaId, vencimento, valor }: ContasJson): PedidoJson | undefined =>
+  orders(context)
+    .list({ match: { tipo: CONTRACT, situacao: "PENDENTE", "pessoa.id": pessoaId } })
+    .find(
+      ({ importado, contract, valorTotal }) =>
+        importado &&
+        contract?.dueDate &&
+        dayOf(contract.dueDate) === dayOf(vencimento!) &&
+        toCents(valorTotal) === toCents(valor),
+    );
+
 /** The title that an earlier file has brought, and that was paid or cancelled in the other system since. */
 const stillOpen = (context: Context, { tipo, pessoaNome, numDocumento, parcela, vencimento }: ContasJson) =>
   titles(context)
@@ -333,6 +348,9 @@ rule(ContasService.method.import, async (request, context) => {
     }
     const known = same ?? moved;
     if (known) return bringUpToDate(context, known, title, { ...record, divida });
+    const contract = kind === "rec" ? billedByContract(context, title) : undefined;
+    if (contract)
+      return missing("Cobradas por contrato", `o ${documentLabel(contract)} já cobra este valor neste vencimento`);
     const made = createTitles(context, { ...title, importadaEm });
     if (issued) for (const { id } of made) dateBack(context, id!, issued);
     return "created" as const;

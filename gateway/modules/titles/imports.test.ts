@@ -141,3 +141,15 @@ it("a sale from another system and the list of open debts bring its debt once", 
   await bring([], { fileContent: "Cliente;Documento;Vencimento;Valor\nDavi;004201;05/02/2027;60,00", tipo: "rec" });
   expect(titles(ana).list({ match: { pessoaNome: "Davi" } })).toMatchObject([{ origem: "PEDIDO", valor: 60 }]);
 });
+
+it("what the running month of a brought contract asks for is not owed once more by the list of open debts", async () => {
+  const data = [
+    "Número;Cliente;Serviço;Valor unitário;Contrato desde;Vencimento;Próximo ciclo",
+    "501;Otto;Mensalidade;99,90;01/01/2026;10/04/2027;01/05/2027",
+  ].join("\n");
+  const options = { importPedido: true, importCliente: true, importServico: true };
+  await shop.call(ana, "POST", "/pedidos/importa", { data, tipo: "TIPO_CONTRACT", ...options });
+  const fileContent = "Cliente;Vencimento;Valor\nOtto;10/04/2027;99,90\nOtto;10/03/2027;99,90";
+  const { success, errosByCategory } = await bring([], { fileContent, tipo: "rec" });
+  expect([success, JSON.stringify(errosByCategory)]).toEqual([1, expect.stringContaining("501 já cobra este valor")]);
+});
