@@ -2,10 +2,11 @@
 import { setImmediate as breath } from "node:timers/promises";
 import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Context } from "../../../core/context.ts";
+import { inPortions } from "../../../core/pieces.ts";
 import { counterparts, dueFirst } from "./counterparts.ts";
 import { choose } from "./groups.ts";
 import { payersOf } from "./people.ts";
-import { isOtherWay, propose } from "./proposals.ts";
+import { isOtherWay, propose, type Counterpart } from "./proposals.ts";
 import { groupsAround, openLine } from "./groupsAround.ts";
 
 const idsOf = (proposals: readonly SugestaoJson[]) => new Set(proposals.map(({ lancamentoId }) => lancamentoId));
@@ -17,9 +18,9 @@ async function singlesFor(
   open: readonly ExtratoLancamentoJson[],
 ): Promise<{ sure: SugestaoJson[]; doubtful: SugestaoJson[] }> {
   const byLine = new Map(open.map((line) => [line.id, line]));
-  const booked = [...counterparts(context, caixaId, open)];
   // A month of a large company takes long: others have their turn.
-  await breath();
+  const booked: Counterpart[] = [];
+  await inPortions(counterparts(context, caixaId, open), (one) => void booked.push(one));
   const byId = new Map(booked.map((counterpart) => [counterpart.id, counterpart]));
   const proposed = propose(open.map(openLine), booked, payersOf(context, open));
   const taken = new Set(proposed.flatMap(({ contaId }) => contaId || []));
