@@ -30,6 +30,7 @@ import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { sentNotes } from "./shared/cancel.ts";
+import { titleLabel, titles } from "../titles/shared/titles.ts";
 import { demandRelease } from "./releases.ts";
 import { demandFewParts, demandPriceRight, numbered, productLine, serviceLine } from "./shared/lines.ts";
 import {
@@ -538,6 +539,24 @@ function withServices(context: Context, file: PedidoJson): PedidoJson {
   };
 }
 
+/** Refuses a contract whose running cycle is owed already by a debt that was brought from the other system. */
+function demandUnbilled(context: Context, { pessoa, contract, valorTotal }: PedidoJson): void {
+  if (!pessoa?.id || !contract?.dueDate) return;
+  const debt = titles(context)
+    .list({
+      match: { tipo: "rec", pessoaId: pessoa.id, situacao: ["PENDENTE", "QUITADO"] },
+      conditions: [{ fieldName: "importadaEm", operator: "NOT_NULL" }],
+    })
+    .find(
+      ({ vencimento, valor }) =>
+        dayOf(vencimento!) === dayOf(contract.dueDate!) && toCents(valor) === toCents(valorTotal),
+    );
+  if (debt)
+    throw invalid(
+      `O ciclo atual já é cobrado: ${titleLabel(debt)}. Deixe "Próximo ciclo" vazio e informe o vencimento seguinte.`,
+    );
+}
+
 export function importOrder(
   context: Context,
   brought: PedidoJson,
@@ -575,6 +594,7 @@ export function importOrder(
   }
   const order = withPayments(context, recordFrom(context, file, header, tipo), file, options);
   demandLimits(PedidoSchema, order);
+  if (tipo === CONTRACT && order.situacao === "PENDENTE") demandUnbilled(context, order);
   // Do not repeat what follows a sale, such as cashback or automatic actions of stages; the till only if the user wants it.
   const stored = storeOrder(
     context,

@@ -143,13 +143,18 @@ it("a sale from another system and the list of open debts bring its debt once", 
 });
 
 it("what the running month of a brought contract asks for is not owed once more by the list of open debts", async () => {
-  const data = [
-    "Número;Cliente;Serviço;Valor unitário;Contrato desde;Vencimento;Próximo ciclo",
-    "501;Otto;Mensalidade;99,90;01/01/2026;10/04/2027;01/05/2027",
-  ].join("\n");
-  const options = { importPedido: true, importCliente: true, importServico: true };
-  await shop.call(ana, "POST", "/pedidos/importa", { data, tipo: "TIPO_CONTRACT", ...options });
+  const options = { tipo: "TIPO_CONTRACT", importPedido: true, importCliente: true, importServico: true };
+  const contract = async (numero: number, dates: string) => {
+    const head = "Número;Cliente;Serviço;Valor unitário;Contrato desde;Vencimento;Próximo ciclo";
+    const data = `${head}\n${numero};Otto;Mensalidade;99,90;01/01/2026;${dates}`;
+    const { report } = await shop.call<{ report: object }>(ana, "POST", "/pedidos/importa", { data, ...options });
+    return report;
+  };
+  await contract(501, "10/04/2027;01/05/2027");
   const fileContent = "Cliente;Vencimento;Valor\nOtto;10/04/2027;99,90\nOtto;10/03/2027;99,90";
   const { success, errosByCategory } = await bring([], { fileContent, tipo: "rec" });
   expect([success, JSON.stringify(errosByCategory)]).toEqual([1, expect.stringContaining("501 já cobra este valor")]);
+  // The debt came first.
+  expect(await contract(502, "10/03/2027;01/04/2027")).toMatchObject({ success: 0, failed: 1 });
+  expect(await contract(502, "10/05/2027;")).toMatchObject({ success: 1 });
 });
