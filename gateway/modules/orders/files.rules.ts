@@ -5,14 +5,18 @@ import type { TableColumn } from "../../../src/core/fields/table.ts";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { countText } from "../../../src/core/format/numbers.ts";
 import { CONTRACT } from "../../../src/modules/contracts/shared/cycles.ts";
+import { sum, toCents } from "../../../src/core/money/money.ts";
+import { isPassedOn } from "../../../src/modules/titles/shared/paymentTypes.ts";
 import { PRICE_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import { documentType, isDocumentType } from "../../../src/modules/orders/shared/documentTypes.ts";
+import type { Context } from "../../core/context.ts";
 import { invalid } from "../../core/errors.ts";
 import { exportTable } from "../../core/exports.ts";
 import { tellTakenAlong } from "../../core/takenAlong.ts";
 import { takeLines, type Taken } from "../../core/imports.ts";
 import { escapeHtml } from "../../core/pages.ts";
 import { rule } from "../../core/rules.ts";
+import { broughtWith } from "../titles/shared/brought.ts";
 import { methodOf } from "../titles/shared/titles.ts";
 import { post } from "./postings.rules.ts";
 import { importOrder } from "./importer.ts";
@@ -84,6 +88,12 @@ const reportOf = (title: string, taken: Taken<PedidoJson>): string => {
   return `<div style="font-family:sans-serif"><h1>${escapeHtml(title)}</h1>${counts}${table}</div>`;
 };
 
+/** Whether a list of open debts has brought already what the customer owes for the sale. */
+function isListed(context: Context, order: PedidoJson): boolean {
+  const debts = broughtWith(context, order).filter(({ situacao }) => situacao !== "CANCELADO");
+  return debts.length > 0 && toCents(sum(debts.map(({ valor }) => valor))) <= toCents(order.valorTotal);
+}
+
 rule(
   PedidoToolsService.method.import,
   async ({ data = "", fileName = "", tipo = "ped", validateOnly = false, ...options }, context) => {
@@ -108,7 +118,10 @@ rule(
           // A transaction for each document, so that a refused one leaves nothing behind.
           return context.transaction(() =>
             importOrder(context, file, { ...options, tipo, fileName }, (own, order, payment) => {
-              if (past.till || past.titles) post(own, order, payment, methodOf(own, payment.formaPagamentoId), past);
+              const method = methodOf(own, payment.formaPagamentoId);
+              const isOwed = method?.lancarContasReceber && !isPassedOn(payment.tipoPagamento);
+              if (past.titles && isOwed && isListed(own, order)) return;
+              if (past.till || past.titles) post(own, order, payment, method, past);
             }),
           );
         },

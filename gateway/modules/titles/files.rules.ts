@@ -42,7 +42,7 @@ import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf } from "./rights.ts";
-import { dateBack, describe, titles } from "./shared/titles.ts";
+import { dateBack, describe, titleLabel, titles } from "./shared/titles.ts";
 import { createTitles, updateTitle } from "./titles.rules.ts";
 import { whileRunning } from "../../core/starting.ts";
 
@@ -174,7 +174,12 @@ function findUnnamed(context: Context, title: ContasJson, whole: number, isMeant
  * Finds the existing title of a line, also that of a supplier's note, or one whose document had lost its zeros. One that an earlier file has
  * brought without its document gets it now, so that a corrected file brings no debt twice.
  */
-function knownTitle(context: Context, title: ContasJson, whole = 0): ContasJson | undefined {
+function knownTitle(
+  context: Context,
+  title: ContasJson,
+  whole: number | undefined,
+  isListed: (title: ContasJson) => boolean,
+): ContasJson | undefined {
   const { numDocumento, parcela } = title;
   const found = findKnown(context, title, whole);
   if (found || !numDocumento) return found;
@@ -183,18 +188,29 @@ function knownTitle(context: Context, title: ContasJson, whole = 0): ContasJson 
       ? noteNumber(one.numDocumento) === noteNumber(numDocumento)
       : Boolean(one.importadaEm) && ["", withoutZeros(numDocumento)].includes(withoutZeros(one.numDocumento)),
   );
-  if (!other) return title.tipo === "rec" ? ofBroughtSale(context, title) : undefined;
+  if (!other) {
+    const same = debtsOfBroughtSale(context, title).filter(({ valor }) => toCents(valor) === toCents(title.valor));
+    // Equal instalments were due on other days there: each line means another one.
+    return (
+      same.find(({ vencimento }) => dayOf(vencimento!) === dayOf(title.vencimento!)) ??
+      same.find((one) => !isListed(one)) ??
+      same[0]
+    );
+  }
   if (other.numDocumento) return other;
   return titles(context).update(other.id!, { ...other, numDocumento, parcela: other.parcela || parcela });
 }
 
-/** The debt that a sale from another system has made here, whose instalments were due on other days there. */
-const ofBroughtSale = (context: Context, { numDocumento, pessoaId, valor }: ContasJson): ContasJson | undefined =>
-  orders(context)
-    .list({ match: { numero: noteNumber(numDocumento) } })
-    .filter(({ importado, pessoa }) => importado && pessoa?.id === pessoaId)
+/** The debts that the customer's sale of this number, brought from the other system as well, has made here. */
+function debtsOfBroughtSale(context: Context, { tipo, numDocumento, pessoaId }: ContasJson): ContasJson[] {
+  const numero = noteNumber(numDocumento);
+  if (tipo !== "rec" || !numero) return [];
+  return orders(context)
+    .list({ match: { numero, "pessoa.id": pessoaId } })
+    .filter(({ importado }) => importado)
     .flatMap((order) => debtsOfSale(context, order))
-    .find((debt) => toCents(debt.valor) === toCents(valor));
+    .filter(({ situacao }) => situacao !== "CANCELADO");
+}
 
 /** The contract, brought from the other system as well, whose running cycle asks for the same money. */
 const billedByContract = (context: Context, { pessoaId, vencimento, valor }: ContasJson): PedidoJson | undefined =>
@@ -286,6 +302,7 @@ rule(ContasService.method.import, async (request, context) => {
   const categories = new Map<number, string>();
   const dueOf = ({ numDocumento, vencimento }: ContasJson) => `${numDocumento} ${vencimento && dayOf(vencimento)}`;
   const dues = new Set(lines.map(({ record }) => dueOf(record)));
+  const isListed = (title: ContasJson) => dues.has(dueOf(title));
   const importadaEm = new Date().toISOString();
 
   const take = (record: ImportedTitle, problems: string[], line: number) => {
@@ -332,13 +349,13 @@ rule(ContasService.method.import, async (request, context) => {
     const lack = bringAccounts(names, title);
     if (lack) return missing(...lack);
     if (!importAccount) return "unchanged" as const;
-    const same = knownTitle(context, title, brought.valor);
+    const same = knownTitle(context, title, brought.valor, isListed);
     if (same && !updateIfExists) return "unchanged" as const;
     // A title of this document that is not in the file: either its due date has changed, or the line is another instalment.
     const moved =
       same || !title.numDocumento
         ? undefined
-        : candidates(context, title).find((other) => other.situacao === "PENDENTE" && !dues.has(dueOf(other)));
+        : candidates(context, title).find((other) => other.situacao === "PENDENTE" && !isListed(other));
     if (moved && !updateIfExists) {
       const text = `o documento ${moved.numDocumento} já está aqui com vencimento em ${dayText(dayOf(moved.vencimento!))}`;
       return missing(
@@ -351,6 +368,9 @@ rule(ContasService.method.import, async (request, context) => {
     const contract = kind === "rec" ? billedByContract(context, title) : undefined;
     if (contract)
       return missing("Cobradas por contrato", `o ${documentLabel(contract)} já cobra este valor neste vencimento`);
+    // Files of sales have one amount where the list has its instalments.
+    const whole = debtsOfBroughtSale(context, title).find((debt) => toCents(debt.valor) > toCents(valor));
+    if (whole) return missing("Cobradas com a venda", `esta parcela já está na conta da venda: ${titleLabel(whole)}`);
     const made = createTitles(context, { ...title, importadaEm });
     if (issued) for (const { id } of made) dateBack(context, id!, issued);
     return "created" as const;

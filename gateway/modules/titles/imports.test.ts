@@ -130,16 +130,46 @@ it("knows customers whom the list of debts calls by their trade name, or abbrevi
   expect([sol, eva].map((pessoaId) => titles(ana).count({ match: { pessoaId } }))).toEqual([2, 1]);
 });
 
-it("a sale from another system and the list of open debts bring its debt once", async () => {
-  const data = [
-    "Número;Situação;Emissão;Cliente;Linha;Código;Descrição;Quantidade;Valor unitário;Total",
-    "4201;FECHADO;05/01/2027;Davi;Produto;;Caneca;2;30,00;",
-    "4201;;;;Pagamento;CREDIARIO;Carnê antigo;;;60,00",
-  ].join("\n");
-  const options = { importPedido: true, importCliente: true, importConta: true, importFormasPagamento: true };
-  await shop.call(ana, "POST", "/pedidos/importa", { data, tipo: "ped", ...options });
-  await bring([], { fileContent: "Cliente;Documento;Vencimento;Valor\nDavi;004201;05/02/2027;60,00", tipo: "rec" });
-  expect(titles(ana).list({ match: { pessoaNome: "Davi" } })).toMatchObject([{ origem: "PEDIDO", valor: 60 }]);
+it("sales from another system and the list of open debts bring each debt once, whichever comes first", async () => {
+  const sell = (numero: number, name: string, amounts: string[]) => {
+    const data = [
+      "Número;Situação;Emissão;Cliente;Linha;Código;Descrição;Quantidade;Valor unitário;Total",
+      `${numero};FECHADO;05/01/2027;${name};Produto;;Caneca;2;30,00;`,
+      ...amounts.map((amount) => `${numero};;;;Pagamento;CREDIARIO;Carnê antigo;;;${amount}`),
+    ].join("\n");
+    const options = { importPedido: true, importCliente: true, importConta: true, importFormasPagamento: true };
+    return shop.call(ana, "POST", "/pedidos/importa", { data, tipo: "ped", ...options });
+  };
+  const list = (rows: string[], more = {}) =>
+    bring([], { fileContent: ["Cliente;Documento;Vencimento;Valor", ...rows].join("\n"), tipo: "rec", ...more });
+  const owed = (pessoaNome: string) =>
+    titles(ana)
+      .list({ match: { pessoaNome }, orderBy: [{ fieldName: "vencimento" }] })
+      .map(({ valor, vencimento }) => [valor, vencimento!.slice(0, 10)]);
+  await sell(4201, "Davi", ["60,00"]);
+  await list(["Davi;004201;05/02/2027;60,00"]);
+  // The list has instalments of what the sale's file has in one amount.
+  await list(["Davi;4201-1;05/02/2027;30,00", "Davi;4201-2;05/03/2027;30,00"]);
+  await list(["Bia;4202;05/02/2027;60,00"]);
+  await sell(4202, "Bia", ["60,00"]);
+  await sell(4203, "Gil", ["30,00", "30,00"]);
+  await list(["Gil;4203-1;05/02/2027;30,00", "Gil;4203-2;05/03/2027;30,00"], { updateIfExists: true });
+  expect(["Davi", "Bia", "Gil"].map(owed)).toEqual([
+    [[60, "2027-01-05"]],
+    [[60, "2027-02-05"]],
+    [
+      [30, "2027-02-05"],
+      [30, "2027-03-05"],
+    ],
+  ]);
+});
+
+it("a debt that is called after its month comes back from its own file as the same", async () => {
+  const pessoaId = people().create({ name: "Caio Reis", tags: [{ value: "customer" }] }).id;
+  const contas = { descricao: "12/2026", pessoaId, valor: 60, vencimento: "2027-02-05T03:00:00.000Z" };
+  await shop.call(ana, "POST", "/contas", { tipo: "rec", contas });
+  await bring([], { fileContent: "Descrição;Pessoa;Vencimento;Valor\n12/2026;Caio Reis;05/02/2027;60", tipo: "rec" });
+  expect(titles(ana).count({ match: { pessoaId } })).toBe(1);
 });
 
 it("what the running month of a brought contract asks for is not owed once more by the list of open debts", async () => {

@@ -17,14 +17,7 @@ export interface ImportedTitle extends ContasJson {
 /** What files of titles hold. */
 export const titleColumns: TableColumn<ContasJson>[] = tableColumns<ContasJson, typeof titleFields>(titleFields, {
   numero: { write: undefined },
-  descricao: {
-    aliases: ["Histórico", "Título"],
-    write: (title, text) => {
-      // Under "Título" some programs have its number.
-      if (/^[\d./-]+$/.test(text)) title.numDocumento ??= text;
-      else title.descricao = text;
-    },
-  },
+  descricao: { aliases: ["Histórico"] },
   pessoaNome: {
     required: true,
     aliases: ["Cliente", "Fornecedor", "Nome", "Nome do cliente", "Nome do fornecedor", "Sacado", "Razão social"],
@@ -103,7 +96,19 @@ const code: TableColumn<ImportedTitle> = {
   write: (title, text) => void (title.pessoaCodigo = text),
 };
 
-export const titleImportColumns: TableColumn<ImportedTitle>[] = [...titleColumns, code];
+/** Some programs have the number under "Título", others what it is for. */
+const heading: TableColumn<ImportedTitle> = {
+  key: "titulo",
+  caption: "Título",
+  isOwn: true,
+  read: () => undefined,
+  write: (title, text) => {
+    if (/^[\d./-]+$/.test(text)) title.numDocumento ??= text;
+    else title.descricao ??= text;
+  },
+};
+
+export const titleImportColumns: TableColumn<ImportedTitle>[] = [...titleColumns, code, heading];
 
 const isOver = (situation: string) =>
   /^(pag|quitad|baixad|liquidad|recebid|cancelad|estornad|renegociad|excluid)[oa]$/.test(plainWord(situation));
