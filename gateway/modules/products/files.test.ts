@@ -210,11 +210,11 @@ it("names lines that could be one product or two, instead of losing the stock of
 });
 
 it("tells the sizes of a model apart that stand in a column of their own", async () => {
-  const lines = ["901;Camiseta lisa;P;Azul;5", "902;Camiseta lisa;M;Azul;3", "903;Camiseta lisa G azul;G;Azul;2"];
+  const lines = ["901;Camiseta lisa;P;Azul;5", "902;Camiseta lisa;M;-;3", "903;Camiseta lisa G azul;G;Azul;2"];
   const fileString = ["Código;Nome;Tamanho;Cor;Estoque", ...lines].join("\n");
   const bring = () => companies.call<ImportResponseJson>(context, "POST", "/produtos/import", { fileString });
   expect([(await bring()).created, (await bring()).unchanged]).toEqual([3, 3]);
-  const stock = ["Camiseta lisa P Azul", "Camiseta lisa M Azul", "Camiseta lisa G azul"].map(find);
+  const stock = ["Camiseta lisa P Azul", "Camiseta lisa M", "Camiseta lisa G azul"].map(find);
   expect(stock.map(({ quantidadeEstoqueTotal }) => quantidadeEstoqueTotal)).toEqual([5, 3, 2]);
 });
 

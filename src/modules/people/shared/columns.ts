@@ -44,10 +44,10 @@ const putPhones = (isMobile: boolean) => (person: PersonJson, text: string) => {
   // Programs with one field for all numbers write "3831-4455 / 99988-7766".
   const phones = text.split("/").map(readPhone);
   if (phones.includes(undefined)) return `o telefone "${text}" não tem DDD e número`;
-  const held = contact(person).phone ? [contact(person).phone] : [];
+  contact(person);
+  const held = person.contacts!.flatMap(({ phone }) => phone || []);
   const [first, ...others] = new Set(isMobile ? [...phones, ...held] : [...held, ...phones]);
-  contact(person).phone = first;
-  person.contacts = [person.contacts![0]!, ...others.map((phone) => ({ phone }))];
+  person.contacts = [{ ...contact(person), phone: first }, ...others.map((phone) => ({ phone }))];
   return undefined;
 };
 

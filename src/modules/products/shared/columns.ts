@@ -249,7 +249,7 @@ export function completeNames(lines: readonly TableLine<ImportedProduct>[]): voi
     const { nome, partesDoNome = [] } = record;
     delete record.partesDoNome;
     const wordsOf = (text = "") => plainText(text).split(/[^\p{L}\p{N}]+/u);
-    const known = new Set([...wordsOf(nome), "u", "un", "unico", "unica"]);
+    const known = new Set([...wordsOf(nome), "", "u", "un", "unico", "unica"]);
     const missing = partesDoNome.filter((part) => !wordsOf(part).every((word) => known.has(word)));
     if (nome) record.nome = [nome, ...missing].join(" ");
   }
