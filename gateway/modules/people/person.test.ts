@@ -404,13 +404,16 @@ describe("a file of people", () => {
   });
 
   it("reads columns as older programs write them: a mobile beside the phone, empty masks, one letter for the state", async () => {
-    const rows = ["Ivo Maia;(31) 3222-0000;(31) 98888-1111;  .   -  ;I", "Ida Maia;(  )     -    ;(31) 98888-2222;;A"];
+    const rows = [
+      "Ivo Maia;3132220000/3132220001;(31) 98888-1111;  .   -  ;I",
+      "Ida Maia;(  )     -    ;(31) 98888-2222;;A",
+    ];
     await importFile(["Nome;Telefone;Celular;CPF;Situação", ...rows].join("\n"));
     const found = ["Ivo Maia", "Ida Maia"].map((name) =>
       loja.as("loja.admin").records(PersonSchema).first({ match: { name } })!,
     );
     expect(found.map(({ status, contacts = [] }) => [status, ...contacts.map(({ phone }) => phone)])).toEqual([
-      ["PERSON_STATUS_INACTIVE", "31988881111", "3132220000"],
+      ["PERSON_STATUS_INACTIVE", "31988881111", "3132220000", "3132220001"],
       ["PERSON_STATUS_ACTIVE", "31988882222"],
     ]);
   });

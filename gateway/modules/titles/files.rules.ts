@@ -177,8 +177,8 @@ function findUnnamed(context: Context, title: ContasJson, whole: number, isMeant
 function knownTitle(
   context: Context,
   title: ContasJson,
-  whole: number | undefined,
   isListed: (title: ContasJson) => boolean,
+  whole = 0,
 ): ContasJson | undefined {
   const { numDocumento, parcela } = title;
   const found = findKnown(context, title, whole);
@@ -349,7 +349,7 @@ rule(ContasService.method.import, async (request, context) => {
     const lack = bringAccounts(names, title);
     if (lack) return missing(...lack);
     if (!importAccount) return "unchanged" as const;
-    const same = knownTitle(context, title, brought.valor, isListed);
+    const same = knownTitle(context, title, isListed, brought.valor);
     if (same && !updateIfExists) return "unchanged" as const;
     // A title of this document that is not in the file: either its due date has changed, or the line is another instalment.
     const moved =
