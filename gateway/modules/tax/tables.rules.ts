@@ -27,7 +27,7 @@ export async function fillTables(store: Store): Promise<void> {
     const { cfops } = await import("../../../src/core/brazil/data/cfop.ts");
     return cfops().map(({ code, description }) => describeCfop(code, description));
   });
-  fillNow(store, CfopEntradaSchema, "sufixo", entries, 3);
+  fillNow(store, CfopEntradaSchema, "sufixo", entries, 4);
   fillNow(
     store,
     NcmSchema,

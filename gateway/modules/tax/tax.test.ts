@@ -3,6 +3,7 @@ import { CategoriaSchema } from "#schema/categoria/categoria_pb.js";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import type { AnpJson } from "#schema/anp/anp_pb.js";
 import type { CfopJson } from "#schema/cfop/cfop_pb.js";
+import { CfopEntradaSchema } from "#schema/cfopentrada/cfopentrada_pb.js";
 import type { NcmJson, SincronizaTabelaOficialResponseJson } from "#schema/ncm/ncm_pb.js";
 import { EmitenteSchema } from "#schema/dfe/emitente_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
@@ -13,6 +14,7 @@ import { readReport } from "../../../src/modules/tax/shared/importReport.ts";
 import { Context } from "../../core/context.ts";
 import { makeTestCompanies, outcome, type TestCompanies } from "../../core/testCompanies.ts";
 import { onlyMoves } from "./shared/noSales.ts";
+import { codeId } from "./shared/standard.ts";
 import { cfopTable, entryOperation } from "./shared/tables.ts";
 import { taxesFor } from "./shared/profiles.ts";
 import { fillTables } from "./tables.rules.ts";
@@ -137,6 +139,19 @@ describe("standard tables", () => {
       }),
     );
     expect(unknown).toEqual([]);
+  });
+
+  it("are corrected by a new version of the system, but for what the maker has changed", async () => {
+    const { store } = shops;
+    const table = new Context(store).records(CfopEntradaSchema, "");
+    const [back, sale] = [codeId("556"), codeId("102")];
+    store.put(CfopEntradaSchema.typeName, "", { id: back, data: { ...table.get(back), sufixoEntrada: "949" } });
+    const before = table.get(sale);
+    table.update(sale, { ...before, sufixoEntrada: "101" });
+    store.put("gateway.FiscalTables", "", { id: CfopEntradaSchema.typeName, data: {} });
+    await fillTables(store);
+    expect([back, sale].map((id) => table.get(id).sufixoEntrada)).toEqual(["202", "101"]);
+    table.update(sale, before);
   });
 
   it("answer operations that there are", async () => {

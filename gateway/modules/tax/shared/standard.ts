@@ -158,7 +158,7 @@ export async function fillTable(
   if (!store.get(FILLED, "", desc.typeName)) fillNow(store, desc, code, await read());
 }
 
-/** Fills a standard table with these rows. A higher `edition` adds the rows that are new in it. */
+/** Fills a standard table with these rows. A higher `edition` brings what is new or corrected in it; rows that the maker has changed stay his. */
 export function fillNow(store: Store, desc: DescMessage, code: string, rows: readonly object[], edition = 1): void {
   const kind = desc.typeName;
   const before = store.get(FILLED, "", kind)?.data;
@@ -166,7 +166,8 @@ export function fillNow(store: Store, desc: DescMessage, code: string, rows: rea
   store.transaction(() => {
     for (const row of rows as readonly JsonObject[]) {
       const id = codeId(String(row[code]));
-      if (!before || !store.get(kind, "", id)) store.put(kind, "", { id, data: { ...row, id } });
+      const isTouched = store.get(kind, "", id)?.deletedAt || store.versions(kind, "", id, 1).length;
+      if (!isTouched) store.put(kind, "", { id, data: { ...row, id } });
     }
     store.put(FILLED, "", { id: kind, data: { at: new Date().toISOString(), edition } });
   });
