@@ -1282,6 +1282,16 @@ describe("a supplier's note that is no delivery, or is none any more", () => {
     expect(owed(bill)).toBe(800);
   });
 
+  it("takes out once what its supplier took back of goods that stand in two lines", async () => {
+    const bought = await send({}, 10, 100);
+    const [line] = bought.produtos!;
+    const produtos = [4, 6].map((quantidade) => ({ ...line, id: `line-${quantidade}`, quantidade }));
+    const { nfe } = await accept(notes(companies.as("shop.admin")).update(bought.id!, { ...bought, produtos }));
+    const [before] = productOf(nfe);
+    await accept(await send({ tipoOperacao: "e", finalidadeEmissao: "dev" }, 7, 100, bought));
+    expect(Number(before) - Number(productOf(nfe)[0])).toBe(7 * Number(nfe.produtos![0]!.conversaoFator || 1));
+  });
+
   it("moves money, and of the goods only those that its supplier has taken back himself", async () => {
     const plan = companies.as("shop.admin").records(PlanoContaSchema);
     const account = plan.create({ nome: "Compra para revenda", codigo: "5.1", tipo: "D" }).id!;

@@ -9,11 +9,11 @@ import { leftOf } from "./returns.ts";
 import { postLines } from "./stock.ts";
 import { supplierPapersOf } from "./supplierCredits.ts";
 
-const quantityIn = (entries: readonly NfeJson[], { codigo, un }: NfeProdutoJson): number =>
-  entries
-    .flatMap(({ produtos = [] }) => produtos)
-    .filter((item) => codigo && item.codigo === codigo && item.un === un)
-    .reduce((sum, { quantidade }) => sum + Number(quantidade ?? 0), 0);
+const sameAs = (items: readonly NfeProdutoJson[], { codigo, un }: NfeProdutoJson): NfeProdutoJson[] =>
+  items.filter((item) => codigo && item.codigo === codigo && item.un === un);
+
+const quantityOf = (items: readonly NfeProdutoJson[]): number =>
+  items.reduce((sum, { quantidade }) => sum + Number(quantidade ?? 0), 0);
 
 /**
  * Takes out of stock what the supplier's own notes on this purchase name beyond what the company has sent back. Answers texts on those of `accepted`,
@@ -28,10 +28,17 @@ export function takeOutTakenBack(context: Context, purchase: NfeJson, accepted: 
   );
   return entries.flatMap((entry, index) => {
     const lines = stocked.map((source) => {
-      const bought = Number(source.quantidade ?? 0);
-      const sentBack = bought - left.get(source.id!)!;
-      const goneWith = (count: number) =>
-        Math.max(0, Math.min(quantityIn(entries.slice(0, count), source), bought) - sentBack);
+      // Goods may stand in several lines of the purchase: what the first ones don't have left comes off the next.
+      const twins = sameAs(stocked, source);
+      const leftIn = (items: readonly NfeProdutoJson[]) => items.reduce((sum, { id }) => sum + left.get(id!)!, 0);
+      const covered = quantityOf(twins) - leftIn(twins) + leftIn(twins.slice(0, twins.indexOf(source)));
+      const goneWith = (count: number) => {
+        const taken = sameAs(
+          entries.slice(0, count).flatMap(({ produtos = [] }) => produtos),
+          source,
+        );
+        return Math.max(0, Math.min(quantityOf(taken) - covered, left.get(source.id!)!));
+      };
       return { source, gone: round(goneWith(index + 1) - goneWith(index), 4) };
     });
     postLines(
