@@ -330,7 +330,7 @@ rule(ContasService.method.import, async (request, context) => {
       return missing("Contas quitadas", `não há saldo: a conta já foi paga ou cancelada${text}`);
     }
     // Leave out interest that another program has added: the title's own terms add it again.
-    const valor = Math.min(brought.valor ?? 0, divida ?? Infinity);
+    const valor = Math.min(brought.valor ?? divida ?? 0, divida ?? Infinity);
     // Look for the title before the person: acquirers of card sales, for example, need not be registered.
     if (findKnown(context, { ...brought, valor, tipo: kind }, brought.valor)) return "unchanged" as const;
     const person = names.person({ ...brought, pessoaCodigo });

@@ -104,6 +104,10 @@ it("takes what is still owed from a list that also has paid and cancelled debts"
     ["70", "2/3", 200],
     ["70", "3/3", 300],
   ]);
+  // Without the whole amount, nothing is taken off the balance.
+  const balance = "Cliente;Documento;Vencimento;Valor pago;Saldo\nZeca;71;10/02/2027;100,00;200,00";
+  await bring([], { fileContent: balance, tipo: "rec" });
+  expect(titles(ana).list({ match: { pessoaNome: "Zeca" } })).toMatchObject([{ valor: 200 }]);
 });
 
 it("brings no debt twice when the file comes again with what it lacked", async () => {

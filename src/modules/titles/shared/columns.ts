@@ -32,16 +32,8 @@ export const titleColumns: TableColumn<ContasJson>[] = tableColumns<ContasJson, 
   },
   valor: {
     required: true,
-    aliases: [
-      "Valor da conta",
-      "Valor da parcela",
-      "Valor do documento",
-      "Valor do título",
-      "Valor original",
-      "Total",
-      "Saldo",
-      "Valor em aberto",
-    ],
+    unless: ["divida"],
+    aliases: ["Valor da conta", "Valor da parcela", "Valor do documento", "Valor do título", "Valor original", "Total"],
   },
   tipoMoeda: {
     aliases: ["Moeda da conta"],
@@ -125,7 +117,16 @@ export function openAmount({ valor = 0, divida, situacao, totalPago, dataHoraQui
 export function checkTwins(lines: readonly TableLine<ImportedTitle>[]): void {
   const places = new Map<string, number>();
   for (const { line, record, problems } of lines) {
-    const { pessoaNome, pessoaCpfCnpj, pessoaCodigo, vencimento, valor, numDocumento, parcela } = record;
+    const {
+      pessoaNome,
+      pessoaCpfCnpj,
+      pessoaCodigo,
+      vencimento,
+      divida,
+      valor = divida,
+      numDocumento,
+      parcela,
+    } = record;
     const key = JSON.stringify([pessoaNome, pessoaCpfCnpj, pessoaCodigo, vencimento, valor, numDocumento, parcela]);
     const first = places.get(key);
     if (first === undefined) places.set(key, line);
