@@ -82,7 +82,10 @@ function settled(data: JsonObject, copy: Copy, id: string, present?: string): Js
 
 /** The records that bear the name, each as its place in `copies` and its id. */
 function bearersOf(context: Context, { kind, id }: Change): string[] {
-  return copiesOf(kind).flatMap(({ by, at, only = [] }) => {
+  const isGone = !context.records(messages.get(kind)!).find(id);
+  // The others keep the name of what is gone.
+  const copies = copiesOf(kind).filter(({ endsWithIt, empties }) => !isGone || endsWithIt || empties);
+  return copies.flatMap(({ by, at, only = [] }) => {
     const query = { conditions: [...only, { fieldName: at, value: id }] };
     const found = context.records(by).iterate(query) as Iterable<JsonObject>;
     return Array.from(found, (bearer) => `${by.typeName} ${String(bearer.id)}`);
