@@ -19,8 +19,9 @@ it("a window whose record comes late takes the place of none that was chosen aft
   answer({});
   await late;
   expect(open.value?.cmd).toBe("quick");
+  // The second click of somebody who waits for the window.
   await choose("quick");
-  expect(open.value).toBeUndefined();
+  expect(open.value?.cmd).toBe("quick");
 });
 
 it("is one row for both menus, says why it can't be chosen, and does at once what has no window", async () => {

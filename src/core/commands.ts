@@ -89,10 +89,10 @@ export function useCommands<Subject>(
   const listItems = computed(() => forList(items.value));
 
   let choices = 0;
-  /** Runs the command or opens its window; a second choice closes the window. If props load slowly, the last choice wins. */
+  /** Runs the command or opens its window, which a double click leaves open. If props load slowly, the last choice wins. */
   async function choose(cmd: string, more?: object): Promise<void> {
     const command = commands.find((one) => one.cmd === cmd);
-    if (open.value && open.value.cmd === cmd) return close();
+    if (open.value?.cmd === cmd) return;
     if (!command?.component) return void (await command?.run?.(subject()));
     const choice = ++choices;
     const props = command.props ? await command.props(subject()) : {};
