@@ -58,10 +58,10 @@ const disputedOf = (town: Town, sale: Sale, worth: number): number => {
   return disputed && Math.max(0, worth - Math.max(0, priceOf(sale.lines) + town.paper.taxes(sale) - disputed));
 };
 
-/** The seller loses as much of her share of a line as came back of it. */
+/** The seller loses as much of her share of a line as its price came back. */
 const shareLost = (town: Town, sale: Sale): number =>
   -[...town.returns.get(sale)!.lines].reduce(
-    (sum, [line, { quantity }]) => sum + Math.round((shareOf(sale, [line]) * quantity) / line.quantity),
+    (sum, [line, back]) => sum + Math.round((shareOf(sale, [line]) * priceOf([back])) / priceOf([line])),
     0,
   );
 

@@ -1,5 +1,5 @@
 import { createPinia, setActivePinia } from "pinia";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { type Command, useCommands } from "./commands";
 
 it("a window whose record comes late takes the place of none that was chosen after it", async () => {
@@ -19,9 +19,12 @@ it("a window whose record comes late takes the place of none that was chosen aft
   answer({});
   await late;
   expect(open.value?.cmd).toBe("quick");
-  // The second click of somebody who waits for the window.
+  // The second click of a double click, and a later one.
   await choose("quick");
   expect(open.value?.cmd).toBe("quick");
+  vi.setSystemTime(Date.now() + 1000);
+  await choose("quick");
+  expect(open.value).toBeUndefined();
 });
 
 it("is one row for both menus, says why it can't be chosen, and does at once what has no window", async () => {

@@ -70,8 +70,12 @@ function entryOf<Subject>({ cmd, text = "", icon, isOff }: Command<Subject>, sub
 const foreignCommands = <Subject>(screen: string): Command<Subject>[] =>
   installed.flatMap((module) => module.commands?.[screen] ?? []) as Command<Subject>[];
 
+/** Within this time, a second choice is the rest of a double click. */
+const DOUBLE_CLICK = 500;
+
 interface Open {
   cmd: string;
+  since: number;
   view: Component;
   props: object;
 }
@@ -89,15 +93,20 @@ export function useCommands<Subject>(
   const listItems = computed(() => forList(items.value));
 
   let choices = 0;
-  /** Runs the command or opens its window, which a double click leaves open. If props load slowly, the last choice wins. */
+  /** Runs the command or opens its window; a later choice closes the window. If props load slowly, the last choice wins. */
   async function choose(cmd: string, more?: object): Promise<void> {
     const command = commands.find((one) => one.cmd === cmd);
-    if (open.value?.cmd === cmd) return;
+    if (open.value?.cmd === cmd) return Date.now() - open.value.since < DOUBLE_CLICK ? undefined : close();
     if (!command?.component) return void (await command?.run?.(subject()));
     const choice = ++choices;
     const props = command.props ? await command.props(subject()) : {};
     if (props && choice === choices)
-      open.value = { cmd, view: guestComponent(command as Pick<Guest, "component">), props: { ...props, ...more } };
+      open.value = {
+        cmd,
+        since: Date.now(),
+        view: guestComponent(command as Pick<Guest, "component">),
+        props: { ...props, ...more },
+      };
   }
   const close = () => void (open.value = undefined);
   /** Which windows are open, under names for the template: `flags({ mostraImportaXML: "importaXml" })`. */
