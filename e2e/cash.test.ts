@@ -19,7 +19,7 @@ describe("cash", () => {
         .locator("input[type=file]")
         .setInputFiles({ name: "extrato.ofx", mimeType: "text/plain", buffer: Buffer.from(statement) });
     await load();
-    await page.getByText("1 lançamentos importados").waitFor();
+    await page.getByText("1 lançamento importado").waitFor();
     const line = page.getByRole("listitem").filter({ hasText: "TARIFA PACOTE" });
     await line.getByRole("button", { name: "Lançar" }).click();
     await page.getByRole("button", { name: "Lançar e conciliar" }).dblclick();
@@ -36,7 +36,7 @@ describe("cash", () => {
     await line.waitFor({ state: "detached" });
     assert.equal(await balance(page), booked);
     await load();
-    await page.getByText("0 lançamentos importados, 1 já estavam aqui").waitFor();
+    await page.getByText("0 lançamentos importados, 1 já estava aqui").waitFor();
   });
 
   it("two managers accept a closing at once, and one of them is told", async () => {
