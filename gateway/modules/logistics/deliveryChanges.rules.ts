@@ -17,9 +17,9 @@ import { typedInStore } from "../orders/shared/newsOf.ts";
 import { firstBuyer, orders, withEvent } from "../orders/shared/orders.ts";
 import { firstStage } from "../orders/shared/stages.ts";
 import { tellCustomer } from "../people/shared/customerNews.ts";
-import { trucksOf } from "../stock/shared/whereabouts.ts";
+import { trucksOf, usesTrucks } from "../stock/shared/whereabouts.ts";
 import { notTakenAlong } from "./shared/shipped.ts";
-import { factsNow, factsOf, isFetched, shipments, soldUnnamed } from "./shipments.ts";
+import { factsNow, factsOf, isFetched, soldUnnamed } from "./shipments.ts";
 
 const RIGHT = "vendas.pedido.estorno";
 
@@ -67,7 +67,7 @@ const isBrought = ({ delivery, previsaoEntrega }: PedidoJson): boolean =>
 
 /** Whether the customer's own address says nothing, because he comes for the goods. Trucks could be loaded with them all the same. */
 const staysHere = (context: Context, order: PedidoJson): boolean =>
-  !order.delivery?.address?.address && isFetched(order) && !shipments(context).exists();
+  !order.delivery?.address?.address && isFetched(order) && !usesTrucks(context);
 
 /**
  * Whether goods that a customer has taken along are to be brought after all. Whoever writes that into somebody's purchase gets them
@@ -143,7 +143,7 @@ followRecords((store, { typeName }, { org, id, author, before }) => {
     orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     limit: MOST_WAITING,
   });
-  const isLoadedLater = shipments(context).exists();
+  const isLoadedLater = usesTrucks(context);
   const moved = waiting.flatMap((order) => {
     const [was, place] = [factsOf(order), factsNow(context, order)].map(placeIn);
     const isExpected = order.previsaoEntrega || (was && (isLoadedLater || order.delivery?.deliveryMethod));

@@ -6,6 +6,7 @@ import { onlyCpfCnpj } from "../../../src/core/format/text.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
 import type { Day } from "../../../src/core/money/dueDates.ts";
 import { fromCents, proportion, sum, toCents, type Decimal } from "../../../src/core/money/money.ts";
+import { keysNamed } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { isStockLoss, taxpayerKind } from "../../../src/modules/nfe/shared/codes.ts";
 import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { destinationOf } from "../../../src/modules/nfe/shared/redoneItems.ts";
@@ -47,13 +48,11 @@ function taxer(
   });
 }
 
-const keysOf = ({ referencias = [] }: NfeJson) => referencias.flatMap(({ chave }) => chave || []);
-
 /** Purchased items that a note names, with the keys of their own notes. */
 const boughtBy = (context: Context, note: NfeJson) =>
   context
     .records(NfeSchema)
-    .list({ match: { tipo: "nfeentrada", chave: keysOf(note) } })
+    .list({ match: { tipo: "nfeentrada", chave: keysNamed(note) } })
     .flatMap(({ chave = "", produtos = [] }) => produtos.map((item) => ({ chave, item })));
 
 const isSameProduct = (
@@ -69,7 +68,7 @@ const isSameProduct = (
  * product share its credit, also with notes that were sent before.
  */
 function creditOf(context: Context, note: NfeJson): (item: NfeProdutoJson) => EstornoCreditoJson | undefined {
-  const keys = keysOf(note);
+  const keys = keysNamed(note);
   if (!keys.length) return () => undefined;
   const bought = boughtBy(context, note);
   const earlier = context

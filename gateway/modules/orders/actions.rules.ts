@@ -13,7 +13,7 @@ import { invalid, notFound, Refusal } from "../../core/errors.ts";
 import { rule } from "../../core/rules.ts";
 import { copyFiles, removeOwnerFiles } from "../files/shared/ownerFiles.ts";
 import { demandNoPendingRelease } from "./releases.ts";
-import { cancelOrder, rehearseCancellation, sentNotes } from "./shared/cancel.ts";
+import { cancelOrder, demandNoNoteOfCustomer, rehearseCancellation, sentNotes } from "./shared/cancel.ts";
 import { canGive } from "../stock/shared/batches.ts";
 import { foundEarlier, keepCounted } from "../stock/shared/countedBefore.ts";
 import { asConverted } from "./quotes.rules.ts";
@@ -211,13 +211,7 @@ rule(PedidoService.method.sincronizaPessoa, ({ id = "" }, context) => ({
     (order) => {
       const person = personOf(context, order.pessoa?.id);
       if (!person) throw notFound("Este documento não tem um cliente do cadastro.");
-      const [note] = sentNotes(order);
-      if (note)
-        throw new Refusal(
-          409,
-          "NOTA_VALIDA",
-          `O cliente não pode mais mudar: ${documentLabel(order)} tem a ${note} emitida. Cancele a nota antes.`,
-        );
+      demandNoNoteOfCustomer(order, sentNotes(order));
       return { ...order, pessoa: customerOf(person, order.pessoa?.endId) };
     },
     { action: "UPDATE" },

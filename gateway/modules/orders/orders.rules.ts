@@ -11,7 +11,7 @@ import { resumoOtica } from "../../../src/modules/optics/shared/block.ts";
 import { isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import { understood } from "../../core/catalogs.ts";
 import { Context } from "../../core/context.ts";
-import { forbidden, invalid, Refusal } from "../../core/errors.ts";
+import { forbidden, invalid } from "../../core/errors.ts";
 import { guardRecords } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
 import { followRecords } from "../../core/records.ts";
@@ -20,7 +20,7 @@ import { boundMoment } from "../../core/zone.ts";
 import { headerChanges, newDocument, PRESCRIBE, withWholeDay } from "./shared/documents.ts";
 import { withCredit } from "./shared/saleTitles.ts";
 import { joinSales, stepsOf } from "./shared/joining.ts";
-import { notesAgainst, validNotes } from "./shared/cancel.ts";
+import { demandNoNoteOfCustomer, notesAgainst, validNotes } from "./shared/cancel.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { withAgreedTerms, withCustomersPrices, withTablesPrices } from "./shared/lines.ts";
 import {
@@ -325,13 +325,7 @@ rule(PedidoService.method.update, ({ id = "", pedido = {}, updateMask }, context
       if (!isSameSeller(stored, next)) demandNoPendingRelease(context, stored);
       if (asksAtEntry(context) && (differs(stored, next, amountMembers) || !isSameSeller(stored, next)))
         demandRelease(context, whole, stored);
-      const [note] = differs(stored, next, ["pessoa"]) ? notesAgainst(context, stored, next.pessoa) : [];
-      if (note)
-        throw new Refusal(
-          409,
-          "NOTA_VALIDA",
-          `O cliente não pode mais mudar: ${documentLabel(stored)} tem a ${note} emitida. Cancele a nota antes.`,
-        );
+      if (differs(stored, next, ["pessoa"])) demandNoNoteOfCustomer(stored, notesAgainst(context, stored, next.pessoa));
       return next;
     },
     { action: "UPDATE" },

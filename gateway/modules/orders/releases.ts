@@ -3,7 +3,6 @@ import { isDeepStrictEqual } from "node:util";
 import { ApprovalSchema, type ApprovalJson } from "#schema/approval/approval_pb.js";
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type LiberacaoJson, type LinhaLiberadaJson, type PedidoJson } from "#schema/pedido/pedido_pb.js";
-import { ShipmentSchema } from "#schema/shipment/shipment_pb.js";
 import type { UserJson } from "#schema/user/user_pb.js";
 import { formataDinheiro, unitPriceText } from "../../../src/core/format/numbers.ts";
 import { dayOf, today } from "../../../src/core/money/days.ts";
@@ -55,7 +54,7 @@ import {
   tellPages,
   withEvent,
 } from "./shared/orders.ts";
-import { trucksOf } from "../stock/shared/whereabouts.ts";
+import { trucksOf, usesTrucks } from "../stock/shared/whereabouts.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 import { joinSales } from "./shared/joining.ts";
@@ -356,7 +355,7 @@ const isAwaited = (context: Context, order: PedidoJson): boolean => {
   return (
     Boolean(previsaoEntrega || delivery?.deliveryMethod || delivery?.address?.address) ||
     Boolean(acompanhamento?.id && acompanhamento.id !== firstStage(context, "ped")?.id) ||
-    (deviceInfo?.appType !== "APP_TYPE_PDV" && context.records(ShipmentSchema).exists()) ||
+    (deviceInfo?.appType !== "APP_TYPE_PDV" && usesTrucks(context)) ||
     trucksOf(context, [order.id!]).length > 0
   );
 };

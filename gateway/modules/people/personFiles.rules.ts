@@ -105,10 +105,9 @@ class Known {
 
   /** `isOnly`: the file has nobody else of this name, so that a person of whom only the name was known is meant. */
   find(person: PersonJson, isOnly: boolean): PersonJson | undefined {
-    const found = Known.keys(person)
-      .map((key) => this.under(key))
-      .find(Boolean);
-    if (!found && (isOnly || !Known.keys(person).length)) return this.findByName(person);
+    const keys = Known.keys(person);
+    const found = keys.map((key) => this.under(key)).find(Boolean);
+    if (!found && (isOnly || !keys.length)) return this.findByName(person);
     // Different documents mean different people, even if all else is equal.
     return found && person.cpfCnpj && found.cpfCnpj && person.cpfCnpj !== found.cpfCnpj ? undefined : found;
   }

@@ -15,6 +15,7 @@ import {
   toCents,
   type Cents,
 } from "../../../src/core/money/money.ts";
+import { keysNamed } from "../../../src/modules/nfe/shared/accessKey.ts";
 import { SALE_RETURN } from "../../../src/modules/nfe/shared/codes.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { stockQuantity } from "../../../src/modules/nfe/shared/unitCost.ts";
@@ -274,7 +275,7 @@ export function takeCustomersNote(
   note: NfeJson,
   link: (record: DevolucaoJson, note: NfeJson) => void,
 ): string[] {
-  const chaveNfeOrigem = (note.referencias ?? []).flatMap(({ chave }) => chave || []);
+  const chaveNfeOrigem = keysNamed(note);
   const sold = chaveNfeOrigem.length ? notes(context).list({ match: { chave: chaveNfeOrigem } }) : [];
   const vendaId = [...new Set(sold.flatMap((one) => salesBorne(context, one)))];
   const finished = [{ vendaId }, { chaveNfeOrigem }].flatMap((match) =>

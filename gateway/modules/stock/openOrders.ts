@@ -20,7 +20,7 @@ import type { Context } from "../../core/context.ts";
 import { handedOverAt } from "../orders/shared/stages.ts";
 import { isCounted } from "./countLines.ts";
 import { bookedOf } from "./shared/openCounts.ts";
-import { onTrucks, trucksOf } from "./shared/whereabouts.ts";
+import { onTrucks, trucksOf, usesTrucks } from "./shared/whereabouts.ts";
 
 const RECENTLY = 90 * 86_400_000;
 /** So long, goods of a closed sale may wait for their truck, though nobody has said when they leave. */
@@ -35,13 +35,11 @@ const isPromised = ({ previsaoEntrega, delivery }: PedidoJson) => Boolean(previs
 /** Somebody's goods that were not taken along from the till, where they get the note of consumers. */
 const isSentLater = ({ pessoa, nfceId }: PedidoJson) => Boolean(pessoa?.id && !nfceId);
 
-const delivers = (context: Context): boolean => context.records(ShipmentSchema).exists({});
-
 /**
  * When the goods of a sale went to the customer. Who delivers by truck says so of each delivery: what was promised may be late, and wait until then.
  */
 function handedOver(context: Context): (order: PedidoJson) => string | undefined {
-  const byTruck = delivers(context);
+  const byTruck = usesTrucks(context);
   const waits = (order: PedidoJson) => byTruck && !order.dataHoraEntrega && (isPromised(order) || isSentLater(order));
   return (order) => (waits(order) ? undefined : handedOverAt(order));
 }
@@ -193,7 +191,7 @@ function* mayBeThere(
  * day. Most are gone, so only those count that explain what was found too much.
  */
 function* mayWaitForTruck(context: Context, since: string, found: ReadonlySet<string>): Generator<PedidoJson> {
-  if (!found.size || !delivers(context)) return;
+  if (!found.size || !usesTrucks(context)) return;
   const from = new Date(Date.parse(since) - UNTIL_LOADED).toISOString();
   const closed = [
     { fieldName: "dataHoraFechamento", operator: "GTE" as const, value: from },

@@ -6,17 +6,9 @@ import { addDays } from "@/core/money/dueDates";
 import { dayOf, today } from "@/core/money/days";
 import { fromCents, round, scalePrice, toCents } from "@/core/money/money";
 import { precoPeloCusto, variacao } from "@/modules/products/shared/costs";
-import {
-  isBilledBefore,
-  isUnsold,
-  isWork,
-  lowersDebt,
-  motivoSemEstoque,
-  SALE_RETURN,
-  USED_MATERIAL,
-} from "@/modules/nfe/shared/codes";
+import { isBilledBefore, lowersDebt, motivoSemEstoque, SALE_RETURN, USED_MATERIAL } from "@/modules/nfe/shared/codes";
 import { isOtherUnit } from "@/modules/nfe/shared/stockUnits";
-import { stockQuantity, unitCost } from "@/modules/nfe/shared/unitCost";
+import { isPriceless, stockQuantity, unitCost } from "@/modules/nfe/shared/unitCost";
 import { itemEhSemEstoque } from "./itemCells";
 
 export const naturezas = [
@@ -108,8 +100,8 @@ export function costRow(item: NfeProdutoJson, index: number, margins: Margins, o
   // The acceptance only raises prices, and those of goods that were sold to the company.
   const soInsumo = Boolean(margins.margensProduto[item.produtoId ?? ""]?.soInsumo);
   const today = Number(item.vendaPrecoAvistaAnterior ?? 0);
-  const isGiven = (item.naturezaOperacao || options.naturezaOperacao) === "Bonificação" || !unitCost(item);
-  const keepsPrice = (isGiven || isUnsold(item) || isWork(item)) && today > 0;
+  const isGiven = (item.naturezaOperacao || options.naturezaOperacao) === "Bonificação";
+  const keepsPrice = (isGiven || isPriceless(item)) && today > 0;
   const precoVista = Number(item.vendaPrecoAvista) || (keepsPrice ? today : soInsumo ? 0 : Math.max(byCost, today));
   const margemAprazo =
     Number(item.vendaMargemAprazo) || margins.margensProduto[item.produtoId ?? ""]?.margemLucroAprazo || lucro;

@@ -16,8 +16,6 @@ import { hasVariations } from "../../../../src/modules/products/shared/variation
 import {
   isGift,
   isService,
-  isUnsold,
-  isWork,
   isWorkedIn,
   itemSemEstoque,
   lowersDebt,
@@ -27,7 +25,7 @@ import {
   STOCK_EVENT,
   SUPPLIER_ENTRY,
 } from "../../../../src/modules/nfe/shared/codes.ts";
-import { stockQuantity, unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
+import { isPriceless, stockQuantity, unitCost } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import { demandOwnWork } from "../../../core/colleagues.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
@@ -43,12 +41,13 @@ import { giveBarcodes, goodsOf, newBarcode, sharedCodes, takeBackBarcode } from 
 import { asIssued, differencesFrom, saleTaxes } from "./incoming.ts";
 import { issuerOf } from "./issuer.ts";
 import { asCancelled, isCancelledByIssuer } from "./issuerCancelled.ts";
-import { keepNote, labelOf, noteEvent, noteOf, notes } from "./notes.ts";
+import { keepNote, labelOf, noteEvent, noteOf } from "./notes.ts";
 import { readNote } from "../reading.ts";
 import { demandNoReturn } from "./returns.ts";
 import { enteredBefore, receiveStock, returnStock } from "./stock.ts";
 import {
   PURCHASE,
+  purchasesNamed,
   settleEarlierPapers,
   supplierPapersOf,
   withoutSupplierCredit,
@@ -71,9 +70,6 @@ interface Terms extends AceitaNotaEntradaRequestJson {
   usualMargin: number;
   isSimples: boolean;
 }
-
-/** Nor are a piece with a full discount, and the work on own material, a price to go by. */
-const isPriceless = (item: NfeProdutoJson): boolean => isUnsold(item) || isWork(item) || !unitCost(item);
 
 /**
  * Sets cost and price of the product. A lower price is set only by a person, never by an old purchase, and what was not sold to the company changes
@@ -329,7 +325,7 @@ export function acceptNote(context: Context, request: AceitaNotaEntradaRequestJs
       ...(natureza === SALE_RETURN ? takers.flatMap((take) => take(context, kept)) : []),
       ...typedBefore(context, ownDebts),
       ...[...brought.values()].map((title) => `Já trazida do sistema anterior: ${titleLabel(title)}.`),
-      ...[kept, ...(natureza === SUPPLIER_ENTRY ? purchasesNamed(context, kept) : [])].flatMap((purchase) =>
+      ...[kept, ...(natureza === SUPPLIER_ENTRY ? deliveriesNamed(context, kept) : [])].flatMap((purchase) =>
         takeOutTakenBack(context, purchase, kept),
       ),
     ];
@@ -419,10 +415,8 @@ const takers: Taker[] = [];
 export const takeCustomersNotes = (taker: Taker): void => void takers.push(taker);
 
 /** The supplier's deliveries that his note is about. */
-function purchasesNamed(context: Context, { referencias = [] }: NfeJson): NfeJson[] {
-  const chave = referencias.flatMap(({ chave = "" }) => chave || []);
-  return chave.length ? notes(context).list({ match: { tipo: "nfeentrada", situacao: "ACEITA", chave } }) : [];
-}
+const deliveriesNamed = (context: Context, note: NfeJson): NfeJson[] =>
+  purchasesNamed(context, note).filter(({ situacao }) => situacao === "ACEITA");
 
 const isMaterial = (context: Context, { produtoId = "", naturezaOperacao }: NfeProdutoJson, natureza = ""): boolean =>
   /industrializa/i.test(naturezaOperacao || natureza) ||
@@ -433,7 +427,7 @@ const isMaterial = (context: Context, { produtoId = "", naturezaOperacao }: NfeP
  * the largest share besides.
  */
 function accountsOf(context: Context, note: NfeJson): ContasJson {
-  const completed = note.finalidadeEmissao === "com" ? purchasesNamed(context, note)[0] : undefined;
+  const completed = note.finalidadeEmissao === "com" ? deliveriesNamed(context, note)[0] : undefined;
   if (completed) return accountsOf(context, { ...completed, finalidadeEmissao: "nor" });
   const kindOf = (item: NfeProdutoJson) => {
     const reason = motivoSemEstoque(item.naturezaOperacao || note.naturezaOperacao);

@@ -7,6 +7,7 @@ import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import type { PedidoProdutoJson } from "#schema/pedido/items_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { quantityText } from "../../../../src/core/format/numbers.ts";
+import { keysNamed } from "../../../../src/modules/nfe/shared/accessKey.ts";
 import { noteKind } from "../../../../src/modules/nfe/shared/noteKinds.ts";
 import { stockQuantity } from "../../../../src/modules/nfe/shared/unitCost.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -107,7 +108,7 @@ export function goodsBack(context: Context, source: NfeJson): string {
 /** Why a note cannot be sent: its goods differ from the sale, or are covered by another note. */
 export function bearingFaults(context: Context, note: NfeJson): string[] {
   if (note.reimpressao) {
-    const keys = (note.referencias ?? []).flatMap(({ chave }) => chave || []);
+    const keys = keysNamed(note);
     const sources = keys.length ? notes(context).list({ match: { chave: keys, tipo: "nfce" } }) : [];
     return sources.flatMap((source) => {
       if (source.situacao !== "AUTORIZADA") return [`A ${labelOf(source)} está ${source.situacao}.`];

@@ -5,6 +5,7 @@ import type { GerarDevolucaoNfeRequestJson, ItemDevolucaoJson, TributacaoItensJs
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { fromCents, lineTotal, proportion, round, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { keysNamed } from "../../../../src/modules/nfe/shared/accessKey.ts";
 import { isChargedApart, isOnlySentBack, itemSemEstoque } from "../../../../src/modules/nfe/shared/codes.ts";
 import { leftToReturn } from "../../../../src/modules/nfe/shared/leftToReturn.ts";
 import { isTakenAlong } from "../../../../src/modules/nfe/shared/redoneItems.ts";
@@ -23,7 +24,7 @@ const isReturnable = (note: NfeJson) => note.situacao === (isIncoming(note) ? "A
 
 /** Notes that cover the same goods: a consumer note and the full one that replaces it. Returns count for both. */
 function sameGoods(context: Context, note: NfeJson): NfeJson[] {
-  const keys = note.reimpressao ? (note.referencias ?? []).flatMap(({ chave }) => chave || []) : [];
+  const keys = note.reimpressao ? keysNamed(note) : [];
   const sources = keys.length ? notes(context).list({ match: { tipo: "nfce", chave: keys } }) : [];
   const full = replacementsOf(context, note.tipo === "nfce" ? [note] : sources);
   return [...new Map([note, ...sources, ...full].map((one) => [one.id, one])).values()];
@@ -83,8 +84,8 @@ const productOf = ({ variationProductId, produtoId, codigo }: NfeProdutoJson) =>
   variationProductId || produtoId || codigo;
 
 /** The notes to which a return refers, if they exist here. */
-export function returnedBy(context: Context, { finalidadeEmissao, referencias = [] }: NfeJson): NfeJson[] {
-  const keys = finalidadeEmissao === "dev" ? referencias.flatMap(({ chave }) => chave || []) : [];
+export function returnedBy(context: Context, note: NfeJson): NfeJson[] {
+  const keys = note.finalidadeEmissao === "dev" ? keysNamed(note) : [];
   return keys.length ? notes(context).list({ match: { chave: keys } }) : [];
 }
 

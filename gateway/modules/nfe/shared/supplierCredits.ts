@@ -4,6 +4,7 @@ import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { fromCents, proportion, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { keysNamed } from "../../../../src/modules/nfe/shared/accessKey.ts";
 import { isBilledBefore, lowersDebt, SUPPLIER_ENTRY } from "../../../../src/modules/nfe/shared/codes.ts";
 import type { Context } from "../../../core/context.ts";
 import { newId } from "../../../core/records.ts";
@@ -26,19 +27,23 @@ export const PURCHASE = "NFE_ENTRADA";
 export const CREDIT = "DEVOLUCAO_COMPRA";
 const EVENT = "CONTAS_PAGAR";
 
+/** The supplier's notes that this one names. */
+export function purchasesNamed(context: Context, note: NfeJson): NfeJson[] {
+  const chave = keysNamed(note);
+  return chave.length ? notes(context).list({ match: { tipo: "nfeentrada", chave } }) : [];
+}
+
 /** The notes that charge what this one delivers: itself, unless the goods were billed ahead. */
 function billsOf(context: Context, note: NfeJson): NfeJson[] {
-  const chave = isBilledBefore(note) ? (note.referencias ?? []).flatMap(({ chave = "" }) => chave || []) : [];
-  const bills = chave.length ? notes(context).list({ match: { tipo: "nfeentrada", chave } }) : [];
+  const bills = isBilledBefore(note) ? purchasesNamed(context, note) : [];
   return bills.length ? bills : [note];
 }
 
 /** The purchases that a note reduces: returned by the company's note, or reduced by one of the supplier. */
 function purchasesOf(context: Context, note: NfeJson): NfeJson[] {
-  const { finalidadeEmissao, tipoOperacao, naturezaOperacao, referencias = [] } = note;
+  const { finalidadeEmissao, tipoOperacao, naturezaOperacao } = note;
   const isLess = isIncoming(note) ? lowersDebt(naturezaOperacao) : finalidadeEmissao === "dev" && tipoOperacao !== "e";
-  const chave = isLess ? referencias.flatMap(({ chave = "" }) => chave || []) : [];
-  const delivered = chave.length ? notes(context).list({ match: { tipo: "nfeentrada", chave } }) : [];
+  const delivered = isLess ? purchasesNamed(context, note) : [];
   return [...new Map(delivered.flatMap((one) => billsOf(context, one)).map((bill) => [bill.id, bill])).values()];
 }
 
@@ -237,9 +242,8 @@ export const supplierPapersOf = (context: Context, note: NfeJson): NfeJson[] =>
   takenOff(context, [note]).filter(isIncoming);
 
 /** Payables of returned goods that the supplier refused, and which came back with this note. */
-function refusedOf(context: Context, { finalidadeEmissao, tipoOperacao, referencias = [] }: NfeJson): ContasJson[] {
-  const chave =
-    finalidadeEmissao === "dev" && tipoOperacao === "e" ? referencias.flatMap(({ chave = "" }) => chave) : [];
+function refusedOf(context: Context, note: NfeJson): ContasJson[] {
+  const chave = note.finalidadeEmissao === "dev" && note.tipoOperacao === "e" ? keysNamed(note) : [];
   const returns = chave.length ? notes(context).list({ match: { tipo: "nfe", finalidadeEmissao: "dev", chave } }) : [];
   return payablesOf(
     context,

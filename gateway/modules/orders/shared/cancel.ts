@@ -36,6 +36,16 @@ export const notesAgainst = (context: Context, order: PedidoJson, customer: Pedi
     })
     .map(noteName);
 
+/** Refuses another customer for a sale on which these notes stand. */
+export function demandNoNoteOfCustomer(order: PedidoJson, [note]: readonly string[]): void {
+  if (note)
+    throw new Refusal(
+      409,
+      "NOTA_VALIDA",
+      `O cliente não pode mais mudar: ${documentLabel(order)} tem a ${note} emitida. Cancele a nota antes.`,
+    );
+}
+
 /** Refuses while the authority's answer on a note is awaited: there may be a note to cancel. */
 function demandAnswered(order: PedidoJson): void {
   const waiting = waitingText(order);

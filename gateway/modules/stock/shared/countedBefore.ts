@@ -101,7 +101,11 @@ export function keepCounted(context: Context, countId: string, movements: readon
       moveStock(context, document, [
         // It stands for these movements alone: the count has found no difference that others could explain.
         {
-          ...{ ...goods, produtoId: goods.produtoId!, lineId, estoqueId: count.estoqueId, quantidade: -moved },
+          ...goods,
+          produtoId: goods.produtoId!,
+          lineId,
+          estoqueId: count.estoqueId,
+          quantidade: -moved,
           corrigeId: countId,
         },
       ]);

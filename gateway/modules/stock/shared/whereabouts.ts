@@ -18,6 +18,9 @@ import { productIdOf } from "../../../../src/modules/products/shared/productIdOf
 import type { Context } from "../../../core/context.ts";
 import { Refusal } from "../../../core/errors.ts";
 
+/** Whether the company delivers by truck, and says so of each delivery. */
+export const usesTrucks = (context: Context): boolean => context.records(ShipmentSchema).exists({});
+
 /** Shipments with goods of the orders, including cancelled ones. */
 export function trucksOf(context: Context, ordersIds: readonly string[]): ShipmentJson[] {
   if (!ordersIds.length) return [];

@@ -1,4 +1,5 @@
 /** What the 44 characters of a fiscal document's access key tell. */
+import type { NfeJson } from "#schema/nfe/nfe_pb.js";
 import { hasKeyForm } from "../../../core/brazil/accessKey.ts";
 import { onlyCpfCnpj } from "../../../core/format/text.ts";
 import { kindOfModel, noteKinds } from "./noteKinds.ts";
@@ -55,3 +56,6 @@ export function tipoDocumentoPorChave(
   if (parts?.modelo !== noteKinds.nfe.model) return null;
   return parts.cpfCnpj === onlyCpfCnpj(ownCnpj ?? "") ? "nfe" : "nfe-entrada";
 }
+
+/** Keys of the notes that this one names. */
+export const keysNamed = ({ referencias = [] }: NfeJson): string[] => referencias.flatMap(({ chave }) => chave || []);

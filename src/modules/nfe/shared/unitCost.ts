@@ -1,6 +1,7 @@
 /** What goods of a supplier's note cost, for the wizard that shows it and the gateway that stores it. */
 import type { NfeProdutoJson } from "#schema/nfe/item_pb.js";
 import { round, sum } from "../../../core/money/money.ts";
+import { isUnsold, isWork } from "./codes.ts";
 
 /** How much an item is in the product's own unit: 5 bags of 25 kg are 125. */
 export const stockQuantity = ({ quantidade, conversaoFator }: NfeProdutoJson): number =>
@@ -22,6 +23,9 @@ export function unitCost(item: NfeProdutoJson): number {
   const quantity = stockQuantity(item);
   return quantity > 0 ? round(paid / quantity, 4) : 0;
 }
+
+/** What nobody has sold to the company, a piece with a full discount, and the work on own material are no price to go by. */
+export const isPriceless = (item: NfeProdutoJson): boolean => isUnsold(item) || isWork(item) || !unitCost(item);
 
 const prices = [
   "custo",
