@@ -200,10 +200,14 @@ rule(method.importarExtrato, async ({ caixaId = "", arquivo = "", arquivoNome },
   return { ...answer, conciliados: String(sure.length - left.length) };
 });
 
+/** Conditions for lines since a moment and until another one, where they are given. */
+const within = (from?: string, until?: string) => [
+  ...(from ? bounded("data", ["GTE", from]) : []),
+  ...(until ? bounded("data", ["LTE", until]) : []),
+];
+
 rule(method.sugerir, async ({ caixaId = "", dataInicial, dataFinal, lancamentoIds = [] }, context) => {
-  const conditions = [["GTE", dataInicial] as const, ["LTE", dataFinal] as const].flatMap(([operator, moment]) =>
-    moment ? bounded("data", [operator, moment]) : [],
-  );
+  const conditions = within(dataInicial, dataFinal);
   const open = lines(context).list({ match: { caixaId, situacao: "PENDENTE" }, conditions, ids: lancamentoIds });
   return { sugestoes: open.length ? await proposalsFor(context, caixaId, open) : [] };
 });
@@ -294,7 +298,7 @@ rule(method.lancar, (request, context) =>
 function reckonedBalance(context: Context, caixaId: string, until?: string): Cents {
   const first = lines(context).first({ match: { caixaId }, orderBy: [{ fieldName: "data" }] });
   if (!first) return balanceOf(context, caixaId, until);
-  const conditions = until ? bounded("data", ["LTE", until]) : [];
+  const conditions = within(undefined, until);
   const { start } = daySpan(dayOf(first.data!))!;
   // What was booked some days before its line is in both.
   const matched = lines(context)
@@ -314,12 +318,7 @@ function reckonedBalance(context: Context, caixaId: string, until?: string): Cen
 }
 
 rule(method.resumo, ({ caixaId = "", dataInicial, dataFinal }, context) => {
-  const conditions = bounded(
-    "data",
-    ...(dataInicial ? [["GTE", dataInicial] as ["GTE", string]] : []),
-    ...(dataFinal ? [["LTE", dataFinal] as ["LTE", string]] : []),
-  );
-  const query = { match: { caixaId }, conditions };
+  const query = { match: { caixaId }, conditions: within(dataInicial, dataFinal) };
   const here = balanceOf(context, caixaId, dataFinal);
   const known = context.records(SaldoBancoSchema).find(caixaId);
   const isKnown =

@@ -30,7 +30,7 @@ import { invalid } from "../../core/errors.ts";
 import { fold } from "../../core/filter.ts";
 import { newId } from "../../core/records.ts";
 import { sentNotes } from "./shared/cancel.ts";
-import { titleLabel, titles } from "../titles/shared/titles.ts";
+import { broughtDebt, titleLabel, titles } from "../titles/shared/titles.ts";
 import { demandRelease } from "./releases.ts";
 import { demandFewParts, demandPriceRight, numbered, productLine, serviceLine } from "./shared/lines.ts";
 import {
@@ -545,7 +545,7 @@ function demandUnbilled(context: Context, { pessoa, contract, valorTotal }: Pedi
   const debt = titles(context)
     .list({
       match: { tipo: "rec", pessoaId: pessoa.id, situacao: ["PENDENTE", "QUITADO"] },
-      conditions: [{ fieldName: "importadaEm", operator: "NOT_NULL" }],
+      conditions: [broughtDebt],
     })
     .find(
       ({ vencimento, valor }) =>

@@ -42,7 +42,7 @@ import { debtsOfSale } from "../orders/shared/saleTitles.ts";
 import { isBooked, settled } from "./shared/debt.ts";
 import { titleFilter } from "./shared/queries.ts";
 import { demandTitleRight, kindOf } from "./rights.ts";
-import { dateBack, describe, titleLabel, titles } from "./shared/titles.ts";
+import { broughtDebt, dateBack, describe, titleLabel, titles } from "./shared/titles.ts";
 import { createTitles, updateTitle } from "./titles.rules.ts";
 import { whileRunning } from "../../core/starting.ts";
 
@@ -229,7 +229,7 @@ const stillOpen = (context: Context, { tipo, pessoaNome, numDocumento, parcela, 
   titles(context)
     .list({
       match: { tipo, pessoaNome, situacao: "PENDENTE", ...(numDocumento && { numDocumento }) },
-      conditions: [{ fieldName: "importadaEm", operator: "NOT_NULL" }],
+      conditions: [broughtDebt],
     })
     .find((other) => dayOf(other.vencimento!) === dayOf(vencimento!) && (!parcela || other.parcela === parcela));
 

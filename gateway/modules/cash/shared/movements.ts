@@ -240,7 +240,7 @@ export const staysOutside = (context: Context, movement: MovimentoCaixaJson): bo
   context
     .records(MovimentoCaixaSchema)
     .list({ match: { source: movement.source, sourceId: movement.sourceId } })
-    .every(({ id, reversesId, reversedById }) => (id === movement.id ? !reversedById : reversesId || reversedById));
+    .every((one) => (one.id === movement.id ? !one.reversedById : !isStanding(one)));
 
 export const FEE = "TARIFA";
 

@@ -4,7 +4,7 @@ import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimento
 import type { Context } from "../../../core/context.ts";
 import type { Query } from "../../../core/filter.ts";
 import type { Records } from "../../../core/records.ts";
-import { bounded } from "./balances.ts";
+import { around } from "../statement/reach.ts";
 
 export const lines = (context: Context): Records<typeof ExtratoLancamentoSchema> =>
   context.records(ExtratoLancamentoSchema);
@@ -26,15 +26,15 @@ export const movementsOfLine = ({
 const situacao = "CONCILIADO";
 
 /** Matched lines of the account that may stand for several movements, of which these are some. */
-function matchedNear(movements: readonly MovimentoCaixaJson[]): Query<ExtratoLancamentoJson> {
-  const moments = movements.map(({ createdAt }) => Date.parse(createdAt!));
-  const [first, last] = [moments.reduce((a, b) => Math.min(a, b)), moments.reduce((a, b) => Math.max(a, b))];
-  const reach = (GROUP_DAYS + 1) * 86_400_000;
-  return {
-    match: { caixaId: movements[0]!.caixa, situacao },
-    conditions: bounded("data", ["GTE", new Date(first - reach)], ["LTE", new Date(last + reach)]),
-  };
-}
+const matchedNear = (movements: readonly MovimentoCaixaJson[]): Query<ExtratoLancamentoJson> => ({
+  match: { caixaId: movements[0]!.caixa, situacao },
+  conditions: around(
+    movements.map(({ createdAt }) => createdAt!),
+    GROUP_DAYS + 1,
+    GROUP_DAYS + 1,
+    "data",
+  ),
+});
 
 /** The matched lines that stand for a movement, alone or together with others. */
 export function linesOf(context: Context, movement: MovimentoCaixaJson): ExtratoLancamentoJson[] {

@@ -5,14 +5,14 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { countText } from "../../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, percentOf, share, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { passedOnTypes } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
-import { lowerPayable, ownDebt, titles } from "../../titles/shared/titles.ts";
+import { broughtDebt, lowerPayable, ownDebt, titles } from "../../titles/shared/titles.ts";
 import { isStanding } from "../shared/movements.ts";
 import { CARD_FEES } from "../shared/standardChart.ts";
 import { GROUP_DAYS, isCollected, linesOf } from "../shared/statementLines.ts";
@@ -125,10 +125,7 @@ export const ofBroughtDebts: Recogniser = (asked) => {
     return undefined;
   const brought = titles(context).count({
     match: { tipo: "rec", situacao: "PENDENTE" },
-    conditions: [
-      { fieldName: "importadaEm", operator: "NOT_NULL" },
-      { fieldName: "valor", operator: "LTE", value: String(valor) },
-    ],
+    conditions: [broughtDebt, { fieldName: "valor", operator: "LTE", value: String(valor) }],
   });
   if (!brought) return undefined;
   return {
@@ -201,7 +198,7 @@ export const ofCardsLessRefunds: Recogniser = (asked) => {
   const refunds = isSent(context, line) ? [] : refundsByCard(context, line);
   if (!refunds.length) return undefined;
   const givenBack = ({ valor }: MovimentoCaixaJson) => -toCents(valor);
-  const total = (own: readonly MovimentoCaixaJson[]) => own.reduce((cents, one) => cents + givenBack(one), 0);
+  const total = (own: readonly MovimentoCaixaJson[]) => addCents(own.map(givenBack));
   const isLessFee = (own: readonly MovimentoCaixaJson[], taken: Cents) =>
     total(own) >= taken && total(own) - taken <= percentOf(total(own), MOST_KEPT);
   const text = fold(line.descricao ?? "");

@@ -5,7 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { openCharges, owedCents } from "../../../../src/modules/orders/shared/totals.ts";
@@ -62,7 +62,7 @@ const withoutFine = (one: Invoice): Invoice =>
 
 export const owedOf = ({ owed }: Invoice): Cents => owed;
 
-export const owedIn = (invoices: readonly Invoice[]): Cents => invoices.reduce((total, { owed }) => total + owed, 0);
+export const owedIn = (invoices: readonly Invoice[]): Cents => addCents(invoices.map(owedOf));
 
 /** After all dates. */
 const UNCHARGED = "9";

@@ -168,21 +168,19 @@ export const betweenAccounts: Recogniser = (asked) => {
 /** As banks call money that moves between accounts, but not what they take or pay for it. */
 const MOVES = /^(?!.*\b(tar|iof|rend)).*\b(transf|ted|doc|aplic|resg)/;
 
+/** The company's other bank accounts in the same currency. */
+const otherBanks = (context: Context, { id: own, tipoMoeda }: CaixaJson): CaixaJson[] =>
+  context
+    .records(CaixaSchema)
+    .list({ match: { tipo: "TIPO_CAIXA_BANCO" } })
+    .filter((one) => one.id !== own && !one.inativo && isSameCurrency(one.tipoMoeda, tipoMoeda));
+
 /** Another account of the company that the line names, such as its savings, of which nobody reads a statement here. */
 export const withNamedAccount: Recogniser = (asked) => {
   const { context, line, account, isIncome, pessoaId } = asked;
   const text = foldWords(line.descricao);
   if (pessoaId || !MOVES.test(text)) return undefined;
-  const other = context
-    .records(CaixaSchema)
-    .list({ match: { tipo: "TIPO_CAIXA_BANCO" } })
-    .find(
-      ({ id, nome, inativo, tipoMoeda }) =>
-        id !== account.id &&
-        !inativo &&
-        isSameCurrency(tipoMoeda, account.tipoMoeda) &&
-        ` ${text} `.includes(` ${foldWords(nome)} `),
-    );
+  const other = otherBanks(context, account).find(({ nome }) => ` ${text} `.includes(` ${foldWords(nome)} `));
   // What names a customer or supplier is his.
   if (!other || knownIn(context, [text])[0]!.length) return undefined;
   return {
@@ -199,14 +197,8 @@ const INVESTS =
   /^(?!.*\b(pix|tar|iof|juros|rend(?!e facil))).*\b(apl|aplic\w*|resg\w*|rende facil|invest facil|poupanca|cdb)\b/;
 
 /** The account for the company's investments, unless the line names another one. */
-const investmentsOf = (context: Context, { id: own, tipoMoeda }: CaixaJson): CaixaJson | undefined =>
-  context
-    .records(CaixaSchema)
-    .list({ match: { tipo: "TIPO_CAIXA_BANCO" } })
-    .find(
-      ({ id, nome = "", inativo, tipoMoeda: other }) =>
-        id !== own && !inativo && isSameCurrency(other, tipoMoeda) && /\b(aplic|invest|poup)/.test(fold(nome)),
-    );
+const investmentsOf = (context: Context, account: CaixaJson): CaixaJson | undefined =>
+  otherBanks(context, account).find(({ nome = "" }) => /\b(aplic|invest|poup)/.test(fold(nome)));
 
 /** More than this part of an investment is no interest of it, in percent. */
 const MOST_EARNED = 10;

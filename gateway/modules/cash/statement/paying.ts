@@ -28,9 +28,7 @@ export function payTogether(
   invoices: readonly Invoice[],
   said?: Said,
 ): void {
-  const { ids, left } = payInvoices(context, line, invoices, toCents(line.valor));
-  const rest = said && left ? [launchRest(context, line, said, left)] : [];
-  match(context, { lancamentoId: line.id, movimentoCaixaIds: [...ids, ...rest] });
+  matchWithRest(context, line, [], invoices, said);
 }
 
 /** Pays these invoices with the line's money and with what was owed the other way, which is settled by that. */
@@ -50,7 +48,7 @@ export function matchWithRest(
   line: ExtratoLancamentoJson,
   movements: readonly MovimentoCaixaJson[],
   invoices: readonly Invoice[],
-  said: Said,
+  said?: Said,
 ): void {
   const { ids, left } = payInvoices(
     context,
@@ -58,7 +56,7 @@ export function matchWithRest(
     invoices,
     toCents(line.valor) - toCents(sum(movements.map(({ valor }) => valor))),
   );
-  const rest = left ? [launchRest(context, line, said, left)] : [];
+  const rest = said && left ? [launchRest(context, line, said, left)] : [];
   match(context, { lancamentoId: line.id, movimentoCaixaIds: [...movements.map(({ id }) => id!), ...ids, ...rest] });
 }
 

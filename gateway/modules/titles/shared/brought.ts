@@ -6,7 +6,7 @@ import { dayOf } from "../../../../src/core/money/days.ts";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { noteNumber } from "../../../../src/modules/purchasing/shared/orderRules.ts";
 import type { Context } from "../../../core/context.ts";
-import { titles } from "./titles.ts";
+import { broughtDebt, titles } from "./titles.ts";
 
 /** The customer's debts for a sale that came from there as well. */
 export const broughtWith = (context: Context, { importado, numero, pessoa }: PedidoJson): ContasJson[] =>
@@ -14,7 +14,7 @@ export const broughtWith = (context: Context, { importado, numero, pessoa }: Ped
     ? titles(context)
         .list({
           match: { tipo: "rec", pessoaId: pessoa.id },
-          conditions: [{ fieldName: "importadaEm", operator: "NOT_NULL" }],
+          conditions: [broughtDebt],
         })
         .filter(({ numDocumento }) => noteNumber(numDocumento) === Number(numero))
     : [];
@@ -23,10 +23,9 @@ export const broughtWith = (context: Context, { importado, numero, pessoa }: Ped
 export function broughtBills(context: Context, note: NfeJson): Map<NfeDuplicataJson, ContasJson> {
   const { numero, pessoa, duplicatas = [] } = note;
   const match = { tipo: "pag", situacao: ["PENDENTE", "QUITADO"] };
-  const conditions = [{ fieldName: "importadaEm", operator: "NOT_NULL" }] as const;
   const owners = [{ pessoaId: pessoa?.id }, { pessoaNome: pessoa?.nome }].filter((own) => Object.values(own)[0]);
   const left = owners
-    .flatMap((own) => titles(context).list({ match: { ...match, ...own }, conditions: [...conditions] }))
+    .flatMap((own) => titles(context).list({ match: { ...match, ...own }, conditions: [broughtDebt] }))
     .filter(({ numDocumento }) => numero && noteNumber(numDocumento) === Number(numero));
   const found = new Map<NfeDuplicataJson, ContasJson>();
   for (const row of duplicatas) {

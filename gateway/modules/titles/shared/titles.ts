@@ -74,6 +74,9 @@ export const capital = (text: string): string => text[0].toUpperCase() + text.sl
 /** Leaves out card payments, which the acquirer owes and not the customer. */
 export const ownDebt = { fieldName: "tipoPagamento", operator: "IN", value: cardTypes.join(), not: true } as const;
 
+/** Only those that a file has brought from another system. */
+export const broughtDebt = { fieldName: "importadaEm", operator: "NOT_NULL" } as const;
+
 /** The customer's own open debt, in reais. */
 export const outstandingBalance = (context: Context, pessoaId: string): number =>
   pessoaId
