@@ -420,17 +420,15 @@ export function acceptClosing(
       );
     }
     forgetDifference(context, id);
+    const why =
+      (other && passed(other)) ||
+      (safe && `pagos com dinheiro da conta ${safe.nome}`) ||
+      (opened.length &&
+        `levados como troco para outros caixas (${opened.map((turn) => turn.operadorNome).join(", ")})`);
     return closings(context).update(id, {
       ...closing,
       ...decided(context, "ACEITO"),
-      ...(other && { explicacoes: explained(closing, passed(other)) }),
-      ...(safe && { explicacoes: explained(closing, `pagos com dinheiro da conta ${safe.nome}`) }),
-      ...(opened.length && {
-        explicacoes: explained(
-          closing,
-          `levados como troco para outros caixas (${opened.map((turn) => turn.operadorNome).join(", ")})`,
-        ),
-      }),
+      ...(why && { explicacoes: explained(closing, why) }),
       ...(target && { caixaDestinoId: target.id, caixaDestinoNome: target.nome, sangria: fromCents(cash) }),
       ...(isShort && { faltaLancada: fromCents(missing) }),
     });

@@ -21,7 +21,7 @@ import { type Asked, openIn, type Recogniser, type SameMoney } from "./asked.ts"
 import { comingTo } from "./groups.ts";
 import { invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
 import { matchWithRest, payTogether } from "./paying.ts";
-import { knownIn } from "./knownPeople.ts";
+import { namesSomebody } from "./knownPeople.ts";
 import { fullyNamedIn, isNamedIn } from "./names.ts";
 import { around, dayNumber, NEAR, WIDE } from "./reach.ts";
 
@@ -80,7 +80,7 @@ function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] 
   const kept = (own: readonly Invoice[]) => owedIn(own) - toCents(valor);
   const exact = sums.find((own) => own.length > 1 && !kept(own));
   // What names a customer is his.
-  if (isSent(context, line)) return exact && !knownIn(context, [line.descricao ?? ""])[0]!.length ? exact : [];
+  if (isSent(context, line)) return exact && !namesSomebody(context, line.descricao) ? exact : [];
   if (exact || valor <= 0) return exact ?? [];
   const near = sums.filter((own) => kept(own) > 0 && kept(own) <= percentOf(owedIn(own), MOST_KEPT));
   return near.toSorted((one, other) => kept(one) - kept(other))[0] ?? [];

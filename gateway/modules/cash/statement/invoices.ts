@@ -15,7 +15,7 @@ import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { orders } from "../../orders/shared/orders.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
-import { knownIn, knownPeople } from "./knownPeople.ts";
+import { knownPeople, namesSomebody } from "./knownPeople.ts";
 import { fullyNamedIn, isNamedIn, mayBeNamedIn, namesOf, sendersOf } from "./names.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
 
@@ -140,7 +140,7 @@ export function lateBill(
       conditions: [ownDebt, isBill, ...around([data], 90, -1, "vencimento")],
     });
   // Who is named, and is owed nothing, was not paid for somebody else's bill.
-  const isAnybodys = () => PAYS_BILL.test(fold(descricao)) && !knownIn(context, [descricao])[0]!.length;
+  const isAnybodys = () => PAYS_BILL.test(fold(descricao)) && !namesSomebody(context, descricao);
   const [bill, other] = (named.length || !isAnybodys() ? named : overdue()).filter(
     ({ owed }) => paid > owed && paid - owed <= percentOf(owed, MOST_INTEREST),
   );

@@ -53,3 +53,6 @@ export function knownPeople(context: Context, texts: readonly string[]): string[
 /** For each text the known people whom it names fully. */
 export const knownIn = (context: Context, texts: readonly string[]): string[][] =>
   fullyNamedIn(texts, knownPeople(context, texts));
+
+/** Whether the text names a known person, such as a customer or supplier: then the money is his. */
+export const namesSomebody = (context: Context, text = ""): boolean => knownIn(context, [text])[0]!.length > 0;

@@ -17,7 +17,7 @@ import { INTEREST_RECEIVED } from "../shared/standardChart.ts";
 import { GROUP_DAYS, lines, movementsOfLine } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { onDay, type Recogniser } from "./asked.ts";
-import { knownIn } from "./knownPeople.ts";
+import { knownIn, namesSomebody } from "./knownPeople.ts";
 import { change, match } from "./matching.ts";
 import { matchWithRest } from "./paying.ts";
 import { around, TWIN_DAYS } from "./reach.ts";
@@ -182,7 +182,7 @@ export const withNamedAccount: Recogniser = (asked) => {
   if (pessoaId || !MOVES.test(text)) return undefined;
   const other = otherBanks(context, account).find(({ nome }) => ` ${text} `.includes(` ${foldWords(nome)} `));
   // What names a customer or supplier is his.
-  if (!other || knownIn(context, [text])[0]!.length) return undefined;
+  if (!other || namesSomebody(context, text)) return undefined;
   return {
     question: `${asked.money()} parecem ${isIncome ? "vir de" : "ir para"} "${other.nome}", outra conta da empresa.`,
     agree() {
@@ -207,7 +207,7 @@ const MOST_EARNED = 10;
 export const invested: Recogniser = (asked) => {
   const { context, line, account, isIncome, pessoaId, paid } = asked;
   const text = foldWords(line.descricao);
-  if (pessoaId || !INVESTS.test(text) || knownIn(context, [text])[0]!.length) return undefined;
+  if (pessoaId || !INVESTS.test(text) || namesSomebody(context, text)) return undefined;
   const named = withNamedAccount(asked);
   if (named) return named;
   const known = investmentsOf(context, account);
