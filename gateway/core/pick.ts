@@ -3,3 +3,8 @@ export const pick = <Source extends object, Name extends keyof Source>(
   source: Source,
   names: readonly Name[],
 ): Pick<Source, Name> => Object.fromEntries(names.map((name) => [name, source[name]])) as Pick<Source, Name>;
+
+/** The records, each of them once. */
+export const eachOnce = <Item extends { id?: string }>(records: readonly Item[]): Item[] => [
+  ...new Map(records.map((record) => [record.id, record])).values(),
+];

@@ -37,12 +37,11 @@ import {
   releaseForgotten,
   within,
 } from "./fillUps.ts";
-import { leastFor, nozzlePrice, nozzles } from "./shared/fuels.ts";
+import { leastFor, nozzlePrice, nozzles, SOME_CENTS } from "./shared/fuels.ts";
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const MOST = 2000;
-const SOME_CENTS = 10;
 const TYPED = "Digitado";
 /** Litres that go back into the tank when a nozzle is tested, with the drops that the standard measure spills. */
 const MEASURE = 20.5;

@@ -3,8 +3,8 @@ import type { OticaJson, OticaLenteContatoJson } from "#schema/pedido/optics_pb.
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
-import { fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
-import { LENTE_CONTATO, paresComTrocas } from "../../../src/modules/optics/shared/block.ts";
+import { addCents, fromCents, lineTotal, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { LENTE_CONTATO, LENTES, paresComTrocas } from "../../../src/modules/optics/shared/block.ts";
 import { resultadoConferencia } from "../../../src/modules/optics/shared/formula.ts";
 import { documentLabel, documentPath, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { soldLines, type SoldLine } from "../../../src/modules/orders/shared/limits.ts";
@@ -241,7 +241,7 @@ function unsoldIn(context: Context, order: PedidoJson, otica: OticaJson, lines: 
     const product = context.records(ProdutoSchema).find(id);
     return product ? toCents(listPrice(context, order, product)) : 0;
   };
-  const isLens = (id: string) => hasClass(context, id, /^9001[45]/);
+  const isLens = (id: string) => hasClass(context, id, LENTES);
   // A lens in place of the sold one, which the laboratory did not have, is missing for what it costs more.
   const missing = unsold.map((id) => {
     const instead = isLens(id) && [...sold].find(([soldId, rest]) => rest > 0 && isLens(soldId))?.[0];
@@ -250,7 +250,7 @@ function unsoldIn(context: Context, order: PedidoJson, otica: OticaJson, lines: 
   // What was only described may be any of the goods that are left.
   const others = pieces.filter(({ id }) => !id && ![...sold].some(([soldId, rest]) => rest > 0 && take(soldId)));
   const dearest = Math.max(0, ...lines.map(({ valorUnitario }) => toCents(valorUnitario)));
-  return missing.reduce((sum, cents) => sum + cents, others.length * dearest);
+  return addCents(missing) + others.length * dearest;
 }
 
 /** So long after their delivery glasses are made again for nothing, and so often. */

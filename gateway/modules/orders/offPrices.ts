@@ -24,7 +24,7 @@ import { isCounted, isMeasured } from "../../../src/modules/products/shared/coun
 import { costOfPiece } from "../../../src/modules/products/shared/costs.ts";
 import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts";
 import type { Context } from "../../core/context.ts";
-import { leastFor } from "../forecourt/shared/fuels.ts";
+import { leastFor, SOME_CENTS } from "../forecourt/shared/fuels.ts";
 import { methodOf } from "../titles/shared/titles.ts";
 import { withDiscounts } from "./shared/discounts.ts";
 import { goodsIn, listPrice, usualParts } from "./shared/lines.ts";
@@ -148,9 +148,6 @@ export function belowTerms(context: Context, order: PedidoJson): { userId?: stri
   });
   return { userId: payment.userId, cents };
 }
-
-/** Pumps and tills round on their own. */
-const SOME_CENTS = 10;
 
 /** What fuel that was sold by hand brings less than its pump has shown since. What was typed off its price counts by itself. */
 const belowPump = (context: Context, order: PedidoJson): Cents =>

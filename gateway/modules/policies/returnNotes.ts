@@ -25,7 +25,7 @@ import { productIdOf } from "../../../src/modules/products/shared/productIdOf.ts
 import type { Context } from "../../core/context.ts";
 import { invalid, Refusal } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
-import { pick } from "../../core/pick.ts";
+import { eachOnce, pick } from "../../core/pick.ts";
 import { itemsFor, piecesOn } from "../nfe/shared/bearing.ts";
 import { issuerOf } from "../nfe/shared/issuer.ts";
 import { keepNote, labelOf, makeNote, mayChange, notes } from "../nfe/shared/notes.ts";
@@ -289,9 +289,7 @@ export function takeCustomersNote(
   const fitting = finished.filter((record) => isFor(note, record));
   const noteOf = ({ nfeId = "" }: DevolucaoJson) => (nfeId ? notes(context).find(nfeId) : undefined);
   // Found by its sale and by its note, a return stands there twice.
-  const waiting = [...new Map(finished.map((record) => [record.id, record])).values()].filter(
-    (record) => !isSent(noteOf(record)),
-  );
+  const waiting = eachOnce(finished).filter((record) => !isSent(noteOf(record)));
   const one = waiting.find((record) => isFor(note, record));
   const open = one ? [one] : waiting.length > 1 && isFor(note, joined(waiting)) ? waiting : [];
   for (const record of open) {

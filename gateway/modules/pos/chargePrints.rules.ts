@@ -2,6 +2,7 @@
 import { TransactionService } from "#schema/checkout/checkout_pb.js";
 import { chargeStatus, receiptLines } from "../../../src/modules/pos/shared/chargeTexts.ts";
 import { invalid } from "../../core/errors.ts";
+import { eachOnce } from "../../core/pick.ts";
 import { rule } from "../../core/rules.ts";
 import { reportAnswer } from "../reports/shared/files.ts";
 import { charges } from "./charges.ts";
@@ -11,7 +12,7 @@ rule(TransactionService.method.print, async ({ ids = [], originIds = [] }, conte
     ...ids.map((id) => charges(context).get(id)),
     ...(originIds.length ? charges(context).list({ match: { originId: originIds } }) : []),
   ];
-  const unique = [...new Map(found.map((charge) => [charge.id, charge])).values()];
+  const unique = eachOnce(found);
   if (!unique.length) throw invalid("Escolha as transações para imprimir.", "ids");
   const receipts = unique.map((charge) => ({ lines: receiptLines(charge) }));
   return { receipts, response: await reportAnswer(context, { modulo: "transacao_comprovante", data: { receipts } }) };

@@ -11,6 +11,7 @@ import {
 import { SupportChannelSchema, type SupportChannelJson } from "#schema/supportcenter/channel/channel_pb.js";
 import { listPreview } from "../../../src/modules/supportcenter/shared/preview.ts";
 import type { Context } from "../../core/context.ts";
+import { eachOnce } from "../../core/pick.ts";
 import { invalid, notFound } from "../../core/errors.ts";
 import type { Records } from "../../core/records.ts";
 import { addOwnerFiles } from "../files/shared/ownerFiles.ts";
@@ -50,9 +51,7 @@ export function conversationsOf(context: Context, match: CaseJson, limit = 50): 
     .list({ match, orderBy: [{ fieldName: "lastActivityAt", direction: "DESC" }], limit })
     .map((item) => (item.mergedIntoCaseId ? findCase(context, item.id) : item))
     .filter((item) => item !== undefined);
-  return [...new Map(found.map((item) => [item.id, item])).values()].sort((a, b) =>
-    (b.lastActivityAt ?? "").localeCompare(a.lastActivityAt ?? ""),
-  );
+  return eachOnce(found).sort((a, b) => (b.lastActivityAt ?? "").localeCompare(a.lastActivityAt ?? ""));
 }
 
 /** The open conversation that matches, also if it was merged. */

@@ -18,6 +18,9 @@ export function demandFuel(context: Context, produtoId: string | undefined): Pro
 export const nozzlePrice = ({ tipoPreco, precoAvista, precoAprazo }: BicoJson): number =>
   (tipoPreco === "aprazo" && Number(precoAprazo)) || Number(precoAvista ?? 0);
 
+/** Pumps and tills round on their own, and the last drops are often missing. */
+export const SOME_CENTS = 10;
+
 /** What a fill-up costs at least. A pump may show the credit price to somebody who pays the usual one of its nozzle. */
 export function leastFor(context: Context, { numBico, volume, valorTotal }: AbastecimentoJson = {}): Cents {
   const nozzle = context.records(BicoSchema).first({ match: { numero: numBico } });

@@ -12,6 +12,7 @@ import { isTakenAlong } from "../../../../src/modules/nfe/shared/redoneItems.ts"
 import { recipientFrom } from "../../../../src/modules/nfe/shared/recipient.ts";
 import { isFuelCode, withheld } from "../../../../src/modules/tax/shared/itemTaxes.ts";
 import type { Context } from "../../../core/context.ts";
+import { eachOnce } from "../../../core/pick.ts";
 import { invalid, Refusal } from "../../../core/errors.ts";
 import { newId } from "../../../core/records.ts";
 import { replacementsOf, returnNotesOf } from "../../stock/shared/whereabouts.ts";
@@ -27,7 +28,7 @@ function sameGoods(context: Context, note: NfeJson): NfeJson[] {
   const keys = note.reimpressao ? keysNamed(note) : [];
   const sources = keys.length ? notes(context).list({ match: { tipo: "nfce", chave: keys } }) : [];
   const full = replacementsOf(context, note.tipo === "nfce" ? [note] : sources);
-  return [...new Map([note, ...sources, ...full].map((one) => [one.id, one])).values()];
+  return eachOnce([note, ...sources, ...full]);
 }
 
 /** The sales whose goods the note covers, directly or by replacing their consumer notes. */

@@ -7,6 +7,7 @@ import { fromCents, proportion, sum, toCents, type Cents } from "../../../../src
 import { keysNamed } from "../../../../src/modules/nfe/shared/accessKey.ts";
 import { isBilledBefore, lowersDebt, SUPPLIER_ENTRY } from "../../../../src/modules/nfe/shared/codes.ts";
 import type { Context } from "../../../core/context.ts";
+import { eachOnce } from "../../../core/pick.ts";
 import { newId } from "../../../core/records.ts";
 import { isBooked, paidInReais } from "../../titles/shared/debt.ts";
 import { givenForTitle, inAll } from "../../titles/shared/given.ts";
@@ -44,7 +45,7 @@ function purchasesOf(context: Context, note: NfeJson): NfeJson[] {
   const { finalidadeEmissao, tipoOperacao, naturezaOperacao } = note;
   const isLess = isIncoming(note) ? lowersDebt(naturezaOperacao) : finalidadeEmissao === "dev" && tipoOperacao !== "e";
   const delivered = isLess ? purchasesNamed(context, note) : [];
-  return [...new Map(delivered.flatMap((one) => billsOf(context, one)).map((bill) => [bill.id, bill])).values()];
+  return eachOnce(delivered.flatMap((one) => billsOf(context, one)));
 }
 
 const payablesOf = (context: Context, purchases: readonly NfeJson[]): ContasJson[] =>
@@ -84,7 +85,7 @@ const takenOff = (context: Context, purchases: readonly NfeJson[]): NfeJson[] =>
     context,
     own.filter((note) => isIncoming(note) && isBilledBefore(note)),
   );
-  return [...new Map([...own, ...ofDeliveries].map((note) => [note.id, note])).values()].filter((note) =>
+  return eachOnce([...own, ...ofDeliveries]).filter((note) =>
     isIncoming(note)
       ? note.situacao === "ACEITA" && lowersDebt(note.naturezaOperacao)
       : note.situacao === "AUTORIZADA" && note.finalidadeEmissao === "dev",

@@ -1,6 +1,7 @@
 /** Finds products by a scanned or typed code. */
 import { ProdutoSchema, type ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { Context } from "../../../core/context.ts";
+import { eachOnce } from "../../../core/pick.ts";
 
 const clean = (code = "") => code.trim().toLowerCase();
 
@@ -13,7 +14,7 @@ export function findByOwnCode(context: Context, code: string): ProdutoJson[] {
   const found = (["codigoBarra", "codigoProduto"] as const).flatMap((fieldName) =>
     products.list({ match: { [fieldName]: wanted }, orderBy: [{ fieldName }] }),
   );
-  return [...new Map(found.map((product) => [product.id, product])).values()];
+  return eachOnce(found);
 }
 
 /** The code of a product in documents. A variation has its own, such as "CAM01-2", to distinguish sizes. */

@@ -56,6 +56,9 @@ function soldPieces({ produtos = [] }: PedidoJson): Map<string, number> {
   return sold;
 }
 
+/** Fiscal class of lenses for glasses. */
+export const LENTES = /^9001[45]/;
+
 /** Lens and frame that are sold and stand in no pair yet. Their fiscal classes tell them from cases and sprays. */
 export function pecasVendidas(order: PedidoJson): OticaParJson {
   const free = soldPieces(order);
@@ -65,7 +68,7 @@ export function pecasVendidas(order: PedidoJson): OticaParJson {
     order.produtos?.find(
       ({ ncm = "", produtoId = "" }) => classes.test(ncm.replace(/\D/g, "")) && free.get(produtoId)! > 0,
     );
-  const [lens, frame] = [find(/^9001[45]/), find(/^9003/)];
+  const [lens, frame] = [find(LENTES), find(/^9003/)];
   return {
     ...(lens && { lenteProdutoId: lens.produtoId, lenteDescricao: lens.nome }),
     ...(frame && { armacaoProdutoId: frame.produtoId, armacaoDescricao: frame.nome }),
