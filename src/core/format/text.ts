@@ -8,6 +8,8 @@ export function formatBytes(bytes: number, decimals = 2): string {
   return `${size} ${SIZES[step]}`;
 }
 
+export const isOnlyNumber = (text: string): boolean => /^\d+$/.test(text);
+
 /** Check the length first: the pattern takes seconds on a text crafted for that. */
 export const isEmail = (text: string): boolean => text.length <= 254 && /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text);
 
@@ -100,6 +102,9 @@ export function isUrl(text: string): boolean {
   const url = URL.parse(text);
   return url?.protocol === "http:" || url?.protocol === "https:";
 }
+
+/** A short text that is not used twice on one page; no secret. */
+export const uiid = (): string => Date.now().toString(36) + Math.random().toString(36).slice(2);
 
 export const capitalize = (text?: string | null): string =>
   (text ?? "").replace(
