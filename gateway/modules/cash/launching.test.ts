@@ -9,10 +9,12 @@ import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
+import { issueLetter } from "../titles/shared/creditLetters.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import { bookPayment, makeTitles, titles } from "../titles/shared/titles.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
+import { movementsOfLine } from "./shared/statementLines.ts";
 import { ago, testBank, type TestBank } from "./testBank.ts";
 
 let shop: TestCompanies;
@@ -365,5 +367,63 @@ it.each([
     expect(await bank.lines("PENDENTE")).toEqual([]);
   },
 );
+
+it("whoever launches a line chooses what it is, and is asked anew about nothing but what came since", async () => {
+  const bank = makeBank();
+  const booked = bank.books(1, 331, { tipoPagamento: "PIX", descricao: "Venda sem nome" });
+  const own = owe("rec", "Zeno Aranha", 331);
+  await bank.says([0, 331, "PIX RECEBIDO ZENO ARANHA"], [0, 331, "PIX RECEBIDO ZENO ARANHA"]);
+  const asked = async (id = "", ...answer: string[]) =>
+    (await bank.launches(id, ...answer)).replace("MESMO_DINHEIRO: ", "").split("\n");
+  const [one, two] = await bank.lines("PENDENTE");
+  const possible = await asked(one!.id);
+  expect(possible).toEqual([expect.stringContaining("Venda sem nome"), expect.stringContaining("(Zeno Aranha)")]);
+  expect([await bank.launches(one!.id, "SIM", possible[1]), isPaid(own)]).toEqual(["done", true]);
+
+  // A yes to what a colleague has settled books nothing else, and a no is none to what he has entered since.
+  expect(await asked(two!.id, "SIM", possible[1])).toEqual([possible[0]]);
+  const next = owe("rec", "Zeno Aranha", 331);
+  expect(await asked(two!.id, "NAO", possible[0])).toEqual([expect.stringContaining("(Zeno Aranha)")]);
+  expect(await bank.launches(two!.id, "SIM", possible[0])).toBe("done");
+  expect([movementsOfLine((await bank.lines("CONCILIADO")).find(({ id }) => id === two!.id)!), isPaid(next)]).toEqual([
+    [booked.id],
+    false,
+  ]);
+  expect(bank.balance()).toBe(662_00);
+});
+
+it("boletos are recognised though the bank has kept its fee, whether they were paid here before or not", async () => {
+  const bank = makeBank();
+  const slip = { tipoPagamento: "BOLETO", vencimento: startOf(ago(1)) };
+  const debts = [812, 177].map((valor) => owe("rec", `Bazar ${valor}`, valor, slip));
+  bank.books(2, 1500);
+  bank.books(2, 310);
+  await bank.says([1, 1803, "CREDITO COBRANCA"], [0, 984.1, "LIQUIDACAO COBRANCA"]);
+  expect(await launched(bank, 1803)).toMatch(/1\.810,00 já estão em .+ 7,00 não vieram/);
+  expect(await launched(bank, 984.1)).toMatch(/989,00 faltam em .+ 4,90 não vieram/);
+  expect([await launched(bank, 1803, "SIM"), await launched(bank, 984.1, "SIM")]).toEqual(["done", "done"]);
+  expect([debts.map(isPaid), bank.balance()]).toEqual([[true, true], 2787_10]);
+  for (const line of await bank.lines("CONCILIADO")) await bank.drops(line);
+  expect([debts.map(isPaid), bank.balance()]).toEqual([[false, false], 1810_00]);
+});
+
+it("credit for returned goods that a customer gets in money is worth nothing more", async () => {
+  const bank = makeBank();
+  const pessoa = ana.records(PersonSchema).create({ name: "Ludmila Sá Couto" });
+  const { id = "" } = issueLetter(ana, {
+    ...{ pessoa: { id: pessoa.id, nome: pessoa.name }, valor: 218.3 },
+    ...{ origem: "DEVOLUCAO", origemId: newId() },
+  });
+  const letter = () => ana.records(CartaCreditoSchema).get(id).saldo;
+  await bank.says([0, -218.3, "PIX ENVIADO LUDMILA SA COUTO"]);
+  expect(await launched(bank, -218.3)).toMatch(/218,30 são o saldo da carta de crédito/);
+  expect([await launched(bank, -218.3, "SIM"), letter(), bank.balance()]).toEqual(["done", 0, -218_30]);
+  // The money was somebody else's: she is owed it still, until that is cancelled, too.
+  await bank.drops((await bank.lines("CONCILIADO"))[0]!);
+  const rest = titles(ana).first({ match: { pessoaId: pessoa.id, situacao: "PENDENTE" } });
+  expect([letter(), rest?.divida, bank.balance()]).toEqual([0, 218.3, 0]);
+  await shop.call(ana, "POST", "/contas/cancelar", { id: rest!.id, motivo: "Fica com o crédito" });
+  expect(letter()).toBe(218.3);
+});
 
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));

@@ -17,15 +17,19 @@ export const isCustomersMoney = (context: Context, letter: CartaCreditoJson): bo
   Boolean(letter.formaPagamentoId) ||
   context.records(ContasSchema).exists({ match: { origem: PRICE, origemId: letter.id } });
 
-/** Payments of titles that used a letter. */
-function titlesPaid(context: Context, since: string): Set<string> {
+/** Uses of letters that were no sale: payments of titles, and what their holders got back in money. */
+function notSold(context: Context, since: string): Set<string> {
   const found = context.records(ContasSchema).iterate({
     conditions: [
       { fieldName: "apuradoAte", fieldType: "DATE_TIME", operator: "GTE", value: since },
       { fieldName: "pagamentos[*].cartaCreditoId", operator: "NOT_NULL" },
     ],
   });
-  return new Set([...found].flatMap(({ pagamentos = [] }) => pagamentos.map(({ id = "" }) => id)));
+  const paidBack = context.records(ContasSchema).parts(["id"], { match: { origem: PRICE, tipo: "pag" } });
+  return new Set([
+    ...[...found].flatMap(({ pagamentos = [] }) => pagamentos.map(({ id = "" }) => id)),
+    ...Array.from(paidBack, ({ id = "" }) => id),
+  ]);
 }
 
 export function* letterEntries(context: Context, { start, currency }: Wanted): Generator<Entry> {
@@ -36,7 +40,7 @@ export function* letterEntries(context: Context, { start, currency }: Wanted): G
     ...letters.hidden().map(({ data: letter, deletedAt = "" }) => ({ letter, deletedAt })),
   ];
   const places = usualPlaces(context, true);
-  let paid: Set<string> | undefined;
+  let others: Set<string> | undefined;
   for (const { letter, deletedAt } of currency === "BRL" ? all : []) {
     const { numero, historico = [], valor, createdAt = "", pessoa, situacao } = letter;
     const last = [historico.at(-1)?.createdAt, deletedAt, createdAt].reduce<string>((a, b = "") => (a > b ? a : b), "");
@@ -60,8 +64,7 @@ export function* letterEntries(context: Context, { start, currency }: Wanted): G
       used += use;
       yield* give(index ? moment : createdAt, toCents(saldoRestante) + used);
       const payment = id.replace(/-estorno$/, "");
-      if (use && !(paid ??= titlesPaid(context, since)).has(payment))
-        yield entry(moment, use, "Venda paga com crédito");
+      if (use && !(others ??= notSold(context, since)).has(payment)) yield entry(moment, use, "Venda paga com crédito");
     }
     if (deletedAt && situacao !== "CANCELADA") yield* give(deletedAt, used);
   }

@@ -8,6 +8,7 @@ import {
   type ConciliarItemJson,
   type ExtratoLancamentoJson,
   type ImportErrorJson,
+  type LancarRequestJson,
 } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { decodeText } from "../../../src/core/format/encoding.ts";
@@ -33,6 +34,7 @@ import { payersOf } from "./statement/people.ts";
 import { namesOf, sendersOf } from "./statement/names.ts";
 import { candidatesFor } from "./statement/proposals.ts";
 import { around, WIDE } from "./statement/reach.ts";
+import type { SameMoney } from "./statement/asked.ts";
 import { sameMoney } from "./statement/sameMoney.ts";
 import { readStatements, type Statement } from "./statement/statementFile.ts";
 import { proposalsFor } from "./statement/suggestions.ts";
@@ -254,10 +256,25 @@ rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) => ({
   ignorados: ignore(context, lancamentoIds, motivo),
 }));
 
+/**
+ * Which of these the user has said the money is; none if it is new. Somebody else may have settled meanwhile what he was asked about, or entered
+ * more: then he is asked about what is left.
+ */
+function agreed(possible: readonly SameMoney[], { mesmoDinheiro, pergunta }: LancarRequestJson): SameMoney | undefined {
+  const isYes = mesmoDinheiro === "SIM";
+  const answered = pergunta ? pergunta.split("\n") : possible.map(({ question }) => question);
+  const isAnswered = ({ question }: SameMoney) => answered.includes(question);
+  const same = isYes ? possible.find(isAnswered) : undefined;
+  const left = mesmoDinheiro === "NAO" ? possible.filter((one) => !isAnswered(one)) : possible;
+  if (!same && left.length) throw new Refusal(409, "MESMO_DINHEIRO", left.map(({ question }) => question).join("\n"));
+  if (!same && isYes)
+    throw invalid("Isso foi resolvido enquanto você respondia. Confira a linha, e lance de novo se for dinheiro novo.");
+  return same;
+}
+
 rule(method.lancar, (request, context) =>
   context.transaction(() => {
     const { lancamentoId = "", descricao = "", planoContaId, planoContaNome, pessoaId, pessoaNome } = request;
-    const { mesmoDinheiro, pergunta } = request;
     demandPostable(context, planoContaId);
     const line = lines(context).get(lancamentoId);
     demandOpen(line);
@@ -272,15 +289,7 @@ rule(method.lancar, (request, context) =>
     while (known?.reversedById) known = findMovement(context, "EXTRATO", (key += "+"));
     // What an earlier match has paid is open again, unless nobody agrees and all stays as it is.
     if (!known) takeBackFormer(context, line);
-    const same = known || mesmoDinheiro === "NAO" ? undefined : sameMoney(context, line, pessoaId);
-    const question = same && same.question + (same.isSecond ? " O dinheiro fica como crédito do cliente?" : " É isso?");
-    // Somebody else may have settled meanwhile what was asked about.
-    const isAgreed = mesmoDinheiro === "SIM" && (!pergunta || pergunta === question);
-    if (question && !isAgreed) throw new Refusal(409, same.isSecond ? "PAGO_DE_NOVO" : "MESMO_DINHEIRO", question);
-    if (mesmoDinheiro === "SIM" && !isAgreed && !known)
-      throw invalid(
-        "Isso foi resolvido enquanto você respondia. Confira a linha, e lance de novo se for dinheiro novo.",
-      );
+    const same = known ? undefined : agreed(sameMoney(context, line, pessoaId), request);
     if (same) {
       same.agree(said);
       return { movimentoCaixaId: movementsOfLine(lines(context).get(lancamentoId))[0] };

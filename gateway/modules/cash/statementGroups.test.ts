@@ -210,7 +210,7 @@ it.each([
   await bank.says([1, valor, "PIX RECEBIDO FORJA"]);
   const [line] = await bank.lines("PENDENTE");
   const asked = await bank.launches(line.id);
-  expect(asked.replaceAll("\u00a0", " ")).toContain(`, de Forja Ltda${rest} É isso?`);
+  expect(asked.replaceAll("\u00a0", " ")).toContain(`, de Forja Ltda${rest}`);
   expect(await bank.launches(line.id, "SIM")).toBe("done");
   expect(orders(ana).get(id)).toMatchObject({ situacao: "FECHADO", valorTotalPago: valor });
   expect([bank.balance(), (await bank.lines("CONCILIADO")).length]).toEqual([toCents(valor), 1]);
@@ -220,7 +220,7 @@ it.each([
   // What he sends once more is his, and no income.
   await bank.says([0, valor, "PIX RECEBIDO FORJA"]);
   const [again] = await bank.lines("PENDENTE");
-  expect(await bank.launches(again!.id)).toMatch(/^PAGO_DE_NOVO: Forja Ltda já pagou/);
+  expect(await bank.launches(again!.id)).toMatch(/^MESMO_DINHEIRO: Forja Ltda já pagou/);
   expect(await bank.launches(again!.id, "SIM")).toBe("done");
   expect(ana.records(CartaCreditoSchema).first({ match: { "pessoa.id": pessoa.id } })).toMatchObject({ saldo: valor });
   expect([bank.balance(), (await bank.lines("PENDENTE")).length]).toEqual([2 * toCents(valor), 0]);
@@ -272,7 +272,7 @@ it("money of a customer is for his own contract, and not for the debt of a names
   ]);
   await bank.says([1, 89.9, "PIX RECEBIDO GISELE ABREU"]);
   const [line] = await bank.lines("PENDENTE");
-  expect(await bank.launches(line!.id)).toContain("de Gisele Abreu. É isso?");
+  expect(await bank.launches(line!.id)).toContain("de Gisele Abreu.");
 
   // Her price has risen, and another namesake owes just what she sends.
   const third = ana.records(PersonSchema).create({ name: "Gisele Costa" });
@@ -377,7 +377,7 @@ it("what was given back to a customer is not booked again, though the bank has n
   reverseMovement(ana, paid.id!, "Cliente desistiu");
   await bank.says([0, -100, "PIX ENVIADO RITA PRADO"]);
   const [back] = await bank.lines("PENDENTE");
-  expect(await bank.launches(back!.id)).toMatch(/já estão em .+ É isso/);
+  expect(await bank.launches(back!.id)).toMatch(/já estão em /);
   expect(await bank.launches(back!.id, "SIM")).toBe("done");
   await bank.says([1, 100, "PIX RECEBIDO RITA PRADO"]);
   await bank.matches(await bank.suggests());

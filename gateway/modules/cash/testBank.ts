@@ -66,8 +66,8 @@ export function testBank(shop: TestCompanies, ana: Context) {
       });
       return extratoLancamentoList;
     },
-    launches: (lancamentoId = "", mesmoDinheiro = "") =>
-      outcome(call("lancar", { lancamentoId, descricao: "Depósito", mesmoDinheiro })),
+    launches: (lancamentoId = "", mesmoDinheiro = "", pergunta = "") =>
+      outcome(call("lancar", { lancamentoId, descricao: "Depósito", mesmoDinheiro, pergunta })),
     /** Unmatches a line and ignores it, so that nothing is left of what it has booked. */
     async drops({ id = "" }: ExtratoLancamentoJson) {
       await call("desconciliar", { lancamentoIds: [id] });

@@ -80,8 +80,8 @@ export class Asked {
 /** Money that a line may be, so that it isn't booked again. */
 export interface SameMoney {
   question: string;
-  /** It came once more, and is the customer's. */
-  isSecond?: boolean;
+  /** The movements, debts and accounts that it names: whoever says no to them is not asked about them in other words. */
+  about: readonly (string | undefined)[];
   /** Matches the line with it; `said` goes with what is left of the line, and is new money. */
   agree: (said: Said) => void;
 }

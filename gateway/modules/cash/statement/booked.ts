@@ -2,7 +2,7 @@
 import type { ExtratoLancamentoJson, SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { isSameCurrency } from "../../../../src/core/money/currencies.ts";
-import { percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { percentOf, toCents } from "../../../../src/core/money/money.ts";
 import { neutralSources } from "../../../../src/modules/cash/shared/movementSources.ts";
 import type { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
@@ -15,7 +15,7 @@ import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { MOST_KEPT } from "./collected.ts";
 import { mayStand } from "./counterparts.ts";
-import { owedIn } from "./invoices.ts";
+import { idOf, owedIn } from "./invoices.ts";
 import { match } from "./matching.ts";
 import { matchWithRest } from "./paying.ts";
 import { ofSender, payersOf } from "./people.ts";
@@ -123,6 +123,7 @@ export const typedAlready: Recogniser = (asked) => {
   return (
     twin && {
       question: `${asked.money()} já estão em "${twin.caixaNome}": ${twin.descricao} (${onDay(twin.createdAt)}).`,
+      about: [twin.id],
       agree() {
         const movement = twin.caixa === line.caixaId ? twin : bringHere(context, line, twin);
         asked.match({ movimentoCaixaId: movement.id });
@@ -140,6 +141,7 @@ export const inSum: Recogniser = (asked) => {
   return (
     own && {
       question: `${asked.money()} já estão em "${account.nome}": ${own.descricao} (${onDay(own.data)}).`,
+      about: group!.flatMap(({ movimentoCaixaIds = [] }) => movimentoCaixaIds),
       agree: () => match(context, ...group!),
     }
   );
@@ -151,6 +153,7 @@ export const takenBack: Recogniser = (asked) => {
   return (
     returned && {
       question: `${asked.money()} já estão em "${asked.account.nome}": ${returned.descricao} (${onDay(returned.createdAt)}).`,
+      about: [returned.id],
       agree: () => asked.match({ movimentoCaixaId: returned.id }),
     }
   );
@@ -170,10 +173,11 @@ export const waitingForLine: Recogniser = (asked) => {
     const fee = { descricao: `Tarifa: ${booked.descricao}`.slice(0, 200), ...accountCalled(context, BANK_FEES) };
     return {
       question: known + (kept ? ` A diferença de ${asked.money(kept)} fica como tarifa do banco.` : ""),
+      about: [booked.id],
       agree: () => matchWithRest(context, line, [booked], [], fee),
     };
   }
-  return there > paid ? sentLess(asked, known, there) : sentMore(asked, known, booked);
+  return there > paid ? sentLess(asked, known, booked) : sentMore(asked, known, booked);
 };
 
 /** Money of just this amount that was booked for somebody else, if it alone waits for a line: relatives pay for each other. */
@@ -190,13 +194,15 @@ export const bookedForOther: Recogniser = (asked) => {
         question:
           `${asked.money()} já estão em "${account.nome}": ${booked.descricao}` +
           ` (${[booked.pessoaNome, onDay(booked.createdAt)].filter(Boolean).join(", ")}).`,
+        about: [booked.id],
         agree: () => asked.match({ movimentoCaixaId: booked.id }),
       }
     : undefined;
 };
 
-const sentLess = (asked: Asked, known: string, there: Cents): SameMoney => ({
-  question: `${known} Esta linha tem ${asked.money(there - asked.paid)} a menos.`,
+const sentLess = (asked: Asked, known: string, { id, valor }: MovimentoCaixaJson): SameMoney => ({
+  question: `${known} Esta linha tem ${asked.money(Math.abs(toCents(valor)) - asked.paid)} a menos.`,
+  about: [id],
   agree() {
     throw invalid(
       "Se o resto vier em outra linha, concilie as duas juntas. Se não vier, corrija o valor do pagamento.",
@@ -214,6 +220,7 @@ function sentMore(asked: Asked, known: string, booked: MovimentoCaixaJson): Same
     left > 0 ? `${first ? ", e" : " Os outros"} ${asked.money(left)} são lançados como você descreveu.` : ".";
   return {
     question: known + paying + rest,
+    about: [booked.id, ...invoices.map(idOf)],
     agree: (said) => matchWithRest(context, line, [booked], invoices, said),
   };
 }

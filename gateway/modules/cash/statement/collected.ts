@@ -14,13 +14,13 @@ import { fold } from "../../../core/filter.ts";
 import { newId } from "../../../core/records.ts";
 import { broughtDebt, lowerPayable, ownDebt, titles } from "../../titles/shared/titles.ts";
 import { isStanding } from "../shared/movements.ts";
-import { CARD_FEES } from "../shared/standardChart.ts";
-import { GROUP_DAYS, isCollected, linesOf } from "../shared/statementLines.ts";
+import { BANK_FEES, CARD_FEES } from "../shared/standardChart.ts";
+import { GROUP_DAYS, isCollected, linesOf, withoutLines } from "../shared/statementLines.ts";
 import { accountCalled } from "../shared/usualPlaces.ts";
 import { type Asked, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { comingTo } from "./groups.ts";
-import { invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
-import { matchWithRest, payTogether } from "./paying.ts";
+import { idOf, invoiceOf, openInvoices, owedIn, owedOf, type Invoice } from "./invoices.ts";
+import { matchWithRest, payTogether, payWhole } from "./paying.ts";
 import { namesSomebody } from "./knownPeople.ts";
 import { fullyNamedIn, isNamedIn } from "./names.ts";
 import { around, dayNumber, NEAR, WIDE } from "./reach.ts";
@@ -106,17 +106,6 @@ const readFirst = (): never => {
   );
 };
 
-/** Boletos that the bank has credited in one sum. */
-export const ofBoletos: Recogniser = (asked) => {
-  const { context, line } = asked;
-  const slips = isCollected(line) ? openSlips(context, line) : 0;
-  if (!slips) return undefined;
-  return {
-    question: `${asked.money()} parecem ser de boletos: ${countText(slips, "está em aberto", "estão em aberto")} nesta conta.`,
-    agree: readFirst,
-  };
-};
-
 /** Boletos that another system has issued for debts that were brought from there: the bank's file names them too. */
 export const ofBroughtDebts: Recogniser = (asked) => {
   const { context, line } = asked;
@@ -130,18 +119,23 @@ export const ofBroughtDebts: Recogniser = (asked) => {
   if (!brought) return undefined;
   return {
     question: `${asked.money()} parecem ser de boletos do sistema anterior: ${countText(brought, "conta trazida de lá está em aberto", "contas trazidas de lá estão em aberto")}.`,
+    about: [],
     agree: readFirst,
   };
 };
 
-/** Such debts that come to the line: all of a day, or of an account of the chart on it, or else some of those due nearest to the line's day. */
-function debtsIn({ context, line, paid }: Asked, match: Record<string, string>): readonly Invoice[] {
+/** Such debts that are due around the line's day, the nearest first. */
+function dueAround({ context, line }: Asked, match: Record<string, string>): readonly Invoice[] {
   const { data = "" } = line;
   const apart = ({ due }: Invoice) => Math.abs(dayNumber(due) - dayNumber(data));
-  const open = openInvoices(context, line, {
+  return openInvoices(context, line, {
     match,
     conditions: [ownDebt, ...around([data], NEAR.title, NEAR.title, "vencimento")],
   }).toSorted((one, other) => apart(one) - apart(other));
+}
+
+/** Those that come to the line: all of a day, or of an account of the chart on it, or else some of the nearest. */
+function paidIn({ paid }: Asked, open: readonly Invoice[]): readonly Invoice[] {
   const keys = [
     ({ due }: Invoice) => dayOf(due!),
     ({ due, title }: Invoice) => `${dayOf(due!)} ${title?.planoContaId}`,
@@ -150,23 +144,94 @@ function debtsIn({ context, line, paid }: Asked, match: Record<string, string>):
   return whole ?? comingTo(paid, open, owedOf) ?? [];
 }
 
+const labelOf = ({ label, name }: Invoice): string => `${label} (${name})`;
+
+/** What a question names, as long as it can be read. */
+const listed = (all: readonly string[]): string =>
+  new Intl.ListFormat("pt-BR").format(all.length > 6 ? [...all.slice(0, 5), `mais ${all.length - 5}`] : all);
+
 /** Debts of several people that the line has paid together. */
 function ofSeveral(asked: Asked, paid: readonly Invoice[]): SameMoney | undefined {
   const { context, line } = asked;
-  if (!paid.length) return undefined;
-  const all = paid.map(({ label, name }) => `${label} (${name})`);
-  const whose = all.length > 6 ? [...all.slice(0, 5), `mais ${all.length - 5}`] : all;
+  return paid.length
+    ? {
+        question: `${asked.money()} faltam em ${listed(paid.map(labelOf))}.`,
+        about: paid.map(idOf),
+        agree: () => payTogether(context, line, paid),
+      }
+    : undefined;
+}
+
+interface Slip {
+  id: string;
+  day: string;
+  cents: Cents;
+  label: string;
+  /** The movements of its money, which may be booked now. */
+  paid: () => readonly MovimentoCaixaJson[];
+}
+
+/** Banks keep so much at most of each boleto. */
+const MOST_A_SLIP = 10_00;
+
+/** All boletos of a day, or one, that the bank has credited less its fee. */
+function lessFee(asked: Asked, slips: readonly Slip[], where: string): SameMoney | undefined {
+  const { context, line } = asked;
+  const keptOf = (own: readonly Slip[]) => addCents(own.map(({ cents }) => cents)) - asked.paid;
+  const [own] = [...Map.groupBy(slips, ({ day }) => day).values(), ...slips.map((slip) => [slip])]
+    .filter((some) => keptOf(some) > 0 && keptOf(some) <= some.length * MOST_A_SLIP)
+    .toSorted((one, other) => keptOf(one) - keptOf(other));
+  if (!own) return undefined;
+  const kept = keptOf(own);
+  const fee = { descricao: "Tarifa de boletos", ...accountCalled(context, BANK_FEES) };
   return {
-    question: `${asked.money()} faltam em ${new Intl.ListFormat("pt-BR").format(whose)}.`,
-    agree: () => payTogether(context, line, paid),
+    question:
+      `${asked.money(asked.paid + kept)} ${where} ${listed(own.map(({ label }) => label))}.` +
+      ` ${asked.money(kept)} não vieram, e ficam como tarifa do banco.`,
+    about: own.map(({ id }) => id),
+    agree: () =>
+      matchWithRest(
+        context,
+        line,
+        own.flatMap(({ paid }) => paid()),
+        [],
+        fee,
+      ),
   };
 }
 
-/** Several boletos in one sum, of a company that issues them on its bank's own page. */
-export const ofBankBoletos: Recogniser = (asked) => {
-  const { line, isIncome, due } = asked;
-  const isSum = isIncome && isCollected(line) && !due.length;
-  return isSum ? ofSeveral(asked, debtsIn(asked, { tipo: "rec", tipoPagamento: "BOLETO" })) : undefined;
+/** Boletos that were paid here around the line's day, and for which no line stands yet. */
+function paidSlips(context: Context, { caixaId, data = "" }: ExtratoLancamentoJson): Slip[] {
+  const match = { caixa: caixaId, tipoPagamento: "BOLETO" };
+  const found = context
+    .records(MovimentoCaixaSchema)
+    .list({ match, conditions: around([data], GROUP_DAYS, 1) })
+    .filter((one) => isStanding(one) && one.valor! > 0);
+  return withoutLines(context, found).map((one) => {
+    const { id = "", createdAt = "", valor, descricao = "" } = one;
+    return { id, day: dayOf(createdAt), cents: toCents(valor), label: descricao, paid: () => [one] };
+  });
+}
+
+/** Boletos that the bank has credited in one sum, also of a company that issues them on its bank's own page. */
+export const ofBoletos: Recogniser = (asked) => {
+  const { context, line, isIncome, account, due } = asked;
+  if (!isIncome || !isCollected(line)) return undefined;
+  const booked = lessFee(asked, paidSlips(context, line), `já estão em "${account.nome}":`);
+  if (booked) return booked;
+  const awaited = openSlips(context, line);
+  if (awaited)
+    return {
+      question: `${asked.money()} parecem ser de boletos: ${countText(awaited, "está em aberto", "estão em aberto")} nesta conta.`,
+      about: [],
+      agree: readFirst,
+    };
+  const open = due.length ? [] : dueAround(asked, { tipo: "rec", tipoPagamento: "BOLETO" });
+  const slips = open.map((one) => ({
+    ...{ id: idOf(one), day: dayOf(one.due!), cents: one.owed, label: labelOf(one) },
+    paid: () => payWhole(context, line, [one]),
+  }));
+  return ofSeveral(asked, paidIn(asked, open)) ?? lessFee(asked, slips, "faltam em");
 };
 
 /** As banks call what they pay to many at once, from a file of the company. */
@@ -176,7 +241,7 @@ const BATCH = /\b(sispag|salario|folha|proventos|fornecedores|pagamentos? em lot
 export const ofBatch: Recogniser = (asked) => {
   const { line, isIncome, due } = asked;
   const isSum = !isIncome && BATCH.test(fold(line.descricao ?? "")) && !due.length;
-  return isSum ? ofSeveral(asked, debtsIn(asked, { tipo: "pag" })) : undefined;
+  return isSum ? ofSeveral(asked, paidIn(asked, dueAround(asked, { tipo: "pag" }))) : undefined;
 };
 
 /** Money that customers got back on their cards, and that no line stands for yet. */
@@ -215,6 +280,7 @@ export const ofCardsLessRefunds: Recogniser = (asked) => {
       question:
         (payout.length ? `${openIn(asked, payout)} Faltam os ` : "São os ") +
         `${asked.money(taken)} que voltaram a clientes: ${own.map(({ descricao }) => descricao).join("; ")}.`,
+      about: [...own.map(({ id }) => id), ...payout.map(idOf)],
       agree: () => matchWithRest(context, line, own, payout, fee),
     };
   }
@@ -229,6 +295,7 @@ export const ofCards: Recogniser = (asked) => {
   const kept = owedIn(payout) - paid;
   return {
     question: openIn(asked, payout) + (kept ? ` Vieram ${asked.money(kept)} a menos, que ficam como taxa.` : ""),
+    about: payout.map(idOf),
     agree: () => payTogether(context, line, kept ? lessKept(context, line, payout, kept) : payout),
   };
 };

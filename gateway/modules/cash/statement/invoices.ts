@@ -60,6 +60,8 @@ export const inFull = (one: Invoice): Invoice =>
 const withoutFine = (one: Invoice): Invoice =>
   one.title ? { ...one, owed: Math.min(one.owed, toCents(one.title.valorAberto)) } : one;
 
+export const idOf = ({ title, sale }: Invoice): string => (title ?? sale)!.id!;
+
 export const owedOf = ({ owed }: Invoice): Cents => owed;
 
 export const owedIn = (invoices: readonly Invoice[]): Cents => addCents(invoices.map(owedOf));

@@ -99,6 +99,7 @@ export const cashOfDrawer: Recogniser = (asked) => {
   const { source, sourceId = "", descricao, createdAt } = underway;
   return {
     question: `${asked.money()} ${isIncome ? "saíram do" : "entraram no"} caixa em ${onDay(createdAt)}: ${descricao}.`,
+    about: [underway.caixa],
     agree() {
       const arrived = postMovement(context, {
         ...{ account: line.caixaId, amount: toCents(line.valor), tipoPagamento: "DINHEIRO", descricao, turnoId: "" },
@@ -119,6 +120,7 @@ export const cashOfSafe: Recogniser = (asked) => {
       question:
         `${asked.money()} foram ${isIncome ? "depositados" : "sacados"},` +
         ` e "${cash.nome}" tem ${asked.money(cash.holds)} em dinheiro.`,
+      about: [cash.id],
       agree() {
         const place = cash.isTill ? transferPlace(context, -paid) : { turnoId: "" };
         const sides = moveFor(context, line, cash.id, { tipoPagamento: "DINHEIRO", ...place });
@@ -153,6 +155,7 @@ export const betweenAccounts: Recogniser = (asked) => {
       question:
         `${asked.money()} ${isIncome ? "saíram de" : "entraram em"} "${accountOf(context, other.caixaId).nome}":` +
         ` ${other.descricao} (${onDay(other.data)}). É uma transferência entre contas da empresa.`,
+      about: [other.caixaId],
       agree() {
         const sides = moveFor(context, line, other.caixaId!, { tipoPagamento: "TRANSFERENCIA BANCARIA", turnoId: "" });
         change(context, [other.id!], ["CONCILIADO", "IGNORADO"], { situacao: "PENDENTE", motivo: "" });
@@ -185,6 +188,7 @@ export const withNamedAccount: Recogniser = (asked) => {
   if (!other || namesSomebody(context, text)) return undefined;
   return {
     question: `${asked.money()} parecem ${isIncome ? "vir de" : "ir para"} "${other.nome}", outra conta da empresa.`,
+    about: [other.id],
     agree() {
       const sides = moveFor(context, line, other.id!, { tipoPagamento: "TRANSFERENCIA BANCARIA", turnoId: "" });
       asked.match({ movimentoCaixaId: sides.get(line.caixaId) });
@@ -218,6 +222,7 @@ export const invested: Recogniser = (asked) => {
     question:
       `${asked.money()} parecem ${isIncome ? "voltar de" : "ir para"} uma aplicação da empresa: não são ${isIncome ? "receita" : "despesa"}.` +
       (earned ? ` ${asked.money(earned)} são o que ela rendeu.` : ""),
+    about: [known?.id],
     agree() {
       const { id = "" } =
         known ??

@@ -15,6 +15,7 @@ import { dueFirst } from "./counterparts.ts";
 import { comingTo } from "./groups.ts";
 import {
   earliestOf,
+  idOf,
   inFull,
   type Invoice,
   invoiceOf,
@@ -36,6 +37,7 @@ const andMore = (others: number): string => (others > 0 ? `, e há mais ${others
 
 const paysTitle = (asked: Asked, proposal: SugestaoJson, others: number): SameMoney => ({
   question: `${asked.money()} estão em aberto na ${proposal.descricao?.replace(/^C/, "c")} (vence em ${onDay(proposal.data)})${andMore(others)}.`,
+  about: [proposal.contaId],
   agree: () => asked.match(proposal),
 });
 
@@ -66,6 +68,7 @@ export const ownSale: Recogniser = (asked) => {
   const rest = forgiven ? `, sem ${asked.money(forgiven)} de multa e juros, que deixam de ser cobrados` : "";
   return {
     question: `${asked.money()} faltam em ${documentLabel(sale)}, de ${sale.pessoa!.nome}${rest}.`,
+    about: [sale.id],
     agree: () => asked.match({ movimentoCaixaId: receiveFor(context, sale, line) }),
   };
 };
@@ -78,6 +81,7 @@ export const ownSum: Recogniser = (asked) => {
   return (
     whole && {
       question: `${asked.money()} faltam em ${new Intl.ListFormat("pt-BR").format(whole.map(({ label }) => label))}, de ${whole[0]!.name}.`,
+      about: whole.map(idOf),
       agree: () => payTogether(asked.context, asked.line, whole),
     }
   );
@@ -97,6 +101,7 @@ export const lessOtherWay: Recogniser = (asked) => {
     const what = isIncome ? "não vieram são o que tem a receber" : "não saíram são o que deve";
     return {
       question: `${openIn(asked, owing)} Os ${asked.money(kept)} que ${what}: ${labels}.`,
+      about: [...owing, ...settled].map(idOf),
       agree: () => payNet(context, line, owing, settled),
     };
   }
@@ -112,6 +117,7 @@ export const billWithInterest: Recogniser = (asked) => {
       question:
         `${bill.name || "Alguém"} tem ${asked.money(bill.owed)} a receber pela ${bill.label}.` +
         ` Os outros ${asked.money(paid - bill.owed)} ficam como juros.`,
+      about: [idOf(bill)],
       agree: () => payTogether(context, line, [{ ...bill, owed: paid }]),
     }
   );
@@ -127,6 +133,7 @@ export const billWithReturned: Recogniser = (asked) => {
       question:
         `${bill.name} tem ${asked.money(bill.owed)} a receber pela ${bill.label}.` +
         ` Os outros ${asked.money(paid - bill.owed)} são de mercadorias devolvidas, e ficam a receber do fornecedor.`,
+      about: [idOf(bill)],
       agree: () => payTogether(context, line, [invoiceOf(oweReturned(context, bill.title!), dayOf(line.data!))]),
     }
   );
@@ -152,12 +159,14 @@ export const otherAmount: Recogniser = (asked) => {
   const [first] = owing;
   if (!first) return undefined;
   const more = paid - owedIn(owing);
+  const about = owing.map(idOf);
   const open = openIn(asked, owing);
   if (more <= 0) {
     const inOrder = boletosLast(asked, owing);
     const aside = inOrder.every((one, place) => one === owing[place]) ? "" : " fora dos boletos a vencer";
     return {
       question: `${open} ${asked.money()} pagam ${more ? `o que vence primeiro${aside}, e o resto continua em aberto` : "tudo"}.`,
+      about,
       agree: () => payTogether(context, line, inOrder),
     };
   }
@@ -165,10 +174,12 @@ export const otherAmount: Recogniser = (asked) => {
   if (!isIncome || !person || (title && isOperators(title)))
     return {
       question: `${open} Os outros ${asked.money(more)} são lançados como você descreveu.`,
+      about,
       agree: (said) => payTogether(context, line, owing, said),
     };
   return {
     question: `${open} ${asked.money(more)} vieram a mais, e ficam como crédito do cliente.`,
+    about,
     agree() {
       const letter = titles(context).get(letterFor(context, person, fromCents(more), "Pago a mais"));
       payTogether(context, line, [...owing, invoiceOf(letter, dayOf(line.data!))]);
@@ -187,6 +198,7 @@ const owedBy =
     return (
       sale && {
         question: `${asked.money()} faltam em ${documentLabel(sale)}, de ${sale.pessoa?.nome || "cliente sem nome"}${andMore(sales.length)}.`,
+        about: [sale.id],
         agree: () => asked.match({ movimentoCaixaId: receiveFor(context, sale, line) }),
       }
     );
@@ -220,6 +232,7 @@ export const familysSum: Recogniser = (asked) => {
   return (
     whole && {
       question: `${asked.money()} faltam em ${new Intl.ListFormat("pt-BR").format(whole.map(({ label, name }) => `${label} (${name})`))}.`,
+      about: whole.map(idOf),
       agree: () => payTogether(context, line, whole),
     }
   );

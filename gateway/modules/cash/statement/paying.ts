@@ -1,7 +1,7 @@
 /** Pays debts with the money of a bank line. */
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
-import type { MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
+import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
@@ -38,9 +38,16 @@ export function payNet(
   invoices: readonly Invoice[],
   otherWay: readonly Invoice[],
 ): void {
-  const movimentoCaixaIds = [invoices, otherWay].flatMap((own) => payInvoices(context, line, own, owedIn(own)).ids);
-  match(context, { lancamentoId: line.id, movimentoCaixaIds });
+  matchWithRest(context, line, [...payWhole(context, line, invoices), ...payWhole(context, line, otherWay)], []);
 }
+
+/** Pays these invoices by the line, however much of it came; answers the movements. */
+export const payWhole = (
+  context: Context,
+  line: ExtratoLancamentoJson,
+  invoices: readonly Invoice[],
+): MovimentoCaixaJson[] =>
+  payInvoices(context, line, invoices, owedIn(invoices)).ids.map((id) => context.records(MovimentoCaixaSchema).get(id));
 
 /** Matches the line with movements. What is left of it pays these invoices, and then is booked as said. */
 export function matchWithRest(

@@ -47,6 +47,10 @@ const BANKS_OWN = /\b(tar|tarifas?|iof|juros|saques?)\b/;
 /** How bills for that are entered. */
 const OF_BANK = /banc|bank|tarif|pacote|iof|juros|saque/;
 
+/** Cash that was paid in at the bank is rather the till's than that of a customer whom nobody names. */
+const isTills = ({ text }: OpenLine, { kind, person }: Counterpart): boolean =>
+  kind === "title" && /\b(dinheiro|especie|atm)\b/.test(fold(text)) && !isNamedIn(text, person);
+
 /** Whether the line can have paid it: a fee or a withdrawal pays no bill of somebody else than the bank. */
 export const mayPay = (text: string, { kind, person, proposal }: Counterpart): boolean =>
   kind === "movement" ||
@@ -102,7 +106,9 @@ export function propose(
   const pairs = lines.flatMap((line) => {
     const own = byAmount.get(line.amount) ?? [];
     const isSender = sendersOf(line.text, names.get(line.amount)!);
-    const fitting = own.filter((one) => line.before === one.id || (isSender(one.person) && mayPay(line.text, one)));
+    const fitting = own.filter(
+      (one) => line.before === one.id || (isSender(one.person) && mayPay(line.text, one) && !isTills(line, one)),
+    );
     // Where no other line is called as the money was booked, this one may be it, and pays no open debt as well.
     const isBooked = fitting.some((one) => isOtherWay(line, one) && !ways.get(line.amount)!.has(one.way!));
     const likely = isBooked ? fitting.filter(({ kind }) => kind === "movement") : fitting;

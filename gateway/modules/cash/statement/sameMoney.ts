@@ -3,7 +3,7 @@ import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.j
 import type { Context } from "../../../core/context.ts";
 import { Asked, type Recogniser, type SameMoney } from "./asked.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
-import { ofBankBoletos, ofBatch, ofBoletos, ofBroughtDebts, ofCards, ofCardsLessRefunds } from "./collected.ts";
+import { ofBatch, ofBoletos, ofBroughtDebts, ofCards, ofCardsLessRefunds } from "./collected.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, withNamedAccount } from "./moved.ts";
 import {
   anybodysDebt,
@@ -19,8 +19,8 @@ import {
 } from "./owed.ts";
 import { inVain, ofLetter, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
-/** What a line may be, the likeliest first: the first that recognises it asks. */
-const recognisers: readonly Recogniser[] = [
+/** What a line may be, the likeliest first. */
+const likely: readonly Recogniser[] = [
   typedAlready,
   inSum,
   takenBack,
@@ -37,7 +37,6 @@ const recognisers: readonly Recogniser[] = [
   cashOfSafe,
   thereAndBack,
   ofBoletos,
-  ofBankBoletos,
   ofCardsLessRefunds,
   ofCards,
   lessOtherWay,
@@ -45,21 +44,27 @@ const recognisers: readonly Recogniser[] = [
   familysDebt,
   familysSum,
   otherAmount,
-  paidTwice,
   ofLetter,
   theOtherWay,
   betweenAccounts,
   withNamedAccount,
-  anybodysDebt,
-  ofBroughtDebts,
 ];
 
-/** Money that is there or owed already, and that the line may be. */
-export function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): SameMoney | undefined {
+/** What it hardly is, unless nothing likelier is known. */
+const hardly: readonly Recogniser[] = [paidTwice, anybodysDebt, ofBroughtDebts];
+
+/** Nobody reads more than this before he launches a line. */
+const MOST = 3;
+
+/** What the line's money may be that is there or owed already, the likeliest first. */
+export function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): SameMoney[] {
   const asked = new Asked(context, line, pessoaId);
-  for (const recognise of recognisers) {
+  const found: SameMoney[] = [];
+  for (const recognise of [...likely, ...hardly]) {
+    if (found.length === MOST || (found.length && hardly.includes(recognise))) break;
     const same = recognise(asked);
-    if (same) return same;
+    const isTold = same?.about.some((id) => id && found.some(({ about }) => about.includes(id)));
+    if (same && !isTold) found.push({ ...same, question: same.question.replaceAll(/\s*\n\s*/g, " ") });
   }
-  return undefined;
+  return found;
 }

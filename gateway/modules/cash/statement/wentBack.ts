@@ -9,6 +9,7 @@ import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { payRestBack, SOLD } from "../../titles/shared/soldLetters.ts";
 import { titles } from "../../titles/shared/titles.ts";
+import { isCustomersMoney } from "../letterEntries.ts";
 import { linesOf, movementsOfLine } from "../shared/statementLines.ts";
 import { type Asked, onDay, type Recogniser, type SameMoney } from "./asked.ts";
 import { ignore, match } from "./matching.ts";
@@ -80,18 +81,17 @@ function sentBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCai
     .slice(0, 1);
 }
 
-/** A letter that its holder has paid for, if just its balance goes back to him. */
+/** A letter that its holder has paid for, or got for returned goods, if just its balance goes back to him. */
 function letterPaidOut(
   context: Context,
   line: ExtratoLancamentoJson,
-): { letter: CartaCreditoJson; price: ContasJson } | undefined {
+): { letter: CartaCreditoJson; price?: ContasJson } | undefined {
   const { valor = 0 } = line;
   if (valor >= 0) return undefined;
   const letters = context.records(CartaCreditoSchema).list({ match: { situacao: "ABERTA", saldo: -valor } });
   for (const letter of ofSender(context, line, letters, ({ pessoa }) => pessoa?.nome)) {
-    const bought = { origem: SOLD, origemId: letter.id!, tipo: "rec", situacao: "QUITADO" };
-    const price = titles(context).first({ match: bought });
-    if (price) return { letter, price };
+    const price = titles(context).first({ match: { origem: SOLD, origemId: letter.id!, tipo: "rec" } });
+    if (price ? price.situacao === "QUITADO" : isCustomersMoney(context, letter)) return { letter, price };
   }
   return undefined;
 }
@@ -114,6 +114,7 @@ function comesBack(asked: Asked, payments: readonly MovimentoCaixaJson[]): SameM
   const isDebt = ["TITULO", "PEDIDO"].includes(payment.source!);
   return {
     question: `${asked.money()} ${asked.isIncome ? "foram pagos a" : came} ${whose}, e voltam agora${isDebt ? ": a conta fica de novo em aberto" : ""}.`,
+    about: payments.map(({ id }) => id),
     agree() {
       if (payments.length > 1)
         throw invalid("Cancele na conta o pagamento que voltou. Depois esta linha encontra o dinheiro dele.");
@@ -141,11 +142,8 @@ export const ofLetter: Recogniser = (asked) => {
   const { letter, price } = credit;
   return {
     question: `${asked.money()} são o saldo da carta de crédito nº ${letter.numero}, de ${letter.pessoa!.nome}, que deixa de valer.`,
-    agree() {
-      payRestBack(context, letter, price);
-      const rest = { origem: SOLD, origemId: letter.id!, tipo: "pag", situacao: "PENDENTE" };
-      asked.match({ contaId: titles(context).first({ match: rest })!.id });
-    },
+    about: [letter.id],
+    agree: () => asked.match({ contaId: payRestBack(context, letter, price).id }),
   };
 };
 
@@ -169,6 +167,7 @@ export const thereAndBack: Recogniser = (asked) => {
   return (
     back && {
       question: `${asked.money()} foram e voltaram: há também a linha "${back.descricao}" (${onDay(back.data)}).`,
+      about: [back.id],
       agree: () => void ignore(context, [line.id!, back.id!], "Foi e voltou"),
     }
   );
@@ -180,8 +179,10 @@ export const paidTwice: Recogniser = (asked) => {
   const before = paidBefore(context, line);
   return (
     before && {
-      isSecond: true,
-      question: `${before.pessoaNome} já pagou ${asked.money()} em ${onDay(before.createdAt)}, e nada mais está em aberto.`,
+      question:
+        `${before.pessoaNome} já pagou ${asked.money()} em ${onDay(before.createdAt)}, e nada mais está em aberto:` +
+        " pagou duas vezes, e o dinheiro fica como crédito do cliente.",
+      about: [before.id],
       agree: () => asked.match({ contaId: letterFor(context, before.pessoaId!, line.valor!, "Pago duas vezes") }),
     }
   );

@@ -2,9 +2,10 @@
 import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import type { Context } from "../../../core/context.ts";
+import { usualPlaces } from "../../cash/shared/usualPlaces.ts";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { newId } from "../../../core/records.ts";
-import { cancelLetter, issueLetter, raiseLetter } from "./creditLetters.ts";
+import { cancelLetter, issueLetter, returnToLetter, spendLetter } from "./creditLetters.ts";
 import { bookPayment, makeTitles, takeBackTitles, titles, type Payment } from "./titles.ts";
 
 /** The origin of the title with the letter's price. */
@@ -54,11 +55,11 @@ export function sellLetter(context: Context, letter: CartaCreditoJson, payment: 
 export const lettersBought = (titles: readonly ContasJson[]): ReadonlySet<string | undefined> =>
   new Set(titles.flatMap(({ origem, origemId }) => (origem === SOLD ? origemId : [])));
 
-/** Owes the customer what he has paid for a letter and not used, such as the rest of a deposit. */
-export function payRestBack(context: Context, letter: CartaCreditoJson, price: ContasJson): void {
+/** Owes the customer in money what is left of his letter, such as the rest of a deposit, or for returned goods. Answers the title. */
+export function payRestBack(context: Context, letter: CartaCreditoJson, price?: ContasJson): ContasJson {
   const { id = "", numero, saldo, pessoa = {} } = letter;
-  const { planoContaId, planoContaNome, centroCustoId, centroCustoNome } = price;
-  makeTitles(context, { tipo: "pag", origem: SOLD, origemId: id }, [
+  const { planoContaId, planoContaNome, centroCustoId, centroCustoNome } = price ?? usualPlaces(context, true);
+  const [title] = makeTitles(context, { tipo: "pag", origem: SOLD, origemId: id }, [
     {
       ...{ planoContaId, planoContaNome, centroCustoId, centroCustoNome },
       key: newId(),
@@ -69,10 +70,11 @@ export function payRestBack(context: Context, letter: CartaCreditoJson, price: C
       pessoaCpfCnpj: pessoa.cpfCnpj,
     },
   ]);
-  raiseLetter(context, id, -toCents(saldo));
+  spendLetter(context, { reference: id, amount: toCents(saldo), key: title!.id });
+  return title!;
 }
 
 /** What was to be paid back stays the customer's credit after all. */
-export function keepRest(context: Context, { origem, tipo, origemId = "", valor }: ContasJson): void {
-  if (origem === SOLD && tipo === "pag") raiseLetter(context, origemId, toCents(valor));
+export function keepRest(context: Context, { id = "", origem, tipo, origemId = "" }: ContasJson): void {
+  if (origem === SOLD && tipo === "pag") returnToLetter(context, origemId, id);
 }
