@@ -1118,7 +1118,7 @@ describe("a sale that ends for less than others have seen stands in the word of 
       name: "a hundredth of a service, and of a bucket",
       order: {
         produtos: [{ produtoId: "bucket", quantidade: 0.01 }],
-        servicos: [{ servicoId: "lesson", quantidade: 0.01 }],
+        servicos: [{ servicoId: "lesson", quantidade: 0.01, un: "H" }],
       },
       steps: async () => undefined,
       told: ["198,00"],

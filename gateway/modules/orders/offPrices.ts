@@ -251,10 +251,15 @@ function cutParts(context: Context, line: SoldLine, isWhole: boolean): Cents {
   });
 }
 
-/** Work for so much a piece is not by the hour, of which there are halves and quarters, whatever its unit is called. */
+/**
+ * Work for so much a piece is not by the hour, of which there are halves and quarters, whatever its unit is called. The register's unit
+ * counts, which is not typed with the sale.
+ */
 const [DEAR, LEAST] = [200_00, 0.25];
-const hasParts = ({ un, valorUnitario, quantidade }: SoldLine): boolean =>
-  isMeasured({ un }) || (toCents(valorUnitario) < DEAR && Number(quantidade ?? 0) >= LEAST);
+function hasParts(context: Context, { produtoId = "", un, valorUnitario, quantidade }: SoldLine): boolean {
+  const service = context.records(ServicoSchema).find(produtoId);
+  return isMeasured(service ?? { un }) || (toCents(valorUnitario) < DEAR && Number(quantidade ?? 0) >= LEAST);
+}
 
 /** What is missing to whole pieces: half a portion is sold every day, and the tenth of a bottle is a receipt for the door. */
 const cutPieces = (context: Context, order: PedidoJson): Cents =>
@@ -263,7 +268,7 @@ const cutPieces = (context: Context, order: PedidoJson): Cents =>
     const quantity = Number(line.quantidade ?? 0);
     const product = line.isService ? undefined : context.records(ProdutoSchema).find(productIdOf(line));
     const isWhole = line.isService || Boolean(product && isCounted(product));
-    const isCut = product ? !isMeasured(product) : line.isService && !hasParts(line);
+    const isCut = product ? !isMeasured(product) : line.isService && !hasParts(context, line);
     const own = isCut ? lineTotal(line.valorUnitario, missingTo(quantity)) : 0;
     return Math.max(own, cutParts(context, line, isWhole));
   });
