@@ -271,6 +271,16 @@ describe("issuing", () => {
     },
   );
 
+  it("goes out once its recipient's state registration is corrected in the register", async () => {
+    const people = admin().records(PersonSchema);
+    const person = people.create({ name: "Fazenda Rio Claro", cpfCnpj: buyer.cpfCnpj, ident: "123456789" });
+    const id = await typed("nfe");
+    notes(admin()).update(id, { ...notes(admin()).get(id), pessoa: { ...buyer, id: person.id, ie: "123456789" } });
+    expect(await outcome(emit(id))).toContain("(123456789) não é válida");
+    people.update(person.id!, { ...people.get(person.id!), ident: "0623079040081" });
+    expect((await emit(id)).nfe).toMatchObject({ situacao: "AUTORIZADA", pessoa: { ie: "0623079040081" } });
+  });
+
   it.each(["product", "category"])("goes out once the %s has what it lacked at the first try", async (owner) => {
     const [products, categories] = [admin().records(ProdutoSchema), admin().records(CategoriaSchema)];
     const { id: categoriaId } = categories.create({ nome: `Sucos ${owner}` });

@@ -4,14 +4,16 @@ import { noteKind } from "../../../src/modules/nfe/shared/noteKinds.ts";
 import { recipientFrom } from "../../../src/modules/nfe/shared/recipient.ts";
 import { destinationOf, isInterstate } from "../../../src/modules/nfe/shared/redoneItems.ts";
 import type { Context } from "../../core/context.ts";
+import { putRight } from "../people/shared/corrections.ts";
 import { formerAddress } from "../people/shared/formerAddress.ts";
 import { acrossBorder, withRatesOf } from "./otherState.ts";
 import { issuerOf } from "./shared/issuer.ts";
 
 /** Updates the recipient from the register. Data typed for this note, such as a CPF or another address, stay. */
-export function completedRecipient(context: Context, { pessoa = {} }: NfeJson): NfePessoaJson {
-  const person = pessoa.id ? context.records(PersonSchema).find(pessoa.id) : undefined;
-  if (!person) return pessoa;
+export function completedRecipient(context: Context, { pessoa: copied = {} }: NfeJson): NfePessoaJson {
+  const person = copied.id ? context.records(PersonSchema).find(copied.id) : undefined;
+  if (!person) return copied;
+  const pessoa = putRight(context, copied.id, copied, copied.endUf);
   const known = recipientFrom(person, pessoa.endUf);
   const isHisAddress = !pessoa.endEndereco || pessoa.endEndereco === known.endEndereco;
   const isOpen = (name: string) =>
