@@ -19,6 +19,7 @@ import { invalid } from "../../../core/errors.ts";
 import { newId, type Records } from "../../../core/records.ts";
 import { issuerOf } from "../../nfe/shared/issuer.ts";
 import { regimeIn } from "../../nfe/shared/pastRegime.ts";
+import { putRight } from "../../people/shared/corrections.ts";
 import { formerAddress } from "../../people/shared/formerAddress.ts";
 import { tellMoved, tellXmls } from "../../tax/shared/changedBooks.ts";
 import { withTaxes } from "../taxes.ts";
@@ -219,9 +220,10 @@ export function customerOf(person: PersonJson): TomadorJson {
 }
 
 /** Updates the customer from the register; data typed for this note stay. */
-export function completedCustomer(context: Context, { tomador = {} }: NfseJson): TomadorJson {
-  const person = tomador.id ? context.records(PersonSchema).find(tomador.id) : undefined;
-  if (!person) return tomador;
+export function completedCustomer(context: Context, { tomador: copied = {} }: NfseJson): TomadorJson {
+  const person = copied.id ? context.records(PersonSchema).find(copied.id) : undefined;
+  if (!person) return copied;
+  const tomador = putRight(context, copied.id, copied);
   const known = customerOf(person);
   const filled = <T extends object>(own: T, other: T): T =>
     ({ ...other, ...Object.fromEntries(Object.entries(own).filter(([, value]) => value)) }) as T;
