@@ -1124,6 +1124,30 @@ describe("a sale that ends for less than others have seen stands in the word of 
       told: ["198,00"],
     },
     {
+      name: "the wholesale price stays on a line that names its table no longer",
+      order: { produtos: [{ ...grinder, tabelaPreco: "atacado" }] },
+      steps: (sale) =>
+        sale("/produtos/grinder", { product: { ...grinder, valorUnitario: 639, tabelaPreco: "" } }, "PUT"),
+      told: ["50,00"],
+    },
+    {
+      name: "dear goods stand among the parts of a kit by their name alone",
+      order: {
+        produtos: [
+          {
+            produtoId: "kit",
+            quantidade: 1,
+            composicao: [
+              { produtoId: "coffee", quantidade: 2 },
+              { nome: "Moedor", quantidade: 1 },
+            ],
+          },
+        ],
+      },
+      steps: async () => undefined,
+      told: ["614,00"],
+    },
+    {
       name: "half a bucket",
       order: { produtos: [{ produtoId: "bucket", quantidade: 0.5 }] },
       steps: async () => undefined,

@@ -9,7 +9,7 @@ import { documentLabel, documentPath, documentTypes } from "../../../src/modules
 import type { Context } from "../../core/context.ts";
 import { tellOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
-import { belowCounter, belowTerms, letOff, offLines, offPrices } from "./offPrices.ts";
+import { belowCounter, belowTerms, letOff, namedInNotes, offLines, offPrices } from "./offPrices.ts";
 import { type Line, linesOf } from "./replacedLines.ts";
 import { joinSales } from "./shared/joining.ts";
 import { askedBy, mostSeen, reductionsBy } from "./shared/seenTotals.ts";
@@ -76,6 +76,25 @@ const tellStorePrices = (context: Context, order: PedidoJson): void =>
     callsNobody: true,
   });
 
+const inNotes = defineEvent({
+  key: "vendas.citado",
+  name: "Itens citados em observações",
+  description:
+    "Produtos e serviços mais caros que os vendidos, que cada colega citou só nas observações da venda: no resumo da semana",
+  group: "vendas",
+  permission: "vendas.pedido.estorno",
+});
+
+/** Whoever packs the goods reads the notes; mostly they tell of other purchases, so this calls nobody. */
+const tellNotes = (context: Context, order: PedidoJson): void =>
+  tellOfDay(context, inNotes, "em itens citados só nas observações de vendas", {
+    what: documentLabel(order),
+    amount: namedInNotes(context, order),
+    actionUrl: documentPath(order),
+    isUsual: true,
+    callsNobody: true,
+  });
+
 joinSales("givenAway", {
   of: documentTypes.filter(({ isOffer }) => !isOffer).map(({ tipo }) => tipo),
   after: ["releases", "takenItems"],
@@ -99,7 +118,10 @@ joinSales("givenAway", {
     // With what has left a table's bill or a delivered order, which was told at once.
     const told = toCents(known?.contado);
     tellGivers(context, { ...order, totalVisto }, given - told, how);
-    if (isSold) tellStorePrices(context, order);
+    if (isSold) {
+      tellStorePrices(context, order);
+      tellNotes(context, order);
+    }
     return { ...order, totalVisto: { ...totalVisto, contado: fromCents(Math.max(given, told)) } };
   },
 });

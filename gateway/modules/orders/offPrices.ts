@@ -27,7 +27,7 @@ import type { Context } from "../../core/context.ts";
 import { leastFor, SOME_CENTS } from "../forecourt/shared/fuels.ts";
 import { methodOf } from "../titles/shared/titles.ts";
 import { withDiscounts } from "./shared/discounts.ts";
-import { goodsIn, listPrice, usualParts } from "./shared/lines.ts";
+import { goodsIn, itemOfPart, listPrice, usualParts } from "./shared/lines.ts";
 import { pricesNamedIn } from "./shared/namedGoods.ts";
 import { ENTERED, orders } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
@@ -167,14 +167,24 @@ const belowCost = (context: Context, order: PedidoJson): Cents =>
       : lineTotal(costOfPiece(product), line.quantidade) - toCents(line.valorTotal),
   );
 
+/** The names of parts that are in no register: somebody has typed them. */
+const typedParts = (context: Context, parts: readonly ItemComposicaoJson[] = []): string[] =>
+  parts.flatMap((part) => [
+    ...(itemOfPart(context, part) ? [] : [`${part.un} ${part.nome}`]),
+    ...typedParts(context, part.composicao),
+  ]);
+
 /** What somebody has written beside the name that an item has in the register: behind it, and in the line's other texts. */
 function writtenIn(context: Context, line: SoldLine): { name: string; all: string } {
-  const { nome = "", produtoId = "", isService, color, size, obs, observacao } = line;
+  const { nome = "", produtoId = "", isService, color, size, obs, observacao, composicao } = line;
   const item = isService
     ? context.records(ServicoSchema).find(produtoId)
     : context.records(ProdutoSchema).find(productIdOf(line));
   const name = nome.replace(item?.nome ?? "", "").trim();
-  return { name, all: [name, color, size, obs, observacao].filter(Boolean).join("; ") };
+  return {
+    name,
+    all: [name, ...typedParts(context, composicao), color, size, obs, observacao].filter(Boolean).join("; "),
+  };
 }
 
 /**
@@ -190,6 +200,16 @@ function underOthersNames(context: Context, order: PedidoJson): Cents {
     const asked = Math.max(Number(valorUnitario ?? 0), Number(valorUnitarioOriginal ?? 0));
     return lineTotal(priceIn(text.all), quantidade) - lineTotal(asked, quantidade);
   });
+}
+
+/**
+ * What the notes on a sale and on its services name that is dearer than all in it. They may as well speak of another purchase.
+ */
+export function namedInNotes(context: Context, order: PedidoJson): Cents {
+  const notes = [order.obs, ...(order.servicos ?? []).flatMap(({ obs, observacao }) => [obs, observacao])];
+  const text = notes.filter(Boolean).join("; ");
+  const dearest = Math.max(0, ...soldLines(order).map((line) => Number(line.valorUnitarioOriginal ?? 0)));
+  return text ? toCents(pricesNamedIn(context, [text], true)(text)) - toCents(dearest) : 0;
 }
 
 /** Coupons that were typed at the till. One of the online store came with its cart, for what it gave there. */

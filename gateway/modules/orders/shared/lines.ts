@@ -260,12 +260,21 @@ export function usualParts(context: Context, line: SoldLine): ItemComposicaoJson
   return parts.map((part) => withInner(context, part));
 }
 
+/** What a part is in the register: goods, or a service within a service. */
+export function itemOfPart(
+  context: Context,
+  { produtoId, itemId }: ItemComposicaoJson,
+): ProdutoJson | ServicoJson | undefined {
+  const id = produtoId || itemId || "";
+  return context.records(ProdutoSchema).find(id) ?? context.records(ServicoSchema).find(id);
+}
+
 /** Whoever packs a kit goes by the names of its parts. */
 function settledPart(context: Context, part: ItemComposicaoJson): ItemComposicaoJson {
-  const { nome = part.nome } = context.records(ProdutoSchema).find(part.produtoId || part.itemId || "") ?? {};
+  const { nome, un } = itemOfPart(context, part) ?? part;
   const total = fromCents(lineTotal(part.valorUnitario, part.quantidade));
   const composicao = part.composicao?.map((inner) => settledPart(context, inner));
-  const settled = { ...part, id: part.id || newId(), nome, ...(composicao && { composicao }) };
+  const settled = { ...part, id: part.id || newId(), nome, un, ...(composicao && { composicao }) };
   return part.itemId ? { ...settled, total } : { ...settled, valorTotal: total };
 }
 
@@ -479,6 +488,8 @@ function registerLine(
     // A variation says itself what it is one of.
     ...(line.variationProductId && !isSame && { produtoId: product.variation?.parentId || product.id }),
     recompraDias: days,
+    // By which table it was priced. Only the document as a whole gets another one, with its prices.
+    tabelaPreco: isSame ? stored.tabelaPreco : line.tabelaPreco || order.tabelaPreco,
     nome: describedAs(context, line.nome, product.nome, isSame ? stored.nome : undefined),
     un: (isSame && stored.un) || product.un,
     codigo: (isSame && stored.codigo) || ownCode(product),
