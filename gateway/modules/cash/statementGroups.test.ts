@@ -720,6 +720,29 @@ it("takes back what was launched for a line that is ignored, in the month in whi
   expect([bank.balance(), new Set(own.map(({ competence }) => competence)).size, own.length]).toEqual([0, 1, 2]);
 });
 
+it.each([
+  ["CREDITO VENDAS", 1392.4, /Vale-refeição tem R\$.1\.392,40 em aberto em 3 contas/],
+  ["TED TICKET SERVICOS", 1371.2, /1\.392,40 em aberto em 3 contas. Vieram R\$.21,20 a menos/],
+])("%s of %d pays the meal vouchers of several days, and no cards", async (text, valor, question) => {
+  const bank = makeBank();
+  const owe = (tipoPagamento: string, pessoaNome: string, days: number, price: number) => {
+    const line = { key: "1", descricao: "Venda", valor: price, vencimento: startOf(ago(days)) };
+    return makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, [
+      { ...line, tipoPagamento, pessoaNome },
+    ]);
+  };
+  const meals = [612.3, 380.1, 400, 500].flatMap((price, place) =>
+    owe("VALE REFEICAO", "Vale-refeição", [4, 3, 2, 0][place]!, price),
+  );
+  const cards = owe("CARTAO CREDITO", "Visa", 5, 900);
+  await bank.says([1, valor, text]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toMatch(question);
+  expect(await bank.launches(line!.id, "SIM")).toBe("done");
+  const left = [...cards, ...meals].map(({ id }) => titles(ana).get(id!).divida ?? 0);
+  expect([left, bank.balance()]).toEqual([[900, 0, 0, 0, 500], toCents(valor)]);
+});
+
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));
 
 it("all of a line pays the sale of which it had paid a part, once that was taken back", async () => {

@@ -38,19 +38,35 @@ function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJs
 /** Card companies keep so much more than is known here, in percent: fees differ by card and contract, and few shops enter them all. */
 export const MOST_KEPT = 8;
 
-/** What card companies owe around the line's day, the earliest due first; only that of whom it names, if it does. */
+/** As banks call the money of card companies. */
+const CARDS = /\b(cartao|cartoes|visa|master|mastercard|elo|cielo|rede|stone|getnet)\b/;
+
+/** As banks call the money of who issues meal vouchers and the like. */
+const VOUCHERS = /\b(ticket|alelo|sodexo|pluxee|vr|verocard|greencard|refeicao|alimentacao)\b/;
+
+const isCompanys = (text: string): boolean => CARDS.test(text) || VOUCHERS.test(text);
+
+/** What the line's text tells of how was paid: cards and vouchers have companies of their own, and debit cards days of their own. */
+function isToldType(text: string): (type?: string) => boolean {
+  if (VOUCHERS.test(text)) return (type = "") => type.startsWith("VALE");
+  if (/\bdeb(ito)?\b/.test(text)) return (type) => type === "CARTAO DEBITO";
+  return () => true;
+}
+
+/** What card companies owe around the line's day, the earliest due first; only that of whom or what it names, if it does. */
 function owedByCards(context: Context, line: ExtratoLancamentoJson): Invoice[] {
   const owed = openInvoices(context, line, {
     match: { tipo: "rec", tipoPagamento: passedOnTypes },
     conditions: around([line.data!], NEAR.title, GROUP_DAYS, "vencimento"),
     orderBy: [{ fieldName: "vencimento" }],
   }).filter(({ title }) => isOperators(title!));
-  const named = owed.filter(({ name }) => isNamedIn(line.descricao, name));
-  return named.length ? named : owed;
+  const isTold = isToldType(fold(line.descricao ?? ""));
+  const named = [
+    owed.filter(({ name }) => isNamedIn(line.descricao, name)),
+    owed.filter(({ title }) => isTold(title!.tipoPagamento)),
+  ];
+  return named.find((own) => own.length) ?? owed;
 }
-
-/** As banks call the money of card companies. */
-const CARDS = /\b(cartao|cartoes|visa|master|mastercard|elo|cielo|rede|stone|getnet)\b/;
 
 /** What card companies may pay in one line: the sales due on a day, or all that one of them owes by now. */
 function payouts(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
@@ -63,6 +79,15 @@ function payouts(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
   return keys.flatMap((key) => [...Map.groupBy(open, key).values()]);
 }
 
+/** What one of them owes until each of its days: a weekend, or a week of meal vouchers, comes in one line. */
+function payoutsUntil(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
+  const companies = Map.groupBy(owedByCards(context, line), ({ name = "" }) => name);
+  return [...companies.values()].flatMap((open) => {
+    const days = [...Map.groupBy(open, ({ due }) => dayOf(due!)).values()];
+    return days.map((_, place) => days.slice(0, place + 1).flat());
+  });
+}
+
 /** Delivery apps and marketplaces sign what they send with their names. */
 const isSigned = (context: Context, line: ExtratoLancamentoJson): boolean =>
   fullyNamedIn(
@@ -71,18 +96,23 @@ const isSigned = (context: Context, line: ExtratoLancamentoJson): boolean =>
   )[0]!.length > 0;
 
 /** Who sends money himself is no card company. */
-const isSent = (context: Context, line: ExtratoLancamentoJson): boolean =>
-  /\b(pix|ted|doc|tev|transf|dep)/.test(fold(line.descricao ?? "")) && !isSigned(context, line);
+function isSent(context: Context, line: ExtratoLancamentoJson): boolean {
+  const text = fold(line.descricao ?? "");
+  return /\b(pix|ted|doc|tev|transf|dep)/.test(text) && !VOUCHERS.test(text) && !isSigned(context, line);
+}
 
 function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] {
-  const { valor = 0 } = line;
+  const { valor = 0, descricao = "" } = line;
   const sums = payouts(context, line);
+  const untilDay = payoutsUntil(context, line);
   const kept = (own: readonly Invoice[]) => owedIn(own) - toCents(valor);
-  const exact = sums.find((own) => own.length > 1 && !kept(own));
+  const exact = [...sums, ...untilDay].find((own) => own.length > 1 && !kept(own));
   // What names a customer is his.
   if (isSent(context, line)) return exact && !namesSomebody(context, line.descricao) ? exact : [];
   if (exact || valor <= 0) return exact ?? [];
-  const near = sums.filter((own) => kept(own) > 0 && kept(own) <= percentOf(owedIn(own), MOST_KEPT));
+  // So many days come near to any amount.
+  const likely = isCompanys(fold(descricao)) ? [...sums, ...untilDay] : sums;
+  const near = likely.filter((own) => kept(own) > 0 && kept(own) <= percentOf(owedIn(own), MOST_KEPT));
   return near.toSorted((one, other) => kept(one) - kept(other))[0] ?? [];
 }
 
@@ -302,4 +332,4 @@ export const ofCards: Recogniser = (asked) => {
 
 /** What card companies owe, if the line is of one: they take what they are owed, such as the rent of their machine, from what they pay. */
 export const owedByNamedCards = (context: Context, line: ExtratoLancamentoJson): Invoice[] =>
-  CARDS.test(fold(line.descricao ?? "")) || isSigned(context, line) ? owedByCards(context, line) : [];
+  isCompanys(fold(line.descricao ?? "")) || isSigned(context, line) ? owedByCards(context, line) : [];
