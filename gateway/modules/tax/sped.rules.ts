@@ -1,5 +1,6 @@
 /** SPED Fiscal: one file for each record. It can be made again at any time, and is sent to the accountant. */
 import { isDeepStrictEqual } from "node:util";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { SpedFiscalSchema, SpedFiscalService, type SpedFiscalJson } from "#schema/spedfiscal/spedfiscal_pb.js";
 import { addMonths } from "../../../src/core/money/dueDates.ts";
 import { dayText } from "../../../src/core/money/days.ts";
@@ -11,6 +12,7 @@ import { invalid } from "../../core/errors.ts";
 import { sendMail } from "../../core/outbox.ts";
 import { rule } from "../../core/rules.ts";
 import { removeFile, readContent, signedAddress, storeFile } from "../files/shared/contents.ts";
+import { wasSimples } from "../nfe/shared/pastRegime.ts";
 import { accountantOf, follows, plainEmail } from "../partner/shared/followed.ts";
 import { tellBooks } from "./shared/changedBooks.ts";
 import { writeBooks, type Credits } from "./spedBooks.ts";
@@ -58,6 +60,17 @@ const creditBefore = (context: Context, competencia: string): Credits => {
   return { icms: Number(saldoCredor ?? 0), ipi: Number(saldoCredorIpi ?? 0), states: saldosEstados ?? {} };
 };
 
+/** Whether the company has sold with notes of this system in a month of the normal regime. */
+const issuedIn = (context: Context, competencia: string): boolean =>
+  !wasSimples(context, competencia) &&
+  context.records(NfeSchema).exists({
+    match: { tipo: ["nfe", "nfce"], situacao: "AUTORIZADA" },
+    conditions: [
+      { fieldName: "dataHoraEmissao", fieldType: "DATE_TIME", operator: "GTE", value: `${competencia}-01` },
+      { fieldName: "dataHoraEmissao", fieldType: "DATE_TIME", operator: "LT", value: `${monthAfter(competencia)}-01` },
+    ],
+  });
+
 /** A credit passes from month to month: one without a file keeps it from all that follow. */
 function lostCredit(context: Context, competencia: string): string[] {
   const before = monthAfter(competencia, -1);
@@ -72,15 +85,21 @@ function lostCredit(context: Context, competencia: string): string[] {
     ],
     limit: 1,
   });
-  if (!last)
+  if (last?.competencia === before) return [];
+  const credit = sum([last?.saldoCredor, last?.saldoCredorIpi, ...Object.values(last?.saldosEstados ?? {})]);
+  if (credit)
     return [
-      `Este é o primeiro arquivo feito aqui: se ${dayText(before)} terminou com saldo credor em outro sistema, informe-o no programa validador.`,
+      `O saldo credor de ${formataDinheiro(credit)} de ${dayText(last!.competencia!)} não está neste arquivo, porque falta o de ${dayText(monthAfter(last!.competencia!))}. Gere os meses que faltam, em ordem, e depois este.`,
     ];
-  const credit = sum([last.saldoCredor, last.saldoCredorIpi, ...Object.values(last.saldosEstados ?? {})]);
-  if (!credit || last.competencia === before) return [];
-  return [
-    `O saldo credor de ${formataDinheiro(credit)} de ${dayText(last.competencia!)} não está neste arquivo, porque falta o de ${dayText(monthAfter(last.competencia!))}. Gere os meses que faltam, em ordem, e depois este.`,
-  ];
+  if (issuedIn(context, before))
+    return [
+      `Falta o arquivo de ${dayText(before)}: se ele terminar com saldo credor, este cobra ICMS a mais. Gere os meses que faltam, em ordem, e depois este.`,
+    ];
+  return last
+    ? []
+    : [
+        `Este é o primeiro arquivo feito aqui: se ${dayText(before)} terminou com saldo credor em outro sistema, informe-o no programa validador.`,
+      ];
 }
 
 rule(method.gera, ({ id = "" }, context) => {

@@ -588,6 +588,14 @@ it("names a credit that does not pass on, because a month in between has no file
   expect([await told("2026-09"), await told("2026-10")]).toEqual([[], []]);
 });
 
+it("names a month before that has notes and no file: what is left of it would be missing", async () => {
+  context.records(NfeSchema).create(sale(1, { dataHoraEmissao: "2026-06-10T12:00:00Z" }));
+  const july = await create("2026-07");
+  expect((await generate(july)).avisos!.join()).toContain("Falta o arquivo de 06/2026");
+  await generate(await create("2026-06"));
+  expect((await generate(july)).avisos!.join()).not.toContain("Falta o arquivo");
+});
+
 it("a month that changes after it was written says so, and so does the next one, whose credit follows", async () => {
   const bought: NfeJson = {
     tipo: "nfeentrada",
