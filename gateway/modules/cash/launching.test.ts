@@ -273,7 +273,10 @@ it("cash that is carried to the bank or fetched there changes its place, and is 
   const till = accountOf(ana).id!;
   const inTill = balanceOf(ana, till);
   bank.books(3, 840, { account: till, tipoPagamento: "DINHEIRO" });
-  await bank.says([1, 840, "DEP DINHEIRO ATM"]);
+  // Somebody owes just as much, and has not come to the bank with it.
+  owe("rec", "Norma Vidal", 840);
+  await bank.says([1, 840, "DP DINH AG 0123"]);
+  expect(await bank.suggests()).toEqual([]);
   const [carried] = await bank.lines("PENDENTE");
   expect([await bank.launches(carried!.id, "SIM"), balanceOf(ana, till), bank.balance()]).toEqual([
     "done",

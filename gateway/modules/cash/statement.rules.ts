@@ -262,10 +262,10 @@ rule(method.ignorar, ({ lancamentoIds = [], motivo }, context) => ({
  */
 function agreed(possible: readonly SameMoney[], { mesmoDinheiro, pergunta }: LancarRequestJson): SameMoney | undefined {
   const isYes = mesmoDinheiro === "SIM";
-  const answered = pergunta ? pergunta.split("\n") : possible.map(({ question }) => question);
-  const isAnswered = ({ question }: SameMoney) => answered.includes(question);
-  const same = isYes ? possible.find(isAnswered) : undefined;
-  const left = mesmoDinheiro === "NAO" ? possible.filter((one) => !isAnswered(one)) : possible;
+  const same = isYes ? possible.find(({ question }) => !pergunta || question === pergunta) : undefined;
+  const isDenied = ({ question }: SameMoney) =>
+    mesmoDinheiro === "NAO" && (!pergunta || pergunta.split("\n").includes(question));
+  const left = possible.filter((one) => !isDenied(one));
   if (!same && left.length) throw new Refusal(409, "MESMO_DINHEIRO", left.map(({ question }) => question).join("\n"));
   if (!same && isYes)
     throw invalid("Isso foi resolvido enquanto você respondia. Confira a linha, e lance de novo se for dinheiro novo.");

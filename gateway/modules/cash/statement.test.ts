@@ -182,7 +182,8 @@ it("agrees to nothing but what it has asked", async () => {
   );
   const [line, other] = await list("PENDENTE");
   const launch = (answer: object) => outcome(post("lancar", { lancamentoId: line.id, descricao: "Pix", ...answer }));
-  const pergunta = (await launch({})).replace("MESMO_DINHEIRO: ", "");
+  const asked = (await launch({})).replace("MESMO_DINHEIRO: ", "").split("\n");
+  const pergunta = asked.find((one) => one.includes("Iara Couto"));
   await post("conciliar", { itens: [{ lancamentoId: other.id, contaId: first!.id }] });
   const answer = { mesmoDinheiro: "SIM", pergunta };
   expect(await launch(answer)).toContain("Bento Sales");

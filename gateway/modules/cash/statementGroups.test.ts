@@ -152,6 +152,10 @@ it("knows one of many condominiums by a name that the bank has shortened", () =>
     "PIX ARAUCARIA MOVEIS LT",
   ];
   expect(fullyNamedIn(texts, houses)).toEqual([[houses[0]], [houses[1]], [houses[0], houses[1]], [houses[2]]]);
+  const people = ["Helena Dias", "Helena Prates", "Caio da Silva Reis"];
+  expect(fullyNamedIn(["PIX TRANSF HELENA D10/03", "PIX TRANSF HELENA", "PIX TRANSF CAIO DA S 10/03"], people)).toEqual(
+    [[people[0]], [], [people[2]]],
+  );
 });
 
 it("one transfer pays several invoices of whom it names, the earliest first, and gives them back when it was another's", async () => {

@@ -14,7 +14,7 @@ export const GROUP_DAYS = 5;
 
 /** Whether the bank says that the money came by boletos. */
 export const isCollected = ({ descricao = "" }: ExtratoLancamentoJson): boolean =>
-  /cobran[cç]a|boleto/i.test(descricao);
+  /\bcobr?\b|cobran[cç]a|boleto/i.test(descricao);
 
 /** The movements of a line, or of what it is matched with. */
 export const movementsOfLine = ({

@@ -86,7 +86,10 @@ export interface SameMoney {
   agree: (said: Said) => void;
 }
 
-export type Recogniser = (asked: Asked) => SameMoney | undefined;
+export type Recogniser = (asked: Asked) => SameMoney | readonly SameMoney[] | undefined;
+
+/** Nobody reads about more possibilities than these before he launches a line. */
+export const MOST = 3;
 
 export const onDay = (moment = ""): string => dayText(dayOf(moment));
 

@@ -25,7 +25,7 @@ import { MOVED } from "./takingBack.ts";
 
 /** Whether the line tells of cash that was paid in at the bank, or fetched there. */
 const isOfCash = ({ valor = 0, descricao = "" }: ExtratoLancamentoJson): boolean =>
-  (valor > 0 ? /\bdep(\b|osito)(?!.*(cheque|identificado))/ : /\bsaque/).test(fold(descricao));
+  (valor > 0 ? /\b(de?p\b|deposito)(?!.*(cheque|identificado))/ : /\bsaque/).test(fold(descricao));
 
 /** This cash, if a drawer has given or got it lately, and nobody has said where it went or came from. */
 function cashUnderway(context: Context, { caixaId, valor = 0, data = "" }: ExtratoLancamentoJson) {
@@ -169,7 +169,7 @@ export const betweenAccounts: Recogniser = (asked) => {
 };
 
 /** As banks call money that moves between accounts, but not what they take or pay for it. */
-const MOVES = /^(?!.*\b(tar|iof|rend)).*\b(transf|ted|doc|aplic|resg)/;
+const MOVES = /^(?!.*\b(tar|iof|rend)).*\b(transf|ted|tev|tbi|doc|aplic|resg)/;
 
 /** The company's other bank accounts in the same currency. */
 const otherBanks = (context: Context, { id: own, tipoMoeda }: CaixaJson): CaixaJson[] =>

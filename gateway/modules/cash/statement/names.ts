@@ -18,9 +18,24 @@ const SHORTENED = 4;
 
 const isTold = (told: string, word: string) => word === told || (told.length >= SHORTENED && word.startsWith(told));
 
+/** Some banks cut names off, and write the day behind them: "PIX TRANSF HELENA D10/03". */
+const DAY = /\s*\d\d\/\d\d$/;
+const CUT = /([a-z]{3,}) (?:d[aeo]s? )?([a-z]{1,3})$/;
+
+/** The words of a bank's text; of a name that was cut off, also its last whole word with how the next one begins. */
+function toldIn(text: string): string[] {
+  const own = fold(text).trim().replace(DAY, "");
+  const [, word, start] = CUT.exec(own) ?? [];
+  return [...wordsOf(own), ...(word ? [`${word} ${start}`] : [])];
+}
+
+const isCut = (told: string, name: readonly string[]): boolean =>
+  told.includes(" ") && name.some((word, place) => `${word} ${name[place + 1] ?? ""}`.startsWith(told));
+
 /** How many words of a name are told. Among as many, whole ones count more: "Maria" is Maria rather than Mariana. */
 const toldOf = (words: readonly string[], name: readonly string[]): number =>
   name.filter((word) => words.some((told) => isTold(told, word))).length +
+  Number(words.some((told) => isCut(told, name))) +
   name.filter((word) => words.includes(word)).length / 100;
 
 /**
@@ -28,7 +43,7 @@ const toldOf = (words: readonly string[], name: readonly string[]): number =>
  * words of somebody's name or more, it is not from those of whom it has fewer. Who has no name may always be meant.
  */
 export function sendersOf(text: string, people: ReadonlyMap<string, string[]>): (person?: string) => boolean {
-  const words = wordsOf(text);
+  const words = toldIn(text);
   const named = new Map([...people].map(([person, own]) => [person, toldOf(words, own)]));
   const most = [...named.values()].reduce((one, other) => Math.max(one, other), 0);
   return (person) => !person || most < 2 || named.get(person) === most;
@@ -37,7 +52,7 @@ export function sendersOf(text: string, people: ReadonlyMap<string, string[]>): 
 const FORMS = ["ltda", "eireli", "epp", "mei"];
 
 /** How the words of a text begin. */
-export const startsOf = (text: string): string[] => wordsOf(text).map((word) => word.slice(0, SHORTENED));
+export const startsOf = (text: string): string[] => toldIn(text).map((word) => word.slice(0, SHORTENED));
 
 /** For each text the people of whose names it tells two words, or the only one, and how many. */
 function namedIn(texts: readonly string[], people: Iterable<string>): { person: string; told: number }[][] {
@@ -54,10 +69,14 @@ function namedIn(texts: readonly string[], people: Iterable<string>): { person: 
       else bearers.set(start, [[person, word]]);
     }
   return texts.map((text) => {
-    const words = wordsOf(text);
+    const words = toldIn(text);
     // Whoever is named with two words has one that is not the most common of them, such as "Silva".
     const [common = [], ...rarer] = words
-      .map((told) => (bearers.get(told.slice(0, SHORTENED)) ?? []).filter(([, word]) => isTold(told, word)))
+      .map((told) =>
+        (bearers.get(told.slice(0, SHORTENED)) ?? []).filter(
+          ([person, word]) => isTold(told, word) || isCut(told, names.get(person)!),
+        ),
+      )
       .toSorted((one, other) => other.length - one.length);
     const likely = new Set(
       [...common.filter(([person]) => names.get(person)!.length < 2), ...rarer.flat()].map(([person]) => person),

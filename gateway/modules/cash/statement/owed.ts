@@ -33,10 +33,8 @@ import { knownPeople } from "./knownPeople.ts";
 import type { Counterpart } from "./proposals.ts";
 import { around, NEAR, WIDE } from "./reach.ts";
 
-const andMore = (others: number): string => (others > 0 ? `, e há mais ${others} com este valor` : "");
-
-const paysTitle = (asked: Asked, proposal: SugestaoJson, others: number): SameMoney => ({
-  question: `${asked.money()} estão em aberto na ${proposal.descricao?.replace(/^C/, "c")} (vence em ${onDay(proposal.data)})${andMore(others)}.`,
+const paysTitle = (asked: Asked, proposal: SugestaoJson): SameMoney => ({
+  question: `${asked.money()} estão em aberto na ${proposal.descricao?.replace(/^C/, "c")} (vence em ${onDay(proposal.data)}).`,
   about: [proposal.contaId],
   agree: () => asked.match(proposal),
 });
@@ -48,15 +46,15 @@ export const ownTitle: Recogniser = (asked) => {
     sendersOf(sender, namesOf([...found.map(({ person }) => person), ...payers]));
   const isSender = sendersAmong(due);
   const near = due.filter(({ person }) => isSender(person));
-  if (near[0]) {
-    const people = new Set(near.map(({ person }) => person));
-    return paysTitle(asked, dueFirst(context, near[0].proposal, line), people.size - 1);
-  }
+  if (near.length)
+    return [...Map.groupBy(near, ({ person }) => person).values()].map(([title]) =>
+      paysTitle(asked, dueFirst(context, title!.proposal, line)),
+    );
   // Some pay months late: then the line has to name them, and nobody else who shares their first name.
   const late = asked.dueWithin(WIDE.title);
   const isLate = sendersAmong(late);
   const title = late.find(({ person }) => isNamedIn(sender, person) && isLate(person));
-  return title && paysTitle(asked, dueFirst(context, title.proposal, line), 0);
+  return title && paysTitle(asked, dueFirst(context, title.proposal, line));
 };
 
 /** A sale of the line's sender that waits for this amount. */
@@ -192,16 +190,16 @@ const owedBy =
   (isWhose: (asked: Asked, name?: string) => boolean): Recogniser =>
   (asked) => {
     const { context, line } = asked;
-    const [title, ...others] = asked.due.filter(({ person }) => isWhose(asked, person));
-    if (title) return paysTitle(asked, title.proposal, others.length);
-    const [sale, ...sales] = salesOf(context, line).filter(({ pessoa }) => isWhose(asked, pessoa?.nome));
-    return (
-      sale && {
-        question: `${asked.money()} faltam em ${documentLabel(sale)}, de ${sale.pessoa?.nome || "cliente sem nome"}${andMore(sales.length)}.`,
+    const theirs = asked.due.filter(({ person }) => isWhose(asked, person));
+    const sales = salesOf(context, line).filter(({ pessoa }) => isWhose(asked, pessoa?.nome));
+    return [
+      ...theirs.map(({ proposal }) => paysTitle(asked, proposal)),
+      ...sales.map((sale) => ({
+        question: `${asked.money()} faltam em ${documentLabel(sale)}, de ${sale.pessoa?.nome || "cliente sem nome"}.`,
         about: [sale.id],
         agree: () => asked.match({ movimentoCaixaId: receiveFor(context, sale, line) }),
-      }
-    );
+      })),
+    ];
   };
 
 /** One in the sender's family: that is likelier than a part of what he owes himself. */

@@ -2,6 +2,7 @@
 import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Cents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
+import { isCollected } from "../shared/statementLines.ts";
 import { isNamedIn, namesOf, sendersOf } from "./names.ts";
 
 export interface OpenLine {
@@ -29,7 +30,7 @@ export interface Counterpart {
 /** By which of the ways that banks name the money came. */
 function toldWays(text: string): string[] {
   const words = fold(text);
-  return [...(words.includes("pix") ? ["PIX"] : []), ...(/cobranca|boleto/.test(words) ? ["BOLETO"] : [])];
+  return [...(words.includes("pix") ? ["PIX"] : []), ...(isCollected({ descricao: text }) ? ["BOLETO"] : [])];
 }
 
 const isItsWay = ({ text }: OpenLine, { way }: Counterpart): boolean =>
@@ -49,7 +50,7 @@ const OF_BANK = /banc|bank|tarif|pacote|iof|juros|saque/;
 
 /** Cash that was paid in at the bank is rather the till's than that of a customer whom nobody names. */
 const isTills = ({ text }: OpenLine, { kind, person }: Counterpart): boolean =>
-  kind === "title" && /\b(dinheiro|especie|atm)\b/.test(fold(text)) && !isNamedIn(text, person);
+  kind === "title" && /\b(dinh\w*|especie|atm)\b/.test(fold(text)) && !isNamedIn(text, person);
 
 /** Whether the line can have paid it: a fee or a withdrawal pays no bill of somebody else than the bank. */
 export const mayPay = (text: string, { kind, person, proposal }: Counterpart): boolean =>

@@ -1,7 +1,7 @@
 /** What "Lançar" asks before it books the money of a bank line as new. */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Context } from "../../../core/context.ts";
-import { Asked, type Recogniser, type SameMoney } from "./asked.ts";
+import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
 import { ofBatch, ofBoletos, ofBroughtDebts, ofCards, ofCardsLessRefunds } from "./collected.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, withNamedAccount } from "./moved.ts";
@@ -26,6 +26,8 @@ const likely: readonly Recogniser[] = [
   takenBack,
   inVain,
   invested,
+  cashOfDrawer,
+  cashOfSafe,
   ofBatch,
   ownTitle,
   ownSale,
@@ -33,8 +35,6 @@ const likely: readonly Recogniser[] = [
   waitingForLine,
   billWithReturned,
   billWithInterest,
-  cashOfDrawer,
-  cashOfSafe,
   thereAndBack,
   ofBoletos,
   ofCardsLessRefunds,
@@ -53,18 +53,14 @@ const likely: readonly Recogniser[] = [
 /** What it hardly is, unless nothing likelier is known. */
 const hardly: readonly Recogniser[] = [paidTwice, anybodysDebt, ofBroughtDebts];
 
-/** Nobody reads more than this before he launches a line. */
-const MOST = 3;
-
 /** What the line's money may be that is there or owed already, the likeliest first. */
 export function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): SameMoney[] {
   const asked = new Asked(context, line, pessoaId);
   const found: SameMoney[] = [];
   for (const recognise of [...likely, ...hardly]) {
-    if (found.length === MOST || (found.length && hardly.includes(recognise))) break;
-    const same = recognise(asked);
-    const isTold = same?.about.some((id) => id && found.some(({ about }) => about.includes(id)));
-    if (same && !isTold) found.push({ ...same, question: same.question.replaceAll(/\s*\n\s*/g, " ") });
+    if (found.length >= MOST || (found.length && hardly.includes(recognise))) break;
+    const isTold = (id?: string) => id && found.some(({ about }) => about.includes(id));
+    found.push(...[recognise(asked) ?? []].flat().filter(({ about }) => !about.some(isTold)));
   }
-  return found;
+  return found.slice(0, MOST).map((same) => ({ ...same, question: same.question.replaceAll(/\s*\n\s*/g, " ") }));
 }
