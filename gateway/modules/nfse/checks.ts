@@ -13,6 +13,7 @@ import { BRAZIL } from "./document.ts";
 import { cityOfProperty, hasLease, isIdentified, isLease, leaseFaults, unitsOf } from "./property.ts";
 import { supportedCity } from "./shared/cityHall.ts";
 import { notedElsewhere } from "./shared/orders.ts";
+import { isEvent, lacksPlace } from "./shared/works.ts";
 import { goneProfiles, missingRates } from "./taxes.ts";
 
 function customerFaults({ tomador = {}, semTomador, impostos }: NfseJson): (string | false)[] {
@@ -135,10 +136,17 @@ function groupFaults(note: NfseJson): (string | false)[] {
     "identificação ou endereço": event.idEvento || event.endereco?.logradouro,
   });
   return [
-    Boolean(work.inscricaoImobiliaria) &&
-      !(work.codigoObra || work.cib || work.endereco?.logradouro) &&
-      "A obra precisa do código (CNO), do CIB ou do endereço.",
-    Boolean(event.nome || event.dataInicio || event.dataFim || event.idEvento || event.endereco?.logradouro) &&
+    (lacksPlace(note) ||
+      (Boolean(work.inscricaoImobiliaria) && !(work.codigoObra || work.cib || work.endereco?.logradouro))) &&
+      "A obra precisa do código (CNO), do CIB ou do endereço. Se for em outra cidade, informe também o local da prestação.",
+    Boolean(
+      isEvent(note.servicos?.[0]?.codigoTributacaoNacional) ||
+      event.nome ||
+      event.dataInicio ||
+      event.dataFim ||
+      event.idEvento ||
+      event.endereco?.logradouro,
+    ) &&
       Boolean(eventGaps) &&
       `O evento está incompleto. Falta: ${eventGaps}.`,
     Boolean(

@@ -997,6 +997,40 @@ it("a meal that is put on a room leaves the price of its nights on their note", 
   expect([pedido.valorTotal, (await read(pedido.nfseId!, "degusta")).total]).toEqual([599, 500]);
 });
 
+it("each stage of a work is noted with its site: the customer's address, or what an earlier stage names", async () => {
+  const codes = { codigoServicoId: "070501".padStart(24, "0"), codigoServicoCodigo: "0705", codigoNbs: "101021100" };
+  const tributacao = { tributacaoId: "oficina-servicos", ...codes };
+  const service = { nome: "Reforma", un: "UN", valorUnitario: 9000, tributacao };
+  const { id: servicoId } = companies.as("oficina.admin").records(ServicoSchema).create(service);
+  const build = async (more = {}) => {
+    const pessoa = { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address, ...more };
+    const servicos = [1, 2].map(() => ({ servicoId, quantidade: 1 }));
+    return (await ask<{ pedido: PedidoJson }>("POST", "/pedidos", { pedido: { tipo: "os", pessoa, servicos } })).pedido;
+  };
+  /** Issues a note of the next stage alone. */
+  const stage = async ({ id }: PedidoJson, more: NfseJson = {}) => {
+    const { pedido } = await ask<{ pedido: PedidoJson }>("POST", "/pedidos/gera-nf", {
+      ids: [id],
+      tipo: "nfse",
+      apenasGerar: true,
+    });
+    const note = await read(pedido.nfseId!);
+    for (const line of note.servicos!.slice(1)) await ask("DELETE", `/nfse/${note.id}/servicos/${line.id}`);
+    await ask("PUT", `/nfse/${note.id}`, { nfse: { ...note, ...more } });
+    return emit(note.id!);
+  };
+  expect((await stage(await build())).xmlAutorizacao).toMatch(/<obra><end><CEP>30112010<.*Rua Pernambuco/);
+
+  const away = await build({ endCidade: "Contagem", endCidadeCodigo: "3118601", endCep: "32017900" });
+  expect(await outcome(stage(away))).toContain("A obra precisa do código (CNO), do CIB ou do endereço.");
+  const localPrestacao = { cidade: "Contagem", cidadeCodigo: "3118601", uf: "MG" };
+  await stage(away, { localPrestacao, construcaoCivil: { codigoObra: "900112233475" } });
+  expect(await stage(away)).toMatchObject({
+    construcaoCivil: { codigoObra: "900112233475" },
+    municipioIncidencia: { codigoMunicipio: "3118601" },
+  });
+});
+
 it("of places in a course, the note bears those that were not given back", async () => {
   const context = companies.as("oficina.admin");
   context.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "coins");

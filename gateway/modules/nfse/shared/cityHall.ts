@@ -15,11 +15,14 @@ import { signerOfXml } from "../../nfe/shared/signature.ts";
 import { serviceCodes } from "../data/serviceCodes.ts";
 import { NAMESPACE } from "../document.ts";
 import { serviceCodeTable } from "./codes.ts";
+import { isEvent, isWork } from "./works.ts";
 
 export const refusals = {
   E0015: "A data de competência informada na DPS não pode ser posterior à data de emissão da DPS.",
   E0310: "O código de tributação nacional informado não existe na lista de serviços nacional.",
   E0322: "O código NBS deve ser informado quando há informações de IBS e CBS.",
+  E0370: "O grupo de informações de obra é obrigatório para o código de tributação nacional informado.",
+  E0390: "O grupo de informações de atividade ou evento é obrigatório para o código de tributação nacional informado.",
   E1235: "Falha no esquema XML do DF-e.",
 };
 type Code = keyof typeof refusals;
@@ -28,6 +31,8 @@ export const corrections: Readonly<Record<string, string>> = {
   E0015: "Confira a competência da nota.",
   E0310: "Confira o código de tributação nacional dos serviços da nota.",
   E0322: "Informe o NBS no serviço da nota, ou no cadastro dele.",
+  E0370: "Informe o código (CNO), o CIB ou o endereço da obra, na nota.",
+  E0390: "Informe o nome, os dias e o lugar do evento, na nota.",
   E1235: "Confira se os dados da nota estão completos.",
 };
 
@@ -77,6 +82,8 @@ function faultOf(context: Context, xml: string, declaration: XmlRead): Code | un
   const code = textAt(declaration, "serv.cServ.cTribNac");
   if (!serviceCodes.some(({ codigoNacional }) => codigoNacional === code) && !serviceCodeTable(context).find(code))
     return "E0310";
+  if (isWork(code) && !at(declaration, "serv.obra")) return "E0370";
+  if (isEvent(code) && !at(declaration, "serv.atvEvento")) return "E0390";
   return at(declaration, "IBSCBS") && !textAt(declaration, "serv.cServ.cNBS") ? "E0322" : undefined;
 }
 

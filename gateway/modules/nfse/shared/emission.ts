@@ -23,6 +23,7 @@ import { cityHall, corrections, judge, refusals, type CityHallRequest, type City
 import { completed, completedCustomer, computed, keepNote, labelOf, mayChange, notes, rejection } from "./notes.ts";
 import { nextRps } from "./numbers.ts";
 import { tellOrders } from "./orders.ts";
+import { atCustomers } from "./works.ts";
 
 /** Called in the transaction that changes a note's state, for instance to update the note that it replaces. */
 type Follower = (context: Context, note: NfseJson) => NfseJson | void;
@@ -68,12 +69,13 @@ function start(
   const issuer = issuerOf(context);
   const signer = findSigner(context);
   // Update the note from the registers, where missing data may have been added since.
-  const note = computed(context, {
+  const known = computed(context, {
     ...stored,
     servicos: stored.servicos?.map((item) => completed(context, item)),
     tomador: completedCustomer(context, stored),
     dataCompetencia: stored.dataCompetencia || at,
   });
+  const note = atCustomers(known, issuer);
   const faults = faultsOf(context, note, issuer, Boolean(signer), city);
   if (faults.length) {
     const kept = keepNote(context, {

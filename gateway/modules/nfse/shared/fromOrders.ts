@@ -24,6 +24,7 @@ import { purchaseOf } from "../../orders/shared/purchase.ts";
 import { issueNote } from "./emission.ts";
 import { completed, computed, customerOf, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
 import { tellOrders } from "./orders.ts";
+import { whereBefore } from "./works.ts";
 
 const gone = new Set<string | undefined>(["SITUACAO_CANCELADA", "SITUACAO_SUBSTITUIDA"]);
 
@@ -240,7 +241,7 @@ export function notesFromOrders(context: Context, { ids, pessoaId, dataCompetenc
     const made = byCode(due).map((servicos) =>
       makeNote(context, {
         ...(dataCompetencia && { dataCompetencia }),
-        servicos,
+        ...whereBefore({ servicos }, living),
         tomador,
         semTomador: !tomador?.nome,
         informacoesComplementares: { numeroPedido: purchaseOf(sales)?.orderNumber },
