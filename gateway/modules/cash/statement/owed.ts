@@ -211,14 +211,34 @@ export const anybodysDebt = owedBy(() => true);
 /** Of more people than these a common name tells nothing. */
 const MOST_RELATIVES = 5;
 
-/** Several debts of one of the sender's family, or of both, that come to this amount. */
-export const familysSum: Recogniser = (asked) => {
-  const { context, line, sender, isIncome, invoices, paid } = asked;
-  if (!isIncome) return undefined;
+/** Who else in the sender's family is known here. */
+function relativesOf({ context, sender }: Asked): string[] {
   const relatives = knownPeople(context, [sender]).filter(
     (name) => isFamilyNamedIn(sender, name) && !isNamedIn(sender, name),
   );
-  if (!relatives.length || relatives.length > MOST_RELATIVES) return undefined;
+  return relatives.length > MOST_RELATIVES ? [] : relatives;
+}
+
+/** A part of what one of the sender's family has ordered, such as a wedding: parents pay it in several steps. */
+export const familysPart: Recogniser = (asked) => {
+  const { context, line, isIncome, invoices, paid } = asked;
+  const relatives = isIncome && !invoices.length ? relativesOf(asked) : [];
+  const [own, other] = relatives
+    .flatMap((descricao) => invoicesOf(context, { ...line, descricao }))
+    .filter(({ sale, owed }) => sale && owed > paid);
+  if (!own || other) return undefined;
+  return {
+    question: `${asked.money(own.owed)} faltam em ${own.label}, de ${own.name}. ${asked.money()} pagam uma parte.`,
+    about: [idOf(own)],
+    agree: () => payTogether(context, line, [own]),
+  };
+};
+
+/** Several debts of one of the sender's family, or of both, that come to this amount. */
+export const familysSum: Recogniser = (asked) => {
+  const { context, line, isIncome, invoices, paid } = asked;
+  const relatives = isIncome ? relativesOf(asked) : [];
+  if (!relatives.length) return undefined;
   const due = openInvoices(context, line, {
     match: { tipo: "rec", pessoaNome: relatives },
     conditions: [ownDebt, ...around([line.data!], WIDE.title, NEAR.title, "vencimento")],

@@ -10,6 +10,7 @@ import {
   billWithInterest,
   billWithReturned,
   familysDebt,
+  familysPart,
   familysSum,
   lessOtherWay,
   otherAmount,
@@ -51,7 +52,7 @@ const likely: readonly Recogniser[] = [
 ];
 
 /** What it hardly is, unless nothing likelier is known. */
-const hardly: readonly Recogniser[] = [paidTwice, anybodysDebt, ofBroughtDebts];
+const hardly: readonly Recogniser[] = [paidTwice, anybodysDebt, familysPart, ofBroughtDebts];
 
 /** What the line's money may be that is there or owed already, the likeliest first. */
 export function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaId?: string): SameMoney[] {
