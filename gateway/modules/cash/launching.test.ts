@@ -395,6 +395,30 @@ it("whoever launches a line chooses what it is, and is asked anew about nothing 
   expect(bank.balance()).toBe(662_00);
 });
 
+it("money that was launched as new, and is a customer's, pays what he owes once its line is undone", async () => {
+  const bank = makeBank();
+  await bank.says([0, 317, "PIX RECEBIDO"]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toBe("done");
+  const debt = owe("rec", "Marta Vidal", 317);
+  await bank.call("desconciliar", { lancamentoIds: [line!.id] });
+  expect(await bank.launches(line!.id)).toMatch(/317,00 estão em aberto na conta nº .*Marta Vidal/);
+  expect([isPaid(debt), bank.balance()]).toEqual([false, 317_00]);
+  expect([await bank.launches(line!.id, "SIM"), isPaid(debt), bank.balance()]).toEqual(["done", true, 317_00]);
+});
+
+it("a father who pays a part of the wedding leaves no income beside what the bride owes", async () => {
+  const bank = makeBank();
+  const order = sell(bank, "Marina Toledo", 9720);
+  await bank.says([0, 3000, "PIX RECEBIDO JORGE TOLEDO"]);
+  expect(await launched(bank, 3000)).toMatch(/9\.720,00 faltam em .*, de Marina Toledo. R\$.3\.000,00 pagam uma parte/);
+  expect([await launched(bank, 3000, "SIM"), orders(ana).get(order).divida, bank.balance()]).toEqual([
+    "done",
+    6720,
+    3000_00,
+  ]);
+});
+
 it("boletos are recognised though the bank has kept its fee, whether they were paid here before or not", async () => {
   const bank = makeBank();
   const slip = { tipoPagamento: "BOLETO", vencimento: startOf(ago(1)) };

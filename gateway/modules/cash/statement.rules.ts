@@ -288,9 +288,16 @@ rule(method.lancar, (request, context) =>
     let known = findMovement(context, "EXTRATO", key);
     while (known?.reversedById) known = findMovement(context, "EXTRATO", (key += "+"));
     // What an earlier match has paid is open again, unless nobody agrees and all stays as it is.
-    if (!known) takeBackFormer(context, line);
-    const same = known ? undefined : agreed(sameMoney(context, line, pessoaId), request);
+    let possible: readonly SameMoney[] = [];
+    const look = () => {
+      takeBackFormer(context, line);
+      possible = sameMoney(context, line, pessoaId);
+    };
+    if (known) context.rehearse(look);
+    else look();
+    const same = agreed(possible, request);
     if (same) {
+      if (known) takeBackFormer(context, line);
       same.agree(said);
       return { movimentoCaixaId: movementsOfLine(lines(context).get(lancamentoId))[0] };
     }
