@@ -345,6 +345,19 @@ it("a commission is told where only its new owner would hear that the former one
   expect(await claim({ tipo: "os" }, { os: { parecerTecnico: "Lâmina gasta" } })).toEqual(told("R$ 137,80"));
   // Nor does whoever does the work take it days after it came.
   expect(await claim({ tipo: "os" }, undefined, 2)).toEqual([...told("R$ 137,80"), ...told("R$ 68,90")]);
+  // Or names himself its technician before, but not where the boss has done that.
+  for (const isNamed of [false, true]) {
+    const os = { responsavelTecnicoId: own.id };
+    const { id } = (
+      await post<{ pedido: PedidoJson }>(shop.as("loja.admin"), "/pedidos", {
+        pedido: { tipo: "os", produtos: [{ produtoId: "grinder", quantidade: 1 }], ...(isNamed && { os }) },
+      })
+    ).pedido;
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 2 * 86_400_000 });
+    for (const next of [{ os }, { vendedor: { id: own.id } }])
+      await post(shop.as("nuno"), `/pedidos/${id}`, { pedido: next, updateMask: { paths: Object.keys(next) } }, "PUT");
+  }
+  expect(toldOf("Nuno")).toEqual([...told("R$ 137,80"), ...told("R$ 68,90"), ...told("R$ 68,90")]);
   vi.useRealTimers();
   forbid();
 });
@@ -557,14 +570,16 @@ it("an order of last week's promotion, or at last week's price, that is paid in 
 
 it("what somebody without a name has taken along, and a later customer's cash pays, stands in the word of the week", async () => {
   const leda = hire("Leda", "cashier");
-  const write = async (pedido: PedidoJson = {}) =>
+  const write = async (pedido: PedidoJson = {}, by = leda) =>
     (
-      await post<{ pedido: PedidoJson }>(leda, "/pedidos", {
+      await post<{ pedido: PedidoJson }>(by, "/pedidos", {
         pedido: { tipo: "ped", produtos: [{ produtoId: "grinder", quantidade: 1 }], ...pedido },
       })
     ).pedido.id!;
   const known = boss.records(PersonSchema).create({ name: "Freguesa" }).id;
   const ids = [await write({ previsaoEntrega: new Date().toISOString() }), await write({ pessoa: { id: known } })];
+  // Also where the sale is called a repair.
+  ids.push(await write({ tipo: "os" }, boss));
   await sell(leda);
   vi.useFakeTimers({ now: Date.now() + 6 * 86_400_000, toFake: ["Date"] });
   const [line] = boss.records(PedidoSchema).get(ids[0]!).produtos!;
@@ -577,7 +592,7 @@ it("what somebody without a name has taken along, and a later customer's cash pa
   const notices = inboxOf(boss, "loja.admin").filter(({ title }) => title!.startsWith("Leda"));
   vi.useRealTimers();
   expect(notices.map(({ title, read }) => [title, read])).toEqual([
-    ["Leda: R$ 689,00 em dinheiro, por vendas de dias anteriores hoje", true],
+    ["Leda: R$ 1.378,00 em dinheiro, por vendas de dias anteriores hoje", true],
   ]);
 });
 

@@ -8,6 +8,7 @@ import { COMMISSION_RIGHT } from "../../../src/modules/orders/shared/limits.ts";
 import type { Context } from "../../core/context.ts";
 import { tellOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
+import type { Version } from "../../core/store.ts";
 import { goalsNow } from "../people/shared/goalSellers.ts";
 import { usersOf } from "../people/shared/sellers.ts";
 import { linesOf, type Gain } from "./replacedLines.ts";
@@ -32,12 +33,16 @@ const counted = defineEvent({
   permission: COMMISSION_RIGHT,
 });
 
+/** Who acts for the earner here. */
+const handsOf = (context: Context, earner: string) =>
+  new Set<string | undefined>(["", undefined, context.user.id, ...usersOf(context, earner)]);
+
 /**
  * Whether somebody else has done a part of the work: has moved its stage, entered what it took or written what he found. Whoever
  * takes in the order writes it, too, and enters what was asked for.
  */
 function isDoneByOthers(context: Context, order: PedidoJson, earner: string): boolean {
-  const own = new Set<string | undefined>(["", undefined, context.user.id, ...usersOf(context, earner)]);
+  const own = handsOf(context, earner);
   const stages = order.events?.filter(({ type }) => type === "PEDIDO_EVENT_TYPE_STAGE_CHANGED") ?? [];
   const workers = [...stages, ...linesOf(order)].map(({ userId }) => userId).filter((id) => id !== order.userId);
   const versions = orders(context).versions(order.id!);
@@ -45,10 +50,17 @@ function isDoneByOthers(context: Context, order: PedidoJson, earner: string): bo
   return [finding?.userId, ...workers].some((id) => !own.has(id));
 }
 
-/** Whoever does the work takes it when it comes, or is named as its technician. */
-const isClaimedLate = ({ createdAt = "", os, servicos = [] }: PedidoJson, earner: string): boolean =>
-  Date.now() - Date.parse(createdAt) > DAY &&
-  ![os?.responsavelTecnicoId, ...servicos.map(({ tecnicoId }) => tecnicoId)].includes(earner);
+const isTechnician = ({ os, servicos = [] }: PedidoJson, earner: string): boolean =>
+  [os?.responsavelTecnicoId, ...servicos.map(({ tecnicoId }) => tecnicoId)].includes(earner);
+
+/** Whoever does the work takes it when it comes, or others have named him as its technician. */
+function isClaimedLate(context: Context, { id = "", createdAt = "" }: PedidoJson, earner: string): boolean {
+  const own = handsOf(context, earner);
+  const dayAgo = new Date(Date.now() - DAY).toISOString();
+  const isNamed = ({ at, userId, data }: Version) =>
+    isTechnician(data as PedidoJson, earner) && (at < dayAgo || !own.has(userId));
+  return createdAt < dayAgo && !orders(context).versions(id).some(isNamed);
+}
 
 /**
  * Names who earns, and whoever has given it to him. Service orders wait for whoever does the work: what was nobody's there, and
@@ -56,12 +68,9 @@ const isClaimedLate = ({ createdAt = "", os, servicos = [] }: PedidoJson, earner
  */
 export function tellClaimed(context: Context, order: PedidoJson, all: readonly Gain[]): void {
   const { user } = context;
-  const gains =
-    order.tipo === "os"
-      ? all.filter(
-          ({ earner, former }) => former || isClaimedLate(order, earner) || isDoneByOthers(context, order, earner),
-        )
-      : all;
+  const isTaken = ({ earner, former }: Gain) => Boolean(former) || isDoneByOthers(context, order, earner);
+  const isRepair = order.tipo === "os";
+  const gains = isRepair ? all.filter((gain) => isTaken(gain) || isClaimedLate(context, order, gain.earner)) : all;
   if (!gains.length || context.can(COMMISSION_RIGHT)) return;
   for (const [earner, own] of Map.groupBy(gains, (gain) => gain.earner)) {
     const total = (member: "commission" | "sold") => own.reduce((sum, gain) => sum + gain[member], 0);
@@ -70,7 +79,9 @@ export function tellClaimed(context: Context, order: PedidoJson, all: readonly G
     const by = context.users.find(userId) ?? { id: earner, name: personOf(context, earner)?.name };
     const what = documentLabel(order) + (userId === user.id ? "" : `, por ${user.name}`);
     // The cashier rings up, and whoever has served the customer puts his name to it afterwards.
-    const entry = { what, by, actionUrl: documentPath(order), isUsual: true };
+    // Some put down only when they have finished that they are the technician.
+    const callsNobody = isRepair && isTechnician(order, earner) && !own.some(isTaken);
+    const entry = { what, by, actionUrl: documentPath(order), isUsual: true, callsNobody };
     if (commission)
       tellOfDay(context, claimed, "de comissão em vendas que não tinham vendedor", { ...entry, amount: commission });
     else if (sold && goalsNow(context)(earner))

@@ -12,6 +12,7 @@ import { isCash, keptCents } from "../../../src/modules/orders/shared/totals.ts"
 import type { Context } from "../../core/context.ts";
 import { tellOfDay } from "../../core/dayNotices.ts";
 import { defineEvent } from "../../core/notifications.ts";
+import { isRepair } from "./openSales.rules.ts";
 import { joinSales } from "./shared/joining.ts";
 import { enteredAt } from "./shared/orders.ts";
 
@@ -29,7 +30,8 @@ const LATE = 12 * 3_600_000;
 
 /** Whether the customer may still have had to come: somebody of the register, or whoever has ordered by name for a day. */
 const isAwaited = (order: PedidoJson): boolean =>
-  order.tipo !== "ped" ||
+  isRepair(order) ||
+  !["ped", "os"].includes(order.tipo!) ||
   isFromStore(order) ||
   Boolean(order.pessoa?.id || (order.pessoa?.nome && order.previsaoEntrega) || !order.userId);
 

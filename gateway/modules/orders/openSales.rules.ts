@@ -43,6 +43,14 @@ interface Told {
 /** So long a repair may take, with its parts. */
 const REPAIR_DAYS = 30;
 
+/** Goods alone are sold over the counter, whatever their document is called. */
+export const isRepair = ({ tipo, produtos, servicos, os = {} }: PedidoJson): boolean =>
+  tipo === "os" &&
+  (!produtos?.length ||
+    Boolean(
+      servicos?.length || os.tipoObjetoNome || os.marcaNome || os.modelo || os.numeroSerie || os.defeitoReclamado,
+    ));
+
 /** What it is known to be worth: by what others have seen it ask for, or by its list prices, where nobody has released less. */
 const worthOf = (order: PedidoJson): Cents => {
   const released = order.liberacao?.userId ? releasedLines(order) : new Set();
@@ -81,14 +89,12 @@ const isGone = (context: Context, order: PedidoJson): boolean => {
 const endOf = ({ returnedAt, endDate }: RentCarJson): string => returnedAt || endDate || "";
 
 /** From when on what was ordered at a moment should be paid: until its delivery it is in the house. */
-function dueFrom(
-  { previsaoEntrega = "", primeiraEntrega, tipo, rentCar, pessoa }: PedidoJson,
-  ordered: string,
-): string {
+function dueFrom(order: PedidoJson, ordered: string): string {
+  const { previsaoEntrega = "", primeiraEntrega, rentCar, pessoa } = order;
   if (rentCar && endOf(rentCar) > ordered) return endOf(rentCar);
   if (primeiraEntrega) return primeiraEntrega > ordered ? primeiraEntrega : ordered;
   const after = (days: number) => startOf(addDays(dayOf(ordered), days));
-  const earliest = tipo === "os" ? after(REPAIR_DAYS) : ordered;
+  const earliest = isRepair(order) ? after(REPAIR_DAYS) : ordered;
   const latest = after(pessoa?.id ? MOST_DAYS : FEW_DAYS);
   // Nobody has ordered it for later.
   if (!pessoa?.nome) return earliest;

@@ -48,7 +48,7 @@ it("whoever releases refunds reads once of each old order that nobody has paid, 
   await shop.call(bruno, "POST", `/pedidos/${begun}/payments`, { payments });
   await sell(bruno, { previsaoEntrega: "2027-04-20T15:00:00Z", pessoa: { id: "rita", nome: "Rita" } });
   // So does a repair, for a month.
-  await sell(bruno, { tipo: "os" });
+  await sell(bruno, { tipo: "os", os: { defeitoReclamado: "Não liga" } });
   const told = () =>
     inboxOf(boss, "loja.admin").flatMap(({ title, body }) =>
       title?.includes("ainda a pagar") ? [`${title}: ${body}`] : [],
