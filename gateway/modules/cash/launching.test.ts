@@ -1,5 +1,5 @@
 import "../../core/zone.ts";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
@@ -226,8 +226,12 @@ it("who pays for a relative or a friend pays no part of his own debts, and no mo
   expect([await launched(bank, 261.5, "SIM"), await launched(bank, 203.7, "SIM")]).toEqual(["done", "done"]);
   expect([isPaid(husbands), titles(ana).get(own).totalPago ?? 0, bank.balance()]).toEqual([true, 0, 465_20]);
 
-  // Or the rest of what he has ordered.
-  const order = sell(bank, "Davi Prado", 187);
+  // Or the rest of a work that he ordered months ago.
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse(startOf(ago(60))) });
+  const order = sell(bank, "Davi Prado", 500);
+  vi.useRealTimers();
+  const { id: formaPagamentoId } = ana.records(PaymentMethodSchema).first({ match: { tipoPagamento: "PIX" } })!;
+  await shop.call(ana, "POST", `/pedidos/${order}/payments`, { payments: [{ formaPagamentoId, valorPago: 313 }] });
   await bank.says([0, 187, "PIX RECEBIDO NEUSA PRADO"]);
   expect(await launched(bank, 187)).toMatch(/187,00 faltam em .+, de Davi Prado/);
   expect([await launched(bank, 187, "SIM"), orders(ana).get(order).situacao]).toEqual(["done", "FECHADO"]);

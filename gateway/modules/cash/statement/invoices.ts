@@ -180,14 +180,16 @@ export function openSaleOf(
   return found.find(({ pessoa }) => pessoa!.id === pessoaId) ?? found.find(({ pessoa }) => isSender(pessoa!.nome));
 }
 
-/** The sales that wait for just this amount since about the line's day, whoever has bought. */
+/** The sales that wait for just this amount since about the line's day, whoever has bought: of a long work the rest since its last payment. */
 export function salesOf(context: Context, { valor = 0, data }: ExtratoLancamentoJson): PedidoJson[] {
   if (valor <= 0) return [];
   return orders(context)
     .list({ match: { situacao: "PENDENTE", divida: valor }, limit: 100 })
     .filter(
-      ({ tipo, contract, createdAt }) =>
+      ({ tipo, contract, createdAt, pagamentos }) =>
         !documentType(tipo).isOffer &&
-        Math.abs(dayNumber(contract?.dueDate ?? createdAt) - dayNumber(data)) <= NEAR.title,
+        [contract?.dueDate ?? createdAt, pagamentos?.at(-1)?.createdAt].some(
+          (since) => since && Math.abs(dayNumber(since) - dayNumber(data)) <= NEAR.title,
+        ),
     );
 }
