@@ -5,7 +5,7 @@ import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js"
 import type { PedidoPagamentoJson } from "#schema/pedido/items_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PedidoToolsService, type ReportTypeJson } from "#schema/pedido/tools_pb.js";
-import { fromCents, round, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { addCents, fromCents, round, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { documentTypes } from "../../../src/modules/orders/shared/documentTypes.ts";
 import { isEffective, keptCents } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
@@ -205,15 +205,22 @@ defineSales("vendasProdutos", (context, filter) => {
 const isExchange = (context: Context, { tipoPagamento, cartaCreditoId = "" }: PedidoPagamentoJson) =>
   tipoPagamento === "CARTA CREDITO" && findLetter(context, cartaCreditoId)?.origem === "DEVOLUCAO";
 
-/** Refunds in cash, as negative payments. */
+/** Refunds, as negative payments of the way in which the money went back. */
 const paidBack = (context: Context, filter: FilterJson) => {
   const cash = context.records(PaymentMethodSchema).first({ match: { tipoPagamento: "DINHEIRO" } });
-  return returned(context, filter, (row, { record }) =>
-    toCents(record.valorDinheiro) ? [{ ...row, valorTotal: fromCents(-toCents(record.valorDinheiro)) }] : [],
-  ).map(({ numero, pessoa, createdAt, valorTotal: valor }) => ({
+  return returned(context, filter, (row, { record: { estornos = [], valorDinheiro } }) => {
+    const ways = estornos.map(({ pagamentoId, valor }) => ({
+      cents: toCents(valor),
+      pagamentos: row.pagamentos?.filter(({ id }) => id === pagamentoId),
+    }));
+    const inCash = toCents(valorDinheiro) - addCents(ways.map(({ cents }) => cents));
+    return [...ways, { cents: inCash, pagamentos: [] }]
+      .filter(({ cents }) => cents)
+      .map(({ cents, pagamentos }) => ({ ...row, valorTotal: fromCents(-cents), pagamentos }));
+  }).map(({ numero, pessoa, createdAt, valorTotal: valor, pagamentos }) => ({
     numero,
     cliente: pessoa?.nome,
-    forma: cash?.nome ?? "Dinheiro",
+    forma: pagamentos?.[0]?.formaPagamentoNome ?? cash?.nome ?? "Dinheiro",
     valor,
     createdAt,
   }));

@@ -30,6 +30,7 @@ import { issueLetter } from "../titles/shared/creditLetters.ts";
 import { creditCashback } from "../titles/shared/cashback.ts";
 import { settled } from "../titles/shared/debt.ts";
 import { withSuccessors } from "../titles/shared/successors.ts";
+import { readSource } from "../reports/shared/sources.ts";
 import { returns, takenBack } from "./shared/returns.ts";
 import { bookPayment, titles, titlesOf } from "../titles/shared/titles.ts";
 
@@ -616,4 +617,15 @@ it("asks for another boleto of joined debts when goods come back, and when they 
     issue();
     expect((await cancel(returned)).avisos).toEqual(again(amount));
   }
+});
+
+it("reports what went back to a card as less received by card, and not as cash", async () => {
+  const id = await sell(2, 50, { payments: [{ formaPagamentoId: "card", valorPago: 60 }, cash(40)] });
+  await back(id, 1, "asPaid");
+  const rows = await readSource(ana, "vendasPagamentos", { conditions: [{ fieldName: "id", value: id }] });
+  expect((rows as { forma: string; valor: number }[]).map(({ forma, valor }) => [forma, valor])).toEqual([
+    ["Crédito", 60],
+    ["Dinheiro", 40],
+    ["Crédito", -50],
+  ]);
 });
