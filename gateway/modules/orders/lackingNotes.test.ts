@@ -1,6 +1,7 @@
 import "./orders.rules.ts";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { afterAll, expect, it } from "vitest";
+import { catalogs } from "../../core/catalogs.ts";
 import { findRoute } from "../../core/routes.ts";
 import { makeTestCompanies } from "../../core/testCompanies.ts";
 
@@ -37,4 +38,15 @@ it("a sale of goods and services lacks a note until it has both", async () => {
       .filter((id) => !lacking.includes(id))
       .sort(),
   );
+});
+
+it("workshops, whose sales are service orders, find those without a note as shops do", async () => {
+  const ana = companies.as("petshop.admin");
+  ana.records(PedidoSchema).create({ tipo: "os", situacao: "FECHADO", valorTotalServico: 60 });
+  const lists = ["pedido", "os"].map((module) => catalogs.get(module)!);
+  expect(lists.map(({ presets }) => presets!.some(({ name }) => name === "Sem nota em 30 dias"))).toEqual([true, true]);
+  const filter = { conditions: [{ fieldName: "faltaNota", operator: "EQUALS", value: "true" }] };
+  expect(await companies.call(ana, "POST", "/filters/facets", { module: "os", filter })).toMatchObject({
+    filteredTotal: "1",
+  });
 });

@@ -1,7 +1,11 @@
+/** Sales and service orders whose goods or services have no valid note: the filter for them, and the list that offers it. */
+import { ConfigSchema } from "#schema/config/config_pb.js";
+import type { FilterFieldJson } from "#schema/filter/filter_pb.js";
 import type { FilterConditionJson } from "#schema/metadata/filter_pb.js";
+import type { CatalogPreset } from "../../core/catalogs.ts";
 
-/** Pseudo field of the filter: sales whose goods or services have no valid note. */
-export const LACKS_NOTE = "faltaNota";
+/** A pseudo field. */
+const LACKS_NOTE = "faltaNota";
 
 const isSold = { operator: "GT", value: "0" } as const;
 const isNoted = { operator: "IN", value: "PENDENTE,AUTORIZADA" } as const;
@@ -26,3 +30,26 @@ const complete = [eitherOf(not(hasGoods!), nfce!, nfe!), eitherOf(not(hasService
 
 export const orderMeaning = (condition: FilterConditionJson): FilterConditionJson[] =>
   condition.fieldName === LACKS_NOTE ? (condition.value === "false" ? complete : lacking) : [condition];
+
+export const lacksNote: FilterFieldJson = {
+  fieldName: LACKS_NOTE,
+  label: "Falta nota",
+  fieldType: "BOOLEAN",
+  operator: "EQUALS",
+};
+
+export const closedIn = (period: string): FilterFieldJson[] => [
+  { fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "FECHADO" },
+  { fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "BETWEEN", value: period },
+];
+
+export const withoutNote: CatalogPreset = {
+  id: "withoutNote",
+  // What was sold on the last evening of a month still needs its note on the next day.
+  name: "Sem nota em 30 dias",
+  conditions: [
+    ...closedIn("last30days"),
+    { fieldName: LACKS_NOTE, fieldType: "BOOLEAN", operator: "EQUALS", value: "true" },
+  ],
+  isOffered: (context) => Boolean(context.records(ConfigSchema).find(context.orgId)?.dfe?.certificado?.validade),
+};

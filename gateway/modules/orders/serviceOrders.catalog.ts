@@ -1,6 +1,7 @@
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import type { Catalog } from "../../core/catalogs.ts";
 import { customFilterFields } from "../customFields/shared/customFilters.ts";
+import { closedIn, lacksNote, orderMeaning, withoutNote } from "./lackingNotes.ts";
 import { orderFields } from "./shared/filterFields.ts";
 import { ofType } from "./shared/orders.ts";
 
@@ -12,23 +13,19 @@ const catalog: Catalog = {
     { fieldName: "os.numeroSerie", label: "Nº de série ou placa", fieldType: "STRING", operator: "CONTAINS" },
     { fieldName: "os.tipoObjetoNome", label: "Objeto", fieldType: "STRING", operator: "CONTAINS" },
     { fieldName: "os.responsavelTecnicoNome", label: "Responsável técnico", fieldType: "STRING", operator: "CONTAINS" },
+    lacksNote,
   ],
   ownFields: (context) => customFilterFields(context, "pedido"),
   where: (context) => ofType(context, "os"),
+  meaning: orderMeaning,
   presets: [
     {
       id: "open",
       name: "Em aberto",
       conditions: [{ fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "PENDENTE" }],
     },
-    {
-      id: "month",
-      name: "Fechados neste mês",
-      conditions: [
-        { fieldName: "situacao", fieldType: "SELECT", operator: "EQUALS", value: "FECHADO" },
-        { fieldName: "dataHoraFechamento", fieldType: "DATE", operator: "BETWEEN", value: "currentmonth" },
-      ],
-    },
+    { id: "month", name: "Fechados neste mês", conditions: closedIn("currentmonth") },
+    withoutNote,
   ],
 };
 export default catalog;
