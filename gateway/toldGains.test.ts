@@ -8,6 +8,7 @@ import { ConfigSchema } from "#schema/config/config_pb.js";
 import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { DescontoSchema } from "#schema/desconto/desconto_pb.js";
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { NotificationSchema } from "#schema/notification/notification_pb.js";
 import { type PedidoJson, PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { type PersonJson, PersonSchema } from "#schema/person/person_pb.js";
@@ -882,10 +883,27 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   const offer = { nome: "Leve 6", descontoPercentual: 15, todosOsItens: true };
   const rule = boss.records(DescontoSchema).create({ ...offer, situacao: "SITUACAO_DESCONTO_ATIVO" });
   for (const by of ["gina", "hugo"]) await buy(by);
+  // So stand there what leaves sales before they are paid, long guarantees, and one number on the notes of many.
+  const produtos = [{ id: "gone", produtoId: "grinder", quantidade: 1 }];
+  const dataHoraEmissao = new Date().toISOString();
+  const { id: nfceId } = boss
+    .records(NfeSchema)
+    .create({ tipo: "nfce", dataHoraEmissao, pessoa: { cpfCnpj: "52998224725" } });
+  for (let sale = 0; sale < 8; sale++) {
+    const order = { produtos: [{ produtoId: "grinder", quantidade: 1 }, ...produtos], diasGarantia: 1095 };
+    const { pedido } = await post<{ pedido: PedidoJson }>(shop.as("gina"), "/pedidos", { pedido: order });
+    await post(shop.as("gina"), `/pedidos/${pedido.id}/produtos/gone`, {}, "DELETE");
+    const payments = [{ formaPagamentoId: "cash", valorPago: 585.65 }];
+    await post(shop.as("gina"), `/pedidos/${pedido.id}/payments`, { payments });
+    boss.records(PedidoSchema).update(pedido.id!, { ...boss.records(PedidoSchema).get(pedido.id!), nfceId });
+  }
   vi.setSystemTime(start + 8 * 86_400_000);
   await tellWeek(boss);
   vi.useRealTimers();
   boss.records(DescontoSchema).remove(rule.id!);
   const { body } = inboxOf(boss, "loja.admin").findLast(({ title }) => title === "Resumo da semana")!;
-  expect(body).toMatch(/^Ofertas em vendas sem nome .*: Gina R\$\s620,10$/m);
+  expect(body).toMatch(/^Ofertas em vendas sem nome .*: Gina R\$\s1\.446,90$/m);
+  expect(body).toMatch(/^Tirado de vendas sem nome .*: Gina R\$\s4\.685,20$/m);
+  expect(body).toMatch(/^Gina: 8 vendas com mais de um ano de garantia/m);
+  expect(body).toMatch(/^Gina: 5 vendas com um CPF que já tinha 3 no dia$/m);
 });

@@ -1,8 +1,9 @@
 /** What nobody can tell by a single sale, but by all that a colleague has received in a week: it stands in the word of the week. */
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { countText, formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { dayOf } from "../../../src/core/money/days.ts";
-import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
+import { fromCents, sum, toCents, type Cents } from "../../../src/core/money/money.ts";
 import { isCash, isEffective } from "../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../core/context.ts";
 import { joinWeek } from "../../core/dayNotices.ts";
@@ -12,12 +13,27 @@ import { orders } from "./shared/orders.ts";
 
 const permission = "vendas.pedido.estorno";
 
+const members = [
+  "tipo",
+  "cancelamentoUsuarioNome",
+  "dataHoraFechamento",
+  "descontoAplicado",
+  "nfceId",
+  "pagamentos",
+  "partnership",
+  "pessoa",
+  "servicos",
+  "totalVisto",
+  "valorTotal",
+  "warranty",
+] as const;
+
 /** The sales that were closed between two moments, and how they were paid. */
 const soldIn = (context: Context, tipo: string, from: string, until: string) =>
-  orders(context).parts(
-    ["tipo", "dataHoraFechamento", "descontoAplicado", "pagamentos", "partnership", "pessoa", "servicos", "valorTotal"],
-    { match: { tipo, situacao: "FECHADO" }, conditions: between("dataHoraFechamento", from, until) },
-  );
+  orders(context).parts(members, {
+    match: { tipo, situacao: "FECHADO" },
+    conditions: between("dataHoraFechamento", from, until),
+  });
 
 const receiverOf = ({ pagamentos }: PedidoJson, inCash = true): string =>
   pagamentos?.find((payment) => isEffective(payment) && (!inCash || isCash(payment)))?.userName ?? "";
@@ -48,36 +64,103 @@ const FAR_MORE = 3;
 const WORTH_A_LINE = 50_00;
 /** So often a day somebody buys bread; whose number stands on more receipts gets the tax refunds of others. */
 const [DAYS_PURCHASES, FEW] = [3, 5];
+/** Hardly anything is guaranteed for longer without being paid for it. */
+const YEAR = 366 * 86_400_000;
 
-/** Strangers who buy one bottle each could stand in one sale with the offer for six, or with the number of a friend. */
+/** What a colleague has received in a week. Amounts are those of sales without a name, paid in cash. */
+interface Till {
+  sold: Cents;
+  given: Cents;
+  /** What had left such sales before they were paid, or was cancelled with them, and how often. */
+  left: Cents;
+  leavings: number;
+  sales: number;
+  guaranteed: number;
+}
+
+/** Whose part of a whole is far larger than that of all colleagues. */
+function farMore(
+  tills: ReadonlyMap<string, Till>,
+  part: keyof Till,
+  whole: keyof Till,
+  least: number,
+): [name: string, own: number][] {
+  const all = (member: keyof Till) => [...tills.values()].reduce((total, till) => total + till[member], 0);
+  const [parts, wholes] = [all(part), all(whole)];
+  return [...tills].flatMap(([name, own]) => {
+    const usual = (parts - own[part]) / (wholes - own[whole] || Infinity);
+    const isFarMore = own[part] >= least && wholes > own[whole] && own[part] > FAR_MORE * usual * own[whole];
+    return isFarMore ? [[name, own[part]]] : [];
+  });
+}
+
+/** The numbers that stand on consumer notes, by their notes: the sales may have none. */
+function notedIn(context: Context, from: string, until: string): Map<string, string | undefined> {
+  const period = between("dataHoraEmissao", from, until);
+  const notes = context.records(NfeSchema).parts(["id", "pessoa"], { match: { tipo: "nfce" }, conditions: period });
+  return new Map(Array.from(notes, ({ id = "", pessoa }) => [id, pessoa?.cpfCnpj]));
+}
+
+/**
+ * Strangers who buy one bottle each could stand in one sale with the offer for six, or with the number of a friend; and what they
+ * have paid in cash could leave their sale as soon as they have gone.
+ */
 joinWeek({
   permission,
   textOf: (context, from, until) => {
-    const tills = new Map<string, { given: Cents; sold: Cents }>();
+    const tills = new Map<string, Till>();
+    const tillOf = (name: string): Till => {
+      const till = tills.get(name) ?? { sold: 0, given: 0, left: 0, leavings: 0, sales: 0, guaranteed: 0 };
+      tills.set(name, till);
+      return till;
+    };
+    const leave = (name: string, cents: Cents) => {
+      if (!name || cents <= 0) return;
+      const till = tillOf(name);
+      till.left += cents;
+      till.leavings++;
+    };
+    const noted = notedIn(context, from, until);
     const days = new Map<string, number>();
     for (const sale of soldIn(context, "ped", from, until)) {
-      const { descontoAplicado, pessoa = {}, valorTotal, dataHoraFechamento } = sale;
+      const { descontoAplicado, pessoa = {}, valorTotal, dataHoraFechamento = "", warranty, totalVisto } = sale;
       const [name, receiver] = [receiverOf(sale), receiverOf(sale, false)];
-      const day = JSON.stringify([receiver, pessoa.cpfCnpj, dayOf(dataHoraFechamento!)]);
-      if (receiver && pessoa.cpfCnpj?.length === 11) days.set(day, (days.get(day) ?? 0) + 1);
+      const number = pessoa.cpfCnpj || noted.get(sale.nfceId ?? "");
+      const day = JSON.stringify([receiver, number, dayOf(dataHoraFechamento)]);
+      if (receiver && number?.length === 11) days.set(day, (days.get(day) ?? 0) + 1);
+      if (receiver) {
+        const till = tillOf(receiver);
+        till.sales++;
+        if (Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR) till.guaranteed++;
+      }
       if (!name || pessoa.id) continue;
-      const { given, sold } = tills.get(name) ?? { given: 0, sold: 0 };
-      tills.set(name, { given: given + toCents(descontoAplicado?.valor), sold: sold + toCents(valorTotal) });
+      const till = tillOf(name);
+      till.given += toCents(descontoAplicado?.valor);
+      till.sold += toCents(valorTotal);
+      leave(name, toCents(sum(Object.values(totalVisto?.reducoes ?? {}))));
     }
-    const sum = (member: "given" | "sold") => [...tills.values()].reduce((all, till) => all + till[member], 0);
-    const [given, sold] = [sum("given"), sum("sold")];
-    const offers = [...tills].filter(([, own]) => {
-      const usual = (given - own.given) / (sold - own.sold || Infinity);
-      return own.given >= WORTH_A_LINE && sold > own.sold && own.given / own.sold > FAR_MORE * usual;
+    const cancelled = orders(context).parts(members, {
+      match: { tipo: "ped", situacao: "CANCELADO" },
+      conditions: between("createdAt", from, until),
     });
+    for (const { pessoa, pagamentos, valorTotal, cancelamentoUsuarioNome = "" } of cancelled)
+      if (!pessoa?.id && !pagamentos?.length) leave(cancelamentoUsuarioNome, toCents(valorTotal));
     const often = new Map<string, number>();
     for (const [day, count] of days) {
       const [receiver] = JSON.parse(day) as [string];
       often.set(receiver, (often.get(receiver) ?? 0) + Math.max(0, count - DAYS_PURCHASES));
     }
-    const list = listed(offers.map(([name, own]) => [name, own.given]));
+    const offers = listed(farMore(tills, "given", "sold", WORTH_A_LINE));
+    // Anybody cancels a large sale now and then.
+    const gone = farMore(tills, "left", "sold", WORTH_A_LINE).filter(([name]) => tillOf(name).leavings >= FEW);
+    const left = listed(gone);
     return [
-      list && `Ofertas em vendas sem nome pagas em dinheiro, muito mais do que os colegas: ${list}`,
+      offers && `Ofertas em vendas sem nome pagas em dinheiro, muito mais do que os colegas: ${offers}`,
+      left && `Tirado de vendas sem nome pagas em dinheiro, ou cancelado, muito mais do que os colegas: ${left}`,
+      ...farMore(tills, "guaranteed", "sales", FEW).map(
+        ([name, count]) =>
+          `${name}: ${countText(count, "venda", "vendas")} com mais de um ano de garantia, muito mais do que os colegas`,
+      ),
       ...[...often]
         .filter(([, count]) => count >= FEW)
         .map(
