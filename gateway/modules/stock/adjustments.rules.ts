@@ -26,7 +26,7 @@ import { rule } from "../../core/rules.ts";
 import { followDeliveries } from "../nfe/shared/stock.ts";
 import { countLine, countLines, isCounted, lineOfGoods, saveLines } from "./countLines.ts";
 import { expected, isDone, lineOf, takeCategory, takeProduct } from "./countedGoods.ts";
-import { heldForMarked, openOrdersOf, takenBy, unitsOfMarked } from "./openOrders.ts";
+import { heldForOrders, openOrdersOf, takenBy, unitsOfMarked } from "./openOrders.ts";
 import { byBatch, heldBatches, withoutBatch } from "./shared/batches.ts";
 import { refuseKit } from "./shared/kits.ts";
 import { stockLocation } from "./shared/locations.ts";
@@ -409,8 +409,9 @@ rule(AjusteEstoqueService.method.marcaPedidos, ({ ajusteId = "", pedidos = [] },
     const concerned = takenBy(context, adjustment.estoqueId!, [...pedidos, ...(adjustment.pedidosNoLocal ?? [])]);
     const lines = countLines(context, adjustment).filter((line) => concerned.has(productIdOf(line)));
     const saved = lines.flatMap((line) => {
-      const [before, now] = [Number(line.emPedidos ?? 0), heldForMarked(context, marked, line)];
-      return now === before ? [] : { ...line, saldo: round(Number(line.saldo ?? 0) + now - before, 6), emPedidos: now };
+      const balance = round(Number(line.saldo ?? 0) - Number(line.emPedidos ?? 0), 6);
+      const now = heldForOrders(context, marked, line, balance);
+      return now === Number(line.emPedidos ?? 0) ? [] : { ...line, saldo: round(balance + now, 6), emPedidos: now };
     });
     return { saved, pedidosNoLocal: marked.pedidosNoLocal };
   }),

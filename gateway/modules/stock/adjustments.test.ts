@@ -611,6 +611,27 @@ it("asks whoever counts whether the goods of open orders still lay there", async
   expect([stock("pao"), stock("bolo")]).toEqual([118, 8]);
 });
 
+it("goods that were sold before they came are no surplus, though others of the same order have been used", async () => {
+  product("farol", 0);
+  product("lampada", 6);
+  const produtos = [
+    { produtoId: "farol", quantidade: 1 },
+    { produtoId: "lampada", quantidade: 2 },
+  ];
+  await shop.call(ana, "POST", "/pedidos", { pedido: { tipo: "os", produtos } });
+  const { id: ajusteId = "" } = await ask("", { ajusteEstoque: {} });
+  await ask("/produto", { ajusteId, produto: { produtoId: "farol", quantidade: 0 } });
+  await ask("/produto", { ajusteId, produto: { produtoId: "lampada", quantidade: 4 } });
+  const open = await shop.call<PedidosEmAbertoResponseJson>(ana, "POST", "/ajuste-estoque/pedidos-em-aberto", {
+    ajusteId,
+  });
+  expect(open.pedidos!.map(({ itens, noLocal }) => [itens!.map(({ produtoId }) => produtoId), noLocal])).toEqual([
+    [["lampada"], false],
+  ]);
+  await ask("/finaliza", { ajusteId });
+  expect([stock("farol"), stock("lampada")]).toEqual([-1, 4]);
+});
+
 it("asks for paid orders too while their goods wait for a truck or for their buyer", async () => {
   product("galao", 20);
   const send = <T>(path: string, body: object = {}) => shop.call<T>(ana, "POST", path, body);

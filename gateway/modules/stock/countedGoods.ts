@@ -17,21 +17,22 @@ import { invalid, notFound } from "../../core/errors.ts";
 import { newId } from "../../core/records.ts";
 import { lineOfGoods, saveLines } from "./countLines.ts";
 import { balanceAt } from "./balances.ts";
-import { heldForMarked } from "./openOrders.ts";
+import { heldForOrders } from "./openOrders.ts";
 import { besideBatches, heldBatches } from "./shared/batches.ts";
 import { bookedOf } from "./shared/openCounts.ts";
 import { ownCode } from "../products/shared/find.ts";
 
 export const isDone = ({ situacao }: AjusteEstoqueJson) => situacao === "SITUACAO_FINALIZADO";
 
-/** What is expected in the location: the balance, and goods of open orders that were marked as still lying there. */
+/** What is expected in the location: the balance, and what open orders have taken from it too early. */
 export function expected(
   context: Context,
   adjustment: AjusteEstoqueJson,
   line: LineJson,
 ): Pick<LineJson, "saldo" | "emPedidos"> {
-  const emPedidos = heldForMarked(context, adjustment, line);
-  return { saldo: round(balanceOf(context, adjustment, line) + emPedidos, 6), emPedidos };
+  const balance = balanceOf(context, adjustment, line);
+  const emPedidos = heldForOrders(context, adjustment, line, balance);
+  return { saldo: round(balance + emPedidos, 6), emPedidos };
 }
 
 /** The balance now, or at the time of the count: of a batch, of goods without one, or of the whole product. */

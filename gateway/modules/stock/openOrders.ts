@@ -10,6 +10,7 @@ import type {
 import { MovimentoEstoqueSchema, type MovimentoEstoqueJson } from "#schema/movimentoestoque/movimentoestoque_pb.js";
 import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema, type PedidoJson } from "#schema/pedido/pedido_pb.js";
+import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { ShipmentSchema } from "#schema/shipment/shipment_pb.js";
 import { round } from "../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../src/modules/orders/shared/documentTypes.ts";
@@ -87,13 +88,32 @@ function heldFor(
 export const takenBy = (context: Context, estoqueId: string, orderIds: readonly string[]): Set<string> =>
   new Set(orderIds.flatMap((id) => movementsOf(context, estoqueId, { id }).map(({ produtoId = "" }) => produtoId)));
 
-/** The goods of the orders that were marked in the count: they belong to what is expected. */
-export function heldForMarked(context: Context, adjustment: AjusteEstoqueJson, line: LineJson): number {
-  const { estoqueId = "", pedidosNoLocal = [] } = adjustment;
-  return pedidosNoLocal.reduce((total, id) => {
-    const order = context.records(PedidoSchema).find(id);
-    return order ? round(total + heldFor(context, order, line, movementsOf(context, estoqueId, order)), 6) : total;
-  }, 0);
+/** Nothing lay there, and more was sold than had come: nobody has to say whose goods were counted along. */
+function isStillToCome(context: Context, line: LineJson, balance: number): boolean {
+  const { hasBatchControl, hasSerialControl } = context.records(ProdutoSchema).find(productIdOf(line)) ?? {};
+  return line.quantidade === 0 && balance < 0 && !hasBatchControl && !hasSerialControl;
+}
+
+/**
+ * Goods of open orders that belong to what is expected beside the balance: those that were counted along, as marked orders say, or those
+ * that have not come yet, such as a part that is ordered for one car.
+ */
+export function heldForOrders(
+  context: Context,
+  { estoqueId = "", pedidosNoLocal = [] }: AjusteEstoqueJson,
+  line: LineJson,
+  balance: number,
+): number {
+  const isToCome = isStillToCome(context, line, balance);
+  const moment = momentOf(line);
+  const held = isToCome
+    ? [...mayBeThere(context, moment, moment)]
+    : pedidosNoLocal.flatMap((id) => context.records(PedidoSchema).find(id) ?? []);
+  const sum = held.reduce(
+    (total, order) => round(total + heldFor(context, order, line, movementsOf(context, estoqueId, order)), 6),
+    0,
+  );
+  return isToCome ? Math.min(sum, -balance) : sum;
 }
 
 /** Whether a note had sold the goods by then: wherever they lay, they were the customer's. */
@@ -209,7 +229,11 @@ export function openOrdersOf(
 ): PedidoEmAbertoJson[] {
   const since = lines.map(momentOf).toSorted()[0];
   if (!since) return [];
-  const lineOf = Map.groupBy(lines, productIdOf);
+  const balanceOf = ({ saldo = 0, emPedidos = 0 }: LineJson) => round(saldo - emPedidos, 6);
+  const lineOf = Map.groupBy(
+    lines.filter((line) => !isStillToCome(context, line, balanceOf(line))),
+    productIdOf,
+  );
   const surplus = new Map(
     lines.map((line) => [line, isCounted(line) ? Number(line.diferenca ?? 0) + Number(line.emPedidos ?? 0) : 0]),
   );
