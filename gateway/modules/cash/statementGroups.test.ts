@@ -19,7 +19,7 @@ import { returned, written } from "../billing/bankFiles.ts";
 import { chargeLate } from "../contracts/late.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import { renewDebts } from "../titles/daily.rules.ts";
-import { keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
+import { bookPayment, keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { findMovement, postFee, reverseMovement } from "./shared/movements.ts";
 import { groupsFor, type Piece } from "./statement/groups.ts";
@@ -643,8 +643,11 @@ it.each(["PAGTO COPASA SANEAMENTO", "PAGTO DE TITULO"])(
 
 it.each([100, 98.5])("finds the sales of which a card company has taken a refund, as %d", async (taken) => {
   const bank = makeBank();
-  const card = { tipoPagamento: "CARTAO DEBITO", pessoaNome: "Cielo", vencimento: startOf(ago(1)) };
-  const sales = [424.44, 1971.58].map((valor) => ({ ...card, key: newId(), descricao: "Venda", valor }));
+  const card = { tipoPagamento: "CARTAO DEBITO", pessoaNome: "Cielo", descricao: "Venda" };
+  // Of a weekend; that of the next day comes later.
+  const sales = [424.44, 1971.58, 500].map((valor, place) => {
+    return { ...card, key: newId(), valor, vencimento: startOf(ago([3, 1, 0][place]!)) };
+  });
   const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
   bank.books(3, -100, { descricao: "Devolução nº 1", tipoPagamento: "CARTAO DEBITO" });
   await bank.says([1, 2396.02 - taken, "CIELO DEBITO"]);
@@ -657,7 +660,9 @@ it.each([100, 98.5])("finds the sales of which a card company has taken a refund
     toCents(2396.02 - taken),
     "QUITADO",
     "QUITADO",
+    "PENDENTE",
   ]);
+  bookPayment(ana, made[2]!.id!, { caixaId: bank.caixaId, valor: 500 });
 });
 
 it("finds what went back to a card without its fee, which the card company gives back", async () => {

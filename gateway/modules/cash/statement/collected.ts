@@ -44,8 +44,6 @@ const CARDS = /\b(cartao|cartoes|visa|master|mastercard|elo|cielo|rede|stone|get
 /** As banks call the money of who issues meal vouchers and the like. */
 const VOUCHERS = /\b(ticket|alelo|sodexo|pluxee|vr|verocard|greencard|refeicao|alimentacao)\b/;
 
-const isCompanys = (text: string): boolean => CARDS.test(text) || VOUCHERS.test(text);
-
 /** What the line's text tells of how was paid: cards and vouchers have companies of their own, and debit cards days of their own. */
 function isToldType(text: string): (type?: string) => boolean {
   if (VOUCHERS.test(text)) return (type = "") => type.startsWith("VALE");
@@ -95,6 +93,12 @@ const isSigned = (context: Context, line: ExtratoLancamentoJson): boolean =>
     owedByCards(context, line).flatMap(({ name = [] }) => name),
   )[0]!.length > 0;
 
+/** Whether the line is of somebody who passes money on. */
+function isFromOperator(context: Context, line: ExtratoLancamentoJson): boolean {
+  const text = fold(line.descricao ?? "");
+  return CARDS.test(text) || VOUCHERS.test(text) || isSigned(context, line);
+}
+
 /** Who sends money himself is no card company. */
 function isSent(context: Context, line: ExtratoLancamentoJson): boolean {
   const text = fold(line.descricao ?? "");
@@ -102,7 +106,7 @@ function isSent(context: Context, line: ExtratoLancamentoJson): boolean {
 }
 
 function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] {
-  const { valor = 0, descricao = "" } = line;
+  const { valor = 0 } = line;
   const sums = payouts(context, line);
   const untilDay = payoutsUntil(context, line);
   const kept = (own: readonly Invoice[]) => owedIn(own) - toCents(valor);
@@ -111,7 +115,7 @@ function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] 
   if (isSent(context, line)) return exact && !namesSomebody(context, line.descricao) ? exact : [];
   if (exact || valor <= 0) return exact ?? [];
   // So many days come near to any amount.
-  const likely = isCompanys(fold(descricao)) ? [...sums, ...untilDay] : sums;
+  const likely = isFromOperator(context, line) ? [...sums, ...untilDay] : sums;
   const near = likely.filter((own) => kept(own) > 0 && kept(own) <= percentOf(owedIn(own), MOST_KEPT));
   return near.toSorted((one, other) => kept(one) - kept(other))[0] ?? [];
 }
@@ -298,7 +302,8 @@ export const ofCardsLessRefunds: Recogniser = (asked) => {
     total(own) >= taken && total(own) - taken <= percentOf(total(own), MOST_KEPT);
   const text = fold(line.descricao ?? "");
   const isAlone = !asked.isIncome && (CARDS.test(text) || BACK.test(text));
-  for (const payout of [...(isAlone ? [[] as Invoice[]] : []), ...payouts(context, line)]) {
+  const sums = [...payouts(context, line), ...payoutsUntil(context, line)];
+  for (const payout of [...(isAlone ? [[] as Invoice[]] : []), ...sums]) {
     const taken = owedIn(payout) - toCents(line.valor);
     const own =
       taken > 0 &&
@@ -332,4 +337,4 @@ export const ofCards: Recogniser = (asked) => {
 
 /** What card companies owe, if the line is of one: they take what they are owed, such as the rent of their machine, from what they pay. */
 export const owedByNamedCards = (context: Context, line: ExtratoLancamentoJson): Invoice[] =>
-  isCompanys(fold(line.descricao ?? "")) || isSigned(context, line) ? owedByCards(context, line) : [];
+  isFromOperator(context, line) ? owedByCards(context, line) : [];
