@@ -3,6 +3,7 @@ import { computed, ref, type Ref, shallowRef } from "vue";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
 import type { ResolvePrecosRequestJson } from "#schema/tabelapreco/tabelapreco_pb.js";
+import { useConfigStore } from "@/core/stores/config";
 import type { ItemModel } from "@/modules/orders/shared/PedidoService";
 import { pricingOf } from "@/modules/orders/shared/pricing";
 import { chosenVariation, type ChosenVariation } from "@/modules/products/shared/chosenVariation";
@@ -28,7 +29,8 @@ export function useItemPrices({ venda, rules, model, said, costsOf }: Options) {
     pricesOf(variations.map((variationProductId) => ({ produtoId, variationProductId })));
 
   async function pricesOf(produtos: ResolvePrecosRequestJson["produtos"]): Promise<number[]> {
-    const request = { ...pricingOf(venda() ?? {}).sale, produtos };
+    const usual = useConfigStore().config?.vendas?.precoVendaPadrao;
+    const request = { ...pricingOf(venda() ?? {}, usual).sale, produtos };
     return (await tables.resolvePrecos(request)).map(({ preco }) => Number(preco ?? 0));
   }
 

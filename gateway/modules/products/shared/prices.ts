@@ -9,7 +9,12 @@ import {
 } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { round } from "../../../../src/core/money/money.ts";
 import { custoComMargem } from "../../../../src/modules/products/shared/costs.ts";
-import { type Buyer, resolvePreco, tabelasDaVenda } from "../../../../src/modules/products/shared/prices.ts";
+import {
+  type Buyer,
+  isPriceList,
+  resolvePreco,
+  tabelasDaVenda,
+} from "../../../../src/modules/products/shared/prices.ts";
 import type { Context } from "../../../core/context.ts";
 
 /** The parent of a variation, whose prices are used where it has none. */
@@ -22,7 +27,8 @@ type Sale = Omit<ResolvePrecosRequestJson, "produtos">;
 export function tablesOf(context: Context, { tabelaId, tabela, ...sale }: Sale): TabelaPrecoJson[] {
   const tables = context.records(TabelaPrecoSchema);
   const named = tabela ?? (tabelaId ? tables.find(tabelaId) : undefined);
-  return tabelasDaVenda(named ? [] : tables.list(), buyerIn(context, sale), named);
+  const lista = tabelaId && isPriceList(tabelaId) ? tabelaId : "";
+  return tabelasDaVenda(named ? [] : tables.list(), { ...buyerIn(context, sale), lista }, named);
 }
 
 const buyerIn = (context: Context, { clienteId = "", canal }: Sale): Buyer => ({

@@ -6,7 +6,7 @@ import { isFromStore } from "./documentTypes.ts";
 export interface Pricing {
   /** The products' own prices: "avista", "aprazo" or "atacado". A price table stands in its place where one was chosen. */
   list: string;
-  /** What the company's price tables are asked with. */
+  /** What the company's price tables are asked with; `tabelaId` names a table or a list. */
   sale: Pick<ResolvePrecosRequestJson, "tabelaId" | "clienteId" | "canal">;
 }
 
@@ -20,6 +20,6 @@ export function pricingOf(
     ? { list: tabelaPreco || "avista", sale: { tabelaId: tabelaPreco, canal: "CANAL_LOJA_VIRTUAL" } }
     : {
         list: tabelaPreco || usual || "avista",
-        sale: { tabelaId: tabelaPreco, clienteId: pessoa?.id, canal: "CANAL_LOJA_FISICA" },
+        sale: { tabelaId: tabelaPreco || usual, clienteId: pessoa?.id, canal: "CANAL_LOJA_FISICA" },
       };
 }

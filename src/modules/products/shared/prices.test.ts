@@ -1,5 +1,5 @@
 import type { ProdutoJson } from "#schema/produto/produto_pb.js";
-import type { TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
+import type { ItemJson, TabelaPrecoJson } from "#schema/tabelapreco/tabelapreco_pb.js";
 import { describe, expect, it } from "vitest";
 import { calculaCusto, calculaPrecos, custoComMargem, lucroDaMargemSobreVenda, variacao } from "./costs";
 import { precoDeVenda, resolvePreco, tabelasDaVenda, type Buyer } from "./prices";
@@ -80,6 +80,24 @@ describe("the price of a sale", () => {
     expect(price(all, { canal: "CANAL_LOJA_FISICA" })).toBe(0);
     expect(price(all, ana, manual)).toBe(22);
     expect(price(all, ana, { ...manual, inativa: true })).toBe(0);
+  });
+
+  it("takes a group's table for the way in which the sale is paid", () => {
+    const members = (base: "BASE_AVISTA" | "BASE_APRAZO", ...itens: ItemJson[]): TabelaPrecoJson => ({
+      base,
+      grupos: [{ grupoId: "members" }],
+      itens,
+    });
+    const off: ItemJson = { produtoId: "seed", percentual: -10 };
+    const both = [members("BASE_AVISTA", off), members("BASE_APRAZO", off)];
+    const seed = { id: "seed", valorUnitario: 100, precoVendaAprazo: 120 };
+    const paid = (tables: TabelaPrecoJson[], lista?: string, product: ProdutoJson = seed) =>
+      resolvePreco(tabelasDaVenda(tables, { grupoId: "members", lista }), product).preco;
+    for (const tables of [both, both.toReversed()])
+      expect([paid(tables), paid(tables, "avista"), paid(tables, "aprazo")]).toEqual([90, 90, 108]);
+    // A new product is in neither of them.
+    expect(paid(both, "avista", { ...seed, id: "new" })).toBe(0);
+    expect(paid([both[0]!], "aprazo")).toBe(90);
   });
 
   it("keeps the fractions of a cent that a screw costs, and makes none for others", () => {

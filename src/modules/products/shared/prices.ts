@@ -25,6 +25,8 @@ export interface Buyer {
   /** The group of people that the customer belongs to. */
   grupoId?: string;
   canal?: CanalJson;
+  /** The price list of the sale, by how it is paid; empty counts as "avista". */
+  lista?: string;
 }
 
 /** How close an automatic table is to the buyer: 0 his own, 1 his group's, 2 the channel's, 3 everybody's. */
@@ -40,17 +42,26 @@ function closeness(
   return isEveryChannel ? 3 : 2;
 }
 
-/** The tables that count for a sale, the first one first: the table that it names, else the automatic ones. */
+const byTerms: Record<string, BaseJson> = { avista: "BASE_AVISTA", aprazo: "BASE_APRAZO" };
+
+/**
+ * The tables that count for a sale, the first one first: the table that it names, else the automatic ones. Where the same buyers have one that
+ * starts from the cash price and one that starts from the price on terms, each is for the sales that are paid that way.
+ */
 export function tabelasDaVenda(
   tables: readonly TabelaPrecoJson[],
   buyer: Buyer,
   named?: TabelaPrecoJson,
 ): TabelaPrecoJson[] {
   if (named) return named.inativa ? [] : [named];
-  return tables
+  const found = tables
     .filter(({ inativa, aplicacao }) => !inativa && aplicacao !== "APLICACAO_MANUAL")
-    .map((table) => ({ table, rank: closeness(table, buyer) }))
-    .filter(({ rank }) => rank !== undefined)
+    .map((table) => ({ table, base: table.base ?? "BASE_AVISTA", rank: closeness(table, buyer) }))
+    .filter(({ rank }) => rank !== undefined);
+  const own = byTerms[buyer.lista || "avista"];
+  const isOther = (base: BaseJson) => base !== own && Object.values(byTerms).includes(base);
+  return found
+    .filter(({ base, rank }) => !isOther(base) || !found.some((one) => one.base === own && one.rank === rank))
     .sort((a, b) => a.rank! - b.rank!)
     .map(({ table }) => table);
 }
