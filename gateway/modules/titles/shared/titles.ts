@@ -332,10 +332,16 @@ function forgetSales(context: Context, match: Partial<TitleOrigin>, isWanted: (t
 }
 
 function demandNoPayments(context: Context, title: ContasJson, done: string, counts = isBooked): void {
-  if (title.pagamentos?.some(counts))
+  if (title.pagamentos?.some(counts)) {
+    const { open } = debtOn(title);
+    const money = (cents: Cents) => formataDinheiro(fromCents(cents), title.tipoMoeda);
+    const rest = open
+      ? ` Se só o resto de ${money(open)} não será pago, mude o valor da conta para ${money(toCents(title.valor) - open)}.`
+      : "";
     throw invalid(
-      `${capital(titleLabel(title))} tem pagamentos. Cancele-os antes: assim o dinheiro também é estornado.`,
+      `${capital(titleLabel(title))} tem pagamentos. Cancele-os antes: assim o dinheiro também é estornado.${rest}`,
     );
+  }
   if (title.faturaId)
     throw invalid(
       `${capital(titleLabel(title))} ${replacementText(context, title)} e não pode ser ${done} sozinha. Cancele essa outra conta.`,
