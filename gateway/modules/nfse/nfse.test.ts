@@ -997,7 +997,7 @@ it("a meal that is put on a room leaves the price of its nights on their note", 
   expect([pedido.valorTotal, (await read(pedido.nfseId!, "degusta")).total]).toEqual([599, 500]);
 });
 
-it("each stage of a work is noted with its site: the customer's address, or what an earlier stage names", async () => {
+it("each stage of a work is noted with its site, and its customer is not alarmed by the next one", async () => {
   const codes = { codigoServicoId: "070501".padStart(24, "0"), codigoServicoCodigo: "0705", codigoNbs: "101021100" };
   const tributacao = { tributacaoId: "oficina-servicos", ...codes };
   const service = { nome: "Reforma", un: "UN", valorUnitario: 9000, tributacao };
@@ -1019,7 +1019,24 @@ it("each stage of a work is noted with its site: the customer's address, or what
     await ask("PUT", `/nfse/${note.id}`, { nfse: { ...note, ...more } });
     return emit(note.id!);
   };
-  expect((await stage(await build())).xmlAutorizacao).toMatch(/<obra><end><CEP>30112010<.*Rua Pernambuco/);
+  const records = companies.as("oficina.admin").records(PersonSchema);
+  const { id: personId } = records.create({ name: tomador.nome, contacts: [{ email: "obra@x.example" }] });
+  const work = await build({ id: personId });
+  expect((await stage(work)).xmlAutorizacao).toMatch(/<obra><end><CEP>30112010<.*Rua Pernambuco/);
+
+  // The customer hears of the first stage on credit, and of no coming one that he has not paid.
+  const method = { nome: "Medição", tipoPagamento: "CREDIARIO", lancarContasReceber: true };
+  const { id: formaPagamentoId } = companies.as("oficina.admin").records(PaymentMethodSchema).create(method);
+  for (const valorPago of [8000, 1000])
+    await ask("POST", `/pedidos/${work.id}/payments`, { payments: [{ formaPagamentoId, valorPago }] });
+  vi.setSystemTime(new Date("2026-12-21T20:00:00Z"));
+  await ask("PUT", `/pedidos/${work.id}/servicos/${work.servicos![1]!.id}`, {
+    service: { ...work.servicos![1], quantidade: 0.8 },
+  });
+  vi.setSystemTime(new Date("2026-12-21T15:00:00Z"));
+  expect(mailsTo(companies.store, "obra@x.example").map(({ subject }) => subject)).toEqual([
+    "Compra a prazo em Oficina",
+  ]);
 
   const away = await build({ endCidade: "Contagem", endCidadeCodigo: "3118601", endCep: "32017900" });
   expect(await outcome(stage(away))).toContain("A obra precisa do código (CNO), do CIB ou do endereço.");

@@ -46,6 +46,7 @@ import {
 import { AT_ONCE, hasJustReceived } from "./releases.ts";
 import { joinSales } from "./shared/joining.ts";
 import { typedInStore } from "./shared/newsOf.ts";
+import { isPaidByStages } from "./shared/notedSales.ts";
 import { enteredAt, orders, personOf } from "./shared/orders.ts";
 import { SALE, titleKey } from "./shared/saleTitles.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
@@ -166,6 +167,12 @@ function isUsualMonth(context: Context, { contract, origemId = "", pessoa, valor
   return last?.pessoa?.id === pessoa?.id && toCents(valorTotal) <= toCents(last?.valorTotal);
 }
 
+/** Whether it is a further stage of a work, with its note. He heard of the first one, and work alone is nothing that a stranger could take. */
+const isNextStage = (order: PedidoJson, { id, formaPagamentoId }: PedidoPagamentoJson): boolean =>
+  !order.produtos?.length &&
+  isPaidByStages(order) &&
+  order.pagamentos!.some((one) => one.id !== id && one.formaPagamentoId === formaPagamentoId && isEffective(one));
+
 /** Makes receivables for a payment: cards and wallets are owed by their operator, less his fees, others by the customer, within his credit limit. */
 function owe(
   context: Context,
@@ -243,7 +250,7 @@ function owe(
   const [first] = lines;
   if (first && !byAcquirer && !isPast) {
     // Also before a boleto: somebody has to issue and send it first.
-    const isExpected = Boolean(agreement) || isUsualMonth(context, order);
+    const isExpected = Boolean(agreement) || isUsualMonth(context, order) || isNextStage(order, payment);
     const bought = { documentId: order.id!, amount: toCents(payment.valorPago) };
     tellBoughtOnCredit(context, pessoa.id!, bought, dayOf(first.vencimento!), isExpected);
   }
@@ -346,7 +353,9 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
   const hasOtherName =
     Boolean(before.pessoa?.id) && before.pessoa!.id !== order.pessoa?.id && !(isSlip && hasJustNamed(context, before));
   const paidAt = payments.map(({ createdAt }) => createdAt!).toSorted();
-  const isPaid = ({ id }: SoldLine) => {
+  const isByStages = isPaidByStages(before);
+  const isPaid = ({ id = "" }: SoldLine) => {
+    if (isByStages && !before.linhasComNota!.includes(id)) return false;
     const since = enteredAt(before, id);
     // What came after the last payment was paid by nobody yet: he may well have thought better of it.
     return since <= paidAt.at(-1)! && !(isSlip && isRecent(since));

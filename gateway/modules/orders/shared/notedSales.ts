@@ -22,6 +22,10 @@ export const notedCents = (order: PedidoJson): Cents =>
     ? payableCents(order) - unnotedCents(order)
     : 0;
 
+/** Whether all that was paid, or put on credit, are stages that have their notes: those that come are nobody's yet. */
+export const isPaidByStages = (order: PedidoJson): boolean =>
+  Boolean(order.linhasComNota?.length) && toCents(order.valorTotalPago) <= notedCents(order);
+
 const forgotten = { notaEm: undefined, mudancas: [] } satisfies PedidoJson;
 
 export const validNotesOn = (order: PedidoJson): NoteOn[] =>
