@@ -243,6 +243,17 @@ it("who pays for a relative or a friend pays no part of his own debts, and no mo
   expect([await launched(bank, 541.5, "SIM"), isPaid(next), isPaid(own)]).toEqual(["done", true, true]);
 });
 
+it("an advance that was launched before its bill or order was entered counts in it", async () => {
+  const bank = makeBank();
+  await bank.says([9, -2000, "PIX ENVIADO LAURO FARIA"], [9, 700, "PIX RECEBIDO IRIS DANTAS"]);
+  expect([await launched(bank, -2000), await launched(bank, 700)]).toEqual(["done", "done"]);
+  const [bill, order] = [owe("pag", "Lauro Faria", 6000), sell(bank, "Iris Dantas", 3000)];
+  await bank.says([0, -4000, "PIX ENVIADO LAURO FARIA"], [0, 2300, "PIX RECEBIDO IRIS DANTAS"]);
+  expect(await launched(bank, -4000)).toMatch(/4\.000,00 e os R\$.2\.000,00 que foram lançados .+ pagam tudo/);
+  expect([await launched(bank, -4000, "SIM"), await launched(bank, 2300, "SIM")]).toEqual(["done", "done"]);
+  expect([isPaid(bill), orders(ana).get(order).situacao, bank.balance()]).toEqual([true, "FECHADO", -3000_00]);
+});
+
 it("asks nothing about what is new, though somebody else got as much on that day", async () => {
   const bank = makeBank();
   for (const name of ["Wilma Costa", "Walter Nunes"]) ana.records(PersonSchema).create({ name });

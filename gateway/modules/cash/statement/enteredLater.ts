@@ -21,7 +21,7 @@ const TOLD_DAYS = NEAR.movement;
 const LAUNCHED_DAYS = 60;
 
 /** Ids begin with the second in which they were drawn. */
-const isEnteredAfter = (id = "", other = "") => id.slice(0, 8) >= other.slice(0, 8);
+export const isEnteredAfter = (id = "", other = "") => id.slice(0, 8) >= other.slice(0, 8);
 
 /** The money that somebody has launched from the statement as new lately. `told`: the statement's last day. */
 export const launchedUntil = (context: Context, caixaId: string, told: string): MovimentoCaixaJson[] =>

@@ -1,6 +1,7 @@
 /** What "Lançar" asks before it books the money of a bank line as new. */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Context } from "../../../core/context.ts";
+import { withAdvance } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
 import { ofBatch, ofBoletos, ofBroughtDebts, ofCards, ofCardsLessRefunds } from "./collected.ts";
@@ -44,6 +45,7 @@ const likely: readonly Recogniser[] = [
   bookedForOther,
   familysDebt,
   familysSum,
+  withAdvance,
   otherAmount,
   ofLetter,
   theOtherWay,
