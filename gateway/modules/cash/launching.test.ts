@@ -11,7 +11,7 @@ import { newId } from "../../core/records.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import { issueLetter } from "../titles/shared/creditLetters.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
-import { bookPayment, makeTitles, titles } from "../titles/shared/titles.ts";
+import { bookPayment, lowerPayable, makeTitles, titles } from "../titles/shared/titles.ts";
 import { accountOf } from "./shared/accounts.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { movementsOfLine } from "./shared/statementLines.ts";
@@ -469,3 +469,17 @@ it("credit for returned goods that a customer gets in money is worth nothing mor
 });
 
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));
+
+it("who pays a whole instalment, though goods of it went back, pays this one before the next", async () => {
+  const bank = makeBank();
+  const first = owe("rec", "Zulmira Abreu", 87.7, { vencimento: startOf(ago(-1)) });
+  const { pessoaId, pessoaNome } = titles(ana).get(first);
+  const next = { key: "2", descricao: "Conta", valor: 87.7, vencimento: startOf(ago(-8)), pessoaId, pessoaNome };
+  const [{ id: second = "" }] = makeTitles(ana, { tipo: "rec", origem: "ENTRADA", origemId: newId() }, [next]);
+  lowerPayable(ana, first, { id: `devolucao-${newId()}:1`, amount: 30_00, reason: "Devolução" });
+  await bank.says([0, 87.7, "PIX ZULMIRA ABREU"]);
+  expect(await bank.suggests()).toEqual([]);
+  expect(await launched(bank, 87.7)).toMatch(/145,40 em aberto em 2 contas.*vence primeiro/);
+  expect(await launched(bank, 87.7, "SIM")).toBe("done");
+  expect([isPaid(first), titles(ana).get(second).valorAberto]).toEqual([true, 57.7]);
+});

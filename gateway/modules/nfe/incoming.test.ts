@@ -286,8 +286,6 @@ it("who pays a supplier's whole boleto, though goods of it went back, gets their
   const shop = companies.as("shop.admin");
   const { giveBack, payables } = await purchase();
   const back = await giveBack(2);
-  for (const { id = "" } of titles(shop).list({ match: { tipo: "pag", situacao: "PENDENTE" } }))
-    if (id !== payables[0].id) bookPayment(shop, id, {});
   const { id: caixaId } = shop.records(CaixaSchema).create({ nome: "Banco", tipo: "TIPO_CAIXA_BANCO" });
   const file = `Data;Histórico;Valor\n${today()};PAGTO BOLETO ${payables[0].pessoaNome};-600,00`;
   await ask("shop", "POST", "/conciliacao/importar", { caixaId, arquivo: Buffer.from(file).toString("base64") });

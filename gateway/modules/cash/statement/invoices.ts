@@ -5,14 +5,16 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
-import { addCents, percentOf, toCents, type Cents } from "../../../../src/core/money/money.ts";
+import { addCents, percentOf, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { openCharges, owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
 import { fold, type Query } from "../../../core/filter.ts";
+import { returnedOff } from "../../nfe/shared/supplierCredits.ts";
 import { COMMISSION } from "../../orders/shared/commissions.ts";
 import { orders } from "../../orders/shared/orders.ts";
+import { isBooked } from "../../titles/shared/debt.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { knownPeople, namesSomebody } from "./knownPeople.ts";
@@ -115,6 +117,39 @@ export function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoa
     .toSorted((one, other) => (one.due || UNCHARGED).localeCompare(other.due || UNCHARGED));
   // Two people may have the same name.
   return new Set(all.map(({ person, name }) => person || name)).size > 1 ? [] : all;
+}
+
+/** What goods that went back have taken off a debt. */
+function broughtBack(context: Context, title: ContasJson): Cents {
+  if (title.tipo === "pag") return returnedOff(context, title);
+  const returns = title.pagamentos?.filter((one) => isBooked(one) && one.id?.startsWith("devolucao-")) ?? [];
+  return toCents(sum(returns.map(({ valorDesconto }) => valorDesconto)));
+}
+
+/**
+ * The instalment that the line has paid whole, though goods of it went back: its boleto and the customer's papers still bear the old amount. The next
+ * one is of that amount too. `theirs` are in the order in which they are due.
+ */
+export function paidInFull(
+  context: Context,
+  { valor, data }: ExtratoLancamentoJson,
+  theirs: readonly Invoice[],
+): Invoice | undefined {
+  const paid = Math.abs(toCents(valor));
+  const fitting = theirs.filter(
+    ({ title }) => title && [0, broughtBack(context, title)].includes(paid - toCents(title.valorAberto)),
+  );
+  const likely = fitting.findLast(({ due }) => due && dayOf(due) <= dayOf(data!)) ?? fitting[0];
+  return likely && toCents(likely.title!.valorAberto) < paid ? likely : undefined;
+}
+
+/** Whether this title is only the next one after an instalment that the line has paid whole. */
+export function isNextInstalment(context: Context, line: ExtratoLancamentoJson, contaId = ""): boolean {
+  const { tipo, pessoaId, vencimento } = titles(context).find(contaId) ?? {};
+  if (!pessoaId || dayOf(vencimento!) <= dayOf(line.data!)) return false;
+  const orderBy = [{ fieldName: "vencimento" }];
+  const theirs = openInvoices(context, line, { match: { tipo, pessoaId }, conditions: [ownDebt], orderBy });
+  return paidInFull(context, line, theirs) !== undefined;
 }
 
 /** Who pays his bills late pays so much more at most, in percent. */

@@ -25,6 +25,7 @@ import {
   openSaleOf,
   owedIn,
   owedOf,
+  paidInFull,
   salesOf,
 } from "./invoices.ts";
 import { letterFor, payNet, payTogether, receiveFor } from "./paying.ts";
@@ -183,6 +184,13 @@ export const otherAmount: Recogniser = (asked) => {
       payTogether(context, line, [...owing, invoiceOf(letter, dayOf(line.data!))]);
     },
   };
+};
+
+/** An instalment that was paid whole, though goods of it went back, while the next one is of that amount. */
+export const wholeInstalment: Recogniser = (asked) => {
+  const { context, line, isIncome, invoices, paid } = asked;
+  if (!invoices.some(({ owed }) => owed === paid) || !paidInFull(context, line, invoices)) return undefined;
+  return isIncome ? otherAmount(asked) : billWithReturned(asked);
 };
 
 /** A debt or sale that waits for just this amount, of somebody for whom the line's sender may pay. */

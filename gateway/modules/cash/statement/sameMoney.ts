@@ -18,6 +18,7 @@ import {
   ownSale,
   ownSum,
   ownTitle,
+  wholeInstalment,
 } from "./owed.ts";
 import { inVain, ofLetter, paidTwice, theOtherWay, thereAndBack } from "./wentBack.ts";
 
@@ -31,6 +32,7 @@ const likely: readonly Recogniser[] = [
   cashOfDrawer,
   cashOfSafe,
   ofBatch,
+  wholeInstalment,
   ownTitle,
   ownSale,
   ownSum,

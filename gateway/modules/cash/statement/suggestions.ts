@@ -5,6 +5,7 @@ import type { Context } from "../../../core/context.ts";
 import { inPortions } from "../../../core/pieces.ts";
 import { counterparts, dueFirst } from "./counterparts.ts";
 import { choose } from "./groups.ts";
+import { isNextInstalment } from "./invoices.ts";
 import { payersOf } from "./people.ts";
 import { isOtherWay, propose, type Counterpart } from "./proposals.ts";
 import { groupsAround, openLine } from "./groupsAround.ts";
@@ -24,8 +25,11 @@ async function singlesFor(
   const byId = new Map(booked.map((counterpart) => [counterpart.id, counterpart]));
   const proposed = propose(open.map(openLine), booked, payersOf(context, open));
   const taken = new Set(proposed.flatMap(({ contaId }) => contaId || []));
-  const pairs = proposed.map((pair) => {
-    const first = dueFirst(context, pair, byLine.get(pair.lancamentoId)!, taken);
+  const pairs = proposed.flatMap((pair) => {
+    const line = byLine.get(pair.lancamentoId)!;
+    const first = dueFirst(context, pair, line, taken);
+    // "Lançar" asks about the one before it, of which goods went back.
+    if (isNextInstalment(context, line, first.contaId)) return [];
     if (first.contaId) taken.add(first.contaId);
     return first;
   });
