@@ -20,6 +20,7 @@ import { chargeLate } from "../contracts/late.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import { renewDebts } from "../titles/daily.rules.ts";
 import { bookPayment, keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
+import { movementsOfLine } from "./shared/statementLines.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { findMovement, postFee, reverseMovement } from "./shared/movements.ts";
 import { groupsFor, type Piece } from "./statement/groups.ts";
@@ -672,6 +673,25 @@ it("finds what went back to a card without its fee, which the card company gives
   const [line] = await bank.lines("PENDENTE");
   expect(await bank.launches(line!.id)).toMatch(/492,89 que voltaram a clientes: Devolução nº 2/);
   expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", -492_89]);
+});
+
+it.each([
+  ["a weekend", [42.45, 69.35, 384.81], 491.69],
+  ["one of them", [69.35], 68.66],
+])("Pix at a card machine that comes less its fee is booked once: %s", async (_, paid, valor) => {
+  const bank = makeBank();
+  const pix = { source: "PEDIDO", tipoPagamento: "PIX" } as const;
+  const sales = [42.45, 69.35, 384.81, 55].map((price, place) =>
+    bank.books([3, 2, 2, 0][place]!, price, { ...pix, descricao: `Pedido nº ${place}` }),
+  );
+  const before = bank.balance();
+  await bank.says([1, valor, "STONE PIX"]);
+  const [line] = await bank.lines("PENDENTE");
+  const fee = toCents(valor) - paid.reduce((sum, price) => sum + toCents(price), 0);
+  expect(await bank.launches(line!.id)).toContain("não vieram, e ficam como tarifa do banco");
+  expect([await bank.launches(line!.id, "SIM"), bank.balance() - before]).toEqual(["done", fee]);
+  const matched = movementsOfLine((await bank.lines("CONCILIADO"))[0]!);
+  expect(sales.filter(({ id }) => matched.includes(id!)).map((one) => one.valor)).toEqual(paid);
 });
 
 it("finds all wages that the bank has paid in one line", async () => {

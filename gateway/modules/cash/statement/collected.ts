@@ -39,7 +39,8 @@ function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJs
 export const MOST_KEPT = 8;
 
 /** As banks call the money of card companies. */
-const CARDS = /\b(cartao|cartoes|visa|master|mastercard|elo|cielo|rede|stone|getnet)\b/;
+const CARDS =
+  /\b(cartao|cartoes|visa|master|mastercard|elo|cielo|rede|stone|getnet|pagseguro|pagbank|sumup|mercado ?pago|maquininha)\b/;
 
 /** As banks call the money of who issues meal vouchers and the like. */
 const VOUCHERS = /\b(ticket|alelo|sodexo|pluxee|vr|verocard|greencard|refeicao|alimentacao)\b/;
@@ -208,16 +209,33 @@ interface Slip {
 /** Banks keep so much at most of each boleto. */
 const MOST_A_SLIP = 10_00;
 
-/** All boletos of a day, or one, that the bank has credited less its fee. */
-function lessFee(asked: Asked, slips: readonly Slip[], where: string): SameMoney | undefined {
+/** Card machines take Pix, too, and their companies keep so much of it at most, in percent. */
+const MOST_OF_PIX = 3;
+
+const sumOf = (own: readonly Slip[]): Cents => addCents(own.map(({ cents }) => cents));
+
+/** All boletos of a day, or one. */
+const ofDays = (slips: readonly Slip[]): readonly (readonly Slip[])[] => [
+  ...Map.groupBy(slips, ({ day }) => day).values(),
+  ...slips.map((slip) => [slip]),
+];
+
+/** Those of the sums that were credited less a fee. */
+function lessFee(
+  asked: Asked,
+  sums: readonly (readonly Slip[])[],
+  where: string,
+  what = "boletos",
+  most = (own: readonly Slip[]): Cents => own.length * MOST_A_SLIP,
+): SameMoney | undefined {
   const { context, line } = asked;
-  const keptOf = (own: readonly Slip[]) => addCents(own.map(({ cents }) => cents)) - asked.paid;
-  const [own] = [...Map.groupBy(slips, ({ day }) => day).values(), ...slips.map((slip) => [slip])]
-    .filter((some) => keptOf(some) > 0 && keptOf(some) <= some.length * MOST_A_SLIP)
+  const keptOf = (own: readonly Slip[]) => sumOf(own) - asked.paid;
+  const [own] = sums
+    .filter((some) => keptOf(some) > 0 && keptOf(some) <= most(some))
     .toSorted((one, other) => keptOf(one) - keptOf(other));
   if (!own) return undefined;
   const kept = keptOf(own);
-  const fee = { descricao: "Tarifa de boletos", ...accountCalled(context, BANK_FEES) };
+  const fee = { descricao: `Tarifa de ${what}`, ...accountCalled(context, BANK_FEES) };
   return {
     question:
       `${asked.money(asked.paid + kept)} ${where} ${listed(own.map(({ label }) => label))}.` +
@@ -234,12 +252,11 @@ function lessFee(asked: Asked, slips: readonly Slip[], where: string): SameMoney
   };
 }
 
-/** Boletos that were paid here around the line's day, and for which no line stands yet. */
-function paidSlips(context: Context, { caixaId, data = "" }: ExtratoLancamentoJson): Slip[] {
-  const match = { caixa: caixaId, tipoPagamento: "BOLETO" };
+/** What was paid here in this way around the line's day, and for which no line stands yet. */
+function paidHere(context: Context, { caixaId, data = "" }: ExtratoLancamentoJson, tipoPagamento: string): Slip[] {
   const found = context
     .records(MovimentoCaixaSchema)
-    .list({ match, conditions: around([data], GROUP_DAYS, 1) })
+    .list({ match: { caixa: caixaId, tipoPagamento }, conditions: around([data], GROUP_DAYS, 1) })
     .filter((one) => isStanding(one) && one.valor! > 0);
   return withoutLines(context, found).map((one) => {
     const { id = "", createdAt = "", valor, descricao = "" } = one;
@@ -247,11 +264,24 @@ function paidSlips(context: Context, { caixaId, data = "" }: ExtratoLancamentoJs
   });
 }
 
+/** Pix that customers have paid at a card machine: each comes less a fee, or those of a day or a weekend in one sum. */
+export const ofPix: Recogniser = (asked) => {
+  const { context, line, isIncome, account } = asked;
+  if (!isIncome || !CARDS.test(fold(line.descricao ?? ""))) return undefined;
+  const paid = paidHere(context, line, "PIX");
+  const days = [...Map.groupBy(paid, ({ day }) => day).values()];
+  const sums = days.flatMap((_, first) =>
+    days.slice(first).map((_, more) => days.slice(first, first + more + 1).flat()),
+  );
+  const most = (own: readonly Slip[]) => percentOf(sumOf(own), MOST_OF_PIX);
+  return lessFee(asked, [...sums, ...paid.map((one) => [one])], `já estão em "${account.nome}":`, "Pix", most);
+};
+
 /** Boletos that the bank has credited in one sum, also of a company that issues them on its bank's own page. */
 export const ofBoletos: Recogniser = (asked) => {
   const { context, line, isIncome, account, due } = asked;
   if (!isIncome || !isCollected(line)) return undefined;
-  const booked = lessFee(asked, paidSlips(context, line), `já estão em "${account.nome}":`);
+  const booked = lessFee(asked, ofDays(paidHere(context, line, "BOLETO")), `já estão em "${account.nome}":`);
   if (booked) return booked;
   const awaited = openSlips(context, line);
   if (awaited)
@@ -265,7 +295,7 @@ export const ofBoletos: Recogniser = (asked) => {
     ...{ id: idOf(one), day: dayOf(one.due!), cents: one.owed, label: labelOf(one) },
     paid: () => payWhole(context, line, [one]),
   }));
-  return ofSeveral(asked, paidIn(asked, open)) ?? lessFee(asked, slips, "faltam em");
+  return ofSeveral(asked, paidIn(asked, open)) ?? lessFee(asked, ofDays(slips), "faltam em");
 };
 
 /** As banks call what they pay to many at once, from a file of the company. */

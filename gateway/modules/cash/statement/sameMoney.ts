@@ -4,7 +4,7 @@ import type { Context } from "../../../core/context.ts";
 import { withAdvance } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
-import { ofBatch, ofBoletos, ofBroughtDebts, ofCards, ofCardsLessRefunds } from "./collected.ts";
+import { ofBatch, ofBoletos, ofBroughtDebts, ofCards, ofCardsLessRefunds, ofPix } from "./collected.ts";
 import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, withNamedAccount } from "./moved.ts";
 import {
   anybodysDebt,
@@ -41,6 +41,7 @@ const likely: readonly Recogniser[] = [
   billWithInterest,
   thereAndBack,
   ofBoletos,
+  ofPix,
   ofCardsLessRefunds,
   ofCards,
   lessOtherWay,
