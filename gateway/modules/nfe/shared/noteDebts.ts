@@ -13,6 +13,7 @@ import type { NfeDuplicataJson, NfeJson } from "#schema/nfe/nfe_pb.js";
 import { NfseSchema, type NfseJson } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
+import { isSameOwner } from "../../../../src/core/format/text.ts";
 import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { fromCents, proportion, round, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
@@ -402,6 +403,9 @@ const listed = (titles: readonly ContasJson[]): string => {
   return `${numbers.length === 1 ? "conta" : "contas"} nº ${new Intl.ListFormat("pt-BR").format(numbers)}`;
 };
 
+const owes = ({ pessoaId, pessoaCpfCnpj }: ContasJson, { tomador }: NfseJson): boolean =>
+  Boolean(tomador?.id && tomador.id === pessoaId) || isSameOwner(tomador?.cpfCnpj, pessoaCpfCnpj);
+
 /** Takes withheld taxes off the sale's open titles, or off those that took their place. Answers how much that was. */
 function lowerSold(context: Context, order: PedidoJson, note: NfseJson, amount: Cents): { off: Cents; told: string[] } {
   const id = reductionId(note, order.id!);
@@ -410,18 +414,24 @@ function lowerSold(context: Context, order: PedidoJson, note: NfseJson, amount: 
     ({ situacao, valorAberto, pagamentos = [] }) =>
       situacao === "PENDENTE" && toCents(valorAberto) > 0 && !pagamentos.some((payment) => payment.id === id),
   );
-  const owed = total(open, ({ valorAberto }) => toCents(valorAberto));
-  const off = Math.max(0, Math.min(amount, owed));
-  const shares = share(
-    off,
-    open.map(({ valorAberto }) => valorAberto),
-  );
-  const lowered = open.flatMap((title, place) => {
-    if (!shares[place]) return [];
-    const reason = `Impostos retidos, NFS-e ${note.numero}`;
-    const kept = lowerPayable(context, title.id!, { id, amount: shares[place], reason, debts });
-    followSale(context, kept);
-    return [kept];
+  // Whoever the note names withholds, such as an insurer: what others pay of the sale falls only by what his part can't bear.
+  const [his = [], others = []] = [true, false].map((isHis) => open.filter((title) => owes(title, note) === isHis));
+  let off = 0;
+  const lowered = [his, others].flatMap((list) => {
+    const owed = total(list, ({ valorAberto }) => toCents(valorAberto));
+    const part = Math.max(0, Math.min(amount - off, owed));
+    off += part;
+    const shares = share(
+      part,
+      list.map(({ valorAberto }) => valorAberto),
+    );
+    return list.flatMap((title, place) => {
+      if (!shares[place]) return [];
+      const reason = `Impostos retidos, NFS-e ${note.numero}`;
+      const kept = lowerPayable(context, title.id!, { id, amount: shares[place], reason, debts });
+      followSale(context, kept);
+      return [kept];
+    });
   });
   if (!off) return { off, told: [] };
   const verb = lowered.length === 1 ? "saem da" : "saem das";
