@@ -7,7 +7,6 @@ import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { fromCents, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { isPassedOn } from "../../../../src/modules/titles/shared/paymentTypes.ts";
 import type { Context } from "../../../core/context.ts";
 import { debtOn, lastDiscountDay } from "../../titles/shared/debt.ts";
 import { titles } from "../../titles/shared/titles.ts";
@@ -139,8 +138,6 @@ export function* openTitlesOf(
   const since = dayOf(days.reduce((one, other) => (one < other ? one : other)));
   for (const title of found) {
     const { id = "", vencimento, pessoaNome: person = "" } = title;
-    // Banks name card companies and marketplaces otherwise than the company does.
-    const isKnownByName = !isPassedOn(title.tipoPagamento);
     for (const amount of askedBy(title, since))
       if (amounts.includes(amount))
         yield {
@@ -148,7 +145,7 @@ export function* openTitlesOf(
           id,
           amount,
           day: dayNumber(vencimento),
-          person: isKnownByName ? person : "",
+          person,
           proposal: { ...proposalOf(title), valor: fromCents(amount) },
         };
   }

@@ -113,7 +113,7 @@ export function invoicesOf(context: Context, line: ExtratoLancamentoJson, pessoa
     open.map(({ name = "" }) => name),
   );
   const all = open
-    .filter(({ name = "" }) => pessoaId || named!.includes(name))
+    .filter(({ name = "" }) => pessoaId || !named!.length || named!.includes(name))
     .toSorted((one, other) => (one.due || UNCHARGED).localeCompare(other.due || UNCHARGED));
   // Two people may have the same name.
   return new Set(all.map(({ person, name }) => person || name)).size > 1 ? [] : all;

@@ -89,9 +89,13 @@ function namedIn(texts: readonly string[], people: Iterable<string>): { person: 
   });
 }
 
-/** Everybody whom the text may name, though it names others with more words. */
-export const mayBeNamedIn = (text: string, people: Iterable<string>): string[] =>
-  namedIn([text], people)[0]!.map(({ person }) => person);
+/** Everybody whom the text may name, though it names others with more words; or the only one of whom it has the first word, and no other name behind it. */
+export function mayBeNamedIn(text: string, people: readonly string[]): string[] {
+  const named = namedIn([text], people)[0]!.map(({ person }) => person);
+  if (named.length) return named;
+  const alone = people.filter((person) => isNamedIn(text, person) && !isOtherIn(text, person));
+  return alone.length === 1 ? alone : [];
+}
 
 /**
  * For each text the people whom it names fully. Many names begin alike, such as those of all condominiums: then whom it names with the most words.
@@ -111,8 +115,16 @@ export function isFamilyNamedIn(text = "", person = ""): boolean {
   return words.length > 1 && !words.some((word) => FORMS.includes(word)) && wordsOf(text).includes(words.at(-1)!);
 }
 
+/** Whether the text has the first word of a name, and then goes on with another one. */
+export function isOtherIn(text: string, person: string): boolean {
+  const name = wordsOf(person);
+  const words = toldIn(text);
+  const next = words[words.indexOf(name[0]!) + 1] ?? "";
+  return name.length > 1 && toldOf(words, name) < 2 && /^[a-z]+$/.test(next);
+}
+
 /** Banks shorten names, so the first word has to do. */
 export function isNamedIn(text = "", person = ""): boolean {
   const [name = ""] = fold(person).split(" ");
-  return name.length > 2 && fold(text).includes(name);
+  return name.length > 2 && wordsOf(text).some((word) => word.startsWith(name));
 }

@@ -3,7 +3,7 @@ import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Cents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { isCollected } from "../shared/statementLines.ts";
-import { isNamedIn, namesOf, sendersOf } from "./names.ts";
+import { isNamedIn, isOtherIn, namesOf, sendersOf } from "./names.ts";
 
 export interface OpenLine {
   id: string;
@@ -64,7 +64,8 @@ function confidenceOf(line: OpenLine, counterpart: Counterpart): number {
   const { kind, id, day, person } = counterpart;
   if (kind === "movement" && line.before === id) return 1;
   const apart = Math.abs(line.day - day);
-  const isNamed = isNamedIn(line.text, person);
+  // Customers share first names with others: "João Silva" is not João Pereira. Suppliers are known by one word.
+  const isNamed = isNamedIn(line.text, person) && (line.amount < 0 || !isOtherIn(line.text, person));
   const start = kind === "movement" ? 0.96 : 0.86;
   return Math.max(
     0.1,

@@ -68,5 +68,7 @@ export function sameMoney(context: Context, line: ExtratoLancamentoJson, pessoaI
     const isTold = (id?: string) => id && found.some(({ about }) => about.includes(id));
     found.push(...[recognise(asked) ?? []].flat().filter(({ about }) => !about.some(isTold)));
   }
-  return found.slice(0, MOST).map((same) => ({ ...same, question: same.question.replaceAll(/\s*\n\s*/g, " ") }));
+  // Two payments that read alike are one possibility: either of them will do.
+  const questions = found.map((same) => [same.question.replaceAll(/\s*\n\s*/g, " "), same] as const);
+  return Array.from(new Map(questions), ([question, same]) => ({ ...same, question })).slice(0, MOST);
 }

@@ -5,7 +5,6 @@ import type { ContasJson } from "#schema/contas/contas_pb.js";
 import { MovimentoCaixaSchema, type MovimentoCaixaJson } from "#schema/movimentocaixa/movimento_caixa_pb.js";
 import { toCents } from "../../../../src/core/money/money.ts";
 import type { Context } from "../../../core/context.ts";
-import { invalid } from "../../../core/errors.ts";
 import { fold } from "../../../core/filter.ts";
 import { payRestBack, SOLD } from "../../titles/shared/soldLetters.ts";
 import { titles } from "../../titles/shared/titles.ts";
@@ -103,25 +102,19 @@ export const inVain: Recogniser = (asked) => comesBack(asked, paidInVain(asked.c
 export const theOtherWay: Recogniser = (asked) => comesBack(asked, sentBefore(asked.context, asked.line));
 
 /** Asks whether the line takes one of these payments back. */
-function comesBack(asked: Asked, payments: readonly MovimentoCaixaJson[]): SameMoney | undefined {
-  const [payment] = payments;
-  if (!payment) return undefined;
-  const people = payments.map(
-    ({ pessoaNome, descricao, createdAt }) => `${pessoaNome || descricao} (${onDay(createdAt)})`,
-  );
-  const whose = new Intl.ListFormat("pt-BR", { type: "disjunction" }).format(people);
-  const came = payment.tipoPagamento === "CHEQUE" ? "entraram em cheque de" : "vieram de";
-  const isDebt = ["TITULO", "PEDIDO"].includes(payment.source!);
-  return {
-    question: `${asked.money()} ${asked.isIncome ? "foram pagos a" : came} ${whose}, e voltam agora${isDebt ? ": a conta fica de novo em aberto" : ""}.`,
-    about: payments.map(({ id }) => id),
-    agree() {
-      if (payments.length > 1)
-        throw invalid("Cancele na conta o pagamento que voltou. Depois esta linha encontra o dinheiro dele.");
-      sendBack(asked.context, asked.line, payment);
-    },
-  };
-}
+const comesBack = (asked: Asked, payments: readonly MovimentoCaixaJson[]): SameMoney[] =>
+  payments.map((payment) => {
+    const { id, pessoaNome, descricao, createdAt, tipoPagamento, source = "" } = payment;
+    const came = tipoPagamento === "CHEQUE" ? "entraram em cheque de" : "vieram de";
+    const isDebt = ["TITULO", "PEDIDO"].includes(source);
+    return {
+      question:
+        `${asked.money()} ${asked.isIncome ? "foram pagos a" : came} ${pessoaNome || descricao} (${onDay(createdAt)}),` +
+        ` e voltam agora${isDebt ? ": a conta fica de novo em aberto" : ""}.`,
+      about: [id],
+      agree: () => sendBack(asked.context, asked.line, payment),
+    };
+  });
 
 /** Takes a payment back by the line's money. The lines with which it had come or gone stay matched. */
 function sendBack(context: Context, line: ExtratoLancamentoJson, payment: MovimentoCaixaJson): void {
