@@ -6,7 +6,6 @@ import { storedAs } from "../../../../src/core/money/currencies.ts";
 import { dayOf } from "../../../../src/core/money/days.ts";
 import type { Day } from "../../../../src/core/money/dueDates.ts";
 import { addCents, percentOf, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
-import { CONTRACT } from "../../../../src/modules/contracts/shared/cycles.ts";
 import { documentLabel, documentType } from "../../../../src/modules/orders/shared/documentTypes.ts";
 import { openCharges, owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import type { Context } from "../../../core/context.ts";
@@ -18,7 +17,7 @@ import { isBooked } from "../../titles/shared/debt.ts";
 import { ownDebt, titles, toPay } from "../../titles/shared/titles.ts";
 import { accountOf } from "../shared/accounts.ts";
 import { knownPeople, namesSomebody } from "./knownPeople.ts";
-import { fullyNamedIn, isNamedIn, mayBeNamedIn, namesOf, sendersOf } from "./names.ts";
+import { fullyNamedIn, mayBeNamedIn } from "./names.ts";
 import { around, dayNumber, NEAR } from "./reach.ts";
 
 /** What is open with somebody: a title, or a sale that waits for its money, such as a month of a contract. */
@@ -58,9 +57,11 @@ export const inFull = (one: Invoice): Invoice =>
     ? { ...one, owed: Math.max(one.owed, toCents(one.title.valorAberto)) }
     : one;
 
-/** Who pays late often leaves out fine and interest. */
-const withoutFine = (one: Invoice): Invoice =>
-  one.title ? { ...one, owed: Math.min(one.owed, toCents(one.title.valorAberto)) } : one;
+/** Who pays late often leaves out fine and interest, or has paid before his payment is read here. */
+export const withoutFine = (one: Invoice): Invoice => ({
+  ...one,
+  owed: one.title ? Math.min(one.owed, toCents(one.title.valorAberto)) : owedCents(one.sale!) - openCharges(one.sale!),
+});
 
 export const idOf = ({ title, sale }: Invoice): string => (title ?? sale)!.id!;
 
@@ -182,37 +183,6 @@ export function lateBill(
     ({ owed }) => paid > owed && paid - owed <= percentOf(owed, MOST_INTEREST),
   );
   return named.length || !other ? bill : undefined;
-}
-
-/**
- * A sale that waits for this amount, such as a month of a contract, of the customer whom the line or the user names. Who has paid before his payment
- * is read here has not paid the fine of the days between.
- */
-export function openSaleOf(
-  context: Context,
-  line: ExtratoLancamentoJson,
-  payers: Iterable<string>,
-  pessoaId?: string,
-): PedidoJson | undefined {
-  const { valor = 0 } = line;
-  if (valor <= 0) return undefined;
-  const open = orders(context);
-  const late = { fieldName: "contract.encargos", operator: "GT" as const, value: "0" };
-  const dueOf = ({ contract, createdAt }: PedidoJson) => contract?.dueDate ?? createdAt!;
-  const found = [
-    ...open.list({ match: { situacao: "PENDENTE", divida: valor }, limit: 100 }),
-    ...open.list({ match: { situacao: "PENDENTE", tipo: CONTRACT }, conditions: [late] }),
-  ]
-    .filter((order) => {
-      const { tipo, pessoa = {} } = order;
-      const isNamed = pessoa.id === pessoaId || isNamedIn(line.descricao, pessoa.nome);
-      const isAsked = [owedCents(order), owedCents(order) - openCharges(order)].includes(toCents(valor));
-      return pessoa.id && isNamed && isAsked && !documentType(tipo).isOffer;
-    })
-    // Of several months that cost the same, the one that is due first: the next one may be open already.
-    .toSorted((one, other) => dueOf(one).localeCompare(dueOf(other)));
-  const isSender = sendersOf(line.descricao ?? "", namesOf([...found.map(({ pessoa }) => pessoa!.nome!), ...payers]));
-  return found.find(({ pessoa }) => pessoa!.id === pessoaId) ?? found.find(({ pessoa }) => isSender(pessoa!.nome));
 }
 
 /** The sales that wait for just this amount since about the line's day, whoever has bought: of a long work the rest since its last payment. */

@@ -89,7 +89,10 @@ function namedIn(texts: readonly string[], people: Iterable<string>): { person: 
   });
 }
 
-/** Everybody whom the text may name, though it names others with more words; or the only one of whom it has the first word, and no other name behind it. */
+/**
+ * Everybody whom the text may name, though it names others with more words; or the only one of whom it has the first word, and no other name
+ * behind it.
+ */
 export function mayBeNamedIn(text: string, people: readonly string[]): string[] {
   const named = namedIn([text], people)[0]!.map(({ person }) => person);
   if (named.length) return named;

@@ -2,9 +2,8 @@
 import { BoletoSchema } from "#schema/boleto/boleto_pb.js";
 import type { SugestaoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { dayOf } from "../../../../src/core/money/days.ts";
-import { fromCents, toCents } from "../../../../src/core/money/money.ts";
+import { fromCents } from "../../../../src/core/money/money.ts";
 import { documentLabel } from "../../../../src/modules/orders/shared/documentTypes.ts";
-import { owedCents } from "../../../../src/modules/orders/shared/totals.ts";
 import { isOperators } from "../../../../src/modules/titles/shared/titleSources.ts";
 import { openStates } from "../../billing/shared/validity.ts";
 import { oweReturned, returnedOff } from "../../nfe/shared/supplierCredits.ts";
@@ -22,11 +21,11 @@ import {
   invoicesOf,
   lateBill,
   openInvoices,
-  openSaleOf,
   owedIn,
   owedOf,
   paidInFull,
   salesOf,
+  withoutFine,
 } from "./invoices.ts";
 import { letterFor, payNet, payTogether, receiveFor } from "./paying.ts";
 import { isFamilyNamedIn, isNamedIn, namesOf, sendersOf } from "./names.ts";
@@ -58,32 +57,24 @@ export const ownTitle: Recogniser = (asked) => {
   return title && paysTitle(asked, dueFirst(context, title.proposal, line));
 };
 
-/** A sale of the line's sender that waits for this amount. */
-export const ownSale: Recogniser = (asked) => {
-  const { context, line, sender, payers, pessoaId } = asked;
-  const sale = openSaleOf(context, { ...line, descricao: sender }, payers, pessoaId);
-  if (!sale) return undefined;
-  const forgiven = owedCents(sale) - toCents(line.valor);
-  const rest = forgiven ? `, sem ${asked.money(forgiven)} de multa e juros, que deixam de ser cobrados` : "";
-  return {
-    question: `${asked.money()} faltam em ${documentLabel(sale)}, de ${sale.pessoa!.nome}${rest}.`,
-    about: [sale.id],
-    agree: () => asked.match({ movimentoCaixaId: receiveFor(context, sale, line) }),
-  };
-};
-
-/** Several debts of the line's sender that come to this amount. */
+/** Debts and sales of the line's sender that come to this amount. */
 export const ownSum: Recogniser = (asked) => {
   const { invoices, paid } = asked;
-  const fitting = comingTo(paid, invoices, owedOf) ?? comingTo(paid, invoices.map(inFull), owedOf);
-  const whole = fitting && earliestOf(fitting, invoices);
-  return (
-    whole && {
-      question: `${asked.money()} faltam em ${new Intl.ListFormat("pt-BR").format(whole.map(({ label }) => label))}, de ${whole[0]!.name}.`,
-      about: whole.map(idOf),
-      agree: () => payTogether(asked.context, asked.line, whole),
-    }
+  const ways = [invoices, invoices.map(inFull), invoices.map((one) => (one.sale ? withoutFine(one) : one))];
+  const fitting = ways.reduce<readonly Invoice[] | undefined>(
+    (found, way) => found ?? comingTo(paid, way, owedOf),
+    undefined,
   );
+  if (!fitting) return undefined;
+  const whole = earliestOf(fitting, invoices);
+  const sold = whole.filter(({ sale }) => sale);
+  const forgiven = owedIn(invoices.filter(({ sale }) => sold.some((one) => one.sale === sale))) - owedIn(sold);
+  const rest = forgiven ? `, sem ${asked.money(forgiven)} de multa e juros, que deixam de ser cobrados` : "";
+  return {
+    question: `${asked.money()} faltam em ${new Intl.ListFormat("pt-BR").format(whole.map(({ label }) => label))}, de ${whole[0]!.name}${rest}.`,
+    about: whole.map(idOf),
+    agree: () => payTogether(asked.context, asked.line, whole),
+  };
 };
 
 /** The sender has kept what is owed to him, such as an agency its commission. */

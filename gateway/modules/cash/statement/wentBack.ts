@@ -16,7 +16,7 @@ import { letterFor } from "./paying.ts";
 import { knownIn } from "./knownPeople.ts";
 import { ofSender } from "./people.ts";
 import { isNamedIn, namesOf, sendersOf } from "./names.ts";
-import { AGAIN_DAYS, around, dayNumber, TWIN_DAYS } from "./reach.ts";
+import { AGAIN_DAYS, around, dayNumber, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { takeBack } from "./takingBack.ts";
 import { isStanding } from "../shared/movements.ts";
@@ -68,7 +68,7 @@ function sentBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCai
     .records(MovimentoCaixaSchema)
     .list({
       match: { caixa: caixaId, valor: -valor, source: ["TITULO", "PEDIDO", "EXTRATO", "MANUAL"] },
-      conditions: around([data], AGAIN_DAYS, 0),
+      conditions: around([data], WIDE.movement, 0),
       orderBy: [{ fieldName: "createdAt", direction: "DESC" }],
     })
     .filter(isStanding);
