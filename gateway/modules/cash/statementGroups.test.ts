@@ -10,6 +10,7 @@ import { MovimentoCaixaSchema } from "#schema/movimentocaixa/movimento_caixa_pb.
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { dayOf, startOf } from "../../../src/core/money/days.ts";
+import { formataDinheiro } from "../../../src/core/format/numbers.ts";
 import { sum, toCents } from "../../../src/core/money/money.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
@@ -19,7 +20,7 @@ import { returned, written } from "../billing/bankFiles.ts";
 import { chargeLate } from "../contracts/late.ts";
 import { createOrder, orders } from "../orders/shared/orders.ts";
 import { renewDebts } from "../titles/daily.rules.ts";
-import { bookPayment, keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
+import { bookPayment, dateBack, keepTitle, makeTitles, titles } from "../titles/shared/titles.ts";
 import { movementsOfLine } from "./shared/statementLines.ts";
 import { balanceOf } from "./shared/balances.ts";
 import { findMovement, postFee, reverseMovement } from "./shared/movements.ts";
@@ -692,6 +693,25 @@ it.each([
   expect([await bank.launches(line!.id, "SIM"), bank.balance() - before]).toEqual(["done", fee]);
   const matched = movementsOfLine((await bank.lines("CONCILIADO"))[0]!);
   expect(sales.filter(({ id }) => matched.includes(id!)).map((one) => one.valor)).toEqual(paid);
+});
+
+it.each([
+  ["REDE SERRANA CREDITO", 591.69, 9.01, [300, 0, 0, 700]],
+  ["REDE SERRANA ANTECIPACAO", 1440.63, 160.07, [0, 0, 0, 0]],
+])("%s pays cards before the register expects it, and is no new income", async (text, valor, kept, left) => {
+  const bank = makeBank();
+  const card = { tipoPagamento: "CARTAO CREDITO", pessoaNome: "Rede Serrana", descricao: "Venda" };
+  const sales = [300, 212.5, 388.2, 700].map((price, place) => {
+    return { ...card, key: newId(), valor: price, vencimento: startOf(ago([2, -29, -29, -10][place]!)) };
+  });
+  const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
+  made.forEach(({ id }, place) => dateBack(ana, id!, startOf(ago([32, 1, 1, 20][place]!))));
+  await bank.says([0, valor, text]);
+  const [line] = await bank.lines("PENDENTE");
+  expect(await bank.launches(line!.id)).toContain(`${formataDinheiro(kept)} a menos, que ficam como taxa`);
+  expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", toCents(valor)]);
+  expect(made.map(({ id }) => titles(ana).get(id!).divida ?? 0)).toEqual(left);
+  for (const { id } of made) if (titles(ana).get(id!).divida) bookPayment(ana, id!, { caixaId: bank.caixaId });
 });
 
 it("finds all wages that the bank has paid in one line", async () => {

@@ -37,10 +37,12 @@ function openSlips(context: Context, { caixaId, valor = 0 }: ExtratoLancamentoJs
 
 /** Card companies keep so much more than is known here, in percent: fees differ by card and contract, and few shops enter them all. */
 export const MOST_KEPT = 8;
+/** Of what they pay months ahead, they keep more. */
+const MOST_KEPT_AHEAD = 20;
 
 /** As banks call the money of card companies. */
 const CARDS =
-  /\b(cartao|cartoes|visa|master|mastercard|elo|cielo|rede|stone|getnet|pagseguro|pagbank|sumup|mercado ?pago|maquininha)\b/;
+  /\b(cartao|cartoes|visa|master|mastercard|elo|cielo|rede|stone|getnet|pagseguro|pagbank|sumup|mercado ?pago|maquininha|antecipa\w*)\b/;
 
 /** As banks call the money of who issues meal vouchers and the like. */
 const VOUCHERS = /\b(ticket|alelo|sodexo|pluxee|vr|verocard|greencard|refeicao|alimentacao)\b/;
@@ -53,10 +55,10 @@ function isToldType(text: string): (type?: string) => boolean {
 }
 
 /** What card companies owe around the line's day, the earliest due first; only that of whom or what it names, if it does. */
-function owedByCards(context: Context, line: ExtratoLancamentoJson): Invoice[] {
+function owedByCards(context: Context, line: ExtratoLancamentoJson, days = GROUP_DAYS): Invoice[] {
   const owed = openInvoices(context, line, {
     match: { tipo: "rec", tipoPagamento: passedOnTypes },
-    conditions: around([line.data!], NEAR.title, GROUP_DAYS, "vencimento"),
+    conditions: around([line.data!], NEAR.title, days, "vencimento"),
     orderBy: [{ fieldName: "vencimento" }],
   }).filter(({ title }) => isOperators(title!));
   const isTold = isToldType(fold(line.descricao ?? ""));
@@ -87,6 +89,24 @@ function payoutsUntil(context: Context, line: ExtratoLancamentoJson): Invoice[][
   });
 }
 
+/** Most days that follow each other without a payout, such as those of a long weekend. */
+const MOST_DAYS = 5;
+
+/** What lies on one of these days, or on some that follow each other. */
+const inRows = <One>(days: readonly (readonly One[])[]): One[][] =>
+  days.flatMap((_, first) =>
+    days.slice(first, first + MOST_DAYS).map((_, more) => days.slice(first, first + more + 1).flat()),
+  );
+
+/** Some pay what was sold the day before, or all at once when the shop asks for it, though the register says a month. */
+function payoutsAhead(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
+  const open = owedByCards(context, line, WIDE.title);
+  return [open, ...Map.groupBy(open, ({ name }) => name).values()].flatMap((own) => [
+    own,
+    ...inRows([...Map.groupBy(own, ({ title }) => dayOf(title!.createdAt!)).values()]),
+  ]);
+}
+
 /** Delivery apps and marketplaces sign what they send with their names. */
 const isSigned = (context: Context, line: ExtratoLancamentoJson): boolean =>
   fullyNamedIn(
@@ -115,10 +135,15 @@ function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] 
   // What names a customer is his.
   if (isSent(context, line)) return exact && !namesSomebody(context, line.descricao) ? exact : [];
   if (exact || valor <= 0) return exact ?? [];
+  const isOperator = isFromOperator(context, line);
+  const most = /\bantecipa/.test(fold(line.descricao ?? "")) ? MOST_KEPT_AHEAD : MOST_KEPT;
+  const nearest = (all: readonly Invoice[][]) =>
+    all
+      .filter((own) => kept(own) >= 0 && kept(own) <= percentOf(owedIn(own), most))
+      .toSorted((one, other) => kept(one) - kept(other))[0];
   // So many days come near to any amount.
-  const likely = isFromOperator(context, line) ? [...sums, ...untilDay] : sums;
-  const near = likely.filter((own) => kept(own) > 0 && kept(own) <= percentOf(owedIn(own), MOST_KEPT));
-  return near.toSorted((one, other) => kept(one) - kept(other))[0] ?? [];
+  const usual = nearest(isOperator ? [...sums, ...untilDay] : sums);
+  return usual ?? (isOperator ? nearest(payoutsAhead(context, line)) : undefined) ?? [];
 }
 
 /** The invoices without what was kept of their payout. */
@@ -270,11 +295,8 @@ export const ofPix: Recogniser = (asked) => {
   if (!isIncome || !CARDS.test(fold(line.descricao ?? ""))) return undefined;
   const paid = paidHere(context, line, "PIX");
   const days = [...Map.groupBy(paid, ({ day }) => day).values()];
-  const sums = days.flatMap((_, first) =>
-    days.slice(first).map((_, more) => days.slice(first, first + more + 1).flat()),
-  );
   const most = (own: readonly Slip[]) => percentOf(sumOf(own), MOST_OF_PIX);
-  return lessFee(asked, [...sums, ...paid.map((one) => [one])], `já estão em "${account.nome}":`, "Pix", most);
+  return lessFee(asked, [...inRows(days), ...paid.map((one) => [one])], `já estão em "${account.nome}":`, "Pix", most);
 };
 
 /** Boletos that the bank has credited in one sum, also of a company that issues them on its bank's own page. */
@@ -366,5 +388,8 @@ export const ofCards: Recogniser = (asked) => {
 };
 
 /** What card companies owe, if the line is of one: they take what they are owed, such as the rent of their machine, from what they pay. */
-export const owedByNamedCards = (context: Context, line: ExtratoLancamentoJson): Invoice[] =>
-  isFromOperator(context, line) ? owedByCards(context, line) : [];
+export function owedByNamedCards(context: Context, line: ExtratoLancamentoJson): Invoice[] {
+  if (!isFromOperator(context, line)) return [];
+  const owed = owedByCards(context, line);
+  return owedIn(owed) < toCents(line.valor) ? owedByCards(context, line, WIDE.title) : owed;
+}
