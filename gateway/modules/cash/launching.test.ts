@@ -243,6 +243,27 @@ it("who pays for a relative or a friend pays no part of his own debts, and no mo
   expect([await launched(bank, 541.5, "SIM"), isPaid(next), isPaid(own)]).toEqual(["done", true, true]);
 });
 
+it("the bill of the company's own card is no second expense beside its purchases", async () => {
+  const [bank, card] = [makeBank(), makeBank()];
+  ana.records(CaixaSchema).update(card.caixaId, { nome: "Cartão Azul", tipo: "TIPO_CAIXA_CARTAO", tipoMoeda: "BRL" });
+  card.books(20, -480);
+  card.books(12, -1970);
+  await bank.says(
+    [0, -2450, "PAGTO FATURA CARTAO VISA"],
+    [0, -77, "FATURA ENERGIA"],
+    [0, -31, "CARTAO DEBITO PADARIA"],
+  );
+  expect(await launched(bank, -2450)).toMatch(/2\.450,00 pagam a fatura de .Cartão Azul.: as compras já são despesas/);
+  for (const valor of [-77, -31]) expect(await launched(bank, valor)).toBe("done");
+  expect([await launched(bank, -2450, "SIM"), card.balance(), bank.balance()]).toEqual(["done", 0, -2558_00]);
+
+  // What nobody has entered of it is new.
+  card.books(3, -100);
+  await bank.says([0, -160, "GASTOS CARTAO DE CREDITO"]);
+  expect(await launched(bank, -160)).toMatch(/100,00 pagam a fatura .+ Os outros R\$.60,00 são lançados/);
+  expect([await launched(bank, -160, "SIM"), card.balance(), bank.balance()]).toEqual(["done", 0, -2718_00]);
+});
+
 it("an advance that was launched before its bill or order was entered counts in it", async () => {
   const bank = makeBank();
   await bank.says([9, -2000, "PIX ENVIADO LAURO FARIA"], [9, 700, "PIX RECEBIDO IRIS DANTAS"]);

@@ -196,6 +196,53 @@ export const withNamedAccount: Recogniser = (asked) => {
   };
 };
 
+/** As banks call the bill of a card, but not a purchase with one, or what it costs. */
+const PAYS_CARD =
+  /^(?!.*\b(compra|saque|tar|anuid|mensal|iof|electron|maestro|deb(ito)?\b(?! (em conta|aut)))).*\b(cart|visa|master|elo\b|amex|hiper)/;
+
+/** The company's own cards with which it has bought something that is not paid yet. */
+const owingCards = (context: Context, { tipoMoeda }: CaixaJson) =>
+  context
+    .records(CaixaSchema)
+    .list()
+    .filter(
+      ({ tipo, nome = "", inativo }) =>
+        !inativo && (tipo === "TIPO_CAIXA_CARTAO" || /^cart(ao|oes)\b/.test(fold(nome))),
+    )
+    .filter((one) => isSameCurrency(one.tipoMoeda, tipoMoeda))
+    .map((card) => ({ card, owed: -balanceOf(context, card.id!) }))
+    .filter(({ owed }) => owed > 0);
+
+/** The bill of the company's own card, whose purchases are expenses already. */
+export const ownCardsBill: Recogniser = (asked) => {
+  const { context, line, account, isIncome, pessoaId, paid } = asked;
+  const text = foldWords(line.descricao);
+  const isNamed = PAYS_CARD.test(text);
+  if (isIncome || pessoaId || !(isNamed || /\bfatura\b/.test(text))) return undefined;
+  const cards = owingCards(context, account).filter(({ card }) => card.id !== account.id);
+  const words = text.split(" ");
+  const isCalled = ({ card: { nome, card } }: (typeof cards)[number]) =>
+    foldWords(`${nome} ${card?.cardBrand ?? ""}`)
+      .split(" ")
+      .some((word) => word.length > 2 && !/^(cart|empresa)/.test(word) && words.includes(word));
+  const found = cards.find(({ owed }) => owed === paid) ?? (isNamed ? (cards.find(isCalled) ?? cards[0]) : undefined);
+  if (!found) return undefined;
+  const { card, owed } = found;
+  const rest = Math.max(0, paid - owed);
+  return {
+    question:
+      `${asked.money(paid - rest)} pagam a fatura de "${card.nome}": as compras já são despesas.` +
+      (rest ? ` Os outros ${asked.money(rest)} são lançados como você descreveu.` : ""),
+    about: [card.id],
+    agree(said) {
+      const way = { tipoPagamento: "TRANSFERENCIA BANCARIA", turnoId: "" };
+      const sides = moveFor(context, { ...line, valor: -fromCents(paid - rest) }, card.id!, way);
+      const left = context.records(MovimentoCaixaSchema).get(sides.get(line.caixaId)!);
+      matchWithRest(context, line, [left], [], said);
+    },
+  };
+};
+
 /** As banks call what they invest by themselves and give back when it is needed, but not what that earns or costs. */
 const INVESTS =
   /^(?!.*\b(pix|tar|iof|juros|rend(?!e facil))).*\b(apl|aplic\w*|resg\w*|rende facil|invest facil|poupanca|cdb)\b/;

@@ -5,7 +5,7 @@ import { withAdvance } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
 import { ofBatch, ofBoletos, ofBroughtDebts, ofCards, ofCardsLessRefunds, ofPix } from "./collected.ts";
-import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, withNamedAccount } from "./moved.ts";
+import { betweenAccounts, cashOfDrawer, cashOfSafe, invested, ownCardsBill, withNamedAccount } from "./moved.ts";
 import {
   anybodysDebt,
   billWithInterest,
@@ -34,6 +34,7 @@ const likely: readonly Recogniser[] = [
   wholeInstalment,
   ownTitle,
   ownSum,
+  ownCardsBill,
   waitingForLine,
   billWithReturned,
   billWithInterest,
