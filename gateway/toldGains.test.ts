@@ -23,6 +23,7 @@ import { startOf, today } from "../src/core/money/days.ts";
 import { addDays } from "../src/core/money/dueDates.ts";
 import { memberOf } from "./core/access/companies.ts";
 import type { Context } from "./core/context.ts";
+import { issueLetter } from "./modules/titles/shared/creditLetters.ts";
 import { tellWeek } from "./core/dayNotices.ts";
 import { inboxOf } from "./core/notifications.ts";
 import { mailsTo } from "./core/outbox.ts";
@@ -150,6 +151,55 @@ it("what somebody has paid of a colleague's sale stays his, also in the minute a
   await pay(sale);
   await rename(sale, friend);
   expect(told()).toHaveLength(1);
+});
+
+it("nor is what somebody has paid or left, who is only a typed name, another one's", async () => {
+  const nadir = hire("Nadir", "cashier");
+  const forbid = allow("vendas.os.altera");
+  const friend = boss.records(PersonSchema).create({ name: "Fabiana Luz" }).id;
+  const write = async (more: PedidoJson = {}) => {
+    const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+    const pedido = { tipo: "ped", pessoa: { nome: "Dona Zulmira" }, produtos, ...more };
+    return (await post<{ pedido: PedidoJson }>(boss, "/pedidos", { pedido })).pedido.id!;
+  };
+  const pay = (id: string, valorPago: number) =>
+    post(nadir, `/pedidos/${id}/payments`, { payments: [{ formaPagamentoId: "cash", valorPago }] });
+  const rename = (by: Context, id: string, pessoa: object) =>
+    outcome(post(by, `/pedidos/${id}`, { pedido: { pessoa }, updateMask: { paths: ["pessoa"] } }, "PUT"));
+  const told = () =>
+    inboxOf(boss, "loja.admin").flatMap(({ body = "" }) => body.match(/[^\n]*Zulmira (pagou|para).*/g) ?? []);
+  const [step, merged, other] = [await write(), await write(), await write({ pessoa: { id: friend } })];
+  for (const id of [step, merged]) await pay(id, 400);
+  await rename(nadir, step, { nome: "Zulmira Fabiana" });
+  expect(told()).toEqual([]);
+  await rename(nadir, step, { id: friend });
+  await post(nadir, "/pedidos/mescla", { tipo: "ped", ids: [other, merged], pessoaId: friend });
+  expect(told()).toHaveLength(2);
+
+  const awaited = await write({ previsaoEntrega: new Date(Date.now() + 86_400_000).toISOString() });
+  await pay(awaited, 689);
+  expect(await rename(nadir, awaited, { id: friend })).toMatch("precisa de liberação");
+  await rename(hire("Raul"), await write({ tipo: "os", os: { numeroSerie: "X1" } }), { id: friend });
+  forbid();
+  expect(told()).toHaveLength(3);
+});
+
+it("a letter's code that somebody has typed on an earlier day is told of, where its holder can't be", async () => {
+  const lia = hire("Lívia", "cashier");
+  const { id } = boss.records(PersonSchema).create({ name: "Zélia" });
+  const { codigo: cartaCreditoId } = issueLetter(boss, { pessoa: { id, nome: "Zélia" }, valor: 1378 });
+  const { id: formaPagamentoId } = boss.records(PaymentMethodSchema).first({ match: { nome: "Carta de crédito" } })!;
+  const spend = async (by: Context) => {
+    const produtos = [{ produtoId: "grinder", quantidade: 1 }];
+    const { pedido } = await post<{ pedido: PedidoJson }>(by, "/pedidos", { pedido: { pessoa: { id }, produtos } });
+    const payments = [{ formaPagamentoId, cartaCreditoId, valorPago: 689 }];
+    await post(by, `/pedidos/${pedido.id}/payments`, { payments });
+    return toldOf("Lívia");
+  };
+  expect(await spend(lia)).toEqual([]);
+  vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ["Date"] });
+  expect(await spend(shop.as("lívia"))).toEqual([expect.stringMatching(/^Lívia: R\$\s689,00 pagos com cartas/)]);
+  vi.useRealTimers();
 });
 
 it("a new message brings no notes of others, and was read by nobody", async () => {

@@ -37,6 +37,7 @@ import { earliestStage, firstStage, storedStage } from "./shared/stages.ts";
 import { purchaseOf } from "./shared/purchase.ts";
 import { withDueFee } from "./shared/serviceFee.ts";
 import { joinSales, stepsOf } from "./shared/joining.ts";
+import { machineName } from "./shared/machines.ts";
 import { joinLines } from "./shared/ownLines.ts";
 import { seenTogether } from "./shared/seenTotals.ts";
 import { partsOf, reopenParts, returnFiles } from "./shared/separate.ts";
@@ -54,8 +55,6 @@ const isEmpty = (value: unknown): boolean =>
 
 const machineText = ["defeitoReclamado", "acessorios", "parecerTecnico", "observacoesInternas"] as const;
 
-const machineName = ({ tipoObjetoNome, marcaNome, modelo, numeroSerie }: OrdemServicoJson) =>
-  [tipoObjetoNome, marcaNome, modelo, numeroSerie].filter(Boolean).join(" ");
 const machinesIn = (sources: readonly PedidoJson[]) => sources.flatMap(({ os }) => (os && !isEmpty(os) ? os : []));
 const areMany = (sources: readonly PedidoJson[]) => new Set(machinesIn(sources).map(machineName)).size > 1;
 
@@ -63,7 +62,7 @@ const areMany = (sources: readonly PedidoJson[]) => new Set(machinesIn(sources).
 function withMachines(sources: readonly PedidoJson[]): readonly PedidoJson[] {
   if (!areMany(sources)) return sources;
   return sources.map((order) => {
-    const machine = machineName(order.os ?? {});
+    const machine = machineName(order.os);
     const named = <Line extends { observacao?: string }>(lines: readonly Line[] = []) =>
       lines.map((line) => ({
         ...line,

@@ -13,6 +13,7 @@ import { releasedLines, soldLines } from "../../../src/modules/orders/shared/lim
 import type { Context } from "../../core/context.ts";
 import { defineEvent, mayHear, notify } from "../../core/notifications.ts";
 import { everyDay } from "../../core/starting.ts";
+import { machineName } from "./shared/machines.ts";
 import { ENTERED, orders } from "./shared/orders.ts";
 import { salesSettings } from "./shared/settings.ts";
 
@@ -44,12 +45,8 @@ interface Told {
 const REPAIR_DAYS = 30;
 
 /** Goods alone are sold over the counter, whatever their document is called. */
-export const isRepair = ({ tipo, produtos, servicos, os = {} }: PedidoJson): boolean =>
-  tipo === "os" &&
-  (!produtos?.length ||
-    Boolean(
-      servicos?.length || os.tipoObjetoNome || os.marcaNome || os.modelo || os.numeroSerie || os.defeitoReclamado,
-    ));
+export const isRepair = ({ tipo, produtos, servicos, os }: PedidoJson): boolean =>
+  tipo === "os" && (!produtos?.length || Boolean(servicos?.length || machineName(os) || os?.defeitoReclamado));
 
 /** What it is known to be worth: by what others have seen it ask for, or by its list prices, where nobody has released less. */
 const worthOf = (order: PedidoJson): Cents => {

@@ -47,7 +47,7 @@ import { AT_ONCE, hasJustReceived } from "./releases.ts";
 import { joinSales } from "./shared/joining.ts";
 import { typedInStore } from "./shared/newsOf.ts";
 import { isPaidByStages } from "./shared/notedSales.ts";
-import { enteredAt, orders, personOf } from "./shared/orders.ts";
+import { enteredAt, formerBuyer, orders, personOf } from "./shared/orders.ts";
 import { SALE, titleKey } from "./shared/saleTitles.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 
@@ -306,7 +306,7 @@ function demandCustomersOwn(context: Context, order: PedidoJson, before: PedidoJ
 }
 
 /** Whether this user has just typed the customer's name himself: one that had stood there before is no slip, and was nobody's new idea. */
-function hasJustNamed(context: Context, { id = "", pessoa, totalVisto }: PedidoJson): boolean {
+export function hasJustNamed(context: Context, { id = "", pessoa, totalVisto }: PedidoJson): boolean {
   const versions = orders(context).versions(id);
   const isSame = (version?: (typeof versions)[number]) => (version?.data as PedidoJson)?.pessoa?.id === pessoa?.id;
   const named = versions.filter((version, place) => isSame(version) && !isSame(versions[place + 1]));
@@ -350,9 +350,9 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
   if (!user || !payments.length) return;
   const isRecent = (moment = "") => Date.now() - Date.parse(moment) <= AT_ONCE;
   const isSlip = payments.every(({ userId, createdAt }) => userId === user.id && isRecent(createdAt));
-  const hasOtherName =
-    Boolean(before.pessoa?.id) && before.pessoa!.id !== order.pessoa?.id && !(isSlip && hasJustNamed(context, before));
   const paidAt = payments.map(({ createdAt }) => createdAt!).toSorted();
+  const former = isSlip && hasJustNamed(context, before) ? undefined : formerBuyer(context, order, before, paidAt[0]);
+  const payer = former ?? before.pessoa ?? {};
   const isByStages = isPaidByStages(before);
   const isPaid = ({ id = "" }: SoldLine) => {
     if (isByStages && !before.linhasComNota!.includes(id)) return false;
@@ -363,24 +363,24 @@ function tellPayer(context: Context, order: PedidoJson, before: PedidoJson): voi
   // Their removal may leave so little to pay that the sale closes.
   const goesOn = order.situacao === "PENDENTE" || order.situacao === "FECHADO";
   const gone = goesOn ? itemsGone(order, before, paidAt.at(-1)!).filter(isPaid) : [];
-  if (!hasOtherName && !gone.length) return;
+  if (!former && !gone.length) return;
   // Guests of the online store are in no register before they have paid all.
   const guestMail = typedInStore(context, before).email;
-  if (!before.pessoa?.id && !guestMail) return;
+  if (!payer.id && !payer.nome && !guestMail) return;
   const amount = payments.reduce((sum, payment) => sum + keptCents(before, payment), 0);
   const label = documentLabel(order);
   const items = gone.map((line) => `${quantityText(line.quantidade)} × ${knownName(context, line)}`).join(", ");
-  const news = hasOtherName ? "agora está em nome de outra pessoa" : `não tem mais: ${items}`;
+  const news = former ? "agora está em nome de outra pessoa" : `não tem mais: ${items}`;
   const newsOf = (company: string) => ({
     subject: `Seu pedido em ${company} mudou`,
     text: `${label}, de que você já pagou ${formataDinheiro(fromCents(amount))}, ${news}.`,
   });
-  const isTold = tellCustomer(context, before.pessoa?.id, newsOf, { guestMail });
+  const isTold = tellCustomer(context, payer.id, newsOf, { guestMail });
   const isReleased = before.situacao === "FECHADO" && !hasJustReceived(context, before);
-  if (isReleased || (isTold && !hasOtherName)) return;
-  const change = hasOtherName ? `passou a ${order.pessoa?.nome || "ninguém"}` : `não paga mais ${items}`;
+  if (isReleased || (isTold && !former)) return;
+  const change = former ? `passou a ${order.pessoa?.nome || "ninguém"}` : `não paga mais ${items}`;
   tellTakenBack(context, {
-    what: `${label}: o que ${before.pessoa!.nome} pagou ${change}`,
+    what: `${label}: o que ${payer.nome} pagou ${change}`,
     amount,
     actionUrl: documentPath(order),
     isUsual: true,
@@ -406,6 +406,9 @@ joinSales("payments", {
   },
   stored: (context, order, before) => {
     if (before) tellPayer(context, order, before);
+  },
+  merged: (context, parts, { pessoa }) => {
+    for (const part of parts) tellPayer(context, { ...part, pessoa }, part);
   },
   paid: (context, order, payment, was) => {
     const method = methodAt(context, payment.formaPagamentoId, payment.createdAt);

@@ -85,6 +85,23 @@ const ask = async (who: Context, recordId: string, scope?: object) =>
   ).approval;
 const grant = ({ id }: ApprovalJson) => shop.call(ana, "POST", `/approvals/${id}/decide`, { id, approved: true });
 
+it("a price that was made for one customer is no other one's", async () => {
+  const [marta, friend] = ["Marta Souza", "Fabiana"].map((nome) => ({
+    id: ana.records(PersonSchema).create({ name: nome }).id,
+    nome,
+  }));
+  const sell = async (pessoa: object, next: object) => {
+    const produtos = [{ produtoId: "cabinet", quantidade: 1, descontoValor: 3000 }];
+    const id = await create(ana, { pessoa, produtos });
+    expect(await put(bruno, id, { pessoa: next })).toBe("done");
+    return pay(bruno, id, 2000);
+  };
+  expect(await sell(marta!, friend!)).toMatch("APPROVAL_REQUIRED");
+  expect(await sell({ nome: "Dona Marta" }, friend!)).toMatch("APPROVAL_REQUIRED");
+  expect(await sell({ nome: "Dona Marta" }, marta!)).toBe("done");
+  expect(await sell({}, friend!)).toBe("done");
+});
+
 it("nobody borrows a colleague's limit, and who takes the payment is not judged by his own", async () => {
   const id = await create(bruno, { vendedor: { id: "helena", nome: "Helena" } });
   expect(await add(bruno, id, { id: "1", produtoId: "cabinet", descontoValor: 2500 })).toMatch("APPROVAL_REQUIRED");

@@ -47,6 +47,7 @@ import { withCustomersPrices } from "./shared/lines.ts";
 import {
   changedHands,
   changeOrder,
+  formerBuyer,
   isPaidUp,
   orders,
   personOf,
@@ -58,15 +59,24 @@ import { trucksOf, usesTrucks } from "../stock/shared/whereabouts.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { tellTakenBack } from "./shared/takenBack.ts";
 import { joinSales } from "./shared/joining.ts";
+import { machineName } from "./shared/machines.ts";
 import { partsOf } from "./shared/separate.ts";
 import { firstStage } from "./shared/stages.ts";
 
 const CANCELLATION = "vendas.pedido.cancelamento";
 const REFUND = "vendas.pedido.estorno";
 
-/** The limits of a document whose discounts and prices are those of before. */
-const keptLimits = (order: PedidoJson, before: PedidoJson | undefined): PedidoJson["limites"] =>
-  before && givesOtherwise(order, before) ? undefined : (before ?? order).limites;
+/** Whether prices that were agreed on with somebody go over to another one, by a user who could not agree to them. */
+const isForOthers = (context: Context, order: PedidoJson, before: PedidoJson | undefined): boolean =>
+  before?.situacao === "PENDENTE" &&
+  Boolean(context.caller.user && formerBuyer(context, order, before, before.liberacao?.liberadoEm)) &&
+  !context.can(DISCOUNT_RIGHT);
+
+/** The limits of a document whose discounts and prices are those of before, and for the same customer. */
+const keptLimits = (context: Context, order: PedidoJson, before: PedidoJson | undefined): PedidoJson["limites"] =>
+  before && (givesOtherwise(order, before) || isForOthers(context, order, before))
+    ? undefined
+    : (before ?? order).limites;
 
 /**
  * The discount limits for a document: the stricter of those of its seller and of whoever sets its prices. The document keeps them, so that those
@@ -74,7 +84,7 @@ const keptLimits = (order: PedidoJson, before: PedidoJson | undefined): PedidoJs
  */
 function limitsFor(context: Context, order: PedidoJson, before: PedidoJson | undefined): PriceLimits {
   const sales = salesSettings(context);
-  const kept = keptLimits(order, before);
+  const kept = keptLimits(context, order, before);
   if (kept) return limitsOfOrder({ limites: kept }, sales);
   const sellers = limitsOf(sales, personOf(context, order.vendedor?.id)?.vendedor);
   if (!context.caller.user) return sellers;
@@ -91,8 +101,10 @@ const judged = (context: Context, order: PedidoJson, before: PedidoJson | undefi
   const limits = limitsFor(context, order, before);
   const next: PedidoJson = {
     ...order,
-    limites: { ...limits, userId: keptLimits(order, before)?.userId ?? context.caller.user?.id },
-    liberacao: storesOwn(context, order) ?? order.liberacao,
+    limites: { ...limits, userId: keptLimits(context, order, before)?.userId ?? context.caller.user?.id },
+    liberacao:
+      storesOwn(context, order) ??
+      (order.liberacao?.userId && isForOthers(context, order, before) ? undefined : order.liberacao),
   };
   return { next, limits, excess: unreleased(next, limits) };
 };
@@ -351,8 +363,9 @@ export function hasJustReceived(context: Context, order: PedidoJson): boolean {
  * unless they were sold at the till.
  */
 const isAwaited = (context: Context, order: PedidoJson): boolean => {
-  const { acompanhamento, delivery, deviceInfo, previsaoEntrega } = order;
+  const { acompanhamento, delivery, deviceInfo, os, previsaoEntrega } = order;
   return (
+    Boolean(machineName(os)) ||
     Boolean(previsaoEntrega || delivery?.deliveryMethod || delivery?.address?.address) ||
     Boolean(acompanhamento?.id && acompanhamento.id !== firstStage(context, "ped")?.id) ||
     (deviceInfo?.appType !== "APP_TYPE_PDV" && usesTrucks(context)) ||
@@ -383,15 +396,16 @@ const isCorrected = (context: Context, order: PedidoJson, before: PedidoJson): b
  * them on to somebody else, unless he corrects a slip. A sale without a customer may still get one.
  */
 function demandSameCustomer(context: Context, order: PedidoJson, before: PedidoJson): void {
-  const { id, cpfCnpj } = before.pessoa ?? {};
-  // Somebody who was typed with his CPF may be found in the register afterwards.
-  const isSame = id ? order.pessoa?.id === id : !cpfCnpj || order.pessoa?.cpfCnpj === cpfCnpj;
-  if (!context.caller.user || !wasClosed(before) || isSame) return;
+  if (!context.caller.user || !wasClosed(before)) return;
+  const former = formerBuyer(context, order, before, before.dataHoraFechamento ?? before.primeiroFechamento);
+  // Whoever was called by a name alone, and has his goods, may need another one on his note.
+  const hasAll = !former?.id && !former?.cpfCnpj && (before.dataHoraEntrega || !isAwaited(context, before));
+  if (!former || hasAll) return;
   if (isCorrected(context, order, before)) return;
   const { id: nextId = "", nome = "" } = order.pessoa ?? {};
   // Whoever agrees reads for whom, and to nobody else.
   const next = personOf(context, nextId)?.name || nome || "ninguém";
-  const reason = `${documentLabel(order)} já esteve fechado em nome de ${before.pessoa!.nome}. Trocar o cliente por ${next} precisa de liberação.`;
+  const reason = `${documentLabel(order)} já esteve fechado em nome de ${former.nome}. Trocar o cliente por ${next} precisa de liberação.`;
   demandSaleApproval(context, CANCELLATION, before, reason, { ...paidOf(before), parte: `pessoa ${nextId || next}` });
 }
 
@@ -417,7 +431,7 @@ joinSales("releases", {
     const { next, excess } = judged(context, withOwnRelease(context, order, before), before);
     const liberacaoNecessaria = exceeds(excess) && order.situacao !== "CANCELADO";
     // Nobody fetches them once more in the other name.
-    const isHandedOver = changedHands(order, before) && before.pessoa?.id && isCorrected(context, order, before);
+    const isHandedOver = changedHands(order, before) && before.pessoa?.nome && isCorrected(context, order, before);
     const dataHoraEntrega = order.dataHoraEntrega ?? (isHandedOver ? order.dataHoraFechamento : undefined);
     return {
       ...next,

@@ -3,6 +3,7 @@
  * on one order at the same time.
  */
 import { formatDatetime } from "../../../../src/core/format/dates.ts";
+import { foldWords } from "../../../../src/core/format/text.ts";
 import type { DescMessage, MessageJsonType } from "@bufbuild/protobuf";
 import type { FilterJson } from "#schema/metadata/filter_pb.js";
 import type { PedidoProdutoJson, PedidoServicoJson } from "#schema/pedido/items_pb.js";
@@ -271,6 +272,8 @@ export const changedHands = (order: PedidoJson, before: PedidoJson | undefined):
   order.situacao === "FECHADO" &&
   (before.pessoa?.id ?? "") !== (order.pessoa?.id ?? "");
 
+type Buyer = NonNullable<PedidoJson["pessoa"]>;
+
 /** Who had bought when the sale was closed: a name that it got later proves nothing. */
 export function firstBuyer(context: Context, vendaId = ""): string | undefined {
   const order = orders(context).find(vendaId);
@@ -279,6 +282,39 @@ export function firstBuyer(context: Context, vendaId = ""): string | undefined {
     .versions(vendaId)
     .find(({ at }) => at <= dataHoraFechamento);
   return ((closed?.data as PedidoJson | undefined) ?? order)?.pessoa?.id;
+}
+
+const digitsOf = (text = "") => text.replace(/\D/g, "");
+/** The words of a name that tell people apart: not "da", and not "Dona" either. */
+const wordsOf = ({ nome }: Buyer) =>
+  foldWords(nome)
+    .split(" ")
+    .filter((word) => word.length > 2 && !/^(dona|seu|sra|dra|dos|das|cliente)$/.test(word));
+
+/** Whether both are one: who was only typed may be found in the register by his number, his phone or a word of his name. */
+function isSameBuyer(now: Buyer, was: Buyer): boolean {
+  if (was.id) return now.id === was.id;
+  if (was.cpfCnpj) return now.cpfCnpj === was.cpfCnpj;
+  const [known, phone] = [new Set(wordsOf(now)), digitsOf(was.telefone)];
+  return (
+    !was.nome || wordsOf(was).some((word) => known.has(word)) || (phone !== "" && phone === digitsOf(now.telefone))
+  );
+}
+
+/**
+ * Who stood in a document before, or at a moment that counts, and is another one than it names by now; nothing if it has kept its
+ * customer. A typed name could become any other word by word.
+ */
+export function formerBuyer(
+  context: Context,
+  { pessoa: now = {} }: PedidoJson,
+  { id = "", pessoa: before = {} }: PedidoJson,
+  moment = "",
+): Buyer | undefined {
+  if (now.id === before.id && now.nome === before.nome && now.cpfCnpj === before.cpfCnpj) return undefined;
+  const versions = orders(context).versions(id);
+  const then = (versions.find(({ at }) => at <= moment) ?? versions.at(-1))?.data as PedidoJson | undefined;
+  return [before, then?.pessoa ?? {}].find((was) => !isSameBuyer(now, was));
 }
 
 // --- Closing

@@ -4,7 +4,7 @@ import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/
 import { PaymentMethodSchema } from "#schema/PaymentMethod/payment_method_pb.js";
 import { fromCents, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
-import { dayOf, today } from "../../../../src/core/money/days.ts";
+import { dayOf, startOf, today } from "../../../../src/core/money/days.ts";
 import { Context } from "../../../core/context.ts";
 import { invalid } from "../../../core/errors.ts";
 import { tellOfDay } from "../../../core/dayNotices.ts";
@@ -152,8 +152,9 @@ export function demandFree(
 
 const ownUses = defineEvent({
   key: "financeiro.carta_credito.usos",
-  name: "Cartas de crédito usadas por quem as emitiu",
-  description: "Quanto cada colega recebeu durante o dia com cartas de crédito que ele mesmo tinha emitido antes",
+  name: "Cartas de crédito usadas por quem conhecia o código",
+  description:
+    "Quanto cada colega recebeu durante o dia com cartas de crédito que ele mesmo tinha emitido, ou já tinha recebido em outro dia",
   group: "financeiro",
   permission: "financeiro.carta_credito.altera",
 });
@@ -198,12 +199,20 @@ export function spendLetter(
     // Whoever has issued it knows the code, and a customer without an address hears of nothing.
     const isExchange =
       (isTold || letter.soTroca) && !letter.impressa && Date.now() - Date.parse(letter.createdAt!) <= EXCHANGE;
-    if (letter.userId === context.caller.user?.id && !isExchange)
-      tellOfDay(context, ownUses, "pagos com cartas de crédito de sua emissão", {
+    const { user } = context.caller;
+    const isOwn = letter.userId === user?.id && !isExchange;
+    // So does whoever has typed it on another day. Customers come back to the same till, so this calls nobody.
+    const isKnown = letter.historico?.some(
+      ({ usuario, valorUtilizado, createdAt = "" }) =>
+        usuario === user?.name && Number(valorUtilizado) > 0 && createdAt < startOf(today()),
+    );
+    if (isOwn || (isKnown && !isTold))
+      tellOfDay(context, ownUses, "pagos com cartas de crédito cujo código já conhecia", {
         what: `Carta nº ${letter.numero}, de ${letter.pessoa?.nome}`,
         amount,
         actionUrl: `/cartas-credito?id=${letter.id}`,
         isUsual: true,
+        callsNobody: !isOwn,
       });
     return keep(context, letter, left, { id: key, valorUtilizado: fromCents(amount) });
   });
