@@ -473,7 +473,10 @@ function enteredBefore(context: Context, { pessoa = {} }: NfeJson, lines: readon
     )
     .toSorted((a, b) => Number(isLike(b)) - Number(isLike(a)));
   return found.filter((entry, index) => {
-    const fits = own(entry).every((item) => open.get(productIdOf(item))! >= item.quantidade!);
+    const left = own(entry).map((item) => ({ item, quantity: open.get(productIdOf(item))! }));
+    // Some of its goods may have gone back before the note was issued.
+    const fits =
+      left.some(({ item, quantity }) => quantity >= item.quantidade!) && left.every(({ quantity }) => quantity);
     if (index && !fits) return false;
     for (const item of own(entry))
       open.set(productIdOf(item), Math.max(0, open.get(productIdOf(item))! - item.quantidade!));

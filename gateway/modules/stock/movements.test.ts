@@ -353,6 +353,31 @@ it("goods of two notes that were entered by hand at once come in no second time 
   expect([stock("mel"), stock("cafe"), payables(id).length]).toEqual([...before, 1]);
 });
 
+it("deliveries of two weeks come in no second time with their one note, though a piece has gone back meanwhile", async () => {
+  const pessoa = { id: "p4", nome: "Autopeças" };
+  const line = (id: string, produtoId: string, quantidade: number) => ({
+    id,
+    produtoId,
+    quantidade,
+    valorUnitario: 19,
+  });
+  for (const produtos of [[line("1", "mel", 2), line("2", "cafe", 3)], [line("1", "mel", 4)]]) {
+    const { id: movementId } = await ask("", { stockMovement: { type: 0, pessoa, produtos } });
+    await ask("/finaliza", { movementId });
+  }
+  const before = [stock("mel"), stock("cafe")];
+  const produtos = [line("1", "mel", 6), line("2", "cafe", 2)].map((item) => ({
+    ...item,
+    total: 19 * item.quantidade,
+  }));
+  const note = ana
+    .records(NfeSchema)
+    .create({ tipo: "nfeentrada", situacao: "PENDENTE", numero: 91, pessoa, produtos });
+  const answer = { id: note.id, naturezaOperacao: "Compra para revenda", mesmaEntrega: "SIM" };
+  await shop.call(ana, "POST", "/nfe-entrada/aceitar", answer);
+  expect([stock("mel"), stock("cafe")]).toEqual(before);
+});
+
 it("what a count has found or missed before it was typed changes the stock once", async () => {
   for (const [id, quantidade] of Object.entries({ farinha: 40, pao: 10 })) {
     ana.records(ProdutoSchema).create({ nome: id, un: "KG" }, id);
