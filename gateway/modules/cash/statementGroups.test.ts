@@ -698,21 +698,25 @@ it.each([
 it.each([
   ["REDE SERRANA CREDITO", 591.69, 9.01, [300, 0, 0, 700]],
   ["REDE SERRANA ANTECIPACAO", 1440.63, 160.07, [0, 0, 0, 0]],
-])("%s pays cards before the register expects it, and is no new income", async (text, valor, kept, left) => {
-  const bank = makeBank();
-  const card = { tipoPagamento: "CARTAO CREDITO", pessoaNome: "Rede Serrana", descricao: "Venda" };
-  const sales = [300, 212.5, 388.2, 700].map((price, place) => {
-    return { ...card, key: newId(), valor: price, vencimento: startOf(ago([2, -29, -29, -10][place]!)) };
-  });
-  const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
-  made.forEach(({ id }, place) => dateBack(ana, id!, startOf(ago([32, 1, 1, 20][place]!))));
-  await bank.says([0, valor, text]);
-  const [line] = await bank.lines("PENDENTE");
-  expect(await bank.launches(line!.id)).toContain(`${formataDinheiro(kept)} a menos, que ficam como taxa`);
-  expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", toCents(valor)]);
-  expect(made.map(({ id }) => titles(ana).get(id!).divida ?? 0)).toEqual(left);
-  for (const { id } of made) if (titles(ana).get(id!).divida) bookPayment(ana, id!, { caixaId: bank.caixaId });
-});
+  ["REDE SERRANA", 295, 5, [0, 212.5, 388.2, 700]],
+])(
+  "%s of %d pays cards on another day than the register says, and is no new income",
+  async (text, valor, kept, left) => {
+    const bank = makeBank();
+    const card = { tipoPagamento: "CARTAO CREDITO", pessoaNome: "Rede Serrana", descricao: "Venda" };
+    const sales = [300, 212.5, 388.2, 700].map((price, place) => {
+      return { ...card, key: newId(), valor: price, vencimento: startOf(ago([40, -29, -29, -10][place]!)) };
+    });
+    const made = makeTitles(ana, { tipo: "rec", origem: "PEDIDO", origemId: newId() }, sales);
+    made.forEach(({ id }, place) => dateBack(ana, id!, startOf(ago([70, 1, 1, 20][place]!))));
+    await bank.says([0, valor, text]);
+    const [line] = await bank.lines("PENDENTE");
+    expect(await bank.launches(line!.id)).toContain(`${formataDinheiro(kept)} a menos, que ficam como taxa`);
+    expect([await bank.launches(line!.id, "SIM"), bank.balance()]).toEqual(["done", toCents(valor)]);
+    expect(made.map(({ id }) => titles(ana).get(id!).divida ?? 0)).toEqual(left);
+    for (const { id } of made) if (titles(ana).get(id!).divida) bookPayment(ana, id!, { caixaId: bank.caixaId });
+  },
+);
 
 it("finds all wages that the bank has paid in one line", async () => {
   const bank = makeBank();

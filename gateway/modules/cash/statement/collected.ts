@@ -47,26 +47,27 @@ const CARDS =
 /** As banks call the money of who issues meal vouchers and the like. */
 const VOUCHERS = /\b(ticket|alelo|sodexo|pluxee|vr|verocard|greencard|refeicao|alimentacao)\b/;
 
-/** What the line's text tells of how was paid: cards and vouchers have companies of their own, and debit cards days of their own. */
-function isToldType(text: string): (type?: string) => boolean {
-  if (VOUCHERS.test(text)) return (type = "") => type.startsWith("VALE");
-  if (/\bdeb(ito)?\b/.test(text)) return (type) => type === "CARTAO DEBITO";
-  return () => true;
-}
+const isVoucher = ({ title }: Invoice): boolean => Boolean(title?.tipoPagamento?.startsWith("VALE"));
 
 /** What card companies owe around the line's day, the earliest due first; only that of whom or what it names, if it does. */
-function owedByCards(context: Context, line: ExtratoLancamentoJson, days = GROUP_DAYS): Invoice[] {
+function owedByCards(
+  context: Context,
+  line: ExtratoLancamentoJson,
+  [before, after] = [NEAR.title, GROUP_DAYS],
+): Invoice[] {
+  const text = fold(line.descricao ?? "");
   const owed = openInvoices(context, line, {
     match: { tipo: "rec", tipoPagamento: passedOnTypes },
-    conditions: around([line.data!], NEAR.title, days, "vencimento"),
+    conditions: around([line.data!], before, after, "vencimento"),
     orderBy: [{ fieldName: "vencimento" }],
   }).filter(({ title }) => isOperators(title!));
-  const isTold = isToldType(fold(line.descricao ?? ""));
-  const named = [
-    owed.filter(({ name }) => isNamedIn(line.descricao, name)),
-    owed.filter(({ title }) => isTold(title!.tipoPagamento)),
-  ];
-  return named.find((own) => own.length) ?? owed;
+  const named = owed.filter(({ name }) => isNamedIn(line.descricao, name));
+  if (named.length) return named;
+  // Vouchers have companies of their own, and debit cards days of their own.
+  if (VOUCHERS.test(text)) return owed.filter(isVoucher);
+  const cards = CARDS.test(text) ? owed.filter((one) => !isVoucher(one)) : owed;
+  const debit = /\bdeb(ito)?\b/.test(text) ? cards.filter(({ title }) => title!.tipoPagamento === "CARTAO DEBITO") : [];
+  return debit.length ? debit : cards;
 }
 
 /** What card companies may pay in one line: the sales due on a day, or all that one of them owes by now. */
@@ -89,8 +90,8 @@ function payoutsUntil(context: Context, line: ExtratoLancamentoJson): Invoice[][
   });
 }
 
-/** Most days that follow each other without a payout, such as those of a long weekend. */
-const MOST_DAYS = 5;
+/** Vouchers are paid out once a week. */
+const MOST_DAYS = 7;
 
 /** What lies on one of these days, or on some that follow each other. */
 const inRows = <One>(days: readonly (readonly One[])[]): One[][] =>
@@ -98,9 +99,11 @@ const inRows = <One>(days: readonly (readonly One[])[]): One[][] =>
     days.slice(first, first + MOST_DAYS).map((_, more) => days.slice(first, first + more + 1).flat()),
   );
 
-/** Some pay what was sold the day before, or all at once when the shop asks for it, though the register says a month. */
-function payoutsAhead(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
-  const open = owedByCards(context, line, WIDE.title);
+const AT_ANY_TIME: [before: number, after: number] = [WIDE.title, WIDE.title];
+
+/** Some pay the next day, all at once when the shop asks for it, or weeks later than the register says. */
+function payoutsAtAnyTime(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
+  const open = owedByCards(context, line, AT_ANY_TIME);
   return [open, ...Map.groupBy(open, ({ name }) => name).values()].flatMap((own) => [
     own,
     ...inRows([...Map.groupBy(own, ({ title }) => dayOf(title!.createdAt!)).values()]),
@@ -143,7 +146,7 @@ function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] 
       .toSorted((one, other) => kept(one) - kept(other))[0];
   // So many days come near to any amount.
   const usual = nearest(isOperator ? [...sums, ...untilDay] : sums);
-  return usual ?? (isOperator ? nearest(payoutsAhead(context, line)) : undefined) ?? [];
+  return usual ?? (isOperator ? nearest(payoutsAtAnyTime(context, line)) : undefined) ?? [];
 }
 
 /** The invoices without what was kept of their payout. */
@@ -391,5 +394,5 @@ export const ofCards: Recogniser = (asked) => {
 export function owedByNamedCards(context: Context, line: ExtratoLancamentoJson): Invoice[] {
   if (!isFromOperator(context, line)) return [];
   const owed = owedByCards(context, line);
-  return owedIn(owed) < toCents(line.valor) ? owedByCards(context, line, WIDE.title) : owed;
+  return owedIn(owed) < toCents(line.valor) ? owedByCards(context, line, AT_ANY_TIME) : owed;
 }
