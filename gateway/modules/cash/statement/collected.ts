@@ -101,15 +101,6 @@ const inRows = <One>(days: readonly (readonly One[])[]): One[][] =>
 
 const AT_ANY_TIME: [before: number, after: number] = [WIDE.title, WIDE.title];
 
-/** Some pay the next day, all at once when the shop asks for it, or weeks later than the register says. */
-function payoutsAtAnyTime(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
-  const open = owedByCards(context, line, AT_ANY_TIME);
-  return [open, ...Map.groupBy(open, ({ name }) => name).values()].flatMap((own) => [
-    own,
-    ...inRows([...Map.groupBy(own, ({ title }) => dayOf(title!.createdAt!)).values()]),
-  ]);
-}
-
 /** Delivery apps and marketplaces sign what they send with their names. */
 const isSigned = (context: Context, line: ExtratoLancamentoJson): boolean =>
   fullyNamedIn(
@@ -139,14 +130,19 @@ function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] 
   if (isSent(context, line)) return exact && !namesSomebody(context, line.descricao) ? exact : [];
   if (exact || valor <= 0) return exact ?? [];
   const isOperator = isFromOperator(context, line);
-  const most = /\bantecipa/.test(fold(line.descricao ?? "")) ? MOST_KEPT_AHEAD : MOST_KEPT;
+  const isAhead = /\bantecipa/.test(fold(line.descricao ?? ""));
   const nearest = (all: readonly Invoice[][]) =>
     all
-      .filter((own) => kept(own) >= 0 && kept(own) <= percentOf(owedIn(own), most))
+      .filter((own) => kept(own) >= 0 && kept(own) <= percentOf(owedIn(own), isAhead ? MOST_KEPT_AHEAD : MOST_KEPT))
       .toSorted((one, other) => kept(one) - kept(other))[0];
   // So many days come near to any amount.
-  const usual = nearest(isOperator ? [...sums, ...untilDay] : sums);
-  return usual ?? (isOperator ? nearest(payoutsAtAnyTime(context, line)) : undefined) ?? [];
+  const usual = isAhead ? undefined : nearest(isOperator ? [...sums, ...untilDay] : sums);
+  if (usual || !isOperator) return usual ?? [];
+  // Some pay all at once when the shop asks for it, the next day, or weeks later than the register says.
+  const open = owedByCards(context, line, AT_ANY_TIME);
+  const whole = [open, ...Map.groupBy(open, ({ name }) => name).values()];
+  const sold = whole.flatMap((own) => inRows([...Map.groupBy(own, ({ title }) => dayOf(title!.createdAt!)).values()]));
+  return nearest(whole) ?? nearest(sold) ?? [];
 }
 
 /** The invoices without what was kept of their payout. */
