@@ -936,11 +936,13 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   // So stand there what leaves sales before they are paid, long guarantees, and one number on the notes of many.
   const produtos = [{ id: "gone", produtoId: "grinder", quantidade: 1 }];
   const dataHoraEmissao = new Date().toISOString();
+  const anybody = boss.records(PersonSchema).create({ name: "Consumidor final" });
   const { id: nfceId } = boss
     .records(NfeSchema)
     .create({ tipo: "nfce", dataHoraEmissao, pessoa: { cpfCnpj: "52998224725" } });
   for (let sale = 0; sale < 8; sale++) {
-    const order = { produtos: [{ produtoId: "grinder", quantidade: 1 }, ...produtos], diasGarantia: 1095 };
+    const items = [{ produtoId: "grinder", quantidade: 1 }, ...produtos];
+    const order = { produtos: items, diasGarantia: 1095, pessoa: { id: anybody.id } };
     const { pedido } = await post<{ pedido: PedidoJson }>(shop.as("gina"), "/pedidos", { pedido: order });
     await post(shop.as("gina"), `/pedidos/${pedido.id}/produtos/gone`, {}, "DELETE");
     const payments = [{ formaPagamentoId: "cash", valorPago: 585.65 }];
@@ -952,8 +954,8 @@ it("the word of the week has who gives offers for cash far more than colleagues"
   vi.useRealTimers();
   boss.records(DescontoSchema).remove(rule.id!);
   const { body } = inboxOf(boss, "loja.admin").findLast(({ title }) => title === "Resumo da semana")!;
-  expect(body).toMatch(/^Ofertas em vendas sem nome .*: Gina R\$\s1\.446,90$/m);
-  expect(body).toMatch(/^Tirado de vendas sem nome .*: Gina R\$\s4\.685,20$/m);
+  expect(body).toMatch(/^Ofertas em vendas sem nome .*: Gina R\$\s620,10$/m);
+  expect(body).toMatch(/^Tirado de vendas .*: Gina R\$\s4\.685,20$/m);
   expect(body).toMatch(/^Gina: 8 vendas com mais de um ano de garantia/m);
   expect(body).toMatch(/^Gina: 5 vendas com um CPF que já tinha 3 no dia$/m);
 });

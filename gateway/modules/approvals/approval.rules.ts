@@ -16,6 +16,7 @@ import { Context } from "../../core/context.ts";
 import { forbidden, invalid, notFound } from "../../core/errors.ts";
 import { demandReadable } from "../../core/guards.ts";
 import type { JsonObject } from "../../core/protoJson.ts";
+import { permissionCatalog } from "../../core/permissions.ts";
 import { changeNotices, defineEvent, members, notify } from "../../core/notifications.ts";
 import { greeting, sendMail } from "../../core/outbox.ts";
 import { publish } from "../../core/realtime.ts";
@@ -73,7 +74,10 @@ function requestFor(
   if (!refused && kind.record) demandReadable(context, kind.record, recordId);
   const facts = kind.describe(recordId, context);
   const word = scope || !facts.scope ? refused : undefined;
-  const { reason = text, ...about } = word ?? (facts as Partial<Word>);
+  // What is agreed to comes first, and the user's own words stand behind it.
+  const { name = "" } = permissionCatalog.find(({ code }) => code === kind.type) ?? {};
+  const asked = [name, text.trim() && `"${text.trim()}"`].filter(Boolean).join(": ");
+  const { reason = asked, ...about } = word ?? (facts as Partial<Word>);
   const measures = about.scope as Measures | undefined;
   if (kind.measured && !measures)
     throw invalid(

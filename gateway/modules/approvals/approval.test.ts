@@ -94,7 +94,9 @@ describe("consent", () => {
   });
 
   it("is for those with the permission, once, and in time", async () => {
-    const { id } = await ask(seller, { recordId: "20" });
+    const { id, text } = await ask(seller, { recordId: "20" });
+    // What is agreed to stands before what he says of it.
+    expect(text).toBe('Liberar desconto e preço fora do limite: "Desconto?"');
     await expect(decide(seller, id!, true)).rejects.toThrow("não pode dar");
     vi.useFakeTimers({ now: Date.now() + 2 * 60 * 60 * 1000 });
     await expect(decide(boss, id!, true)).rejects.toThrow("prazo");

@@ -8,6 +8,7 @@ import { startOf } from "../../../src/core/money/days.ts";
 import { customerNotes } from "../../../src/modules/orders/shared/customerNotes.ts";
 import { addressText } from "../../../src/modules/orders/shared/deliveryRows.ts";
 import { documentType, objectOf, voidText } from "../../../src/modules/orders/shared/documentTypes.ts";
+import { fromCents } from "../../../src/core/money/money.ts";
 import { changeText, isStanding } from "../../../src/modules/orders/shared/totals.ts";
 import { warrantyEnd } from "../../../src/modules/orders/shared/warranty.ts";
 import { measuresText } from "../../../src/modules/products/shared/measures.ts";
@@ -21,7 +22,8 @@ import { reportAnswer } from "../reports/shared/files.ts";
 import { findReport } from "../reports/shared/store.ts";
 import { documentLink } from "./sending.rules.ts";
 import { stepsOf } from "./shared/joining.ts";
-import { readOrder } from "./shared/orders.ts";
+import { changeOrder, readOrder } from "./shared/orders.ts";
+import { askedBy } from "./shared/seenTotals.ts";
 import { salesSettings } from "./shared/settings.ts";
 import { materialsOf } from "./shared/stock.ts";
 
@@ -35,6 +37,8 @@ interface Parts {
   measures?: boolean;
   /** Include the prescription, for the laboratory only. */
   prescription?: boolean;
+  /** Whoever keeps the goods hands them out for this paper. */
+  fetching?: boolean;
 }
 
 /** The text below an item's name. */
@@ -82,7 +86,8 @@ const hourOf = (moment?: string): string => formatDatetime(moment, " HH:mm").rep
 const isPicture = (name = "") => /\.(jpe?g|png|gif|webp|bmp)$/i.test(name);
 
 export function printData(context: Context, order: PedidoJson, wanted: Parts, index = 0) {
-  const { images, prescription } = wanted;
+  const { images, prescription, fetching } = wanted;
+  const notYet = (prescription && "FAZER") || (fetching && "ENTREGAR");
   const { pessoa = {}, os = {}, produtos = [], servicos = [], pagamentos = [], files = [] } = order;
   const place = [
     pessoa.endEndereco,
@@ -126,7 +131,7 @@ export function printData(context: Context, order: PedidoJson, wanted: Parts, in
     acrescimoNome: order.consumptionControl?.number ? "Taxa de serviço" : "Acréscimo",
     outraPagina: index > 0,
     semValor:
-      voidText(order.situacao) || (prescription && documentType(order.tipo).isOffer ? "ORÇAMENTO: NÃO FAZER" : ""),
+      voidText(order.situacao) || (notYet && documentType(order.tipo).isOffer ? `ORÇAMENTO: NÃO ${notYet}` : ""),
     endereco: place.filter(Boolean).join(", "),
     entregarEm: addressText(order.delivery?.address),
     retirarEm: order.delivery?.pickupLocationName,
@@ -180,10 +185,18 @@ const PRINTED = "gateway.PrintedSale";
 /** Whoever chooses another layout, or prints again what the printer has crumpled, holds one paper. */
 const ONE_PAPER = 10 * 60_000;
 
-/** Whoever hands out goods for a paper reads whether there may be another one, and whether they have been fetched. */
-export function copyText(context: Context, { id = "", situacao, produtos, dataHoraEntrega }: PedidoJson): string {
-  if (situacao !== "FECHADO" || !produtos?.length) return "";
+/**
+ * Whoever hands out goods for a paper reads whether there may be another one, and whether they have been fetched. `receipt`: the
+ * paper is for what the customer has left.
+ */
+export function copyText(
+  context: Context,
+  { id: orderId = "", situacao, produtos, dataHoraEntrega }: PedidoJson,
+  receipt = false,
+): string {
+  if (!receipt && (situacao !== "FECHADO" || !produtos?.length)) return "";
   const { store, orgId, caller } = context;
+  const id = receipt ? `${orderId}/recebimento` : orderId;
   const { id: userId = "", name = "" } = caller.user ?? {};
   const before = store.get(PRINTED, orgId, id)?.data as { at: string; by: string; userId?: string } | undefined;
   if (!before) store.put(PRINTED, orgId, { id, data: { at: new Date().toISOString(), by: name, userId } });
@@ -197,6 +210,17 @@ export function copyText(context: Context, { id = "", situacao, produtos, dataHo
     .join(" · ");
 }
 
+/** For this paper goods leave the store room, whatever becomes of the order: somebody else has seen what it asks for. */
+function noteSeen(context: Context, { id = "", situacao, tipo }: PedidoJson): void {
+  if (situacao !== "PENDENTE" || documentType(tipo).isOffer) return;
+  const seen = (order: PedidoJson): PedidoJson => {
+    const { pediu = 0 } = order.totalVisto ?? {};
+    const asked = fromCents(askedBy(order));
+    return asked > pediu ? { ...order, totalVisto: { ...order.totalVisto, pediu: asked } } : order;
+  };
+  changeOrder(context, id, seen, { right: null });
+}
+
 rule(
   PedidoService.method.printPedido,
   async (
@@ -204,21 +228,26 @@ rule(
     context,
   ) => {
     if (!ids.length) throw invalid("Escolha o que deve ser impresso.", "ids");
-    const { modulo } = findReport(context, { nome: modelo, modulo: "pedido_impressao" });
+    const { modulo, nome } = findReport(context, { nome: modelo, modulo: "pedido_impressao" });
     const prescription = modulo === "pedido_otica_os";
     if (prescription) context.demand("vendas.otica.consulta");
     const measures = modulo === "pedido_impressao_medidas";
+    const fetching = modulo === "os_requisicao_pecas" || nome === "PedidoSeparacao";
     const parts = {
       prescription,
+      fetching,
       measures,
       composition: mostraComposicao || mostraMedidas || measures,
       images: incluirImagens,
     };
-    const isForGoods = modulo!.startsWith("pedido_impressao");
+    const isReceipt = modulo === "os_recebimento";
+    const isForGoods = isReceipt || modulo!.startsWith("pedido_impressao");
     const data = await mapInPortions(ids.entries(), ([index, id]) => {
       const order = readOrder(context, id);
       if (prescription) for (const step of stepsOf("prescribed", order)) step(context, order);
-      return { ...printData(context, order, parts, index), copia: isForGoods ? copyText(context, order) : "" };
+      if (fetching) noteSeen(context, order);
+      const copia = isForGoods ? copyText(context, order, isReceipt) : "";
+      return { ...printData(context, order, parts, index), copia };
     });
     // Each page has its document's name as the title; other layouts have their own, such as "Termo de garantia".
     const isPlain =

@@ -5,10 +5,11 @@ import type { PersonJson } from "#schema/person/person_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { formatDatetime } from "../../../src/core/format/dates.ts";
 import { orderWarranty } from "../../../src/modules/orders/shared/warranty.ts";
-import type { Context } from "../../core/context.ts";
+import { Context } from "../../core/context.ts";
 import { makeWholeCompanies, type TestCompanies } from "../../core/testCompanies.ts";
 import reports from "./orders.reports.ts";
 import { copyText, printData } from "./printing.rules.ts";
+import { orders } from "./shared/orders.ts";
 
 let shop: TestCompanies;
 let ana: Context;
@@ -112,6 +113,17 @@ it("the warranty of a joint service order says which car has which part", async 
   const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos/mescla", { tipo: "os", ids });
   const { garantias } = printData(ana, pedido, { composition: false, images: false });
   expect(garantias.map(({ nome }) => nome)).toEqual(["Freios\nABC1D23", "Bateria\nXYZ9W87"]);
+});
+
+it("goods of an order whose list for the store room was printed have been seen, and a second receipt for a machine says so", async () => {
+  const servicos = [{ servicoNome: "Bomba", quantidade: 1, valorUnitario: 689 }];
+  const { pedido } = await shop.call<{ pedido: PedidoJson }>(ana, "POST", "/pedidos", {
+    pedido: { tipo: "os", servicos },
+  });
+  await shop.call(ana, "POST", "/pedidos/print", { ids: [pedido.id], modelo: "OsRequisicaoPecas" });
+  expect(orders(ana).get(pedido.id!).totalVisto?.pediu).toBe(689);
+  expect(copyText(ana, pedido, true)).toBe("");
+  expect(copyText(new Context(shop.store, { orgId: "loja" }), pedido, true)).toMatch("Outra via");
 });
 
 it("whoever hands out goods for a paper reads that there is another one, and that they were fetched", async () => {

@@ -67,13 +67,15 @@ const [DAYS_PURCHASES, FEW] = [3, 5];
 /** Hardly anything is guaranteed for longer without being paid for it. */
 const YEAR = 366 * 86_400_000;
 
-/** What a colleague has received in a week. Amounts are those of sales without a name, paid in cash. */
+/** What a colleague has received in a week. */
 interface Till {
-  sold: Cents;
-  given: Cents;
-  /** What had left such sales before they were paid, or was cancelled with them, and how often. */
+  /** In cash, and what had left these sales before they were paid, or was cancelled, and how often. */
+  cash: Cents;
   left: Cents;
   leavings: number;
+  /** In cash from nobody in the register, and the offers that were given for it. */
+  sold: Cents;
+  given: Cents;
   sales: number;
   guaranteed: number;
 }
@@ -110,7 +112,7 @@ joinWeek({
   textOf: (context, from, until) => {
     const tills = new Map<string, Till>();
     const tillOf = (name: string): Till => {
-      const till = tills.get(name) ?? { sold: 0, given: 0, left: 0, leavings: 0, sales: 0, guaranteed: 0 };
+      const till = tills.get(name) ?? { cash: 0, left: 0, leavings: 0, sold: 0, given: 0, sales: 0, guaranteed: 0 };
       tills.set(name, till);
       return till;
     };
@@ -133,18 +135,20 @@ joinWeek({
         till.sales++;
         if (Date.parse(warranty?.activeUntil ?? "") - Date.parse(dataHoraFechamento) > YEAR) till.guaranteed++;
       }
-      if (!name || pessoa.id) continue;
+      if (!name) continue;
       const till = tillOf(name);
+      till.cash += toCents(valorTotal);
+      leave(name, toCents(sum(Object.values(totalVisto?.reducoes ?? {}))));
+      if (pessoa.id) continue;
       till.given += toCents(descontoAplicado?.valor);
       till.sold += toCents(valorTotal);
-      leave(name, toCents(sum(Object.values(totalVisto?.reducoes ?? {}))));
     }
     const cancelled = orders(context).parts(members, {
       match: { tipo: "ped", situacao: "CANCELADO" },
       conditions: between("createdAt", from, until),
     });
-    for (const { pessoa, pagamentos, valorTotal, cancelamentoUsuarioNome = "" } of cancelled)
-      if (!pessoa?.id && !pagamentos?.length) leave(cancelamentoUsuarioNome, toCents(valorTotal));
+    for (const { pagamentos, valorTotal, cancelamentoUsuarioNome = "" } of cancelled)
+      if (!pagamentos?.length) leave(cancelamentoUsuarioNome, toCents(valorTotal));
     const often = new Map<string, number>();
     for (const [day, count] of days) {
       const [receiver] = JSON.parse(day) as [string];
@@ -152,11 +156,11 @@ joinWeek({
     }
     const offers = listed(farMore(tills, "given", "sold", WORTH_A_LINE));
     // Anybody cancels a large sale now and then.
-    const gone = farMore(tills, "left", "sold", WORTH_A_LINE).filter(([name]) => tillOf(name).leavings >= FEW);
+    const gone = farMore(tills, "left", "cash", WORTH_A_LINE).filter(([name]) => tillOf(name).leavings >= FEW);
     const left = listed(gone);
     return [
       offers && `Ofertas em vendas sem nome pagas em dinheiro, muito mais do que os colegas: ${offers}`,
-      left && `Tirado de vendas sem nome pagas em dinheiro, ou cancelado, muito mais do que os colegas: ${left}`,
+      left && `Tirado de vendas antes do pagamento em dinheiro, ou cancelado, muito mais do que os colegas: ${left}`,
       ...farMore(tills, "guaranteed", "sales", FEW).map(
         ([name, count]) =>
           `${name}: ${countText(count, "venda", "vendas")} com mais de um ano de garantia, muito mais do que os colegas`,
