@@ -1048,6 +1048,19 @@ it("each stage of a work is noted with its site, and its customer is not alarmed
   });
 });
 
+it("the draft of a stage that is done weeks later is noted for the month in which its order asks for it", async () => {
+  const pessoa = { nome: tomador.nome, cpfCnpj: tomador.cpfCnpj, ...address };
+  const servicos = [{ servicoId: "oficina-hora", quantidade: 1, valorUnitario: 90 }];
+  const call = (path: string, body: object) => ask<{ pedido: PedidoJson }>("POST", path, body);
+  vi.setSystemTime(new Date("2026-11-05T15:00:00Z"));
+  const { id } = (await call("/pedidos", { pedido: { tipo: "os", pessoa, servicos } })).pedido;
+  await call("/pedidos/gera-nf", { ids: [id], tipo: "nfse", apenasGerar: true });
+  vi.setSystemTime(new Date("2026-12-21T15:00:00Z"));
+  const { pedido } = await call("/pedidos/gera-nf", { ids: [id], tipo: "nfse" });
+  const { situacao, dataCompetencia } = await read(pedido.nfseId!);
+  expect([situacao, dayOf(dataCompetencia!)]).toEqual(["SITUACAO_AUTORIZADA", "2026-12-21"]);
+});
+
 it("of places in a course, the note bears those that were not given back", async () => {
   const context = companies.as("oficina.admin");
   context.records(PaymentMethodSchema).create({ nome: "Dinheiro", tipoPagamento: "DINHEIRO" }, "coins");

@@ -15,6 +15,7 @@ import { tellDebts } from "@/modules/nfe/shared/tellDebts";
 import { nomeArquivoPorChave } from "@/modules/reports/shared/fileNames";
 import { input, type ShownNfse } from "./shared/display";
 import type { NfseService } from "./shared/NfseService";
+import { isLeftFromBefore } from "./shared/rules";
 import { situationLabel } from "./shared/situations";
 
 type Screen = InstanceType<typeof CrudScreen> | null;
@@ -124,8 +125,10 @@ export function useNfse(service: NfseService, screen: () => Screen, steps: Pick<
   async function issue(): Promise<void> {
     const shown = cloneDeep(service.record);
     const { dataCompetencia } = shown;
-    if (dataCompetencia && dayOf(dataCompetencia).slice(0, 4) !== today().slice(0, 4)) {
-      const question = `A competência desta nota é ${dayText(dayOf(dataCompetencia))}, de outro ano. Emitir assim?`;
+    const isOtherYear = dataCompetencia && dayOf(dataCompetencia).slice(0, 4) !== today().slice(0, 4);
+    if (isOtherYear || isLeftFromBefore(shown)) {
+      const when = `${dayText(dayOf(dataCompetencia!))}, de outro ${isOtherYear ? "ano" : "mês"}`;
+      const question = `A competência desta nota é ${when}. Emitir assim?`;
       const options = { confirmButtonText: "Emitir", cancelButtonText: "Voltar", type: "warning" as const };
       if (!(await agrees($confirm(question, EMISSION, options)))) return;
     }

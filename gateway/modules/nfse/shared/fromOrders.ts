@@ -8,6 +8,7 @@ import { formataDinheiro } from "../../../../src/core/format/numbers.ts";
 import { onlyCpfCnpj } from "../../../../src/core/format/text.ts";
 import { fromCents, lineTotal, round, share, sum, toCents, type Cents } from "../../../../src/core/money/money.ts";
 import { documentLabel, documentType, referenceTo } from "../../../../src/modules/orders/shared/documentTypes.ts";
+import { isLeftFromBefore } from "../../../../src/modules/nfse/shared/rules.ts";
 import { serviceNotesOn } from "../../../../src/modules/orders/shared/notes.ts";
 import { withLineKeys } from "../../../../src/modules/orders/shared/lineKeys.ts";
 import { asCharged } from "../../../../src/modules/orders/shared/totals.ts";
@@ -22,7 +23,18 @@ import { isServiceProduct, surchargeOnServices } from "../../nfe/shared/services
 import { orders } from "../../orders/shared/orders.ts";
 import { purchaseOf } from "../../orders/shared/purchase.ts";
 import { issueNote } from "./emission.ts";
-import { completed, computed, customerOf, keepNote, labelOf, makeNote, mayChange, notes } from "./notes.ts";
+import {
+  changeNote,
+  completed,
+  computed,
+  customerOf,
+  inRegimeOfMonth,
+  keepNote,
+  labelOf,
+  makeNote,
+  mayChange,
+  notes,
+} from "./notes.ts";
 import { tellOrders } from "./orders.ts";
 import { whereBefore } from "./works.ts";
 
@@ -275,6 +287,10 @@ export async function issueFromOrders(
     if (!request.apenasGerar)
       try {
         demandServed(context, note);
+        if (!request.dataCompetencia && isLeftFromBefore(note))
+          changeNote(context, note.id, (own) =>
+            inRegimeOfMonth(context, { ...own, dataCompetencia: new Date().toISOString() }, own),
+          );
         await issueNote(context, note.id!);
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;

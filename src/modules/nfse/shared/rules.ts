@@ -1,5 +1,7 @@
 /** What holds for notes of services, on both sides. */
 import type { NfseJson, ServicoItemJson } from "#schema/nfse/nfse_pb.js";
+import { dayOf, today } from "../../../core/money/days.ts";
+import { addDays } from "../../../core/money/dueDates.ts";
 import { fromCents, lineTotal, percentOf, toCents } from "../../../core/money/money.ts";
 
 /** An individual micro-entrepreneur pays one fixed sum, whatever his notes say. */
@@ -32,6 +34,13 @@ export const owesIss = (note: NfseJson): boolean =>
   !isIssNoSimples(note) &&
   !free.has(note.naturezaOperacao ?? "") &&
   !note.localPrestacao?.exterior;
+
+/** Whether a draft was begun over a week ago, in another month, and still bears that day: its work may well have been done since. */
+export function isLeftFromBefore({ situacao, dataCompetencia, fields }: NfseJson): boolean {
+  if (situacao !== "SITUACAO_DIGITADA" || !dataCompetencia || !fields?.createdAt) return false;
+  const day = dayOf(dataCompetencia);
+  return day === dayOf(fields.createdAt) && day.slice(0, 7) < today().slice(0, 7) && day < addDays(today(), -7);
+}
 
 /** The rate that counts for a service: the typed one, else the company's usual one. */
 export const issRate = (note: NfseJson, { impostos }: ServicoItemJson, usual?: number | string): number =>
