@@ -5,6 +5,7 @@ import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CartaCreditoSchema } from "#schema/cartacredito/carta_credito_pb.js";
 import { PersonSchema } from "#schema/person/person_pb.js";
 import { startOf } from "../../../src/core/money/days.ts";
+import { owedCents } from "../../../src/modules/orders/shared/totals.ts";
 import { moneyFaults } from "../../checkMoney.ts";
 import type { Context } from "../../core/context.ts";
 import { newId } from "../../core/records.ts";
@@ -273,6 +274,17 @@ it("an advance that was launched before its bill or order was entered counts in 
   expect(await launched(bank, -4000)).toMatch(/4\.000,00 e os R\$.2\.000,00 que foram lançados .+ pagam tudo/);
   expect([await launched(bank, -4000, "SIM"), await launched(bank, 2300, "SIM")]).toEqual(["done", "done"]);
   expect([isPaid(bill), orders(ana).get(order).situacao, bank.balance()]).toEqual([true, "FECHADO", -3000_00]);
+
+  // Or in the first stage of a work.
+  await bank.says([8, 500, "PIX RECEBIDO OTTO MELLO"]);
+  expect(await launched(bank, 500)).toBe("done");
+  const work = sell(bank, "Otto Mello", 2000);
+  await bank.says([0, 100, "PIX RECEBIDO OTTO MELLO"]);
+  const question = (await launched(bank, 100)).split("\n").find((one) => one.includes("que foram lançados"));
+  expect(question).toMatch(/100,00 e os R\$.500,00 .+ pagam o que vence primeiro/);
+  const { id = "" } = (await bank.lines("PENDENTE")).find(({ valor }) => valor === 100)!;
+  await bank.call("lancar", { lancamentoId: id, descricao: "Pix", mesmoDinheiro: "SIM", pergunta: question });
+  expect([owedCents(orders(ana).get(work)), bank.balance()]).toEqual([1400_00, -2400_00]);
 });
 
 it("asks nothing about what is new, though somebody else got as much on that day", async () => {

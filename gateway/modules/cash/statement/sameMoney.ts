@@ -1,7 +1,7 @@
 /** What "Lançar" asks before it books the money of a bank line as new. */
 import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import type { Context } from "../../../core/context.ts";
-import { withAdvance } from "./advances.ts";
+import { besideAdvance, withAdvance } from "./advances.ts";
 import { Asked, MOST, type Recogniser, type SameMoney } from "./asked.ts";
 import { bookedForOther, inSum, takenBack, typedAlready, waitingForLine } from "./booked.ts";
 import { ofBatch, ofBoletos, ofBroughtDebts, ofCards, ofCardsLessRefunds, ofPix } from "./collected.ts";
@@ -49,6 +49,7 @@ const likely: readonly Recogniser[] = [
   familysSum,
   withAdvance,
   otherAmount,
+  besideAdvance,
   ofLetter,
   theOtherWay,
   betweenAccounts,

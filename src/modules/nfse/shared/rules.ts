@@ -36,7 +36,11 @@ export const owesIss = (note: NfseJson): boolean =>
   !note.localPrestacao?.exterior;
 
 /** Whether a draft was begun over a week ago, in another month, and still bears that day: its work may well have been done since. */
-export function isLeftFromBefore({ situacao, dataCompetencia, fields }: NfseJson): boolean {
+export function isLeftFromBefore({
+  situacao,
+  dataCompetencia,
+  fields,
+}: Pick<NfseJson, "dataCompetencia" | "fields"> & { situacao?: string }): boolean {
   if (situacao !== "SITUACAO_DIGITADA" || !dataCompetencia || !fields?.createdAt) return false;
   const day = dayOf(dataCompetencia);
   return day === dayOf(fields.createdAt) && day.slice(0, 7) < today().slice(0, 7) && day < addDays(today(), -7);
