@@ -161,17 +161,13 @@ const PAYS_BILL = /\b(pag|pgto|tit|boleto|cobranca|fatura|deb\w* aut)/;
 const isBill = { fieldName: "origem", value: COMMISSION, not: true };
 
 /**
- * The bill that was paid with a fine and interest, which only its issuer has calculated: one of whom the line names, else the only overdue one that
- * it may be.
+ * The bills that may have been paid with a fine and interest, which only their issuer has calculated, the one with the least first: those of whom
+ * the line names, else all that are overdue.
  */
-export function lateBill(
-  context: Context,
-  line: ExtratoLancamentoJson,
-  named: readonly Invoice[],
-): Invoice | undefined {
+export function lateBills(context: Context, line: ExtratoLancamentoJson, named: readonly Invoice[]): Invoice[] {
   const { valor = 0, data = "", descricao = "" } = line;
   const paid = -toCents(valor);
-  if (paid <= 0) return undefined;
+  if (paid <= 0) return [];
   const overdue = () =>
     openInvoices(context, line, {
       match: { tipo: "pag" },
@@ -179,10 +175,9 @@ export function lateBill(
     });
   // Who is named, and is owed nothing, was not paid for somebody else's bill.
   const isAnybodys = () => PAYS_BILL.test(fold(descricao)) && !namesSomebody(context, descricao);
-  const [bill, other] = (named.length || !isAnybodys() ? named : overdue()).filter(
-    ({ owed }) => paid > owed && paid - owed <= percentOf(owed, MOST_INTEREST),
-  );
-  return named.length || !other ? bill : undefined;
+  return (named.length || !isAnybodys() ? named : overdue())
+    .filter(({ owed }) => paid > owed && paid - owed <= percentOf(owed, MOST_INTEREST))
+    .toSorted((one, other) => other.owed - one.owed);
 }
 
 /** The sales that wait for just this amount since about the line's day, whoever has bought: of a long work the rest since its last payment. */

@@ -19,7 +19,7 @@ import {
   type Invoice,
   invoiceOf,
   invoicesOf,
-  lateBill,
+  lateBills,
   openInvoices,
   owedIn,
   owedOf,
@@ -101,16 +101,13 @@ export const lessOtherWay: Recogniser = (asked) => {
 /** A bill that was paid late, with a fine and interest. */
 export const billWithInterest: Recogniser = (asked) => {
   const { context, line, sender, invoices, paid } = asked;
-  const bill = lateBill(context, { ...line, descricao: sender }, invoices);
-  return (
-    bill && {
-      question:
-        `${bill.name || "Alguém"} tem ${asked.money(bill.owed)} a receber pela ${bill.label}.` +
-        ` Os outros ${asked.money(paid - bill.owed)} ficam como juros.`,
-      about: [idOf(bill)],
-      agree: () => payTogether(context, line, [{ ...bill, owed: paid }]),
-    }
-  );
+  return lateBills(context, { ...line, descricao: sender }, invoices).map((bill) => ({
+    question:
+      `${bill.name || "Alguém"} tem ${asked.money(bill.owed)} a receber pela ${bill.label}.` +
+      ` Os outros ${asked.money(paid - bill.owed)} ficam como juros.`,
+    about: [idOf(bill)],
+    agree: () => payTogether(context, line, [{ ...bill, owed: paid }]),
+  }));
 };
 
 /** A supplier's boleto that was paid whole, though some of its goods had gone back. */
@@ -222,15 +219,14 @@ function relativesOf({ context, sender }: Asked): string[] {
 export const familysPart: Recogniser = (asked) => {
   const { context, line, isIncome, invoices, paid } = asked;
   const relatives = isIncome && !invoices.length ? relativesOf(asked) : [];
-  const [own, other] = relatives
+  return relatives
     .flatMap((descricao) => invoicesOf(context, { ...line, descricao }))
-    .filter(({ sale, owed }) => sale && owed > paid);
-  if (!own || other) return undefined;
-  return {
-    question: `${asked.money(own.owed)} faltam em ${own.label}, de ${own.name}. ${asked.money()} pagam uma parte.`,
-    about: [idOf(own)],
-    agree: () => payTogether(context, line, [own]),
-  };
+    .filter(({ sale, owed }) => sale && owed > paid)
+    .map((own) => ({
+      question: `${asked.money(own.owed)} faltam em ${own.label}, de ${own.name}. ${asked.money()} pagam uma parte.`,
+      about: [idOf(own)],
+      agree: () => payTogether(context, line, [own]),
+    }));
 };
 
 /** Several debts of one of the sender's family, or of both, that come to this amount. */
