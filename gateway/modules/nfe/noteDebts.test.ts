@@ -315,22 +315,24 @@ it("what the first half's note withholds comes off the half that was put on cred
   expect(moneyFaults(ana)).toEqual([]);
 });
 
-it("taxes that an insurer withholds come off its part alone", async () => {
-  const buyer = new Buyer();
-  await buyer.buys({}, 1800);
-  await buyer.pays(600, "fleet");
-  await buyer.pays(1200, "fleet");
-  const insurer = ana.records(PersonSchema).create({ name: "Seguradora" });
-  const [own, part] = buyer.open();
-  const updateMask = { paths: ["pessoaId"] };
-  await ask("PUT", `/contas/${part!.id}`, { id: part!.id, contas: { pessoaId: insurer.id }, updateMask });
-  const note = buyer.served(0);
-  tellOfServices(
-    ana,
-    ana.records(NfseSchema).update(note.id!, { ...note, tomador: insurer, impostos: { valorRetido: 90 } }),
-  );
-  expect([own, part].map((title) => titles(ana).get(title!.id!).valorAberto)).toEqual([600, 1110]);
-});
+it.each([true, false])(
+  "taxes that an insurer withholds come off its part alone; the rest is charged: %s",
+  async (isClosed) => {
+    const buyer = new Buyer();
+    await buyer.buys({}, 1800);
+    await buyer.pays(1200, "fleet");
+    const part = buyer.open()[0]!;
+    const insurer = ana.records(PersonSchema).create({ name: "Seguradora" });
+    const updateMask = { paths: ["pessoaId"] };
+    await ask("PUT", `/contas/${part.id}`, { id: part.id, contas: { pessoaId: insurer.id }, updateMask });
+    if (isClosed) await buyer.pays(600, "fleet");
+    const note = buyer.served(0);
+    const impostos = { valorRetido: 90 };
+    tellOfServices(ana, ana.records(NfseSchema).update(note.id!, { ...note, tomador: insurer, impostos }));
+    expect([buyer.now()[0], titles(ana).get(part.id!).valorAberto]).toEqual([600, 1110]);
+    expect(moneyFaults(ana)).toEqual([]);
+  },
+);
 
 it("whose credit is taken back owes for the open sale what its note leaves", async () => {
   const buyer = new Buyer();

@@ -403,8 +403,9 @@ const listed = (titles: readonly ContasJson[]): string => {
   return `${numbers.length === 1 ? "conta" : "contas"} nº ${new Intl.ListFormat("pt-BR").format(numbers)}`;
 };
 
-const owes = ({ pessoaId, pessoaCpfCnpj }: ContasJson, { tomador }: NfseJson): boolean =>
-  Boolean(tomador?.id && tomador.id === pessoaId) || isSameOwner(tomador?.cpfCnpj, pessoaCpfCnpj);
+const isNamed = ({ tomador }: NfseJson, id?: string, cpfCnpj?: string): boolean =>
+  Boolean(tomador?.id && tomador.id === id) || isSameOwner(tomador?.cpfCnpj, cpfCnpj);
+const owes = ({ pessoaId, pessoaCpfCnpj }: ContasJson, note: NfseJson) => isNamed(note, pessoaId, pessoaCpfCnpj);
 
 /** Takes withheld taxes off the sale's open titles, or off those that took their place. Answers how much that was. */
 function lowerSold(context: Context, order: PedidoJson, note: NfseJson, amount: Cents): { off: Cents; told: string[] } {
@@ -455,7 +456,11 @@ function withheldFromCharged(context: Context, order: PedidoJson, note: NfseJson
   const noted = total(others, (other) => toCents(servedOn(context, other, order.id!)));
   const before = goods + noted + toCents(order.valorNotas);
   const served = toCents(servedOn(context, note, order.id!));
-  const charged = Math.min(served, Math.max(0, paidCents(order) - paidCharges(order) - before));
+  // An insurer withholds all of it from the part that it pays for the customer.
+  const isHis =
+    !isNamed(note, order.pessoa?.id, order.pessoa?.cpfCnpj) &&
+    titlesFor(context, order).some((title) => owes(title, note));
+  const charged = isHis ? served : Math.min(served, Math.max(0, paidCents(order) - paidCharges(order) - before));
   const known = reductionsFor(context, order).filter(({ id }) => id === reductionId(note, order.id!));
   return proportion(withheldFrom(context, note, order.id!), charged, served) - total(known, ({ cents }) => cents);
 }
