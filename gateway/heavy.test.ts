@@ -2,10 +2,12 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { CreativeSchema } from "#schema/marketing/creative/creative_pb.js";
 import { SegmentSchema } from "#schema/marketing/segment/segment_pb.js";
+import { NfeSchema } from "#schema/nfe/nfe_pb.js";
 import { PedidoSchema } from "#schema/pedido/pedido_pb.js";
 import { ProdutoSchema } from "#schema/produto/produto_pb.js";
 import { Context } from "./core/context.ts";
 import { Readers } from "./core/readers.ts";
+import { TooMuch } from "./core/store.ts";
 import { playedKey } from "./modules/integrations/shared/playedProviders.ts";
 import { makeWholeCompanies, outcome, type TestCompanies } from "./core/testCompanies.ts";
 import { longestTurn } from "./longestTurn.ts";
@@ -196,4 +198,10 @@ it.each(calls)("nobody waits for %s", { retry: 8 }, async (_, path, body, who = 
   });
   expect(answer).toMatch(/^done$|mais de \d+ itens|no máximo 500 componentes/);
   expect(longest).toBeLessThan(200);
+});
+
+it("a page of few records that are large is read aside", () => {
+  const produtos = many(1000, () => ({ nome: "Café", obs: "x".repeat(500) }));
+  for (let number = 0; number < 5; number++) boss.records(NfeSchema).create({ tipo: "nfce", produtos });
+  expect(() => companies.store.sparing(() => boss.records(NfeSchema).list({ limit: 50 }))).toThrow(TooMuch);
 });

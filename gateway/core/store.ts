@@ -69,6 +69,8 @@ const MOST_STATEMENTS = 1000;
 const MOST_TEXTS = 5000;
 /** Most records that `sparing` work may read: about a tenth of a second, with all that is done to them. */
 const MOST_AT_ONCE = 1000;
+/** Characters of JSON up to which a record counts as one; larger ones count as several. */
+const USUAL_SIZE = 2000;
 const LARGE = 30_000;
 /** Milliseconds that a change waits for a file which another program holds. */
 const SHORT_WAIT = 2000;
@@ -112,6 +114,8 @@ export class Store {
   /** Cache of records, by kind and row. */
   private readonly kept = new Map<string, Map<number, Entry>>();
   private keptSize = 0;
+  /** For how many records those count that are larger than usual. */
+  private readonly weights = new WeakMap<Entry, number>();
   /** Where the cache has what was asked for by id. It counts as long as the cache holds the very same entry there. */
   private readonly places = new Map<string, { row: number; entry: Entry }>();
   private questions: Compiled["questions"] = [];
@@ -314,6 +318,7 @@ export class Store {
   }
 
   private keep(kind: string, row: number, entry: Entry, size: number): void {
+    if (size > USUAL_SIZE) this.weights.set(entry, size / USUAL_SIZE);
     this.keptSize += size;
     if (this.keptSize > MOST_KEPT) {
       this.rest();
@@ -339,12 +344,17 @@ export class Store {
     if (this.left < 0) throw new TooMuch();
   }
 
+  private spendOn(entry: Entry): Entry {
+    // Most work may read as much as it likes.
+    if (this.left < Infinity) this.spend(this.weights.get(entry));
+    return entry;
+  }
+
   private at(kind: string, row: number): Entry | undefined {
-    this.spend();
     const known = this.kept.get(kind)?.get(row);
-    if (known) return known;
+    if (known) return this.spendOn(known);
     const found = this.run(`SELECT row, id, data, deleted_at, deleted_by FROM ${quote(kind)} WHERE row = ?`).get(row);
-    return found && this.entryOf(kind, found as unknown as Row);
+    return found && this.spendOn(this.entryOf(kind, found as unknown as Row));
   }
 
   private rowOf(kind: string, org: string, id: string): number | undefined {
@@ -377,10 +387,7 @@ export class Store {
   get(kind: string, org: string, id: string): Entry | undefined {
     const place = `${kind}\n${org}\n${id}`;
     const known = this.places.get(place);
-    if (known && this.kept.get(kind)?.get(known.row) === known.entry) {
-      this.spend();
-      return known.entry;
-    }
+    if (known && this.kept.get(kind)?.get(known.row) === known.entry) return this.spendOn(known.entry);
     const row = this.rowOf(kind, org, id);
     const entry = row === undefined ? undefined : this.at(kind, row);
     if (entry) this.places.set(place, { row: row!, entry });
