@@ -45,7 +45,7 @@ const CARDS =
   /\b(cartao|cartoes|visa|master|mastercard|elo|cielo|rede|stone|getnet|pagseguro|pagbank|sumup|mercado ?pago|maquininha|antecipa\w*)\b/;
 
 /** As banks call the money of who issues meal vouchers and the like. */
-const VOUCHERS = /\b(ticket|alelo|sodexo|pluxee|vr|verocard|greencard|refeicao|alimentacao)\b/;
+const VOUCHERS = /\b(ticket|alelo|sodexo|pluxee|vr|verocard|greencard|vale (refeicao|alimentacao))\b/;
 
 const isVoucher = ({ title }: Invoice): boolean => Boolean(title?.tipoPagamento?.startsWith("VALE"));
 
@@ -71,8 +71,7 @@ function owedByCards(
 }
 
 /** What card companies may pay in one line: the sales due on a day, or all that one of them owes by now. */
-function payouts(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
-  const open = owedByCards(context, line);
+function payouts(open: readonly Invoice[]): Invoice[][] {
   const keys: ((one: Invoice) => string)[] = [
     ({ due, name }) => `${dayOf(due!)} ${name}`,
     ({ due }) => dayOf(due!),
@@ -82,10 +81,9 @@ function payouts(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
 }
 
 /** What one of them owes until each of its days: a weekend, or a week of meal vouchers, comes in one line. */
-function payoutsUntil(context: Context, line: ExtratoLancamentoJson): Invoice[][] {
-  const companies = Map.groupBy(owedByCards(context, line), ({ name = "" }) => name);
-  return [...companies.values()].flatMap((open) => {
-    const days = [...Map.groupBy(open, ({ due }) => dayOf(due!)).values()];
+function payoutsUntil(open: readonly Invoice[]): Invoice[][] {
+  return [...Map.groupBy(open, ({ name = "" }) => name).values()].flatMap((own) => {
+    const days = [...Map.groupBy(own, ({ due }) => dayOf(due!)).values()];
     return days.map((_, place) => days.slice(0, place + 1).flat());
   });
 }
@@ -102,45 +100,46 @@ const inRows = <One>(days: readonly (readonly One[])[]): One[][] =>
 const AT_ANY_TIME: [before: number, after: number] = [WIDE.title, WIDE.title];
 
 /** Delivery apps and marketplaces sign what they send with their names. */
-const isSigned = (context: Context, line: ExtratoLancamentoJson): boolean =>
+const isSigned = ({ descricao = "" }: ExtratoLancamentoJson, open: readonly Invoice[]): boolean =>
   fullyNamedIn(
-    [line.descricao ?? ""],
-    owedByCards(context, line).flatMap(({ name = [] }) => name),
+    [descricao],
+    open.flatMap(({ name = [] }) => name),
   )[0]!.length > 0;
 
 /** Whether the line is of somebody who passes money on. */
-function isFromOperator(context: Context, line: ExtratoLancamentoJson): boolean {
+function isFromOperator(line: ExtratoLancamentoJson, open: readonly Invoice[]): boolean {
   const text = fold(line.descricao ?? "");
-  return CARDS.test(text) || VOUCHERS.test(text) || isSigned(context, line);
+  return CARDS.test(text) || VOUCHERS.test(text) || isSigned(line, open);
 }
 
 /** Who sends money himself is no card company. */
-function isSent(context: Context, line: ExtratoLancamentoJson): boolean {
+function isSent(line: ExtratoLancamentoJson, open: readonly Invoice[]): boolean {
   const text = fold(line.descricao ?? "");
-  return /\b(pix|ted|doc|tev|transf|dep)/.test(text) && !VOUCHERS.test(text) && !isSigned(context, line);
+  return /\b(pix|ted|doc|tev|transf|dep)/.test(text) && !VOUCHERS.test(text) && !isSigned(line, open);
 }
 
 function payoutBehind(context: Context, line: ExtratoLancamentoJson): Invoice[] {
   const { valor = 0 } = line;
-  const sums = payouts(context, line);
-  const untilDay = payoutsUntil(context, line);
+  const open = owedByCards(context, line);
+  const sums = payouts(open);
+  const untilDay = payoutsUntil(open);
   const kept = (own: readonly Invoice[]) => owedIn(own) - toCents(valor);
   const exact = [...sums, ...untilDay].find((own) => own.length > 1 && !kept(own));
   // What names a customer is his.
-  if (isSent(context, line)) return exact && !namesSomebody(context, line.descricao) ? exact : [];
+  if (isSent(line, open)) return exact && !namesSomebody(context, line.descricao) ? exact : [];
   if (exact || valor <= 0) return exact ?? [];
-  const isOperator = isFromOperator(context, line);
+  const isOperator = isFromOperator(line, open);
   const isAhead = /\bantecipa/.test(fold(line.descricao ?? ""));
-  const nearest = (all: readonly Invoice[][]) =>
-    all
+  const nearest = (some: readonly Invoice[][]) =>
+    some
       .filter((own) => kept(own) >= 0 && kept(own) <= percentOf(owedIn(own), isAhead ? MOST_KEPT_AHEAD : MOST_KEPT))
       .toSorted((one, other) => kept(one) - kept(other))[0];
   // So many days come near to any amount.
   const usual = isAhead ? undefined : nearest(isOperator ? [...sums, ...untilDay] : sums);
   if (usual || !isOperator) return usual ?? [];
   // Some pay all at once when the shop asks for it, the next day, or weeks later than the register says.
-  const open = owedByCards(context, line, AT_ANY_TIME);
-  const whole = [open, ...Map.groupBy(open, ({ name }) => name).values()];
+  const all = owedByCards(context, line, AT_ANY_TIME);
+  const whole = [all, ...Map.groupBy(all, ({ name }) => name).values()];
   const sold = whole.flatMap((own) => inRows([...Map.groupBy(own, ({ title }) => dayOf(title!.createdAt!)).values()]));
   return nearest(whole) ?? nearest(sold) ?? [];
 }
@@ -345,15 +344,16 @@ const BACK = /\b(cancel|estorn|devol|chargeback)/;
 /** Sales of which a card company has taken what it gave back to others, with its fee or without; or what it has taken from the account instead. */
 export const ofCardsLessRefunds: Recogniser = (asked) => {
   const { context, line } = asked;
-  const refunds = isSent(context, line) ? [] : refundsByCard(context, line);
-  if (!refunds.length) return undefined;
+  const refunds = refundsByCard(context, line);
+  const open = refunds.length ? owedByCards(context, line) : [];
+  if (!refunds.length || isSent(line, open)) return undefined;
   const givenBack = ({ valor }: MovimentoCaixaJson) => -toCents(valor);
   const total = (own: readonly MovimentoCaixaJson[]) => addCents(own.map(givenBack));
   const isLessFee = (own: readonly MovimentoCaixaJson[], taken: Cents) =>
     total(own) >= taken && total(own) - taken <= percentOf(total(own), MOST_KEPT);
   const text = fold(line.descricao ?? "");
   const isAlone = !asked.isIncome && (CARDS.test(text) || BACK.test(text));
-  const sums = [...payouts(context, line), ...payoutsUntil(context, line)];
+  const sums = [...payouts(open), ...payoutsUntil(open)];
   for (const payout of [...(isAlone ? [[] as Invoice[]] : []), ...sums]) {
     const taken = owedIn(payout) - toCents(line.valor);
     const own =
@@ -388,7 +388,7 @@ export const ofCards: Recogniser = (asked) => {
 
 /** What card companies owe, if the line is of one: they take what they are owed, such as the rent of their machine, from what they pay. */
 export function owedByNamedCards(context: Context, line: ExtratoLancamentoJson): Invoice[] {
-  if (!isFromOperator(context, line)) return [];
   const owed = owedByCards(context, line);
+  if (!isFromOperator(line, owed)) return [];
   return owedIn(owed) < toCents(line.valor) ? owedByCards(context, line, AT_ANY_TIME) : owed;
 }
