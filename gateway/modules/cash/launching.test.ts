@@ -501,6 +501,17 @@ it("credit for returned goods that a customer gets in money is worth nothing mor
   expect(letter()).toBe(218.3);
 });
 
+it("what a stranger has sent by mistake and gets back is neither income nor expense", async () => {
+  const bank = makeBank();
+  await bank.says([9, 251.5, "PIX RECEBIDO CARLA FONTES"]);
+  const [came] = await bank.lines("PENDENTE");
+  const launch = { lancamentoId: came!.id, descricao: came!.descricao };
+  await bank.call("lancar", launch);
+  await bank.says([1, -251.5, "PIX ENVIADO CARLA FONTES"]);
+  expect(await launched(bank, -251.5)).toMatch(/251,50 vieram de PIX RECEBIDO CARLA FONTES .+ voltam agora/);
+  expect([await launched(bank, -251.5, "SIM"), bank.balance()]).toEqual(["done", 0]);
+});
+
 it("leaves books that add up", () => expect(moneyFaults(ana)).toEqual([]));
 
 it("who pays a whole instalment, though goods of it went back, pays this one before the next", async () => {

@@ -109,6 +109,16 @@ export const fullyNamedIn = (texts: readonly string[], people: Iterable<string>)
     return named.flatMap(({ person, told }) => (told === most ? person : []));
   });
 
+/** As banks call the ways of money, and what they invest. */
+const BANKS_WORDS =
+  /^(pix|ted|doc|tev|tbi|transf|receb|env|pag|pgto|cred|deb|cart|compra|apl|aut|res|mais|conta|banco|\d)/;
+
+/** Whether two texts tell the same name, be it known here or not. */
+export function isSameNameIn(one: string, other: string): boolean {
+  const [words, others] = [one, other].map((text) => wordsOf(text).filter((word) => !BANKS_WORDS.test(word)));
+  return words!.filter((word) => others!.includes(word)).length > 1;
+}
+
 /** What follows a family name. */
 const AFTER_FAMILY = ["filho", "junior", "neto", "sobrinho"];
 

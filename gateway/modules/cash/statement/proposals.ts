@@ -4,6 +4,7 @@ import type { Cents } from "../../../../src/core/money/money.ts";
 import { fold } from "../../../core/filter.ts";
 import { isCollected } from "../shared/statementLines.ts";
 import { isNamedIn, isOtherIn, namesOf, sendersOf } from "./names.ts";
+import { NEAR } from "./reach.ts";
 
 export interface OpenLine {
   id: string;
@@ -90,6 +91,10 @@ export function candidatesFor(line: OpenLine, byAmount: ReadonlyMap<Cents, reado
     .sort((a, b) => b.confianca - a.confianca);
 }
 
+/** Counterparts are sought for all lines at once: others are near to this one alone if it names them. */
+const isNear = ({ day, text }: OpenLine, one: Counterpart): boolean =>
+  Math.abs(day - one.day) <= NEAR[one.kind] || isNamedIn(text, one.person);
+
 /** `people`: who else has paid or owes an amount. */
 export function propose(
   lines: readonly OpenLine[],
@@ -109,7 +114,9 @@ export function propose(
     const own = byAmount.get(line.amount) ?? [];
     const isSender = sendersOf(line.text, names.get(line.amount)!);
     const fitting = own.filter(
-      (one) => line.before === one.id || (isSender(one.person) && mayPay(line.text, one) && !isTills(line, one)),
+      (one) =>
+        line.before === one.id ||
+        (isNear(line, one) && isSender(one.person) && mayPay(line.text, one) && !isTills(line, one)),
     );
     // Where no other line is called as the money was booked, this one may be it, and pays no open debt as well.
     const isBooked = fitting.some((one) => isOtherWay(line, one) && !ways.get(line.amount)!.has(one.way!));

@@ -15,7 +15,7 @@ import { ignore, match } from "./matching.ts";
 import { letterFor } from "./paying.ts";
 import { knownIn } from "./knownPeople.ts";
 import { ofSender } from "./people.ts";
-import { isNamedIn, namesOf, sendersOf } from "./names.ts";
+import { isNamedIn, isSameNameIn, namesOf, sendersOf } from "./names.ts";
 import { AGAIN_DAYS, around, dayNumber, TWIN_DAYS, WIDE } from "./reach.ts";
 import { openAround } from "./groupsAround.ts";
 import { takeBack } from "./takingBack.ts";
@@ -75,7 +75,9 @@ function sentBefore(context: Context, line: ExtratoLancamentoJson): MovimentoCai
   // What a letter has cost goes back with the letter.
   const isOfLetter = ({ source, sourceId = "" }: MovimentoCaixaJson) =>
     source === "TITULO" && titles(context).find(sourceId)?.origem === SOLD;
-  return ofSender(context, line, found, ({ pessoaNome }) => pessoaNome)
+  const isStrangers = ({ pessoaNome, descricao = "" }: MovimentoCaixaJson) =>
+    !pessoaNome && isSameNameIn(line.descricao ?? "", descricao);
+  return [...ofSender(context, line, found, ({ pessoaNome }) => pessoaNome), ...found.filter(isStrangers)]
     .filter((one) => !isOfLetter(one))
     .slice(0, 1);
 }
@@ -145,7 +147,7 @@ function isSameMoney(context: Context, texts: [string, string]): boolean {
   const [one, other] = knownIn(context, texts);
   return one!.length && other!.length
     ? one!.some((name) => other!.includes(name))
-    : texts.some((text) => SENT_BACK.test(fold(text)));
+    : texts.some((text) => SENT_BACK.test(fold(text))) || isSameNameIn(...texts);
 }
 
 /** Another open line of the opposite amount: nothing is left of both. */
