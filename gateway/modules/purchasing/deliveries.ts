@@ -159,6 +159,22 @@ class Amounts extends Map<string, number> {
   }
 }
 
+/**
+ * Takes goods from other variations of the product: people count sizes and colours, while many suppliers write one line for all. Answers which, and
+ * how much of each.
+ */
+function takeVariations(context: Context, amounts: Amounts, id: string, quantity: number): [string, number][] {
+  const parentOf = (one: string) => context.records(ProdutoSchema).find(one)?.variation?.parentId;
+  const parentId = quantity > 0 && parentOf(id);
+  if (!parentId) return [];
+  let left = quantity;
+  return [...amounts.keys()].flatMap((other): [string, number][] => {
+    const taken = parentOf(other) === parentId ? amounts.take(other, left) : 0;
+    left = exactQuantity(left - taken);
+    return taken ? [[other, taken]] : [];
+  });
+}
+
 const inWords = (context: Context, id: string, quantity: number) => {
   const { nome, un } = context.records(ProdutoSchema).find(id) ?? {};
   return `${nome ?? "Produto excluído"}: ${quantityText(quantity)} ${un ?? ""}`.trim();
@@ -224,18 +240,26 @@ export function receiveGoods(
     for (const line of arrival.receipt.items ?? []) brought.take(receivedAs(arrival.order, line), line.quantity ?? 0);
   }
   const told: string[] = [];
-  const items = (receipt.items ?? []).map((line) => {
+  const known = (receipt.items ?? []).map((line) => brought.take(receivedAs(order, line), line.quantity ?? 0));
+  const items = (receipt.items ?? []).map((line, index) => {
     const { quantity = 0 } = line;
-    const there = brought.take(receivedAs(order, line), quantity);
+    const there = known[index]!;
     if (there)
       told.push(`${inWords(context, receivedAs(order, line), there)} já no estoque pela nota ${note!.numero}.`);
+    const others = takeVariations(context, brought, receivedAs(order, line), exactQuantity(quantity - there));
+    const { nome: counted } = context.records(ProdutoSchema).find(receivedAs(order, line)) ?? {};
+    for (const [id, amount] of others)
+      told.push(
+        `${inWords(context, id, amount)} já no estoque pela nota ${note!.numero}, e aqui ${counted}. Acerte as variações em "Ajustar estoque".`,
+      );
     const { unit } = itemOf(order, line);
     const { nome, un } = context.records(ProdutoSchema).find(receivedAs(order, line)) ?? {};
     if (unit && un && unit.toUpperCase() !== un)
       told.push(
         `${nome} foi pedido em ${unit} e agora é contado em ${un}: entraram ${quantityText(quantity)} ${un}. Confira o estoque.`,
       );
-    return { ...line, stockedQuantity: exactQuantity(quantity - there) };
+    const otherwise = others.reduce((total, [, amount]) => total + amount, 0);
+    return { ...line, stockedQuantity: exactQuantity(quantity - there - otherwise) };
   });
   const received = { ...receipt, items };
   stock(context, order, linesOf(order, received, costsOf(lines)));
@@ -407,13 +431,22 @@ followDeliveries({
       ...line,
       quantidade: exactQuantity(ofBatch[index]! + arrived.take(productIdOf(line), line.quantidade - ofBatch[index]!)),
     }));
-    for (const line of taken) if (line.quantidade) there.add(productIdOf(line), line.quantidade);
+    const asOthers = lines.map((line, index) =>
+      takeVariations(
+        context,
+        arrived,
+        productIdOf(line),
+        exactQuantity(line.quantidade - taken[index]!.quantidade),
+      ).map(([variationProductId, quantidade]) => ({ ...line, variationProductId, quantidade })),
+    );
+    const counted = taken.map((line, index) => [line, ...asOthers[index]!]);
+    for (const line of counted.flat()) if (line.quantidade) there.add(productIdOf(line), line.quantidade);
     const rest = lines.map((line, index) => ({
       ...line,
-      quantidade: exactQuantity(line.quantidade - taken[index]!.quantidade),
+      quantidade: exactQuantity(counted[index]!.reduce((left, one) => left - one.quantidade, line.quantidade)),
     }));
     // Use the final cost, which the note has.
-    const costs = costsOf(taken);
+    const costs = costsOf(counted.flat());
     recost(context, arrivals, costs);
     const told = [...there].map(
       ([id, quantity]) =>

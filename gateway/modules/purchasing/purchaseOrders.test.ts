@@ -543,3 +543,40 @@ it("goods that got variations since they were ordered come in as the named one, 
     [0, 0, 0],
   ]);
 });
+
+it.each(["receipt", "note"])(
+  "a supplier's one line for all sizes brings nothing twice that people count by size: first the %s",
+  async (first) => {
+    const variations = { p: { attributes: { Tamanho: "P" } }, g: { attributes: { Tamanho: "G" } } };
+    const { produto } = await ask<{ produto: ProdutoJson }>("PUT", "/produtos", {
+      id: jar,
+      produto: { ...stock(), variations },
+    });
+    const [small, large] = Object.values(produto.variations!).map(({ id }) => id!);
+    await step("items", {
+      item: { productId: jar, variationProductId: large, unit: "UN", quantity: 70, unitPrice: 10 },
+    });
+    const [one, other] = order.items!;
+    await ask("PUT", `/purchase-orders/${order.id}/items/${one!.id}`, {
+      item: { ...one, variationProductId: small, quantity: 50 },
+    });
+    await step("issue");
+    const come = () =>
+      receive(0, {
+        items: [
+          { itemId: one!.id, quantity: 50 },
+          { itemId: other!.id, quantity: 70 },
+        ],
+      });
+    const note = noteOf(120);
+    shop
+      .records(NfeSchema)
+      .update(note.id!, { ...note, produtos: [{ ...note.produtos![0], variationProductId: small }] });
+    if (first === "receipt") await come();
+    await accept(note);
+    if (first === "note") await come();
+    expect([order.status, stock().quantidadeEstoqueTotal]).toEqual(["PURCHASE_ORDER_STATUS_RECEIVED", 120]);
+    await ask("POST", `/nfe-entrada/${note.id}/desfazer-aceite`, {});
+    expect([small, large].map((id) => shop.records(ProdutoSchema).get(id!).quantidadeEstoqueTotal)).toEqual([50, 70]);
+  },
+);
