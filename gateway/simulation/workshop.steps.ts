@@ -1,11 +1,11 @@
 /** Hours of work, and their notes. Rita's company keeps the ISS and pays it to the city itself. */
-import type { NfseJson } from "#schema/nfse/nfse_pb.js";
+import type { NfseJson, TomadorJson } from "#schema/nfse/nfse_pb.js";
 import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { reais, TAXES, type Deal } from "./paper.ts";
-import { cents } from "./sales.ts";
+import { cents, openTitles } from "./sales.ts";
 import { stagedWorks, type StagedWork } from "./stages.ts";
 import { step } from "./story.ts";
-import { COMPANY, perTown, type Town } from "./town.ts";
+import { COMPANY, customers, perTown, type Town } from "./town.ts";
 
 const HOUR = 15000;
 const ISS = 0.05;
@@ -39,7 +39,13 @@ async function pay(town: Town, job: Job, isOnCredit = false): Promise<void> {
 }
 
 /** Issues the note of all that has none yet, or of the first line alone; also of others beside it. */
-async function issueNote(town: Town, { id }: Deal, isFirstAlone = false, others: string[] = []): Promise<string> {
+async function issueNote(
+  town: Town,
+  { id }: Deal,
+  isFirstAlone = false,
+  others: string[] = [],
+  tomador?: TomadorJson,
+): Promise<string> {
   const request = { ids: [id, ...others], tipo: "nfse", apenasGerar: true };
   const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos/gera-nf", request);
   const path = `/nfse/${pedido.nfseId}`;
@@ -47,7 +53,8 @@ async function issueNote(town: Town, { id }: Deal, isFirstAlone = false, others:
   for (const line of isFirstAlone ? nfse.servicos!.slice(1) : [])
     ({ nfse } = await town.call<{ nfse: NfseJson }>("Ana", "DELETE", `${path}/servicos/${line.id}`));
   const { fields: _, ...note } = nfse;
-  await town.call("Ana", "PUT", path, { nfse: { ...note, impostos: { ...note.impostos, issReter: true } } });
+  const named = { ...note, tomador: { ...note.tomador, ...tomador } };
+  await town.call("Ana", "PUT", path, { nfse: { ...named, impostos: { ...note.impostos, issReter: true } } });
   await town.call("Ana", "POST", "/nfse/emitir", { nfse: { id: pedido.nfseId } });
   return pedido.nfseId!;
 }
@@ -209,5 +216,44 @@ export const finishWork = step<{ work: StagedWork }>({
       payments: [{ formaPagamentoId: "pix", valorPago: asked / 100 }],
     });
     town.paper.pay("Rita", "bank", asked, "Ana", work);
+  },
+});
+
+/** Who had an accident pays a part himself; the note names his insurer, which keeps the ISS of all of it. */
+export const insuredWork = step<{ hours: number; own: number }>({
+  weight: 2,
+  draw: (choice) => ({ hours: choice.number(3, 7), own: choice.number(1, 2) }),
+  says: ({ hours, own }) =>
+    `Ana sells Joana ${hours} hours of work. Otto is to pay all but ${own} of them and gets the note; she pays her part.`,
+  take: async ({ hours, own }, town) => {
+    const { pedido: sale } = await town.call<{ pedido: PedidoJson }>("Ana", "POST", "/pedidos", {
+      pedido: {
+        tipo: "ped",
+        pessoa: { id: "joana", nome: "Joana" },
+        servicos: [{ servicoId: "hour", quantidade: hours }],
+      },
+    });
+    const deal: Deal = { id: sale.id! };
+    const part = (hours - own) * HOUR;
+    const id = `insurer${deal.id}`;
+    await town.call("Bruna", "POST", `/pedidos/${deal.id}/payments`, {
+      payments: [{ id, formaPagamentoId: "credit", valorPago: part / 100 }],
+    });
+    town.signed.push({ by: "Bruna", cents: part, sale: deal });
+    const [title] = await openTitles(town, { tipo: "rec", origemId: `${id}-1` });
+    await town.call("Ana", "PUT", `/contas/${title!.id}`, {
+      contas: { id: title!.id, pessoaId: "otto" },
+      updateMask: { paths: ["pessoaId"] },
+    });
+    await issueNote(town, deal, false, [], { id: "otto", nome: "Otto", cpfCnpj: customers.Otto.cpfCnpj });
+    town.paper.owe("Joana", COMPANY, own * HOUR, "work", deal);
+    town.paper.owe("Otto", COMPANY, part, "work", deal);
+    town.paper.owe("Otto", COMPANY, -hours * HOUR * ISS, TAXES, deal);
+    const { pedido } = await town.call<{ pedido: PedidoJson }>("Ana", "GET", `/pedidos/${deal.id}`);
+    town.paper.ask("Joana", "“Receber” of her part", cents(pedido.divida), own * HOUR);
+    await town.call("Ana", "POST", `/pedidos/${deal.id}/payments`, {
+      payments: [{ formaPagamentoId: "pix", valorPago: pedido.divida }],
+    });
+    town.paper.pay("Joana", "bank", cents(pedido.divida), "Ana", deal);
   },
 });
