@@ -136,9 +136,11 @@ function groupFaults(note: NfseJson): (string | false)[] {
     "identificação ou endereço": event.idEvento || event.endereco?.logradouro,
   });
   return [
-    (lacksPlace(note) ||
-      (Boolean(work.inscricaoImobiliaria) && !(work.codigoObra || work.cib || work.endereco?.logradouro))) &&
-      "A obra precisa do código (CNO), do CIB ou do endereço. Se for em outra cidade, informe também o local da prestação.",
+    lacksPlace(note)
+      ? 'Onde é a obra? No endereço do cliente: escolha a cidade dele em "Tributação e local do serviço". Em outro: informe o código (CNO), o CIB ou o endereço em "Obra, evento e pedágio".'
+      : Boolean(work.inscricaoImobiliaria) &&
+        !(work.codigoObra || work.cib || work.endereco?.logradouro) &&
+        "A obra precisa do código (CNO), do CIB ou do endereço.",
     Boolean(
       isEvent(note.servicos?.[0]?.codigoTributacaoNacional) ||
       event.nome ||

@@ -1039,7 +1039,7 @@ it("each stage of a work is noted with its site, and its customer is not alarmed
   ]);
 
   const away = await build({ endCidade: "Contagem", endCidadeCodigo: "3118601", endCep: "32017900" });
-  expect(await outcome(stage(away))).toContain("A obra precisa do código (CNO), do CIB ou do endereço.");
+  expect(await outcome(stage(away))).toContain("Onde é a obra?");
   const localPrestacao = { cidade: "Contagem", cidadeCodigo: "3118601", uf: "MG" };
   await stage(away, { localPrestacao, construcaoCivil: { codigoObra: "900112233475" } });
   expect(await stage(away)).toMatchObject({
