@@ -76,6 +76,32 @@ export const carryCash = step<{ cents: number }>({
   },
 });
 
+/** Ana buys for the office with the company's card. When the bank takes its bill, she agrees that it pays what she has bought. */
+export const payOwnCard = step<{ cents: number }>({
+  hasHappened: true,
+  weight: 1,
+  draw: (choice, town) => ({ cents: choice.one([4703, 12_107].filter((cents) => town.paper.lies("bank") >= cents)) }),
+  says: ({ cents }) => `Ana buys for ${reais(cents)} with the company's card, whose bill the bank takes.`,
+  take: async ({ cents }, town) => {
+    if (untold(town).length) await readStatement.take({}, town);
+    const bought = { descricao: "Material de escritório", tipoPagamento: "CARTAO CREDITO", operacao: "d" };
+    await town.call("Ana", "POST", "/movimento-caixa", {
+      movimentoCaixa: { ...bought, caixa: "card", valor: -cents / 100 },
+    });
+    const text = `PAGTO FATURA CARTAO ${town.paper.money.length}`;
+    await importLines(town, [{ day: dayOf(new Date()), text, cents: -cents }]);
+    const [line] = await town.list<ExtratoLancamentoJson>("/conciliacao/list", {
+      situacao: "PENDENTE",
+      descricao: text,
+    });
+    await town.call("Ana", "POST", "/conciliacao/lancar", {
+      ...{ lancamentoId: line!.id, descricao: text, mesmoDinheiro: "SIM" },
+    });
+    town.paper.pay("bank", "card company", cents, "office");
+    town.toldByBank = town.paper.money.length;
+  },
+});
+
 const titlesOfCards = async (town: Town) =>
   (await openTitles(town, { tipo: "rec" })).filter((title) => !isHisOwn(title));
 

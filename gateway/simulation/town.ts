@@ -222,6 +222,7 @@ function furnish(context: Context): void {
   create(context.records(CaixaSchema), {
     bank: { nome: "Banco", tipo: "TIPO_CAIXA_BANCO", tipoMoeda: "BRL" },
     safe: { nome: "Cofre", tipo: "TIPO_CAIXA_DINHEIRO", tipoMoeda: "BRL" },
+    card: { nome: "Cartão da empresa", tipo: "TIPO_CAIXA_CARTAO", tipoMoeda: "BRL" },
   });
   create(
     context.records(PaymentMethodSchema),
