@@ -5,6 +5,7 @@ import type { PedidoJson } from "#schema/pedido/pedido_pb.js";
 import { fromCents, toCents, type Cents } from "../../../src/core/money/money.ts";
 import type { Context } from "../../core/context.ts";
 import { owedText } from "../billing/shared/validity.ts";
+import { currentTurn } from "../cash/shared/turns.ts";
 import { orders, storeOrder } from "../orders/shared/orders.ts";
 import { withFittingPlan } from "../orders/shared/plannedPayments.ts";
 import { followSale } from "../titles/shared/receivables.ts";
@@ -60,7 +61,8 @@ export function settleReturnDebts(context: Context, record: DevolucaoJson): stri
     left -= amount;
     const reason = `Devolução nº ${record.numero}`;
     const lowered = lowerPayable(context, title.id!, { id: `${prefix}${++number}`, amount, reason, debts });
-    followSale(context, lowered);
+    // Who gives the goods back to the cashier gets his paper back from her.
+    followSale(context, lowered, currentTurn(context)?.id);
     return owedText(context, [title], lowered);
   });
 }

@@ -4,6 +4,7 @@ import { CaixaSchema } from "#schema/caixa/caixa_pb.js";
 import { CartaCreditoSchema, type CartaCreditoJson } from "#schema/cartacredito/carta_credito_pb.js";
 import { ConfigSchema, type ConfigJson } from "#schema/config/config_pb.js";
 import { ContasSchema, type ContasJson } from "#schema/contas/contas_pb.js";
+import type { DevolucaoJson } from "#schema/devolucao/devolucao_pb.js";
 import type {
   FechamentoCaixaJson,
   ResumoGeralResponseJson,
@@ -170,6 +171,18 @@ it.each(["same", "later"])("counts a sale on credit once that is paid in the %s 
   expect(general).toMatchObject({ vendas: 50, totalEntradas: 50, totalSaidas: 0, saldo: 50 });
   // What had been sold on credit came in with its sale: it is taken off beside what was received.
   expect(general).toMatchObject({ recebimentos: 30, outrasEntradas: -30 });
+});
+
+it("counts no paper for goods on credit that came back in the same turn", async () => {
+  await open(ana, 0);
+  await sell(ana, "house", "back");
+  const pedidoId = findMovement(ana, "PEDIDO", "back")!.sourceId;
+  const itens = [{ vendaItemId: `${pedidoId}-1`, quantidade: 1 }];
+  const send = (path: string, body = {}) =>
+    shop.call<{ devolucao: DevolucaoJson }>(ana, "POST", `/devolucao/${path}`, body);
+  const { devolucao } = await send("gera-from-pedido", { pedidoId, itens });
+  await send(`${devolucao.id}/finaliza`);
+  expect(await close(ana, 0)).toMatchObject({ apurado: 0, diferenca: 0 });
 });
 
 it("still counts a sale whose payment was cancelled, and made again by other means", async () => {
