@@ -97,7 +97,7 @@ export const payOwnCard = step<{ cents: number }>({
     await town.call("Ana", "POST", "/conciliacao/lancar", {
       ...{ lancamentoId: line!.id, descricao: text, mesmoDinheiro: "SIM" },
     });
-    town.paper.pay("bank", "card company", cents, "office");
+    town.paper.pay("bank", "bank's own", cents, "office");
     town.toldByBank = town.paper.money.length;
   },
 });
