@@ -267,11 +267,12 @@ it("the bill of the company's own card is no second expense beside its purchases
 
 it("an advance that was launched before its bill or order was entered counts in it", async () => {
   const bank = makeBank();
-  await bank.says([9, -2000, "PIX ENVIADO LAURO FARIA"], [9, 700, "PIX RECEBIDO IRIS DANTAS"]);
-  expect([await launched(bank, -2000), await launched(bank, 700)]).toEqual(["done", "done"]);
+  await bank.says([100, -1500, "PIX ENVIADO LAURO FARIA"], [9, -500, "PIX ENVIADO LAURO FARIA"]);
+  await bank.says([9, 700, "PIX RECEBIDO IRIS DANTAS"]);
+  for (const valor of [-1500, -500, 700]) expect(await launched(bank, valor)).toBe("done");
   const [bill, order] = [owe("pag", "Lauro Faria", 6000), sell(bank, "Iris Dantas", 3000)];
   await bank.says([0, -4000, "PIX ENVIADO LAURO FARIA"], [0, 2300, "PIX RECEBIDO IRIS DANTAS"]);
-  expect(await launched(bank, -4000)).toMatch(/4\.000,00 e os R\$.2\.000,00 que foram lançados .+ pagam tudo/);
+  expect(await launched(bank, -4000)).toMatch(/4\.000,00, os R\$.500,00 .+ e os R\$.1\.500,00 .+ pagam tudo/);
   expect([await launched(bank, -4000, "SIM"), await launched(bank, 2300, "SIM")]).toEqual(["done", "done"]);
   expect([isPaid(bill), orders(ana).get(order).situacao, bank.balance()]).toEqual([true, "FECHADO", -3000_00]);
 

@@ -1,11 +1,18 @@
 /** Money that was launched as new, and whose debt was entered later for a larger sum: an advance, a deposit. */
+import type { ExtratoLancamentoJson } from "#schema/conciliacao/conciliacao_pb.js";
 import { toCents } from "../../../../src/core/money/money.ts";
 import { lines, movementsOfLine } from "../shared/statementLines.ts";
 import { type Asked, onDay, openIn, type Recogniser, type SameMoney } from "./asked.ts";
 import { isEnteredAfter, launchedUntil } from "./enteredLater.ts";
+import { comingTo } from "./groups.ts";
 import { idOf, invoicesOf, owedIn } from "./invoices.ts";
 import { payTogether } from "./paying.ts";
 import { ofSender } from "./people.ts";
+
+/** So long before the harvest, farmers get advances for it. */
+const ADVANCE_DAYS = 180;
+
+const amountOf = ({ valor }: ExtratoLancamentoJson) => Math.abs(toCents(valor));
 
 /** Whether with this line the advance comes to all that is open, or to a part of it. */
 function advance(asked: Asked, isAll: boolean): SameMoney | undefined {
@@ -13,26 +20,29 @@ function advance(asked: Asked, isAll: boolean): SameMoney | undefined {
   const rest = owedIn(invoices) - paid;
   if (rest <= 0) return undefined;
   const [first] = invoices;
-  const earlier = launchedUntil(context, line.caixaId!, line.data!)
-    .flatMap((own) => {
-      const amount = isIncome ? toCents(own.valor) : -toCents(own.valor);
-      const isFitting = isAll ? amount === rest : amount > 0 && amount < rest;
-      if (!isFitting || !invoices.some((one) => isEnteredAfter(idOf(one), own.id))) return [];
-      const told = lines(context).find(own.sourceId!);
-      const isWhole = told?.situacao === "CONCILIADO" && movementsOfLine(told).join() === own.id;
-      return isWhole && ofSender(context, told, [first!], ({ name }) => name).length ? told : [];
-    })
-    .at(-1);
-  if (!earlier) return undefined;
-  const before = `os ${asked.money(Math.abs(toCents(earlier.valor)))} que foram lançados do extrato em ${onDay(earlier.data)}`;
+  const found = launchedUntil(context, line.caixaId!, line.data!, isAll ? ADVANCE_DAYS : undefined).flatMap((own) => {
+    const amount = isIncome ? toCents(own.valor) : -toCents(own.valor);
+    const isFitting = amount > 0 && (isAll ? amount <= rest : amount < rest);
+    if (!isFitting || !invoices.some((one) => isEnteredAfter(idOf(one), own.id))) return [];
+    const told = lines(context).find(own.sourceId!);
+    const isWhole = told?.situacao === "CONCILIADO" && movementsOfLine(told).join() === own.id;
+    return isWhole && ofSender(context, told, [first!], ({ name }) => name).length ? told : [];
+  });
+  const earlier = isAll ? comingTo(rest, found, amountOf) : found.slice(-1);
+  if (!earlier?.length) return undefined;
+  const before = earlier.map(
+    (one) => `os ${asked.money(amountOf(one))} que foram lançados do extrato em ${onDay(one.data)}`,
+  );
   const what = isAll ? "tudo" : "o que vence primeiro";
   return {
-    question: `${openIn(asked, invoices)} ${asked.money()} e ${before} pagam ${what}.`,
-    about: [earlier.movimentoCaixaId],
+    question: `${openIn(asked, invoices)} ${new Intl.ListFormat("pt-BR").format([asked.money(), ...before])} pagam ${what}.`,
+    about: earlier.map(({ movimentoCaixaId }) => movimentoCaixaId),
     agree() {
       payTogether(context, line, invoices);
-      const open = lines(context).update(earlier.id!, { ...earlier, situacao: "PENDENTE" });
-      payTogether(context, open, invoicesOf(context, { ...line, data: earlier.data }, first!.person));
+      for (const one of earlier) {
+        const open = lines(context).update(one.id!, { ...one, situacao: "PENDENTE" });
+        payTogether(context, open, invoicesOf(context, { ...line, data: one.data }, first!.person));
+      }
     },
   };
 }

@@ -24,10 +24,15 @@ const LAUNCHED_DAYS = 60;
 export const isEnteredAfter = (id = "", other = "") => id.slice(0, 8) >= other.slice(0, 8);
 
 /** The money that somebody has launched from the statement as new lately. `told`: the statement's last day. */
-export const launchedUntil = (context: Context, caixaId: string, told: string): MovimentoCaixaJson[] =>
+export const launchedUntil = (
+  context: Context,
+  caixaId: string,
+  told: string,
+  days = LAUNCHED_DAYS,
+): MovimentoCaixaJson[] =>
   context
     .records(MovimentoCaixaSchema)
-    .list({ match: { caixa: caixaId, source: "EXTRATO" }, conditions: around([told], LAUNCHED_DAYS, 0) })
+    .list({ match: { caixa: caixaId, source: "EXTRATO" }, conditions: around([told], days, 0) })
     .filter(isStanding);
 
 const money = ({ valor = 0 }: MovimentoCaixaJson) => formataDinheiro(Math.abs(valor));
