@@ -42,7 +42,7 @@ const MOST_KEPT_AHEAD = 20;
 
 /** As banks call the money of card companies. */
 const CARDS =
-  /\b(cartao|cartoes|visa|master|mastercard|elo|cielo|rede|stone|getnet|pagseguro|pagbank|sumup|mercado ?pago|maquininha|antecipa\w*)\b/;
+  /\b(cartao|cartoes|visa|master|mastercard|elo|cielo|rede|redecard|stone|getnet|pagseguro|pagbank|sumup|sipag|safrapay|infinitepay|mercado ?pago|maquininha|antecipa\w*)\b/;
 
 /** As banks call the money of who issues meal vouchers and the like. */
 const VOUCHERS = /\b(ticket|alelo|sodexo|pluxee|vr|verocard|greencard|vale (refeicao|alimentacao))\b/;
